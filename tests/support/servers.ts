@@ -1,0 +1,39 @@
+// The real servers that tests talk to: `servers.postgres15`, `servers.mariadb` and so on.
+// Make a database of your own (`createPostgresDatabase`), since all test files share the servers.
+import pg from 'pg'
+import { inject } from 'vitest'
+import type { TestServers } from '../../scripts/test-servers.mjs'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    servers: TestServers
+  }
+}
+
+export const servers: TestServers = inject('servers')
+
+export type PostgresServer = 'postgres15' | 'postgres18'
+
+/** Makes an empty database and gives its name; the servers are thrown away, so nobody drops it. */
+export async function createPostgresDatabase(server: PostgresServer): Promise<string> {
+  const name = `test_${crypto.randomUUID().replaceAll('-', '')}`
+  await runOnPostgres(server, 'postgres', `CREATE DATABASE ${name}`)
+  return name
+}
+
+/** Runs SQL as the superuser over a connection of its own, for preparing and for checking. */
+export async function runOnPostgres(
+  server: PostgresServer,
+  database: string,
+  sql: string,
+  params?: unknown[],
+): Promise<Record<string, unknown>[]> {
+  const client = new pg.Client({ ...servers[server], database })
+  await client.connect()
+  try {
+    const result = await client.query(sql, params)
+    return result.rows as Record<string, unknown>[]
+  } finally {
+    await client.end()
+  }
+}

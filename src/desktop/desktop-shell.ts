@@ -1,0 +1,194 @@
+// What the application asks of the machine's desktop: one window, its menu, dialogs, secrets and
+// helper processes. The rest of the application knows only this interface, not what draws the window.
+import type { MenuBar } from './menu'
+
+export interface DesktopShell {
+  readonly facts: ShellFacts
+  readonly requests: PageRequests
+  readonly dialogs: ShellDialogs
+  readonly keychain: Keychain
+  readonly system: SystemActions
+
+  /** Before the claim: where everything of this profile is kept. */
+  useDataFolder(path: string): void
+  /** The instance lock of the data folder, at once; false when another process holds it. */
+  claimDataFolder(): boolean
+  /** Resolves when a browser was found and the keychain's key is in memory. */
+  ready(): Promise<void>
+  /** The lockdown of every page opened from now on. */
+  confinePages(rules: PageRules): void
+  openWindow(setup: WindowSetup): ShellWindow
+  installMenu(menu: MenuBar): void
+  startHelper(script: string, name: string): HelperProcess
+
+  /** A second launch of the same profile, with its arguments and working folder. */
+  onSecondLaunch(listener: (args: string[], workingFolder: string) => void): void
+  /** A `ketrel://` link that the system handed over while we run (macOS only). */
+  onOpenLink(listener: (url: string) => void): void
+  /** The user chose the application again although no window is open (macOS only). */
+  onActivate(listener: () => void): void
+  /** The last window has closed. */
+  onAllWindowsClosed(listener: () => void): void
+  /** Handlers run in the order added, once, when the application quits. */
+  onQuit(handler: () => void | Promise<void>): void
+
+  /** Through the close guard of the window, then the quit handlers, then the end. */
+  quit(): void
+  /** Ends at once and runs no handler. */
+  exitNow(status: number): never
+  /** Starts the application again, as a process of its own; the caller ends this one. */
+  startAgain(program?: string): void
+}
+
+export interface ShellFacts {
+  readonly appVersion: string
+  readonly shellVersion: string // the browser's product and version
+  readonly browserVersion: string
+  readonly runtimeVersion: string
+  readonly platform: 'darwin' | 'win32' | 'linux'
+  readonly packaged: boolean
+  readonly dataFolder: string
+  readonly resourcesFolder: string
+  readonly appFolder: string
+  readonly documentsFolder: string
+  readonly programPath: string
+  readonly locale: string
+  readonly accountName: string
+}
+
+/** Who sent a message: the address of the frame, and the window it belongs to. */
+export interface PageSender {
+  readonly url: string
+  readonly window: ShellWindow
+}
+
+export type RequestHandler = (sender: PageSender, ...args: unknown[]) => unknown
+
+export interface PageRequests {
+  /** One handler a channel; what it returns or throws is the answer. */
+  handle(channel: string, handler: RequestHandler): void
+  /** One-way messages of a page. */
+  on(channel: string, listener: (sender: PageSender, ...args: unknown[]) => void): void
+}
+
+export interface PageRules {
+  /** May this address load as a page of the window? */
+  isAppUrl(url: string): boolean
+  /** A link or new window that was refused as a page. */
+  openOutside(url: string): void
+  /** Web permissions by the names that browsers use, such as `clipboard-sanitized-write`. */
+  readonly grantedPermissions: readonly string[]
+}
+
+export interface WindowBounds {
+  x?: number
+  y?: number
+  width: number
+  height: number
+}
+
+export interface WindowSetup {
+  readonly bounds: WindowBounds
+  readonly minimumSize: { width: number; height: number }
+  readonly background: string
+  readonly icon?: string
+  /** The page that is shown: the packaged file, or the address of a development server. */
+  readonly page: { file: string; devUrl?: string }
+  /** The script that runs before the page's own scripts. */
+  readonly bridgeScript: string
+}
+
+export type GoneReason = 'clean-exit' | 'crashed' | 'killed' | 'oom' | 'launch-failed'
+
+export interface ShellWindow {
+  readonly isDestroyed: boolean
+  readonly isFocused: boolean
+  readonly state: 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+  readonly bounds: WindowBounds
+  push(channel: string, ...payload: [] | [unknown]): void
+  setBackground(color: string): void
+  minimize(): void
+  toggleMaximize(): void
+  toggleFullScreen(): void
+  /** Restores, shows and focuses. */
+  comeForward(): void
+  /** Asks the close guard first. */
+  close(): void
+  reload(): void
+  openDeveloperTools(): void
+  /** Runs an editing command (copy, paste, undo…) on whatever has the focus. */
+  edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll'): void
+
+  onBoundsChanged(listener: () => void): void
+  onMaximizedChanged(listener: (maximized: boolean) => void): void
+  /** The main frame begins to load a page anew. */
+  onNavigation(listener: () => void): void
+  onPageGone(listener: (reason: GoneReason, exitCode: number) => void): void
+  /** Decides whether a close that the user asked for may happen; further ones wait meanwhile. */
+  guardClose(guard: () => boolean | Promise<boolean>): void
+  onClosed(listener: () => void): void
+}
+
+export interface FileFilter {
+  readonly name: string
+  readonly extensions: readonly string[] // without the dot; '*' for any
+}
+
+export interface OpenFileQuestion {
+  readonly title: string
+  readonly kind: 'file' | 'files' | 'folder'
+  readonly filters?: readonly FileFilter[]
+  readonly showHidden?: boolean
+  readonly startIn?: string
+  readonly mayCreateFolder?: boolean
+  readonly confirmLabel?: string
+}
+
+export interface SaveFileQuestion {
+  readonly title?: string
+  readonly suggestedPath: string // a name, or a full path
+  readonly filters?: readonly FileFilter[]
+}
+
+export interface MessageQuestion {
+  readonly title: string
+  readonly text?: string
+  readonly kind?: 'question' | 'warning' | 'error'
+  readonly buttons: readonly string[]
+  readonly defaultButton: number
+  readonly dismissButton: number
+  /** The button that destroys something and is drawn so. */
+  readonly destructiveButton?: number
+}
+
+export interface ShellDialogs {
+  /** The chosen paths; empty when dismissed. */
+  chooseOpen(question: OpenFileQuestion): Promise<string[]>
+  chooseSave(question: SaveFileQuestion): Promise<string | undefined>
+  /** The index of the chosen button. Works before any window exists. */
+  ask(question: MessageQuestion): Promise<number>
+  tellError(title: string, text: string): Promise<void>
+}
+
+export interface Keychain {
+  readonly available: boolean
+  /** `basic_text` on Linux when secrets would only be weakly protected. */
+  readonly backend: string
+  encrypt(text: string): Uint8Array
+  decrypt(bytes: Uint8Array): string
+}
+
+export interface SystemActions {
+  openExternal(url: string): void
+  showInFolder(path: string): void
+  notify(title: string, text: string): void
+  registerLinkScheme(scheme: string): void
+}
+
+export interface HelperProcess {
+  send(message: unknown): void
+  onMessage(listener: (message: unknown) => void): void
+  onOutput(listener: (stream: 'out' | 'err', text: string) => void): void
+  onExit(listener: (exitCode: number | undefined) => void): void
+  kill(): void
+}

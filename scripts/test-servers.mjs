@@ -181,7 +181,11 @@ async function startMariaDb(folder, processes) {
   const install = findProgram('mariadb-install-db') ?? 'mariadb-install-db'
   const user = isRoot ? ['--user=nobody'] : []
   const options = ['--no-defaults', `--datadir=${data}`, ...user]
-  await runToEnd(install, [...options, '--auth-root-authentication-method=normal', '--skip-test-db'])
+  await runToEnd(install, [
+    ...options,
+    '--auth-root-authentication-method=normal',
+    '--skip-test-db',
+  ])
   const setup = join(folder, 'mariadb.sql')
   writeFileSync(
     setup,

@@ -1,5 +1,6 @@
 // What the application asks of the machine's desktop: one window, its menu, dialogs, secrets and
 // helper processes. The rest of the application knows only this interface, not what draws the window.
+import type { MessageQuestion, OpenFileQuestion, SaveFileQuestion } from '../shared/shell/questions'
 import type { MenuBar } from './menu'
 
 export interface DesktopShell {
@@ -127,38 +128,6 @@ export interface ShellWindow {
   /** Decides whether a close that the user asked for may happen; further ones wait meanwhile. */
   guardClose(guard: () => boolean | Promise<boolean>): void
   onClosed(listener: () => void): void
-}
-
-export interface FileFilter {
-  readonly name: string
-  readonly extensions: readonly string[] // without the dot; '*' for any
-}
-
-export interface OpenFileQuestion {
-  readonly title: string
-  readonly kind: 'file' | 'files' | 'folder'
-  readonly filters?: readonly FileFilter[]
-  readonly showHidden?: boolean
-  readonly startIn?: string
-  readonly mayCreateFolder?: boolean
-  readonly confirmLabel?: string
-}
-
-export interface SaveFileQuestion {
-  readonly title?: string
-  readonly suggestedPath: string // a name, or a full path
-  readonly filters?: readonly FileFilter[]
-}
-
-export interface MessageQuestion {
-  readonly title: string
-  readonly text?: string
-  readonly kind?: 'question' | 'warning' | 'error'
-  readonly buttons: readonly string[]
-  readonly defaultButton: number
-  readonly dismissButton: number
-  /** The button that destroys something and is drawn so. */
-  readonly destructiveButton?: number
 }
 
 export interface ShellDialogs {

@@ -1,0 +1,74 @@
+// Builds everything that runs into dist/: the page with Vite, each other entry with one bundler call.
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { rolldown } from 'rolldown'
+import { build as buildPage } from 'vite'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+/** Scripts that run on Node keep their packages outside; those that run in the page carry them. */
+const entries = [
+  { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node' },
+  { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
+  { input: 'src/worker/sqlite/sqlite-thread.ts', output: 'sqlite-thread.js', runsOn: 'node' },
+  { input: 'src/bridge/bridge.ts', output: 'bridge.js', runsOn: 'page' },
+  { input: 'src/desktop/page/shell.ts', output: 'shell.js', runsOn: 'page' },
+]
+
+export async function build() {
+  await Promise.all([
+    ...entries.map(bundle),
+    buildPage({
+      root: join(root, 'src/workbench'),
+      configFile: join(root, 'vite.config.ts'),
+      logLevel: 'warn',
+    }),
+  ])
+}
+
+/** @param {(typeof entries)[number]} entry */
+async function bundle(entry) {
+  const onNode = entry.runsOn === 'node'
+  const bundled = await rolldown({
+    input: join(root, entry.input),
+    platform: onNode ? 'node' : 'browser',
+    ...(onNode && {
+      external: (id, _importer, resolved) => !resolved && !/^[./]/.test(id) && !id.startsWith(root),
+    }),
+    plugins: [textImports],
+    tsconfig: false,
+  })
+  await bundled.write({
+    file: join(root, 'dist', entry.output),
+    format: onNode ? 'esm' : 'iife',
+    codeSplitting: false,
+    sourcemap: onNode,
+    minify: !onNode,
+  })
+  await bundled.close()
+}
+
+/** `import css from './tokens.css?inline'` gives the file's text, as it does in Vite. */
+const textImports = {
+  name: 'text-imports',
+  resolveId: {
+    filter: { id: /\?inline$/ },
+    /** @param {string} id @param {string | undefined} importer */
+    handler: (id, importer) => (importer ? join(dirname(importer), id) : undefined),
+  },
+  load: {
+    filter: { id: /\?inline$/ },
+    /** @param {string} id */
+    async handler(id) {
+      const text = await readFile(id.replace(/\?inline$/, ''), 'utf8')
+      return {
+        code: `export default ${JSON.stringify(text)}`,
+        moduleType: /** @type {const} */ ('js'),
+      }
+    },
+  },
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await build()

@@ -1,0 +1,40 @@
+// What the desktop shell and the bridge script agree on besides the messages of the bridge itself:
+// how the script learns where to connect, and what it tells only the shell.
+
+export interface BridgeSetup {
+  readonly socketUrl: string // ws://127.0.0.1:PORT/…
+  readonly token: string // sent in the first message; good for one connection
+  readonly pageOrigin: string // the script stays silent in every other document
+  readonly platform: 'darwin' | 'win32' | 'linux'
+}
+
+/**
+ * The text to run before the page's own scripts. The setup is an argument and no global, so that
+ * page scripts never see the token. A page that loads anew needs a new token, so a new text.
+ */
+export function bridgeScriptFor(setup: BridgeSetup, script: string): string {
+  return `(function (ketrelSetup) {\n${script}\n})(${JSON.stringify(setup)})`
+}
+
+/**
+ * One-way messages that end in the shell and reach no handler of the application.
+ *
+ * `filesDropped` [dropId: number]: the user dropped files on the window. The shell asks the page for
+ * them with `takeDroppedFilesExpression`, finds each one's path with DOM.getFileInfo, leaves out
+ * those without a path, and hands the first 64 paths as one list to the listeners of
+ * `ketrel:datafile:drop`. It accepts that channel from no page, so no script can make up paths.
+ *
+ * `openOutside` [address: string]: a link to another page, or a new window that a script asked for.
+ */
+export const ShellChannel = {
+  filesDropped: 'shell:filesDropped',
+  openOutside: 'shell:openOutside',
+} as const
+
+/** The page's function that gives a drop's `File` objects, once, as an array. */
+export const TAKE_DROPPED_FILES = '__ketrelTakeDroppedFiles'
+
+/** For Runtime.evaluate in the page's main world; the answer is an array of `File` objects. */
+export function takeDroppedFilesExpression(dropId: number): string {
+  return `window.${TAKE_DROPPED_FILES}(${dropId})`
+}

@@ -1,0 +1,51 @@
+// The messages on the one WebSocket between the page and the application, one binary message each.
+// Requests are answered in any order and matched by id; pushes arrive in the order sent.
+import { decode, encode } from '../protocol/encoding'
+
+export type PageFrame =
+  | { kind: 'hello'; token: string } // always the first; anything else before it ends the socket
+  | { kind: 'request'; id: number; channel: string; args: unknown[] }
+  | { kind: 'oneWay'; channel: string; args: unknown[] }
+
+export type AppFrame =
+  | { kind: 'answer'; id: number; value: unknown }
+  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'push'; channel: string; payload: [] | [unknown] }
+
+export type Frame = PageFrame | AppFrame
+
+export function encodeFrame(frame: Frame): Uint8Array<ArrayBuffer> {
+  return encode(frame)
+}
+
+/** Throws when the bytes are no frame, so that a stranger on the socket is noticed at once. */
+export function decodeFrame(bytes: Uint8Array): Frame {
+  const frame = decode(bytes)
+  if (!isFrame(frame)) throw new Error('These bytes are no message of the bridge.')
+  return frame
+}
+
+function isFrame(value: unknown): value is Frame {
+  if (typeof value !== 'object' || value === null) return false
+  const frame = value as Record<string, unknown>
+  switch (frame.kind) {
+    case 'hello':
+      return typeof frame.token === 'string'
+    case 'request':
+      return isId(frame.id) && typeof frame.channel === 'string' && Array.isArray(frame.args)
+    case 'oneWay':
+      return typeof frame.channel === 'string' && Array.isArray(frame.args)
+    case 'answer':
+      return isId(frame.id)
+    case 'failure':
+      return isId(frame.id) && typeof frame.message === 'string'
+    case 'push':
+      return typeof frame.channel === 'string' && Array.isArray(frame.payload)
+    default:
+      return false
+  }
+}
+
+function isId(value: unknown): value is number {
+  return Number.isSafeInteger(value)
+}

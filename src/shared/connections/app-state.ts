@@ -1,0 +1,21 @@
+// What the application tells the page about itself, and what the page would lose if it quit now.
+
+import { z } from 'zod'
+
+export const AppUnsavedState = z.object({
+  openTransaction: z.boolean(),
+  pendingEdits: z.int().min(0),
+  runningQuery: z.boolean().optional(),
+  safeRunPending: z.boolean().optional(),
+  unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
+})
+export type AppUnsavedState = z.infer<typeof AppUnsavedState>
+
+export const AppMetaInfo = z.object({
+  name: z.literal('ketrel'),
+  version: z.string(),
+  platform: z.enum(['darwin', 'win32', 'linux']),
+  shellVersion: z.string(), // "unknown" when the shell does not report one
+  scriptEngineVersion: z.string(),
+})
+export type AppMetaInfo = z.infer<typeof AppMetaInfo>

@@ -1,0 +1,65 @@
+// Did the transport to the database die, or did only a statement fail? The worker, the application
+// and the page all ask this, since the first is mended by connecting anew and the second is not.
+
+// The value of `fatal` in a worker's error reply.
+export const CONNECTION_LOST = 'connection-lost'
+
+const LOST_PREFIX = 'connection lost'
+const LOST_ERROR_NAMES = ['connectionerror'] // the OpenSearch client's
+
+const LOST_PATTERNS = [
+  // PostgreSQL: the socket died, or the client had already seen it die
+  'client has encountered a connection error and is not queryable',
+  'connection terminated unexpectedly',
+  'connection terminated',
+  'server closed the connection unexpectedly',
+  'terminating connection due to administrator command',
+  'connection reset by peer',
+  // Redis
+  'connection is closed',
+  'stream is not writeable',
+  "stream isn't writeable",
+  'connection is already closed',
+  'max retries per request limit reached',
+  'reached the max retries per request limit',
+  // MySQL
+  'connection lost: the server closed the connection',
+  'connection is in closed state',
+  // HTTP
+  'socket hang up',
+  'other side closed',
+]
+
+// Whole words only: "FileNotFoundException" holds enotfound, and a table `salepipeline` epipe.
+const LOST_CODES =
+  /\b(econnreset|epipe|econnrefused|econnaborted|etimedout|ehostunreach|enetunreach|enetdown|enotfound|eai_again)\b/
+
+export class ConnectionLostError extends Error {
+  override readonly name = 'ConnectionLostError'
+  /** The connection broke with a transaction open, so its changes are gone. */
+  txnLost?: boolean
+
+  constructor(reason: string, options?: ErrorOptions) {
+    const prefixed = reason.toLowerCase().startsWith(LOST_PREFIX)
+    super(prefixed ? reason : `${LOST_PREFIX}: ${reason}`, options)
+  }
+}
+
+export function isConnectionLostError(thrown: unknown): boolean {
+  if (typeof thrown === 'string') return isConnectionLostMessage(thrown)
+  if (!(thrown instanceof Error)) return false
+  if (thrown instanceof ConnectionLostError) return true
+  if (LOST_ERROR_NAMES.includes(thrown.name.toLowerCase())) return true
+  const code = 'code' in thrown && typeof thrown.code === 'string' ? thrown.code : undefined
+  return isConnectionLostMessage(code) || isConnectionLostMessage(thrown.message)
+}
+
+export function isConnectionLostMessage(message: string | undefined): boolean {
+  if (!message) return false
+  const text = message.toLowerCase()
+  return (
+    text.startsWith(LOST_PREFIX) ||
+    LOST_PATTERNS.some((pattern) => text.includes(pattern)) ||
+    LOST_CODES.test(text)
+  )
+}

@@ -1,0 +1,48 @@
+// Writing the rows of a result to a file.
+
+import { z } from 'zod'
+import { ColumnMeta, Row } from '../results/query-result'
+
+export const ExportFormat = z.enum(['csv', 'json', 'sql'])
+export type ExportFormat = z.infer<typeof ExportFormat>
+
+// Kept in the settings too, where one bad value must not cost the others: it takes its default.
+export const CsvExportOptions = z.object({
+  delimiter: z.enum([',', ';', '\t', '|']).default(',').catch(','),
+  header: z.boolean().default(true).catch(true),
+  quote: z.enum(['"', "'"]).default('"').catch('"'),
+  nullAs: z.enum(['empty', 'NULL']).default('empty').catch('empty'),
+  lineEnding: z.enum(['lf', 'crlf']).default('lf').catch('lf'),
+  formulaGuard: z.boolean().optional().catch(true), // absent means on
+})
+export type CsvExportOptions = z.infer<typeof CsvExportOptions>
+
+export const ExportSaveRequest = z.object({
+  format: ExportFormat,
+  defaultPath: z.string().min(1),
+  columns: z.array(ColumnMeta),
+  rows: z.array(Row).optional(), // written when present; otherwise `sql` is read again, uncapped
+  sql: z.string().optional(),
+  params: z.array(z.unknown()).optional(),
+  targetTable: z.string().optional(), // qualified and quoted, for INSERT statements
+  jobId: z.string().optional(),
+})
+export type ExportSaveRequest = z.infer<typeof ExportSaveRequest>
+
+export const ExportSaveResult = z.discriminatedUnion('ok', [
+  z.object({
+    ok: z.literal(true),
+    filePath: z.string(),
+    rowCount: z.int().min(0),
+    bytesWritten: z.int().min(0),
+  }),
+  z.object({ ok: z.literal(false), canceled: z.literal(true) }),
+])
+export type ExportSaveResult = z.infer<typeof ExportSaveResult>
+
+export const ExportProgress = z.object({
+  jobId: z.string(),
+  rowCount: z.int().min(0),
+  bytesWritten: z.number().min(0),
+})
+export type ExportProgress = z.infer<typeof ExportProgress>

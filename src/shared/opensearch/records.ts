@@ -1,0 +1,102 @@
+// What the OpenSearch driver reads from a cluster, as the screens receive it. OpenSearch and
+// Elasticsearch answer in different forms; the driver reads either into these records.
+
+import { z } from 'zod'
+import { wholeNumber } from '../whole-number'
+
+export const OsIndex = z.object({
+  index: z.string(),
+  health: z.string(), // empty when the cluster does not say, as is status
+  status: z.string(),
+  uuid: z.string().nullable(),
+  primaries: wholeNumber,
+  replicas: wholeNumber, // per primary shard
+  docsCount: wholeNumber,
+  docsDeleted: wholeNumber,
+  storeBytes: wholeNumber,
+})
+export type OsIndex = z.infer<typeof OsIndex>
+
+export const OsOverview = z.object({
+  clusterName: z.string(),
+  distribution: z.string(),
+  version: z.string(),
+  health: z.string(),
+  nodes: wholeNumber,
+  indices: z.array(OsIndex),
+})
+export type OsOverview = z.infer<typeof OsOverview>
+
+// A tree: the root carries the name of the index or the pattern that was asked for.
+export const OsMappingNode = z.object({
+  name: z.string(),
+  type: z.string().nullable(),
+  get children() {
+    return z.array(OsMappingNode)
+  },
+  multiFields: z.array(z.object({ name: z.string(), type: z.string().nullable() })).optional(),
+  conflicts: z.array(z.string()).optional(), // every type seen, when indices map the field differently
+})
+export type OsMappingNode = z.infer<typeof OsMappingNode>
+
+export const OsHit = z.object({
+  index: z.string(),
+  id: z.string(),
+  score: z.number().nullable(),
+  source: z.unknown(),
+  sort: z.array(z.unknown()).optional(), // where the next page starts (search after)
+})
+export type OsHit = z.infer<typeof OsHit>
+
+export const OsSearchResult = z.object({
+  total: wholeNumber,
+  totalRelation: z.enum(['eq', 'gte']).default('eq'), // gte: the cluster stopped counting at total
+  took: wholeNumber, // milliseconds
+  hits: z.array(OsHit),
+  aggregations: z.unknown(), // null when there are none
+  fields: z.array(z.string()),
+})
+export type OsSearchResult = z.infer<typeof OsSearchResult>
+
+export const OsSqlResult = z.object({
+  columns: z.array(z.object({ name: z.string(), type: z.string() })),
+  rows: z.array(z.array(z.unknown())),
+  total: wholeNumber,
+  durationMs: z.number(),
+  cursor: z.string().nullable().optional(),
+})
+export type OsSqlResult = z.infer<typeof OsSqlResult>
+
+export const OsRawResponse = z.object({
+  status: wholeNumber,
+  body: z.unknown(),
+  rawBody: z.string().optional(), // only when body holds integers beyond 2^53 as text
+  durationMs: z.number(),
+})
+export type OsRawResponse = z.infer<typeof OsRawResponse>
+
+export const OsAlias = z.object({
+  alias: z.string(),
+  index: z.string(),
+  filter: z.string().nullable(),
+  isWriteIndex: z.boolean(),
+})
+export type OsAlias = z.infer<typeof OsAlias>
+
+export const OsIlmPolicy = z.object({
+  name: z.string(),
+  policy: z.unknown(), // as the cluster sent it: the distributions shape their phases differently
+  lastUpdated: z.number().nullable(), // milliseconds since the epoch
+})
+export type OsIlmPolicy = z.infer<typeof OsIlmPolicy>
+
+export const OsFieldStats = z.object({
+  field: z.string(),
+  type: z.string().nullable(),
+  cardinality: wholeNumber.nullable(),
+  topValues: z.array(z.object({ value: z.string(), count: wholeNumber })),
+  isTime: z.boolean(),
+  aggField: z.string().nullable().optional(), // the keyword sub-field that stood in for a text field
+  error: z.string().nullable().optional(),
+})
+export type OsFieldStats = z.infer<typeof OsFieldStats>

@@ -1,0 +1,180 @@
+// Every message that the database worker sends: one reply or error for each request, under the
+// request's id, and events that answer nothing.
+
+import { z } from 'zod'
+import { ConnectResult } from '../connections/connection-config'
+import { EditConflict } from '../edits/edit-batch'
+import { CONNECTION_LOST } from '../errors/connection-lost'
+import { ErrorInfoSchema } from '../errors/error-info'
+import { TxnState } from '../history/txn-state'
+import { DdlApplyResult } from '../jobs/ddl'
+import { ExportProgress } from '../jobs/export'
+import { ImportProgress, ImportResult } from '../jobs/import'
+import { PgNotification } from '../notifications/listen-notify'
+import {
+  OsAlias,
+  OsFieldStats,
+  OsIlmPolicy,
+  OsMappingNode,
+  OsOverview,
+  OsRawResponse,
+  OsSearchResult,
+  OsSqlResult,
+} from '../opensearch/records'
+import {
+  RedisAnalyzeResult,
+  RedisBulkDeleteResult,
+  RedisCommandResult,
+  RedisKeyValue,
+  RedisOverview,
+  RedisPatternDeleteResult,
+  RedisPubsubMessage,
+  RedisScanResult,
+  RedisSlowlogEntry,
+} from '../redis/records'
+import { PgNotice, QueryResult } from '../results/query-result'
+import { SafeRunOutcome, SafeRunReport, SafeRunUndoResult } from '../safe-run/safe-run-records'
+import { SchemaInfo } from '../schema/schema-info'
+import type { WorkerRequestKind } from './worker-request'
+
+const count = z.int().min(0)
+
+const replies = [
+  message('ping', { echo: z.string(), timestamp: z.number() }),
+  message('connected', {
+    ...ConnectResult.shape, // a test has no generation
+    clusterStatus: z.string().nullable().optional(), // of a test on OpenSearch; null: not readable
+  }),
+  message('disconnected'),
+  message('statementTimeoutSet'),
+  message('queryResult', { result: QueryResult }),
+  message('cancelled', {
+    delivered: z.boolean().optional(), // false: nothing was running; absent: no such session
+    failed: z.boolean().optional(), // the server never acknowledged the cancel
+  }),
+  message('schemaInfo', { info: SchemaInfo }),
+  message('txnState', { state: TxnState }),
+  message('editBatchResult', {
+    state: TxnState,
+    applied: count,
+    conflicts: z.array(EditConflict).optional(), // when there are any, nothing was applied
+  }),
+  message('safeRunReport', { report: SafeRunReport }),
+  message('safeRunDone', { outcome: SafeRunOutcome }),
+  message('safeRunUndone', { result: SafeRunUndoResult }),
+  message('pgListenAck'),
+  message('redisScan', { result: RedisScanResult }),
+  message('redisKey', { result: RedisKeyValue }),
+  message('redisOverview', { info: RedisOverview }),
+  message('redisCommand', { result: RedisCommandResult }),
+  message('redisAck'),
+  message('redisBulkDelete', { result: RedisBulkDeleteResult }),
+  message('redisPatternDelete', { result: RedisPatternDeleteResult }),
+  message('redisAnalyze', { result: RedisAnalyzeResult }),
+  message('redisSlowlog', { entries: z.array(RedisSlowlogEntry) }),
+  message('osOverview', { info: OsOverview }),
+  message('osMapping', { root: OsMappingNode }),
+  message('osSearch', { result: OsSearchResult }),
+  message('osSql', { result: OsSqlResult }),
+  message('osResponse', { response: OsRawResponse }),
+  message('osAliases', { aliases: z.array(OsAlias) }),
+  message('osIlm', { policies: z.array(OsIlmPolicy) }),
+  message('osCreateIndex', { acknowledged: z.boolean(), index: z.string() }),
+  message('osDeleteIndex', { acknowledged: z.boolean() }),
+  message('osFieldStats', { stats: z.array(OsFieldStats) }),
+  message('exportDone', { filePath: z.string(), rowCount: count, bytesWritten: count }),
+  message('sqliteBackupDone', { filePath: z.string(), bytes: count }),
+  message('ddlResult', { result: DdlApplyResult }),
+  message('importResult', { result: ImportResult }),
+] as const
+
+const error = message('error', {
+  message: z.string(),
+  info: ErrorInfoSchema.optional(),
+  fatal: z.literal(CONNECTION_LOST).optional(), // the session is gone; the request was not at fault
+  txnLost: z.boolean().optional(), // with an open transaction, so its changes are lost
+  notices: z.array(PgNotice).optional(),
+})
+
+const ready = z.object({ kind: z.literal('ready'), id: z.literal('boot') })
+
+const events = [
+  event('redisPubsub', 'pubsub-event', { message: RedisPubsubMessage }),
+  event('pgNotice', 'notice-event', { notice: PgNotice }),
+  event('pgNotification', 'pg-notification-event', { notification: PgNotification }),
+  event('exportProgress', 'export-progress', { progress: ExportProgress }),
+  event('importProgress', 'import-progress', { progress: ImportProgress }),
+] as const
+
+export const WorkerResponse = z.discriminatedUnion('kind', [...replies, error, ready, ...events])
+export type WorkerResponse = z.infer<typeof WorkerResponse>
+export type WorkerReply = z.infer<(typeof replies)[number]>
+export type WorkerError = z.infer<typeof error>
+export type WorkerEvent = z.infer<(typeof events)[number]>
+
+/** The success answers that a request may get. */
+export type WorkerReplyTo<Kind extends WorkerRequestKind> = {
+  [Reply in WorkerReply['kind']]: Kind extends AnsweredBy[Reply]
+    ? Extract<WorkerReply, { kind: Reply }>
+    : never
+}[WorkerReply['kind']]
+
+interface AnsweredBy extends Record<WorkerReply['kind'], WorkerRequestKind> {
+  ping: 'ping'
+  connected: 'connect' | 'testConnect'
+  disconnected: 'disconnect'
+  statementTimeoutSet: 'setStatementTimeout'
+  queryResult: 'query' | 'explain' | 'sidebandQuery' | 'aiQuery' | 'compareQuery'
+  cancelled: 'cancel' | 'cancelAux' | 'compareCancel' | 'exportCancel' | 'importCancel' | 'osCancel'
+  schemaInfo: 'introspect' | 'compareSchema'
+  txnState: 'beginTxn' | 'commitTxn' | 'rollbackTxn'
+  editBatchResult: 'commitEditBatch'
+  safeRunReport: 'safeRunStart'
+  safeRunDone: 'safeRunFinish'
+  safeRunUndone: 'safeRunUndoLast'
+  pgListenAck: 'pgListen' | 'pgUnlisten' | 'pgNotify'
+  redisScan: 'redisScan'
+  redisKey: 'redisGetKey'
+  redisOverview: 'redisOverview' | 'introspect' // introspect answers for the engine in use
+  redisCommand: 'redisCommand'
+  redisAck:
+    | 'redisDeleteKey'
+    | 'redisSetTtl'
+    | 'redisWrite'
+    | 'redisSubscribe'
+    | 'redisUnsubscribe'
+    | 'redisCancel'
+  redisBulkDelete: 'redisBulkDelete'
+  redisPatternDelete: 'redisDeleteByPattern'
+  redisAnalyze: 'redisAnalyze'
+  redisSlowlog: 'redisSlowlog'
+  osOverview: 'osOverview' | 'introspect'
+  osMapping: 'osMapping'
+  osSearch: 'osSearch'
+  osSql: 'osSql'
+  osResponse: 'osRequest'
+  osAliases: 'osAliases'
+  osIlm: 'osIlm'
+  osCreateIndex: 'osCreateIndex'
+  osDeleteIndex: 'osDeleteIndex'
+  osFieldStats: 'osFieldStats'
+  exportDone: 'exportRows' | 'exportQuery'
+  sqliteBackupDone: 'sqliteBackup'
+  ddlResult: 'applyDdl'
+  importResult: 'importRun'
+}
+
+function message<Kind extends string, Fields extends z.core.$ZodLooseShape = object>(
+  kind: Kind,
+  fields?: Fields,
+) {
+  return z.object({ kind: z.literal(kind), id: z.string(), ...(fields as Fields) })
+}
+
+function event<Kind extends string, Id extends string, Fields extends z.core.$ZodLooseShape>(
+  kind: Kind,
+  id: Id,
+  fields: Fields,
+) {
+  return z.object({ kind: z.literal(kind), id: z.literal(id), ...fields })
+}

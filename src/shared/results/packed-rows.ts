@@ -1,0 +1,44 @@
+// Rows are packed once, in the database worker, and forwarded unopened: packing them anew in each
+// process would nearly double the time of a large query. Only whoever shows the rows opens them.
+
+import { z } from 'zod'
+import { decode, encode } from '../protocol/encoding'
+import { isListOfRows, QueryResult, type Row } from './query-result'
+
+export interface PackedRows {
+  readonly packed: Uint8Array
+  readonly count: number
+  readonly first: Row | undefined // tells what the cells look like without opening the rest
+}
+
+export function packRows(rows: Row[]): PackedRows {
+  return { packed: encode(rows), count: rows.length, first: rows[0] }
+}
+
+export function unpackRows({ packed }: PackedRows): Row[] {
+  return decode(packed) as Row[]
+}
+
+export const QueryResultInTransit = z.object({
+  ...QueryResult.shape,
+  rows: z.custom<Row[] | PackedRows>(
+    (rows) => isListOfRows(rows) || isPackedRows(rows),
+    'Invalid input: expected a list of rows',
+  ),
+})
+export type QueryResultInTransit = z.infer<typeof QueryResultInTransit>
+
+export function openRows(result: QueryResultInTransit): QueryResult {
+  const { rows } = result
+  return { ...result, rows: Array.isArray(rows) ? rows : unpackRows(rows) }
+}
+
+function isPackedRows(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  const { packed, count, first } = value as Record<string, unknown>
+  return (
+    packed instanceof Uint8Array &&
+    Number.isSafeInteger(count) &&
+    (first === undefined ? count === 0 : Array.isArray(first))
+  )
+}

@@ -1,0 +1,50 @@
+// The rows that a statement gave, with all that the page shows beside them.
+
+import { z } from 'zod'
+import { TxnState } from '../history/txn-state'
+
+export const ColumnMeta = z.object({
+  name: z.string(),
+  dataTypeID: z.int(), // the engine's own number for the type; 0 where it has none
+  dataTypeName: z.string(),
+  noEquality: z.literal(true).optional(), // an edit cannot compare the column's old value
+})
+export type ColumnMeta = z.infer<typeof ColumnMeta>
+
+export const PgNotice = z.object({
+  message: z.string(),
+  severity: z.string().optional(), // a missing one is shown as NOTICE
+  code: z.string().optional(),
+  detail: z.string().optional(),
+  hint: z.string().optional(),
+  where: z.string().optional(),
+})
+export type PgNotice = z.infer<typeof PgNotice>
+
+// Cells in column order. A driver sends null, booleans, numbers, texts, and lists and records of
+// these; bytes travel as "\x" with two hexadecimal digits each, big integers as decimal text.
+export type Row = unknown[]
+export const Row = z.custom<Row>(Array.isArray, 'Invalid input: expected a row')
+
+// A result may hold hundreds of thousands of rows, so only its envelope and its first row are
+// looked at: the rest comes from our own worker and passes as it is.
+export const QueryResult = z.object({
+  columns: z.array(ColumnMeta),
+  rows: z.custom<Row[]>(isListOfRows, 'Invalid input: expected a list of rows'),
+  rowCount: z.number(), // the rows kept; the rows changed when there are no columns
+  durationMs: z.number(),
+  command: unchecked<string>(),
+  truncated: unchecked<boolean>(), // reading stopped at the row or the byte cap
+  notices: unchecked<PgNotice[]>(),
+  txnState: unchecked<TxnState>(), // only from the primary session
+  sql: unchecked<string>(), // set by the page, when a tab keeps the result
+})
+export type QueryResult = z.infer<typeof QueryResult>
+
+export function isListOfRows(value: unknown): boolean {
+  return Array.isArray(value) && (value.length === 0 || Array.isArray(value[0]))
+}
+
+function unchecked<T>() {
+  return z.custom<T>().optional()
+}

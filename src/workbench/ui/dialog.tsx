@@ -1,0 +1,112 @@
+import { X } from 'lucide-react'
+import { Dialog as Primitive } from 'radix-ui'
+import { useState, type ComponentProps } from 'react'
+import { cn } from './cn'
+import { IconButton } from './icon-button'
+import { focusReturn } from './focus-return'
+
+/** The caller holds `open`; `onOpenChange(false)` is the dialog's cancel, whichever way it was asked. */
+export const Dialog = Primitive.Root
+export const DialogPortal = Primitive.Portal
+export const DialogClose = Primitive.Close
+
+export function DialogOverlay({ className, ...overlay }: ComponentProps<typeof Primitive.Overlay>) {
+  return (
+    <Primitive.Overlay
+      className={cn('animate-overlay fixed inset-0 z-50 bg-(--overlay)', className)}
+      {...overlay}
+    />
+  )
+}
+
+export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
+  hideClose?: boolean
+}
+
+/** Opens with the focus on the element marked `data-autofocus`, else on the first field that takes text. */
+export function DialogContent(content: DialogContentProps) {
+  return (
+    <DialogPortal>
+      <DialogOverlay />
+      <Panel {...content} />
+    </DialogPortal>
+  )
+}
+
+// A component of its own, since the portal mounts it at the moment of opening: whatever has the focus
+// then gets it back at the end.
+function Panel({
+  hideClose = false,
+  className,
+  children,
+  onOpenAutoFocus,
+  onCloseAutoFocus,
+  ...panel
+}: DialogContentProps) {
+  const [returnFocus] = useState(() => focusReturn())
+  return (
+    <Primitive.Content
+      tabIndex={-1}
+      className={cn(
+        'animate-dialog fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg gap-4 overflow-y-auto',
+        'rounded-lg bg-raised p-5 text-13 text-fg shadow-dialog outline-none',
+        className,
+      )}
+      onOpenAutoFocus={(event) => {
+        onOpenAutoFocus?.(event)
+        if (event.defaultPrevented) return
+        event.preventDefault()
+        const dialog = event.currentTarget as HTMLElement
+        const first = dialog.querySelector<HTMLElement>(firstField) ?? dialog
+        first.focus({ preventScroll: true })
+      }}
+      onCloseAutoFocus={(event) => {
+        onCloseAutoFocus?.(event)
+        if (event.defaultPrevented) return
+        event.preventDefault()
+        returnFocus()
+      }}
+      {...panel}
+    >
+      {children}
+      {!hideClose && (
+        <Primitive.Close asChild>
+          <IconButton label="Close" variant="plain" className="absolute top-3.5 right-3.5">
+            <X />
+          </IconButton>
+        </Primitive.Close>
+      )}
+    </Primitive.Content>
+  )
+}
+
+const firstField = [
+  '[data-autofocus]',
+  'input:not(:disabled, [type="hidden"], [type="checkbox"], [type="radio"])',
+  'textarea:not(:disabled)',
+  '[role="combobox"]:not(:disabled, [aria-disabled="true"])',
+].join()
+
+export function DialogHeader({ className, ...header }: ComponentProps<'div'>) {
+  return <div className={cn('flex flex-col gap-1 pr-7', className)} {...header} />
+}
+
+export function DialogFooter({ className, ...footer }: ComponentProps<'div'>) {
+  return (
+    <div
+      className={cn('flex flex-col-reverse gap-2 sm:flex-row sm:justify-end', className)}
+      {...footer}
+    />
+  )
+}
+
+export function DialogTitle({ className, ...title }: ComponentProps<typeof Primitive.Title>) {
+  return <Primitive.Title className={cn('text-15 font-semibold', className)} {...title} />
+}
+
+export function DialogDescription({
+  className,
+  ...description
+}: ComponentProps<typeof Primitive.Description>) {
+  return <Primitive.Description className={cn('text-13 text-fg-2', className)} {...description} />
+}

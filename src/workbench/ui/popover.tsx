@@ -1,0 +1,30 @@
+import { Popover as Primitive } from 'radix-ui'
+import type { ComponentProps } from 'react'
+import { cn } from './cn'
+
+export const Popover = Primitive.Root
+export const PopoverTrigger = Primitive.Trigger
+export const PopoverAnchor = Primitive.Anchor
+
+/** A small form or a list tied to its button. For a menu, put a `Menu` inside and set `p-0 w-auto`. */
+export function PopoverContent({
+  className,
+  ...content
+}: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <Primitive.Portal>
+      <Primitive.Content
+        data-popover=""
+        align="start"
+        side="bottom"
+        sideOffset={6}
+        collisionPadding={12}
+        className={cn(
+          'animate-popover z-50 w-72 rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',
+          className,
+        )}
+        {...content}
+      />
+    </Primitive.Portal>
+  )
+}

@@ -30,3 +30,10 @@ export type MemoryUpdateRequest = z.infer<typeof MemoryUpdateRequest>
 
 export const MemoryDeleteRequest = z.object({ connectionId: id, id })
 export type MemoryDeleteRequest = z.infer<typeof MemoryDeleteRequest>
+
+export function memorySourceLabel(source: string): string {
+  if (source === 'user') return 'You'
+  if (source === 'agent') return 'Assistant'
+  if (!source.startsWith('mcp:')) return source
+  return source.slice('mcp:'.length).trim() || 'MCP client'
+}

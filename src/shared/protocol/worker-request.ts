@@ -44,6 +44,7 @@ const primarySession = [
     maxRows: z.int().min(1).optional(),
     maxBytes: z.int().min(1).optional(),
     autoBegin: z.boolean().optional(), // open a transaction first, where the statement allows one
+    internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
   }),
   request('cancel'),
   request('explain', { sql: z.string().min(1), analyze: z.boolean(), params }),

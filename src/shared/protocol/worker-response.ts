@@ -32,7 +32,8 @@ import {
   RedisScanResult,
   RedisSlowlogEntry,
 } from '../redis/records'
-import { PgNotice, QueryResult } from '../results/query-result'
+import { QueryResultInTransit } from '../results/packed-rows'
+import { PgNotice } from '../results/query-result'
 import { SafeRunOutcome, SafeRunReport, SafeRunUndoResult } from '../safe-run/safe-run-records'
 import { SchemaInfo } from '../schema/schema-info'
 import type { WorkerRequestKind } from './worker-request'
@@ -47,7 +48,7 @@ const replies = [
   }),
   message('disconnected'),
   message('statementTimeoutSet'),
-  message('queryResult', { result: QueryResult }),
+  message('queryResult', { result: QueryResultInTransit }), // its rows packed by the worker
   message('cancelled', {
     delivered: z.boolean().optional(), // false: nothing was running; absent: no such session
     failed: z.boolean().optional(), // the server never acknowledged the cancel

@@ -2,7 +2,7 @@
 // process would nearly double the time of a large query. Only whoever shows the rows opens them.
 
 import { z } from 'zod'
-import { decode, encode } from '../protocol/encoding'
+import { encode } from '../protocol/encoding'
 import { isListOfRows, QueryResult, type Row } from './query-result'
 
 export interface PackedRows {
@@ -15,10 +15,6 @@ export function packRows(rows: Row[]): PackedRows {
   return { packed: encode(rows), count: rows.length, first: rows[0] }
 }
 
-export function unpackRows({ packed }: PackedRows): Row[] {
-  return decode(packed) as Row[]
-}
-
 export const QueryResultInTransit = z.object({
   ...QueryResult.shape,
   rows: z.custom<Row[] | PackedRows>(
@@ -27,11 +23,6 @@ export const QueryResultInTransit = z.object({
   ),
 })
 export type QueryResultInTransit = z.infer<typeof QueryResultInTransit>
-
-export function openRows(result: QueryResultInTransit): QueryResult {
-  const { rows } = result
-  return { ...result, rows: Array.isArray(rows) ? rows : unpackRows(rows) }
-}
 
 function isPackedRows(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false

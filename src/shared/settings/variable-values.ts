@@ -14,8 +14,11 @@ export const VariableHistory = z.record(z.string(), z.array(z.string()))
 export type VariableHistory = z.infer<typeof VariableHistory>
 
 const REMEMBERED_VALUES = 8
-// The settings are stored in the clear.
-const SECRET_NAME = /password|secret|token|api_?key/i
+
+/** The settings are stored in the clear, so the value of such a variable must not go there. */
+export function isSecretVariable(name: string): boolean {
+  return /password|secret|token|api_?key/i.test(name)
+}
 
 // The history after a run with these values: the same object when nothing changed, so that the caller
 // can tell whether there is anything to save.
@@ -25,7 +28,7 @@ export function rememberVariableValues(
 ): VariableHistory {
   const changed: VariableHistory = {}
   for (const [name, { mode, value }] of Object.entries(values)) {
-    if (mode === 'null' || value.trim() === '' || SECRET_NAME.test(name)) continue
+    if (mode === 'null' || value.trim() === '' || isSecretVariable(name)) continue
     const before = Object.hasOwn(history, name) ? (history[name] ?? []) : []
     const after = [value, ...before.filter((earlier) => earlier !== value)]
     after.length = Math.min(after.length, REMEMBERED_VALUES)

@@ -1,0 +1,38 @@
+// What each event brings to its listeners in the page.
+
+import type { AdminJobEvent } from '../admin/admin-jobs'
+import type { AiEvent } from '../ai/ai-event'
+import type { ConnectionRecovered } from '../connections/connection-recovered'
+import type { SshHostKeyPrompt } from '../connections/host-key'
+import type { DataFilePickResult } from '../data-files/data-file-pick-result'
+import type { ExportProgress } from '../jobs/export'
+import type { ImportProgress } from '../jobs/import'
+import type { PgNotification } from '../notifications/listen-notify'
+import type { RedisPubsubMessage } from '../redis/records'
+import type { PgNotice } from '../results/query-result'
+import type { UpdateStatus } from '../updates/update-status'
+import type { LaunchAction } from '../workspace/launch-action'
+import type { WorkspaceSnapshot } from '../workspace/workspace-files'
+import type { EventChannel, MenuChannel } from './channels'
+
+interface Payloads extends Record<MenuChannel, []> {
+  'ketrel:datafile:dropped': [result: DataFilePickResult]
+  'ketrel:window:maximizedChanged': [maximized: boolean]
+  'ketrel:update:status': [status: UpdateStatus]
+  'ketrel:update:prepare': []
+  'ketrel:ai:event': [event: AiEvent]
+  'ketrel:redis:pubsub': [message: RedisPubsubMessage]
+  'ketrel:pg:notice': [notice: PgNotice]
+  'ketrel:pg:notification': [notification: PgNotification]
+  'ketrel:import:progress': [progress: ImportProgress]
+  'ketrel:export:progress': [progress: ExportProgress]
+  'ketrel:worker:reset': []
+  'ketrel:conn:recovered': [recovered: ConnectionRecovered]
+  'ketrel:ssh:hostKeyPrompt': [prompt: SshHostKeyPrompt]
+  'ketrel:admin:jobEvent': [event: AdminJobEvent]
+  'ketrel:workspace:changed': [snapshot: WorkspaceSnapshot | null] // null: its files were unreadable
+  'ketrel:launch:action': [action: LaunchAction]
+}
+
+/** An event without a payload here does not compile. */
+export type EventPayloads = { [Channel in EventChannel]: Payloads[Channel] }

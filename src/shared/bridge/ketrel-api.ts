@@ -1,0 +1,68 @@
+// The two objects that the bridge puts into the page, and the handlers that must answer them.
+
+import type { RecoveryJournal } from '../recovery/recovery-journal'
+import type { BridgeMessage, BridgeRequest } from './bridge-method'
+import type { bridgeMethods } from './bridge-methods'
+import type { EventChannel, IpcChannel } from './channels'
+import type { EventPayloads } from './event-payloads'
+
+type Methods = typeof bridgeMethods
+
+type Called<Method> =
+  Method extends BridgeRequest<string, infer Args, unknown, never, infer Answer>
+    ? (...args: Args) => Promise<Answer>
+    : Method extends BridgeMessage<string, infer Args, unknown>
+      ? (...args: Args) => void
+      : never
+
+type Families = {
+  readonly [Family in keyof Methods]: {
+    readonly [Name in keyof Methods[Family]]: Called<Methods[Family][Name]>
+  }
+}
+
+/** The page's global `ketrel`. A failed call rejects with an `Error` that carries only its message. */
+export interface KetrelApi extends Families {
+  readonly platform: 'darwin' | 'win32' | 'linux'
+}
+
+/** The page's global `ketrelEvents`. */
+export interface KetrelEvents {
+  /** Gives back what ends this subscription. Throws for a channel that is not among the events. */
+  on<Channel extends EventChannel>(
+    channel: Channel,
+    handler: (...payload: EventPayloads[Channel]) => void,
+  ): () => void
+}
+
+type AnyMethod = {
+  [Family in keyof Methods]: Methods[Family][keyof Methods[Family]]
+}[keyof Methods]
+type MethodOn<Channel> = Extract<AnyMethod, { channel: Channel }>
+type AnyRequest = Exclude<AnyMethod, { oneWay: true }>
+
+export type RequestChannel = AnyRequest['channel']
+
+/** What arrives with a request. Its types are what our page sends; the handler still validates it. */
+export type RequestArgs<Channel extends RequestChannel> =
+  MethodOn<Channel> extends { pack: (...args: never) => infer Sent extends unknown[] }
+    ? Sent
+    : never
+
+/** What the handler of a channel has to give. */
+export type RequestAnswer<Channel extends RequestChannel> =
+  MethodOn<Channel> extends { open: (given: infer Given) => unknown } ? Given : never
+
+/** One for every request of the page: a missing one does not compile. */
+export type RequestHandlers<Sender> = {
+  [Channel in RequestChannel]: (
+    sender: Sender,
+    ...args: RequestArgs<Channel>
+  ) => RequestAnswer<Channel> | Promise<RequestAnswer<Channel>>
+}
+
+/** What arrives on the channels that are never answered. */
+export interface OneWayArgs {
+  [IpcChannel.RecoverySave]: [journal: RecoveryJournal | null, durable: boolean]
+  [IpcChannel.DataFileDrop]: [paths: string[]]
+}

@@ -1,0 +1,129 @@
+// Which features does an engine get? Every screen and command asks here, not for engine names.
+
+import type { ConnectionEngine } from '../connections/connection-config'
+
+export interface EngineCaps {
+  readonly sql: boolean
+  readonly history: boolean
+  readonly activity: boolean
+  readonly roles: boolean
+  readonly pgBackup: boolean // backup and restore with PostgreSQL's command-line tools
+  readonly fileBackup: boolean // online copy of the open database file
+  readonly er: boolean
+  readonly safeRun: boolean
+  readonly explainAnalyze: boolean
+  readonly schemaSwitcher: boolean
+  readonly structureEditor: boolean
+  readonly pgExtras: boolean // LISTEN/NOTIFY, database search, schema diff, row-level security, …
+  readonly sideband: boolean // counts and look-ups run beside the primary session
+  readonly ssh: boolean
+  readonly rowEdits: boolean
+  readonly columnProfile: boolean
+  readonly asyncMutations: boolean // changes run on in the background after the statement returns
+  readonly editConflicts: boolean
+}
+
+export type SqlEngine = Exclude<ConnectionEngine, 'redis' | 'opensearch'>
+
+const nothing: EngineCaps = {
+  sql: false,
+  history: false,
+  activity: false,
+  roles: false,
+  pgBackup: false,
+  fileBackup: false,
+  er: false,
+  safeRun: false,
+  explainAnalyze: false,
+  schemaSwitcher: false,
+  structureEditor: false,
+  pgExtras: false,
+  sideband: false,
+  ssh: false,
+  rowEdits: false,
+  columnProfile: false,
+  asyncMutations: false,
+  editConflicts: false,
+}
+
+export const PG_CAPS: EngineCaps = {
+  ...nothing,
+  sql: true,
+  history: true,
+  activity: true,
+  roles: true,
+  pgBackup: true,
+  er: true,
+  safeRun: true,
+  explainAnalyze: true,
+  schemaSwitcher: true,
+  structureEditor: true,
+  pgExtras: true,
+  sideband: true,
+  ssh: true,
+  rowEdits: true,
+  editConflicts: true,
+}
+
+export const SQLITE_CAPS: EngineCaps = {
+  ...nothing,
+  sql: true,
+  history: true,
+  fileBackup: true,
+  er: true,
+  rowEdits: true,
+  editConflicts: true,
+}
+
+export const MYSQL_CAPS: EngineCaps = {
+  ...nothing,
+  sql: true,
+  history: true,
+  er: true,
+  sideband: true,
+  ssh: true,
+  rowEdits: true,
+  editConflicts: true,
+}
+
+export const CLICKHOUSE_CAPS: EngineCaps = {
+  ...nothing,
+  sql: true,
+  history: true,
+  sideband: true,
+  ssh: true,
+  asyncMutations: true,
+}
+
+export const DUCKDB_CAPS: EngineCaps = {
+  ...nothing,
+  sql: true,
+  history: true,
+  columnProfile: true,
+}
+
+// Redis and OpenSearch gate their writes in their own screens, which need the edit-mode switch.
+export const NO_CAPS: EngineCaps = { ...nothing, ssh: true, rowEdits: true }
+
+/** A missing engine counts as PostgreSQL. Gives one of the constants above, never a new record. */
+export function engineCaps(engine?: string | null): EngineCaps {
+  switch (engine ?? 'postgres') {
+    case 'postgres':
+      return PG_CAPS
+    case 'sqlite':
+      return SQLITE_CAPS
+    case 'mysql':
+      return MYSQL_CAPS
+    case 'clickhouse':
+      return CLICKHOUSE_CAPS
+    case 'duckdb':
+      return DUCKDB_CAPS
+    default:
+      return NO_CAPS
+  }
+}
+
+/** Unlike `engineCaps`, a missing engine speaks no SQL. */
+export function isSqlEngine(engine?: string | null): engine is SqlEngine {
+  return engine != null && engineCaps(engine).sql
+}

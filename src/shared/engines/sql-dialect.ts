@@ -1,0 +1,222 @@
+// How does each engine want its SQL written? Every statement that Ketrel writes itself takes names,
+// literals, casts and patterns from the dialect of the connection that it is sent to.
+
+import { dateTimeText, jsonText } from './cell-text'
+import {
+  CLICKHOUSE_CAPS,
+  DUCKDB_CAPS,
+  MYSQL_CAPS,
+  PG_CAPS,
+  SQLITE_CAPS,
+  type EngineCaps,
+} from './engine-caps'
+import { stripTrailingSemicolon } from './strip-trailing-semicolon'
+import {
+  clickhouseText,
+  duckdbText,
+  mysqlText,
+  numberOrText,
+  singleQuoted,
+  sqliteText,
+} from './text-literals'
+
+export type LikeOperator = 'LIKE' | 'ILIKE' | 'NOT LIKE' | 'NOT ILIKE'
+
+export interface SqlDialect {
+  readonly engine: 'postgres' | 'mysql' | 'clickhouse' | 'duckdb' | 'sqlite'
+  readonly caps: EngineCaps
+  readonly quoteIdent: (name: string) => string
+  /** The quoted name of a table, with its schema when there is one. */
+  readonly qualify: (schema: string | null | undefined, table: string) => string
+  readonly quoteText: (text: string) => string
+  readonly literal: (value: unknown) => string
+  readonly textCast: (expression: string) => string
+  /** `column` is quoted already; the pattern escapes %, _ and \ with a backslash. */
+  readonly likePredicate: (column: string, operator: LikeOperator, placeholder: string) => string
+  /** Inserts one row of defaults into a qualified table. */
+  readonly insertDefaults: (target: string) => string
+  /** What orders the rows of a table without a key, where the engine has such a thing. */
+  readonly rowLocator: 'ctid' | undefined
+  /** Asks the planner how many rows a table has. An engine answers for all tables or for none. */
+  readonly estimatedCount: (
+    schema: string,
+    table: string,
+  ) => { sql: string; params: string[] } | undefined
+  readonly explain: (statement: string, analyze: boolean) => string
+}
+
+export const POSTGRES: SqlDialect = {
+  engine: 'postgres',
+  caps: PG_CAPS,
+  quoteIdent: doubleQuoted,
+  qualify: (schema, table) => qualified(schema ? [schema, table] : [table], doubleQuoted),
+  quoteText: singleQuoted,
+  literal: (value) => literal(value, singleQuoted),
+  textCast: (expression) => `${expression}::text`,
+  likePredicate: (column, operator, placeholder) => `${column}::text ${operator} ${placeholder}`,
+  insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
+  rowLocator: 'ctid',
+  estimatedCount: (schema, table) => ({
+    sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_class\nWHERE oid = $1::regclass',
+    params: [qualified([schema, table], doubleQuoted)],
+  }),
+  explain: (statement, analyze) =>
+    `EXPLAIN (${analyze ? 'ANALYZE, BUFFERS, ' : ''}VERBOSE, FORMAT JSON) ${stripTrailingSemicolon(statement)}`,
+}
+
+export const MYSQL: SqlDialect = {
+  engine: 'mysql',
+  caps: MYSQL_CAPS,
+  quoteIdent: mysqlIdent,
+  qualify: (schema, table) => qualified(schema ? [schema, table] : [table], mysqlIdent),
+  quoteText: mysqlText,
+  literal: (value) => literal(withoutZone(value), mysqlText),
+  textCast: mysqlTextCast,
+  // The column's collation decides about upper and lower case; there is no ILIKE.
+  likePredicate: (column, operator, placeholder) =>
+    `${mysqlTextCast(column)} ${withoutIlike(operator)} ${placeholder}`,
+  insertDefaults: (target) => `INSERT INTO ${target} () VALUES ()`,
+  rowLocator: undefined,
+  estimatedCount: (schema, table) => ({
+    sql: 'SELECT table_rows AS estimate\nFROM information_schema.tables\nWHERE table_schema = $1 AND table_name = $2',
+    params: [schema, table],
+  }),
+  explain: (statement, analyze) =>
+    `EXPLAIN ${analyze ? 'ANALYZE' : 'FORMAT=JSON'} ${stripTrailingSemicolon(statement)}`,
+}
+
+export const CLICKHOUSE: SqlDialect = {
+  engine: 'clickhouse',
+  caps: CLICKHOUSE_CAPS,
+  quoteIdent: clickhouseIdent,
+  qualify: (schema, table) => qualified(schema ? [schema, table] : [table], clickhouseIdent),
+  quoteText: clickhouseText,
+  literal: clickhouseLiteral,
+  textCast: (expression) => `toString(${expression})`,
+  likePredicate: (column, operator, placeholder) =>
+    `toString(${column}) ${operator} ${placeholder}`,
+  insertDefaults: (target) => `INSERT INTO ${target} () VALUES ()`,
+  rowLocator: undefined,
+  estimatedCount: (schema, table) => ({
+    sql: 'SELECT total_rows AS estimate FROM system.tables WHERE database = $1 AND name = $2',
+    params: [schema, table],
+  }),
+  explain: (statement) => `EXPLAIN ${stripTrailingSemicolon(statement)}`,
+}
+
+export const DUCKDB: SqlDialect = {
+  engine: 'duckdb',
+  caps: DUCKDB_CAPS,
+  quoteIdent: doubleQuoted,
+  // The schema of an attached catalog arrives as catalog.schema.
+  qualify: (schema, table) =>
+    qualified(schema ? [...schema.split('.'), table] : [table], doubleQuoted),
+  quoteText: duckdbText,
+  literal: (value) => literal(value, duckdbText),
+  textCast: (expression) => `CAST(${expression} AS VARCHAR)`,
+  // DuckDB has no escape character unless one is named.
+  likePredicate: (column, operator, placeholder) =>
+    `CAST(${column} AS VARCHAR) ${operator} ${placeholder} ESCAPE '\\'`,
+  insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
+  rowLocator: undefined,
+  estimatedCount: () => undefined,
+  explain: (statement, analyze) =>
+    `EXPLAIN ${analyze ? 'ANALYZE ' : ''}${stripTrailingSemicolon(statement)}`,
+}
+
+export const SQLITE: SqlDialect = {
+  engine: 'sqlite',
+  caps: SQLITE_CAPS,
+  quoteIdent: doubleQuoted,
+  qualify: (schema, table) => qualified(schema ? [schema, table] : [table], doubleQuoted),
+  quoteText: sqliteText,
+  literal: sqliteLiteral,
+  textCast: (expression) => `CAST(${expression} AS TEXT)`,
+  // LIKE already ignores the case of ASCII letters, and has no escape character unless one is named.
+  likePredicate: (column, operator, placeholder) =>
+    `CAST(${column} AS TEXT) ${withoutIlike(operator)} ${placeholder} ESCAPE '\\'`,
+  insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
+  rowLocator: undefined,
+  estimatedCount: () => undefined,
+  explain: (statement) => `EXPLAIN QUERY PLAN ${stripTrailingSemicolon(statement)}`,
+}
+
+export const POSTGRES_DIALECT = POSTGRES
+export const CLICKHOUSE_DIALECT = CLICKHOUSE
+
+/** The dialect of an engine; PostgreSQL's for one that has none, and for a missing one. */
+export function dialectFor(engine: string | null | undefined): SqlDialect {
+  switch (engine) {
+    case 'sqlite':
+      return SQLITE
+    case 'mysql':
+      return MYSQL
+    case 'clickhouse':
+      return CLICKHOUSE
+    case 'duckdb':
+      return DUCKDB
+    default:
+      return POSTGRES
+  }
+}
+
+function qualified(names: string[], quoteIdent: (name: string) => string): string {
+  return names.map(quoteIdent).join('.')
+}
+
+function doubleQuoted(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`
+}
+
+function mysqlIdent(name: string): string {
+  return `\`${name.replaceAll('`', '``')}\``
+}
+
+function clickhouseIdent(name: string): string {
+  return `\`${name.replace(/[\\`]/g, '\\$&')}\``
+}
+
+function mysqlTextCast(expression: string): string {
+  return `CAST(${expression} AS CHAR)`
+}
+
+function withoutIlike(operator: LikeOperator): string {
+  return operator.replace('ILIKE', 'LIKE')
+}
+
+/** The literal of a value in the engines that follow the standard; `quote` writes the texts. */
+function literal(value: unknown, quote: (text: string) => string): string {
+  switch (typeof value) {
+    case 'number':
+      return numberOrText(value, quote)
+    case 'boolean':
+      return value ? 'TRUE' : 'FALSE'
+    case 'bigint':
+      return value.toString()
+    case 'string':
+      return quote(value)
+    default:
+      if (value === null || value === undefined) return 'NULL'
+      return quote(value instanceof Date ? dateTimeText(value) : jsonText(value))
+  }
+}
+
+function clickhouseLiteral(value: unknown): string {
+  if (typeof value === 'boolean') return value ? 'true' : 'false'
+  if (Array.isArray(value)) return `[${value.map(clickhouseLiteral).join(', ')}]`
+  return literal(withoutZone(value), clickhouseText)
+}
+
+/** SQLite reads a number that is too large as infinity, and keeps NaN as NULL. */
+function sqliteLiteral(value: unknown): string {
+  if (typeof value === 'number' && !Number.isFinite(value)) {
+    if (Number.isNaN(value)) return 'NULL'
+    return value > 0 ? '9e999' : '-9e999'
+  }
+  return literal(value, sqliteText)
+}
+
+/** MySQL and ClickHouse read a date and time only without the T and the Z. */
+function withoutZone(value: unknown): unknown {
+  return value instanceof Date ? dateTimeText(value).replace('T', ' ').replace('Z', '') : value
+}

@@ -1,0 +1,29 @@
+// Did the database itself answer with this error? Then the connection is alive, whatever the message
+// says: a missing relation may well be called "econnreset".
+
+import type { ErrorInfoSchema } from './error-info'
+
+// The server says good-bye: it shuts down, crashed, is still starting, or ended the session.
+const FAREWELL_SQLSTATES = ['57P01', '57P02', '57P03']
+const FAREWELL_MYSQL_NUMBERS = [
+  1053, // server shutdown
+  1152,
+  1184, // connection aborted
+  1927, // MariaDB: connection killed
+  3169, // MySQL: session killed
+  4031, // idle for too long
+]
+
+export function isServerAnswer(info: ErrorInfoSchema | undefined): boolean {
+  if (!info) return false
+  const { code, errno, sqlstate } = info
+  if (sqlstate !== undefined && errno !== undefined && errno >= 1_000) {
+    return !sqlstate.startsWith('08') && !FAREWELL_MYSQL_NUMBERS.includes(errno)
+  }
+  return isSqlstate(code) && !FAREWELL_SQLSTATES.includes(code)
+}
+
+/** EPIPE and EBUSY have five capitals too, but every SQLSTATE of PostgreSQL holds a digit. */
+export function isSqlstate(code: unknown): code is string {
+  return typeof code === 'string' && /^(?=.*\d)[0-9A-Z]{5}$/.test(code)
+}

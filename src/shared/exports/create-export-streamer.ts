@@ -1,0 +1,90 @@
+// Turns the rows of a result into the text of a file, batch by batch: a result of any size is
+// written with no more than one batch of it in memory.
+
+import type { SqlDialect } from '../engines/sql-dialect'
+import type { CsvExportOptions, ExportFormat } from '../jobs/export'
+import type { ColumnMeta, Row } from '../results/query-result'
+import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
+import { formatJsonRecord, uniqueColumnKeys } from './json-record'
+import { formatSqlInsert } from './sql-insert'
+
+export interface ExportStreamerOptions {
+  readonly csv?: CsvExportOptions
+  readonly targetTable?: string // qualified and quoted, for INSERT statements
+  readonly dialect?: SqlDialect // PostgreSQL's when absent
+}
+
+/** Call `begin` once, `writeRows` for each batch, and `end` once. */
+export interface ExportStreamer {
+  begin(): void
+  writeRows(rows: readonly Readonly<Row>[]): void
+  end(): void
+}
+
+/** `sink` gets the pieces of the text in order. */
+export function createExportStreamer(
+  format: ExportFormat,
+  columns: readonly ColumnMeta[],
+  sink: (piece: string) => void,
+  options: ExportStreamerOptions = {},
+): ExportStreamer {
+  if (format === 'csv') return csvStreamer(columns, sink, options.csv ?? DEFAULT_CSV_OPTIONS)
+  if (format === 'json') return jsonStreamer(columns, sink)
+  return sqlStreamer(columns, sink, options)
+}
+
+function csvStreamer(
+  columns: readonly ColumnMeta[],
+  sink: (piece: string) => void,
+  options: CsvExportOptions,
+): ExportStreamer {
+  const lineEnding = options.lineEnding === 'lf' ? '\n' : '\r\n'
+  return {
+    begin() {
+      sink(CSV_BOM)
+      if (options.header) sink(formatCsvHeader(columns, options) + lineEnding)
+    },
+    writeRows(rows) {
+      if (rows.length === 0) return
+      sink(rows.map((row) => formatCsvRow(row, options) + lineEnding).join(''))
+    },
+    end() {},
+  }
+}
+
+function jsonStreamer(
+  columns: readonly ColumnMeta[],
+  sink: (piece: string) => void,
+): ExportStreamer {
+  const keys = uniqueColumnKeys(columns)
+  let separator = '  '
+  return {
+    begin() {
+      sink('[\n')
+    },
+    writeRows(rows) {
+      for (const row of rows) {
+        sink(separator + formatJsonRecord(keys, row))
+        separator = ',\n  '
+      }
+    },
+    end() {
+      sink('\n]\n')
+    },
+  }
+}
+
+function sqlStreamer(
+  columns: readonly ColumnMeta[],
+  sink: (piece: string) => void,
+  { targetTable, dialect }: ExportStreamerOptions,
+): ExportStreamer {
+  return {
+    begin() {},
+    writeRows(rows) {
+      if (rows.length === 0) return
+      sink(rows.map((row) => formatSqlInsert(columns, row, targetTable, dialect) + '\n').join(''))
+    },
+    end() {},
+  }
+}

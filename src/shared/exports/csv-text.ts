@@ -1,0 +1,52 @@
+// How does a row become a line of CSV? One set of rules for files, the clipboard and the audit log.
+
+import { dateTimeText, decimalText, jsonText } from '../engines/cell-text'
+import type { CsvExportOptions } from '../jobs/export'
+import type { ColumnMeta, Row } from '../results/query-result'
+
+/** Spreadsheets take a file without this mark for one in their old local encoding. */
+export const CSV_BOM = '\uFEFF'
+
+export const DEFAULT_CSV_OPTIONS: CsvExportOptions = {
+  delimiter: ',',
+  header: true,
+  quote: '"',
+  nullAs: 'empty',
+  lineEnding: 'crlf',
+  formulaGuard: true,
+}
+
+export function formatCsvHeader(columns: readonly ColumnMeta[], options: CsvExportOptions): string {
+  return formatCsvRow(
+    columns.map((column) => column.name),
+    options,
+  )
+}
+
+export function formatCsvRow(row: Readonly<Row>, options: CsvExportOptions): string {
+  return row.map((cell) => csvEscape(cell, options)).join(options.delimiter)
+}
+
+export function csvEscape(value: unknown, options = DEFAULT_CSV_OPTIONS): string {
+  if (value === null || value === undefined) return options.nullAs === 'NULL' ? 'NULL' : ''
+  const text = typeof value === 'string' ? guarded(value, options) : plainText(value)
+  const { delimiter, quote } = options
+  const needsQuotes =
+    text.includes(delimiter) || text.includes(quote) || text.includes('\n') || text.includes('\r')
+  return needsQuotes ? quote + text.replaceAll(quote, quote + quote) + quote : text
+}
+
+/** A spreadsheet would run a text such as =HYPERLINK(…) as a formula; an apostrophe stops it. */
+function guarded(text: string, { formulaGuard }: CsvExportOptions): string {
+  if (formulaGuard === false || !FORMULA_START.test(text) || PLAIN_NUMBER.test(text)) return text
+  return `'${text}`
+}
+
+function plainText(value: unknown): string {
+  if (typeof value === 'number') return decimalText(value)
+  if (value instanceof Date) return dateTimeText(value)
+  return typeof value === 'object' ? jsonText(value) : String(value)
+}
+
+const FORMULA_START = /^[=+\-@\t\r]/
+const PLAIN_NUMBER = /^[+-]?(\d+(\.\d*)?|\.\d+)([eE][+-]?\d+)?$/

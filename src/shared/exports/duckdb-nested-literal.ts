@@ -1,0 +1,75 @@
+// How does a list, struct, map or union go back into DuckDB? Casting its JSON text would drop the
+// backslash of every escape and refuse maps, so DuckDB's own constructors are written instead.
+// Numbers and dates in them are texts: DuckDB casts those to the type of the column.
+
+import { jsonText } from '../engines/cell-text'
+import { DUCKDB } from '../engines/sql-dialect'
+
+/** `type` is the column's type as DuckDB names it, such as struct("a" integer, "b" blob[])[]. */
+export function duckdbNestedLiteral(value: unknown, type: string): string {
+  if (value === null || value === undefined) return 'NULL'
+  if (typeof value === 'string') {
+    return type === 'blob' ? `X'${value.slice(2)}'` : DUCKDB.quoteText(value)
+  }
+  if (typeof value !== 'object' || value instanceof Date) {
+    return DUCKDB.quoteText(value instanceof Date ? value.toISOString() : String(value))
+  }
+  if (Array.isArray(value)) {
+    if (type.startsWith('map(') && type.endsWith(')')) return mapLiteral(value, type)
+    const elementType = type.slice(0, type.lastIndexOf('['))
+    return `[${value.map((element) => duckdbNestedLiteral(element, elementType)).join(', ')}]`
+  }
+  const members = membersOf(type)
+  if (type.startsWith('struct(')) {
+    const fields = Object.entries(value).map(([name, member]) => {
+      const literal = duckdbNestedLiteral(member, members.get(name.toLowerCase()) ?? '')
+      return `${DUCKDB.quoteText(name)}: ${literal}`
+    })
+    return `{${fields.join(', ')}}`
+  }
+  if (type.startsWith('union(') && 'tag' in value && 'value' in value) {
+    const tag = String(value.tag)
+    const literal = duckdbNestedLiteral(value.value, members.get(tag.toLowerCase()) ?? '')
+    return `union_value(${DUCKDB.quoteIdent(tag)} := ${literal})`
+  }
+  return DUCKDB.quoteText(jsonText(value))
+}
+
+/** A map arrives as a list of records with a key and a value. */
+function mapLiteral(entries: { key: unknown; value: unknown }[], type: string): string {
+  const [keyType = '', valueType = ''] = argumentsOf(type)
+  const literals = entries.map(
+    ({ key, value }) =>
+      `${duckdbNestedLiteral(key, keyType)}: ${duckdbNestedLiteral(value, valueType)}`,
+  )
+  return `MAP {${literals.join(', ')}}`
+}
+
+/** The types of a struct's fields or a union's members, by their names in lower case. */
+function membersOf(type: string): Map<string, string> {
+  return new Map(
+    argumentsOf(type).map((member) => {
+      const [, quoted, plain, memberType = ''] =
+        /^(?:"((?:[^"]|"")*)"|(\S+)) (.*)$/s.exec(member) ?? []
+      return [(quoted?.replaceAll('""', '"') ?? plain ?? '').toLowerCase(), memberType]
+    }),
+  )
+}
+
+/** What stands between the outer parentheses, split at the commas that are not nested deeper. */
+function argumentsOf(type: string): string[] {
+  const found: string[] = []
+  const inside = type.slice(type.indexOf('(') + 1, -1)
+  let depth = 0
+  let start = 0
+  for (const { 0: token, index } of inside.matchAll(/"(?:[^"]|"")*"|'(?:[^']|'')*'|[(),]/g)) {
+    if (token === '(') depth++
+    else if (token === ')') depth--
+    else if (token === ',' && depth === 0) {
+      found.push(inside.slice(start, index).trim())
+      start = index + 1
+    }
+  }
+  found.push(inside.slice(start).trim())
+  return found
+}

@@ -1,0 +1,40 @@
+// How does a row become a record of a JSON file? The text is put together member by member: an
+// object would move columns named 2024 and 2025 to the front.
+
+import type { ColumnMeta, Row } from '../results/query-result'
+
+/** The member name of each column. A name that is taken gets _2, _3 and so on. */
+export function uniqueColumnKeys(columns: readonly ColumnMeta[]): string[] {
+  const taken = new Set<string>()
+  const nextNumbers = new Map<string, number>()
+  return columns.map(({ name }) => {
+    let key = name
+    let number = nextNumbers.get(name) ?? 2
+    while (taken.has(key)) key = `${name}_${number++}`
+    nextNumbers.set(name, number)
+    taken.add(key)
+    return key
+  })
+}
+
+/** One row as an indented record, to stand inside an array. */
+export function formatJsonRecord(keys: readonly string[], row: Readonly<Row>): string {
+  const members: string[] = []
+  for (const [index, key] of keys.entries()) {
+    const value = row[index]
+    if (value !== undefined) members.push(`    ${JSON.stringify(key)}: ${indentedJson(value)}`)
+  }
+  return members.length > 0 ? `{\n${members.join(',\n')}\n  }` : '{}'
+}
+
+function indentedJson(value: unknown): string {
+  const json = JSON.stringify(value, keepNumbers, 2)
+  return typeof value === 'object' ? json.replaceAll('\n', '\n    ') : json
+}
+
+/** JSON has no NaN and no infinities, and its readers round big integers: these become strings. */
+function keepNumbers(_key: string, value: unknown): unknown {
+  const needsString =
+    typeof value === 'bigint' || (typeof value === 'number' && !Number.isFinite(value))
+  return needsString ? String(value) : value
+}

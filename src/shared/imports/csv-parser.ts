@@ -1,0 +1,135 @@
+// Reads the rows of a CSV file that arrives in pieces of any size. Between two pieces only the
+// unfinished row is kept.
+
+import type { ImportCsvOptions } from '../jobs/import'
+
+export type CsvCell = string | null
+
+export class CsvParser {
+  /** For each row of the latest answer, the line of the file on which it began. */
+  rowLines: number[] = []
+
+  private readonly delimiter: string
+  private readonly quote: string // empty: no quoting
+  private readonly nullString: string | null
+
+  private rows: CsvCell[][] = []
+  private row: CsvCell[] = []
+  private field = ''
+  private fieldQuoted = false
+  private inQuotes = false
+  private quotePending = false // a quote in a quoted field: it closes the field unless another follows
+  private crPending = false // a line feed now belongs to the carriage return before it
+  private rowHasContent = false
+  private lineNo = 1
+  private rowStartLine = 1
+
+  constructor({ delimiter, quote, nullString }: Omit<ImportCsvOptions, 'header'>) {
+    if (delimiter.length !== 1) throw new Error('The delimiter must be one character')
+    if (quote.length > 1) throw new Error('The quote must be one character or empty')
+    if (quote === delimiter) throw new Error('Quote and delimiter must differ')
+    this.delimiter = delimiter
+    this.quote = quote
+    this.nullString = nullString
+  }
+
+  /** The rows that this piece of the file completes. */
+  push(chunk: string): CsvCell[][] {
+    this.startAnswer()
+    let at = 0
+    while (at < chunk.length) {
+      at = this.inQuotes ? this.readQuoted(chunk, at) : this.readUnquoted(chunk, at)
+    }
+    return this.rows
+  }
+
+  /** The last row, when the file did not end with a line break. */
+  end(): CsvCell[][] {
+    this.startAnswer()
+    if (this.inQuotes && !this.quotePending) {
+      throw new Error('The file ends inside a quoted field (unbalanced quote)')
+    }
+    this.endRow()
+    return this.rows
+  }
+
+  private startAnswer(): void {
+    this.rows = []
+    this.rowLines = []
+  }
+
+  private readQuoted(chunk: string, start: number): number {
+    if (this.quotePending) {
+      this.quotePending = false
+      if (chunk[start] !== this.quote) {
+        this.inQuotes = false
+        return start
+      }
+      this.field += this.quote
+      return start + 1
+    }
+    const closing = chunk.indexOf(this.quote, start)
+    const end = closing < 0 ? chunk.length : closing
+    const text = chunk.slice(start, end)
+    this.field += text
+    for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) this.lineNo++
+    this.quotePending = closing >= 0
+    return closing < 0 ? end : closing + 1
+  }
+
+  private readUnquoted(chunk: string, start: number): number {
+    const character = chunk[start]!
+    const endsLineBreak = this.crPending && character === '\n'
+    this.crPending = false
+    if (endsLineBreak) return start + 1
+
+    if (character === this.quote && this.field === '' && !this.fieldQuoted) {
+      this.inQuotes = true
+      this.fieldQuoted = true
+      this.rowHasContent = true
+      return start + 1
+    }
+    if (character === this.delimiter) {
+      this.endField()
+      this.rowHasContent = true
+      return start + 1
+    }
+    if (character === '\n' || character === '\r') {
+      this.endRow()
+      this.lineNo++
+      this.rowStartLine = this.lineNo
+      this.crPending = character === '\r'
+      return start + 1
+    }
+    const end = this.endOfPlainText(chunk, start + 1)
+    this.field += chunk.slice(start, end)
+    this.rowHasContent = true
+    return end
+  }
+
+  private endOfPlainText(chunk: string, from: number): number {
+    const delimiter = this.delimiter.charCodeAt(0)
+    let at = from
+    for (; at < chunk.length; at++) {
+      const code = chunk.charCodeAt(at)
+      if (code === delimiter || code === 10 || code === 13) break
+    }
+    return at
+  }
+
+  private endField(): void {
+    this.row.push(!this.fieldQuoted && this.field === this.nullString ? null : this.field)
+    this.field = ''
+    this.fieldQuoted = false
+  }
+
+  /** An empty line is no row. */
+  private endRow(): void {
+    if (!this.rowHasContent) return
+    this.endField()
+    this.rows.push(this.row)
+    this.rowLines.push(this.rowStartLine)
+    this.row = []
+    this.rowHasContent = false
+  }
+}

@@ -1,0 +1,122 @@
+// Where does each statement of a SQL text begin and end?
+
+import { isComment, isSpace, isWordStart, spanEnd, sqlReading, wordEnd } from './sql-reading'
+
+export interface StatementRange {
+  readonly text: string // without its semicolon and the blanks around it
+  readonly start: number
+  readonly end: number // `text` is exactly the input from `start` to `end`
+}
+
+/**
+ * Never fails: what is not closed runs to the end of the text. Without an engine the text is read as
+ * PostgreSQL does, so name MySQL or ClickHouse, whose strings end elsewhere when they hold a backslash.
+ */
+export function splitSqlStatementRanges(sql: string, engine?: string | null): StatementRange[] {
+  // Statements end at a semicolon alone: a lone carriage return stays within its comment, and a
+  // dollar-quoted body stays whole on every engine.
+  const reading = { ...sqlReading(engine), carriageReturnEndsComment: false, dollarBodies: true }
+  const ranges: StatementRange[] = []
+  let statement = newStatement(0)
+  let i = 0
+  while (i < sql.length) {
+    const code = sql.charCodeAt(i)
+    if (code === SEMICOLON) {
+      if (statement.parentheses === 0 && statement.blocks === 0) {
+        emit(i)
+        statement = newStatement(i + 1)
+      }
+      i++
+      continue
+    }
+    if (isSpace(code)) {
+      i++
+      continue
+    }
+    const end = spanEnd(sql, i, reading)
+    if (end !== i) {
+      statement.hasCode ||= !isComment(sql, i) || (engine === 'mysql' && isExecuted(sql, i))
+      i = end < 0 ? sql.length : end
+      continue
+    }
+    statement.hasCode = true
+    if (isWordStart(code)) {
+      const end = wordEnd(sql, i)
+      if (statement.headWords < 4) readHead(statement, sql, i, end)
+      if (statement.isRoutine && statement.parentheses === 0) countBlocks(statement, sql, i, end)
+      i = end
+      continue
+    }
+    if (code === OPEN) statement.parentheses++
+    else if (code === CLOSE && statement.parentheses > 0) statement.parentheses--
+    i++
+  }
+  emit(sql.length)
+  return ranges
+
+  function emit(until: number): void {
+    if (!statement.hasCode) return
+    let { start } = statement
+    let end = until
+    while (isSpace(sql.charCodeAt(start))) start++
+    while (isSpace(sql.charCodeAt(end - 1))) end--
+    ranges.push({ text: sql.slice(start, end), start, end })
+  }
+}
+
+export function splitSqlStatements(sql: string, engine?: string | null): string[] {
+  return splitSqlStatementRanges(sql, engine).map(({ text }) => text)
+}
+
+export function isSingleSqlStatement(sql: string, engine?: string | null): boolean {
+  return splitSqlStatementRanges(sql, engine).length === 1
+}
+
+const SEMICOLON = 0x3b
+const OPEN = 0x28
+const CLOSE = 0x29
+
+interface Statement {
+  readonly start: number
+  hasCode: boolean
+  parentheses: number
+  blocks: number // open BEGIN and CASE within a routine body
+  head: string // the first four words, while they may yet begin a routine
+  headWords: number
+  isRoutine: boolean
+}
+
+function newStatement(start: number): Statement {
+  return {
+    start,
+    hasCode: false,
+    parentheses: 0,
+    blocks: 0,
+    head: '',
+    headWords: 0,
+    isRoutine: false,
+  }
+}
+
+const routineHead =
+  /^ create (?:function|procedure|trigger|temp(?:orary)? trigger|or replace (?:function|procedure))$/
+
+function readHead(statement: Statement, sql: string, start: number, end: number): void {
+  statement.head += ' ' + sql.slice(start, end).toLowerCase()
+  statement.headWords = statement.head.startsWith(' create') ? statement.headWords + 1 : 4
+  statement.isRoutine ||= routineHead.test(statement.head)
+}
+
+// Of the words that close something, only END is counted: a routine's IF … END IF closes too much.
+function countBlocks(statement: Statement, sql: string, start: number, end: number): void {
+  if (end - start > 5) return
+  const word = sql.slice(start, end).toLowerCase()
+  if (word === 'begin') statement.blocks++
+  else if (word === 'case' && statement.blocks > 0) statement.blocks++
+  else if (word === 'end' && statement.blocks > 0) statement.blocks--
+}
+
+/** Whether MySQL or MariaDB runs what this comment holds, as in the dumps that they write. */
+export function isExecuted(sql: string, comment: number): boolean {
+  return sql.startsWith('/*!', comment) || sql.startsWith('/*M!', comment)
+}

@@ -1,0 +1,221 @@
+// Where do the comments, strings and quoted names of a SQL text end? Every scanner of SQL asks here,
+// so that none of them finds a keyword or a semicolon where the server reads a string, or the reverse.
+
+export interface SqlReading {
+  readonly nestedComments: boolean
+  readonly hashComments: boolean
+  readonly carriageReturnEndsComment: boolean
+  readonly dashesNeedBlank: boolean // 5--1 subtracts
+  readonly escapeStrings: boolean // E'…', where a backslash escapes
+  readonly escapeStringsContinue: boolean // E'…', a new line and '…' are one string
+  readonly backslashes: string // the quotes between which a backslash escapes
+  readonly dollarBodies: boolean // $tag$ … $tag$
+  readonly bracketedNames: boolean // [name]
+}
+
+// Also read where the engine is not known: it knows the quotes of all engines that share them.
+const postgres: SqlReading = {
+  nestedComments: true,
+  hashComments: false,
+  carriageReturnEndsComment: true,
+  dashesNeedBlank: false,
+  escapeStrings: true,
+  escapeStringsContinue: true,
+  backslashes: '',
+  dollarBodies: true,
+  bracketedNames: false,
+}
+
+const duckdb: SqlReading = { ...postgres, escapeStringsContinue: false }
+
+const plain: SqlReading = {
+  ...postgres,
+  carriageReturnEndsComment: false,
+  escapeStrings: false,
+  escapeStringsContinue: false,
+}
+
+const mysql: SqlReading = {
+  ...plain,
+  nestedComments: false,
+  hashComments: true,
+  dashesNeedBlank: true,
+  backslashes: '\'"',
+  dollarBodies: false,
+}
+
+const sqlite: SqlReading = {
+  ...plain,
+  nestedComments: false,
+  dollarBodies: false,
+  bracketedNames: true,
+}
+
+const clickhouse: SqlReading = { ...plain, hashComments: true, backslashes: '\'"`' }
+
+export function sqlReading(engine?: string | null): SqlReading {
+  switch (engine) {
+    case 'mysql':
+      return mysql
+    case 'sqlite':
+      return sqlite
+    case 'clickhouse':
+      return clickhouse
+    case 'duckdb':
+      return duckdb
+    default:
+      return postgres
+  }
+}
+
+const SPACE = 1
+const DIGIT = 2
+const WORD_START = 4
+const OPENER = 8 // may begin a comment, a string or a quoted name
+const kinds = new Uint8Array(65_536).fill(WORD_START, 0x80)
+mark('ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz_', WORD_START)
+mark('0123456789', DIGIT)
+mark('-/#\'"`$[', OPENER)
+mark('\t\n\v\f\r ', SPACE)
+// Within a word even a wide blank is a letter, as it is for PostgreSQL.
+mark('\u00a0\u1680\u2028\u2029\u202f\u205f\u3000\ufeff', SPACE | WORD_START)
+kinds.fill(SPACE | WORD_START, 0x2000, 0x200b)
+
+function mark(chars: string, kind: number): void {
+  for (const char of chars) kinds[char.charCodeAt(0)] = kind
+}
+
+export const isSpace = (code: number) => (kinds[code]! & SPACE) !== 0
+export const isDigit = (code: number) => kinds[code] === DIGIT
+export const isWordStart = (code: number) => (kinds[code]! & WORD_START) !== 0
+const isWordPart = (code: number) => (kinds[code]! & (WORD_START | DIGIT)) !== 0 || code === 0x24
+
+/** The end of the word that begins at `start`. */
+export function wordEnd(sql: string, start: number): number {
+  let i = start + 1
+  while (i < sql.length && isWordPart(sql.charCodeAt(i))) i++
+  return i
+}
+
+/**
+ * The end of the comment, string, quoted name or dollar-quoted body that begins at `start`; `start`
+ * itself when none begins there, and -1 when it never closes. Words before it must have been passed
+ * as a whole, since a quote or a dollar sign means something else within a word.
+ */
+export function spanEnd(sql: string, start: number, reading: SqlReading): number {
+  const code = sql.charCodeAt(start)
+  if (kinds[code] !== OPENER) {
+    return reading.escapeStrings && startsEscapeString(sql, start)
+      ? escapeStringEnd(sql, start + 1, reading)
+      : start
+  }
+  switch (sql[start]) {
+    case "'":
+    case '"':
+    case '`':
+      return quotedEnd(sql, start, reading.backslashes.includes(sql[start]!))
+    case '-':
+      return startsLineComment(sql, start, reading) ? lineCommentEnd(sql, start, reading) : start
+    case '#':
+      return reading.hashComments ? lineCommentEnd(sql, start, reading) : start
+    case '/':
+      return sql[start + 1] === '*' ? blockCommentEnd(sql, start, reading.nestedComments) : start
+    case '$':
+      return reading.dollarBodies ? dollarBodyEnd(sql, start) : start
+    default:
+      return reading.bracketedNames ? after(sql.indexOf(']', start), 1) : start
+  }
+}
+
+export function isComment(sql: string, start: number): boolean {
+  return '-/#'.includes(sql[start]!)
+}
+
+const after = (index: number, length: number) => (index < 0 ? -1 : index + length)
+
+export function startsEscapeString(sql: string, start: number): boolean {
+  return (
+    sql.charCodeAt(start + 1) === 0x27 &&
+    (sql[start] === 'E' || sql[start] === 'e') &&
+    !(start > 0 && isDigit(sql.charCodeAt(start - 1)))
+  )
+}
+
+function startsLineComment(sql: string, start: number, reading: SqlReading): boolean {
+  if (sql.charCodeAt(start + 1) !== 0x2d) return false
+  return !reading.dashesNeedBlank || start + 2 === sql.length || sql.charCodeAt(start + 2) <= 0x20
+}
+
+// A line comment may also end with the text, so it always closes.
+function lineCommentEnd(sql: string, start: number, reading: SqlReading): number {
+  for (let i = start; i < sql.length; i++) {
+    const code = sql.charCodeAt(i)
+    if (code === 0x0a || (code === 0x0d && reading.carriageReturnEndsComment)) return i + 1
+  }
+  return sql.length
+}
+
+function blockCommentEnd(sql: string, start: number, nested: boolean): number {
+  if (!nested) return after(sql.indexOf('*/', start + 2), 2)
+  let depth = 1
+  let i = start + 2
+  while (i < sql.length) {
+    const code = sql.charCodeAt(i)
+    if (code === 0x2a && sql.charCodeAt(i + 1) === 0x2f) {
+      i += 2
+      if (--depth === 0) return i
+    } else if (code === 0x2f && sql.charCodeAt(i + 1) === 0x2a) {
+      i += 2
+      depth++
+    } else i++
+  }
+  return -1
+}
+
+function quotedEnd(sql: string, start: number, backslash: boolean): number {
+  const quote = sql.charCodeAt(start)
+  for (let i = start + 1; i < sql.length; i++) {
+    const code = sql.charCodeAt(i)
+    if (code === quote) {
+      if (sql.charCodeAt(i + 1) !== quote) return i + 1
+      i++
+    } else if (backslash && code === 0x5c) i++
+  }
+  return -1
+}
+
+function escapeStringEnd(sql: string, quote: number, reading: SqlReading): number {
+  let end = quotedEnd(sql, quote, true)
+  while (reading.escapeStringsContinue && end >= 0) {
+    const next = continuation(sql, end, reading)
+    if (next < 0) break
+    end = quotedEnd(sql, next, true)
+  }
+  return end
+}
+
+// The quote that carries a string on: only blanks and line comments before it, and a new line.
+function continuation(sql: string, start: number, reading: SqlReading): number {
+  let newLine = false
+  let i = start
+  while (i < sql.length) {
+    const code = sql.charCodeAt(i)
+    if (code === 0x27) return newLine ? i : -1
+    if (code === 0x2d && startsLineComment(sql, i, reading)) {
+      i = lineCommentEnd(sql, i, reading)
+      newLine = true
+    } else if (isSpace(code)) {
+      newLine ||= code === 0x0a || code === 0x0d
+      i++
+    } else return -1
+  }
+  return -1
+}
+
+const dollarTag = /\$(?:[A-Za-z_\u0080-\uFFFF][A-Za-z0-9_\u0080-\uFFFF]*)?\$/y
+
+function dollarBodyEnd(sql: string, start: number): number {
+  dollarTag.lastIndex = start
+  const tag = dollarTag.exec(sql)?.[0]
+  return tag === undefined ? start : after(sql.indexOf(tag, start + tag.length), tag.length)
+}

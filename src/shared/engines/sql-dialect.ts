@@ -112,7 +112,7 @@ export const DUCKDB: SqlDialect = {
   qualify: (schema, table) =>
     qualified(schema ? [...schema.split('.'), table] : [table], doubleQuoted),
   quoteText: duckdbText,
-  literal: (value) => literal(value, duckdbText),
+  literal: duckdbLiteral,
   textCast: (expression) => `CAST(${expression} AS VARCHAR)`,
   // DuckDB has no escape character unless one is named.
   likePredicate: (column, operator, placeholder) =>
@@ -205,6 +205,13 @@ function clickhouseLiteral(value: unknown): string {
   if (typeof value === 'boolean') return value ? 'true' : 'false'
   if (Array.isArray(value)) return `[${value.map(clickhouseLiteral).join(', ')}]`
   return literal(withoutZone(value), clickhouseText)
+}
+
+/** DuckDB takes long digits for an integer, and is a little off when it makes that a double. */
+function duckdbLiteral(value: unknown): string {
+  const isLong =
+    typeof value === 'number' && Number.isInteger(value) && !Number.isSafeInteger(value)
+  return isLong ? value.toExponential() : literal(value, duckdbText)
 }
 
 /** SQLite reads a number that is too large as infinity, and keeps NaN as NULL. */

@@ -16,6 +16,7 @@ export function translatePlaceholders(
   params: readonly unknown[] = [],
   { backslashEscapes = false, inline }: PlaceholderOptions = {},
 ): TranslatedSql {
+  if (!/\$\d/.test(statement)) return { sql: statement, params: [] }
   const used: unknown[] = []
   const pieces: string[] = []
   let copied = 0

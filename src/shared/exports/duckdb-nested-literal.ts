@@ -11,9 +11,7 @@ export function duckdbNestedLiteral(value: unknown, type: string): string {
   if (typeof value === 'string') {
     return type === 'blob' ? `X'${value.slice(2)}'` : DUCKDB.quoteText(value)
   }
-  if (typeof value !== 'object' || value instanceof Date) {
-    return DUCKDB.quoteText(value instanceof Date ? value.toISOString() : String(value))
-  }
+  if (typeof value !== 'object') return DUCKDB.quoteText(String(value))
   if (Array.isArray(value)) {
     if (type.startsWith('map(') && type.endsWith(')')) return mapLiteral(value, type)
     const elementType = type.slice(0, type.lastIndexOf('['))
@@ -31,6 +29,10 @@ export function duckdbNestedLiteral(value: unknown, type: string): string {
     const tag = String(value.tag)
     const literal = duckdbNestedLiteral(value.value, members.get(tag.toLowerCase()) ?? '')
     return `union_value(${DUCKDB.quoteIdent(tag)} := ${literal})`
+  }
+  if (type === 'interval' && 'months' in value && 'days' in value && 'micros' in value) {
+    const { months, days, micros } = value
+    return DUCKDB.quoteText(`${months} months ${days} days ${micros} microseconds`)
   }
   return DUCKDB.quoteText(jsonText(value))
 }

@@ -28,8 +28,8 @@ export function formatJsonRecord(keys: readonly string[], row: Readonly<Row>): s
 }
 
 function indentedJson(value: unknown): string {
-  const json = JSON.stringify(value, keepNumbers, 2)
-  return typeof value === 'object' ? json.replaceAll('\n', '\n    ') : json
+  if (typeof value !== 'object') return JSON.stringify(keepNumbers('', value))
+  return JSON.stringify(value, keepNumbers, 2).replaceAll('\n', '\n    ')
 }
 
 /** JSON has no NaN and no infinities, and its readers round big integers: these become strings. */

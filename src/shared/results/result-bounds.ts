@@ -40,11 +40,14 @@ export function appendBoundedRows(
 }
 
 /** How many rows to fetch next, judged by the size of those that came last. */
-export function nextCursorChunk(lastRows: readonly Row[]): number {
+export function nextCursorChunk(
+  lastRows: readonly Row[],
+  maxRows: number = RESULT_CURSOR_CHUNK,
+): number {
   if (lastRows.length === 0) return FIRST_CURSOR_CHUNK
   const bytes = lastRows.reduce((sum, row) => sum + estimateRowBytes(row), 0)
   const chunk = Math.floor(TARGET_CHUNK_BYTES / (bytes / lastRows.length))
-  return Math.min(Math.max(chunk, 1), RESULT_CURSOR_CHUNK)
+  return Math.min(Math.max(chunk, 1), maxRows)
 }
 
 export function estimateRowBytes(row: Row): number {

@@ -1,6 +1,14 @@
 // Where does each statement of a SQL text begin and end?
 
-import { isComment, isSpace, isWordStart, spanEnd, sqlReading, wordEnd } from './sql-reading'
+import {
+  isComment,
+  isExecutedComment,
+  isSpace,
+  isWordStart,
+  spanEnd,
+  sqlReading,
+  wordEnd,
+} from './sql-reading'
 
 export interface StatementRange {
   readonly text: string // without its semicolon and the blanks around it
@@ -35,7 +43,7 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
     }
     const end = spanEnd(sql, i, reading)
     if (end !== i) {
-      statement.hasCode ||= !isComment(sql, i) || (engine === 'mysql' && isExecuted(sql, i))
+      statement.hasCode ||= !isComment(sql, i) || isExecutedComment(sql, i, reading)
       i = end < 0 ? sql.length : end
       continue
     }
@@ -114,9 +122,4 @@ function countBlocks(statement: Statement, sql: string, start: number, end: numb
   if (word === 'begin') statement.blocks++
   else if (word === 'case' && statement.blocks > 0) statement.blocks++
   else if (word === 'end' && statement.blocks > 0) statement.blocks--
-}
-
-/** Whether MySQL or MariaDB runs what this comment holds, as in the dumps that they write. */
-export function isExecuted(sql: string, comment: number): boolean {
-  return sql.startsWith('/*!', comment) || sql.startsWith('/*M!', comment)
 }

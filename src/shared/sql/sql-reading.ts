@@ -11,6 +11,8 @@ export interface SqlReading {
   readonly backslashes: string // the quotes between which a backslash escapes
   readonly dollarBodies: boolean // $tag$ … $tag$
   readonly bracketedNames: boolean // [name]
+  readonly wideBlanks: boolean // a no-break space separates words; elsewhere it is a letter
+  readonly executedComments: boolean // /*! … */ holds code
 }
 
 // Also read where the engine is not known: it knows the quotes of all engines that share them.
@@ -24,9 +26,11 @@ const postgres: SqlReading = {
   backslashes: '',
   dollarBodies: true,
   bracketedNames: false,
+  wideBlanks: false,
+  executedComments: false,
 }
 
-const duckdb: SqlReading = { ...postgres, escapeStringsContinue: false }
+const duckdb: SqlReading = { ...postgres, escapeStringsContinue: false, wideBlanks: true }
 
 const plain: SqlReading = {
   ...postgres,
@@ -42,6 +46,7 @@ const mysql: SqlReading = {
   dashesNeedBlank: true,
   backslashes: '\'"',
   dollarBodies: false,
+  executedComments: true,
 }
 
 const sqlite: SqlReading = {
@@ -127,6 +132,12 @@ export function spanEnd(sql: string, start: number, reading: SqlReading): number
   }
 }
 
+/** Whether the comment at `start` is one that MySQL and MariaDB run, as in the dumps they write. */
+export function isExecutedComment(sql: string, start: number, reading: SqlReading): boolean {
+  return reading.executedComments && /^\/\*M?!/.test(sql.slice(start, start + 4))
+}
+
+/** Tells a comment from the other spans, by its first character. */
 export function isComment(sql: string, start: number): boolean {
   return '-/#'.includes(sql[start]!)
 }
@@ -218,4 +229,19 @@ function dollarBodyEnd(sql: string, start: number): number {
   dollarTag.lastIndex = start
   const tag = dollarTag.exec(sql)?.[0]
   return tag === undefined ? start : after(sql.indexOf(tag, start + tag.length), tag.length)
+}
+
+/** Where the first code begins, after blanks and comments; the text's length when there is none. */
+export function codeStart(sql: string, engine?: string | null): number {
+  const reading = sqlReading(engine)
+  let i = 0
+  while (i < sql.length) {
+    if (isSpace(sql.charCodeAt(i))) i++
+    else {
+      const end = isComment(sql, i) ? spanEnd(sql, i, reading) : i
+      if (end === i) return i
+      i = end < 0 ? sql.length : end
+    }
+  }
+  return sql.length
 }

@@ -1,0 +1,118 @@
+// The literals are proved by the exports, which are read back on real engines.
+
+import { DuckDBInstance } from '@duckdb/node-api'
+import Database from 'better-sqlite3'
+import mysql from 'mysql2/promise'
+import { expect, test } from 'vitest'
+import { runOnPostgres, servers } from '../../../tests/support/servers'
+import { formatStatementTimeoutSql } from './format-statement-timeout-sql'
+import { dialectFor, type LikeOperator, type SqlDialect } from './sql-dialect'
+import { stripTrailingSemicolon } from './strip-trailing-semicolon'
+import { translatePlaceholders } from './translate-placeholders'
+
+type Run = (sql: string, params: string[]) => Promise<unknown>
+
+const engines: [string, (use: (run: Run) => Promise<void>) => Promise<void>][] = [
+  [
+    'postgres',
+    (use) =>
+      use(async (sql, params) => {
+        const [row] = await runOnPostgres('postgres15', 'postgres', sql, params)
+        return Object.values(row!)[0]
+      }),
+  ],
+  [
+    'mysql',
+    async (use) => {
+      const connection = await mysql.createConnection({ ...servers.mariadb, rowsAsArray: true })
+      try {
+        await use(async (sql, params) => {
+          const translated = translatePlaceholders(sql, params, { backslashEscapes: true })
+          const [rows] = await connection.execute<mysql.RowDataPacket[][]>(translated.sql, params)
+          return rows[0]![0]
+        })
+      } finally {
+        await connection.end()
+      }
+    },
+  ],
+  [
+    'sqlite',
+    async (use) => {
+      const database = new Database(':memory:')
+      await use(async (sql, params) =>
+        database.prepare(translatePlaceholders(sql, params).sql).pluck().get(params),
+      )
+      database.close()
+    },
+  ],
+  [
+    'duckdb',
+    async (use) => {
+      const instance = await DuckDBInstance.create(':memory:')
+      const connection = await instance.connect()
+      await use(async (sql, params) => {
+        const reader = await connection.runAndReadAll(sql, params)
+        return reader.getRowsJson()[0]![0]
+      })
+      connection.closeSync()
+      instance.closeSync()
+    },
+  ],
+]
+
+test.each(engines)('%s matches escaped patterns and reads quoted names', async (engine, open) => {
+  const dialect = dialectFor(engine)
+  await open(async (run) => {
+    const value = dialect.literal('50%_\\ Off')
+    const matches = (operator: LikeOperator, pattern: string) => {
+      const predicate = dialect.likePredicate(value, operator, '$1')
+      return run(`SELECT CASE WHEN ${predicate} THEN 'yes' ELSE 'no' END`, [pattern])
+    }
+    expect(await matches('LIKE', '50\\%\\_\\\\ %')).toBe('yes')
+    expect(await matches('LIKE', '50\\_%')).toBe('no')
+    expect(await matches('ILIKE', '%off')).toBe('yes')
+    expect(await matches('NOT ILIKE', '%off')).toBe('no')
+
+    const name = dialect.quoteIdent('a "b" `c` \\')
+    expect(await run(`SELECT ${dialect.textCast(name)} FROM (SELECT 5 AS ${name}) t`, [])).toBe('5')
+  })
+})
+
+test('a schema qualifies a table; DuckDB also takes a catalog', () => {
+  const qualified = (engine: string, schema: string | undefined) =>
+    dialectFor(engine).qualify(schema, 't.1')
+  expect(qualified('postgres', 'a.b')).toBe('"a.b"."t.1"')
+  expect(qualified('duckdb', 'cat.main')).toBe('"cat"."main"."t.1"')
+  expect(qualified('duckdb', undefined)).toBe('"t.1"')
+  expect(qualified('mysql', '')).toBe('`t.1`')
+  expect(dialectFor('clickhouse').quoteIdent('a`\\')).toBe('`a\\`\\\\`')
+})
+
+test('an engine without SQL, and a missing one, get the dialect of PostgreSQL', () => {
+  const engines = ['redis', 'opensearch', undefined].map((engine) => dialectFor(engine).engine)
+  expect(new Set(engines)).toEqual(new Set(['postgres']))
+})
+
+test('the planner estimates the rows of a table', async () => {
+  const estimate = (dialect: SqlDialect, schema: string, table: string) =>
+    dialect.estimatedCount(schema, table)!
+  const { sql, params } = estimate(dialectFor('postgres'), 'pg_catalog', 'pg_class')
+  const [row] = await runOnPostgres('postgres18', 'postgres', sql, params)
+  expect(Number(row!.estimate)).toBeGreaterThan(100)
+  expect(dialectFor('sqlite').estimatedCount('', '')).toBeUndefined()
+})
+
+test('statements are tidied for EXPLAIN, and a timeout is a whole number', () => {
+  expect(['SELECT 1;;', ' SELECT 1 ; '].map(stripTrailingSemicolon)).toEqual([
+    'SELECT 1;',
+    'SELECT 1 ',
+  ])
+  expect(dialectFor('postgres').explain('SELECT 1;', true)).toBe(
+    'EXPLAIN (ANALYZE, BUFFERS, VERBOSE, FORMAT JSON) SELECT 1',
+  )
+  expect([1500.7, -5].map(formatStatementTimeoutSql)).toEqual([
+    'SET statement_timeout = 1500',
+    'SET statement_timeout = 0',
+  ])
+})

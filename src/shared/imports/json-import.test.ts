@@ -1,0 +1,78 @@
+// From the text of a JSON or NDJSON file to the cells of a table.
+
+import { expect, test } from 'vitest'
+import { JsonArrayStream } from './json-array-stream'
+import { jsonCell, jsonKeys, parseJsonObject } from './json-objects'
+import { LineSplitter } from './line-splitter'
+
+test('the objects of an array arrive whole, however the text is cut', () => {
+  const objects = ['{"a":"}\\"]\\\\"}', '{"b":[{"c":1},[]]}', '{}', '{"d":"\\\\"}']
+  const text = `\uFEFF [ ${objects.join(' , ')}, ] \n`
+  for (let size = 1; size <= text.length; size++) {
+    const stream = new JsonArrayStream()
+    const found: string[] = []
+    for (let at = 0; at < text.length; at += size) {
+      found.push(...stream.push(text.slice(at, at + size)))
+    }
+    stream.end()
+    expect(found).toEqual(objects)
+  }
+})
+
+test.each([
+  ['{"a":1}', 'Expected a JSON array of objects (or NDJSON), found a single object'],
+  ['id,name', 'Expected a JSON array of objects'],
+  ['[1,2]', 'Every array element must be an object'],
+  ['[{}] []', 'Unexpected content after the closing ]'],
+  [' \n', 'The file is empty'],
+  ['[{}', 'The JSON array is not closed'],
+  ['[{"a":', 'The JSON array is not closed'],
+])('%j fails: %s', (text, message) => {
+  const stream = new JsonArrayStream()
+  expect(() => {
+    stream.push(text)
+    stream.end()
+  }).toThrow(new Error(message))
+})
+
+test('lines arrive whole and without the blank ones', () => {
+  const splitter = new LineSplitter()
+  const chunks = ['{"a"', ':1}\r', '\n \n{"b":2}\r{"c"', ':3}\n', ' {"d":4} ']
+  expect(chunks.flatMap((chunk) => splitter.push(chunk))).toEqual(['{"a":1}', '{"b":2}', '{"c":3}'])
+  expect(splitter.end()).toEqual(['{"d":4}'])
+  expect(splitter.end()).toEqual([])
+})
+
+test('a line that arrives in thousands of pieces is not searched anew for each', () => {
+  const splitter = new LineSplitter()
+  const piece = 'x'.repeat(10_000)
+  const started = performance.now()
+  for (let count = 0; count < 10_000; count++) splitter.push(piece)
+  expect(performance.now() - started).toBeLessThan(2_000)
+  expect(splitter.push('\n')[0]).toHaveLength(100_000_000)
+})
+
+test('cells keep every digit of large integers', () => {
+  const object = parseJsonObject(
+    '{"id":9007199254740993,"meta":{"ids":[-9007199254740993,1.50],"text":"9007199254740993"},"rate":1.50,"ok":true,"no":null}',
+  )
+  const cells = ['id', 'meta', 'rate', 'ok', 'no', 'constructor'].map((key) =>
+    jsonCell(object[key]),
+  )
+  expect(cells).toEqual([
+    '9007199254740993',
+    '{"ids":[-9007199254740993,1.5],"text":"9007199254740993"}',
+    '1.5',
+    'true',
+    null,
+    null,
+  ])
+  expect(
+    jsonKeys([
+      { b: 1, a: 1 },
+      { c: 1, b: 1 },
+    ]),
+  ).toEqual(['b', 'a', 'c'])
+  expect(() => parseJsonObject('[1]')).toThrow('Expected a JSON object')
+  expect(() => parseJsonObject('{"id":9007199254740993,}')).toThrow(SyntaxError)
+})

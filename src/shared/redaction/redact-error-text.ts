@@ -1,0 +1,22 @@
+// What must not be kept of a statement and of a server's error: passwords, and the row values that
+// PostgreSQL quotes. For the history, the audit log, the application's log and outside AI clients.
+
+import { maskPasswordLiterals } from './mask-password-literals'
+
+const PASSWORD_PARAMETER =
+  /\b(password=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+
+const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]+: )"[^"]*(?:""[^"]*)*"/gi
+const KEY_VALUE = /(Key \([^)\n]*\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
+const FAILING_ROW = /(Failing row contains )\(.*\)/g
+
+export function redactSqlSecrets(sql: string): string {
+  return maskPasswordLiterals(sql).replace(PASSWORD_PARAMETER, '$1***')
+}
+
+export function redactErrorText(text: string): string {
+  return redactSqlSecrets(text)
+    .replace(INVALID_INPUT, '$1"***"')
+    .replace(KEY_VALUE, '$1(***)')
+    .replace(FAILING_ROW, '$1(***)')
+}

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { redactErrorText, redactSqlSecrets } from './redact-error-text'
+import { containsSecret, redactSecrets } from './redact-secrets'
+
+const PEM = '-----BEGIN OPENSSH PRIVATE KEY-----\nAAAA\n'
+
+test.each([
+  ["ALTER ROLE a PASSWORD 'it''s' VALID UNTIL 'x'", "ALTER ROLE a PASSWORD '***' VALID UNTIL 'x'"],
+  [
+    "ALTER ROLE a PASSWORD 'x\\'; ALTER ROLE b PASSWORD 'y'",
+    "ALTER ROLE a PASSWORD '***'; ALTER ROLE b PASSWORD '***'",
+  ],
+  ["ALTER ROLE a PASSWORD E'x\\'y'; SELECT 1", "ALTER ROLE a PASSWORD '***'; SELECT 1"],
+  ['ALTER ROLE a PASSWORD $p$x$$y$p$; SELECT 1', "ALTER ROLE a PASSWORD '***'; SELECT 1"],
+  ["ALTER ROLE a PASSWORD 'never closed", "ALTER ROLE a PASSWORD '***'"],
+  ["CREATE USER a IDENTIFIED BY 'x\\'y' REPLACE \"z\"", "CREATE USER a IDENTIFIED BY '***'"],
+  [
+    "CREATE USER a IDENTIFIED WITH sha256_password BY 'x'",
+    "CREATE USER a IDENTIFIED WITH sha256_password BY '***'",
+  ],
+  ["SET PASSWORD FOR 'a'@'%' = PASSWORD('x')", "SET PASSWORD FOR 'a'@'%' = PASSWORD('***')"],
+  ["SELECT dblink('host=h password=x user=u')", "SELECT dblink('host=h password=*** user=u')"],
+  [
+    "UPDATE t SET db_password 'x', old_password='y'",
+    "UPDATE t SET db_password 'x', old_password='y'",
+  ],
+])('%s keeps no password', (sql, redacted) => {
+  expect(redactSqlSecrets(sql)).toBe(redacted)
+})
+
+test.each([
+  [
+    'invalid input syntax for type integer: "a ""b"""',
+    'invalid input syntax for type integer: "***"',
+  ],
+  ['Key (a, b)=(1, x (y)) already exists.', 'Key (a, b)=(***) already exists.'],
+  ['Failing row contains (1, (x), null).', 'Failing row contains (***).'],
+])('%s keeps no row value', (text, redacted) => {
+  expect(redactErrorText(text)).toBe(redacted)
+})
+
+test.each([
+  [
+    'postgres://me@corp:p@ss@host/db and http://me@host:80/',
+    'postgres://me@corp:***@host/db and http://me@host:80/',
+  ],
+  ['Authorization: abc', 'Authorization: ***'],
+  ['sent Bearer abcdefgh.1', 'sent Bearer ***'],
+  [
+    '{"db_password": "a\\"b", "api-key":12, "token": "[set]", "secret": null}',
+    '{"db_password": "***", "api-key":"***", "token": "[set]", "secret": null}',
+  ],
+  [
+    "PGPASSWORD=x&pwd='y z' token: [left out] passwd=yes",
+    "PGPASSWORD=***&pwd='***' token: [left out] passwd=yes",
+  ],
+  [`key ${PEM}cut off here`, 'key [private key removed]'],
+  [`AKIA${'A1'.repeat(8)} AKIA${'A1'.repeat(7)}B`, `[aws key removed] AKIA${'A1'.repeat(7)}B`],
+  [`sk-or-${'a'.repeat(8)} ghp_${'a'.repeat(20)}`, '[api key removed] [token removed]'],
+  ['eyJhbGciOiJI.eyJzdWIiOiIx.c2ln', '[jwt removed]'],
+])('%s keeps no secret', (text, redacted) => {
+  expect(redactSecrets(text)).toBe(redacted)
+  expect(containsSecret(text)).toBe(true)
+  expect(containsSecret(redacted)).toBe(false)
+})
+
+test('a known secret is found in every spelling, and whole', () => {
+  const secret = `a"b'c,d/é`
+  const spellings = [secret, encodeURIComponent(secret), JSON.stringify(secret), `a"b''c,d/é`]
+  expect(redactSecrets(spellings.join(' '), ['b', 'c,d/', secret])).toBe('*** *** "***" ***')
+  expect(redactSecrets(`password=${secret}`, [secret])).toBe('password=***')
+  expect(containsSecret('abc', ['abc'])).toBe(false)
+})
+
+test('megabytes of text are redacted without a noticeable wait', () => {
+  const started = performance.now()
+  for (const piece of ['a-a.', 'x', "password 'x' ", "E'", 'https://a:', 'Key (a)=(', ' ', '$a$']) {
+    const text = piece.repeat(2_000_000 / piece.length)
+    redactErrorText(text)
+    redactSecrets(text)
+  }
+  expect(performance.now() - started).toBeLessThan(5_000)
+})

@@ -1,0 +1,33 @@
+// Does a statement destroy enough to ask the user first?
+
+import { explainAnalyzes, explainTarget, skeletonKeyword, skeletonsToJudge } from './sql-skeleton'
+
+export function looksDestructiveSql(sql: string, engine?: string | null): boolean {
+  return skeletonsToJudge(sql, engine).some(destroys)
+}
+
+function destroys(skeleton: string): boolean {
+  const has = (words: RegExp) => words.test(skeleton)
+  if (has(/\bon conflict\b.*\bdo update\b/)) return true
+  switch (skeletonKeyword(skeleton)) {
+    case 'drop':
+    case 'truncate':
+    case 'delete':
+    case 'merge':
+    case 'do':
+    case 'call':
+      return true
+    case 'update':
+      return !has(/\bwhere\b/)
+    case 'alter':
+      return has(/\b(drop|rename)\b/)
+    case 'copy':
+      return has(/\bfrom\b/)
+    case 'with':
+      return has(/\b(delete|update|merge|truncate)\b/)
+    case 'explain':
+      return explainAnalyzes(skeleton) && destroys(explainTarget(skeleton))
+    default:
+      return false
+  }
+}

@@ -32,7 +32,7 @@ const variants = {
   ),
   link: cn(
     'h-auto rounded-xs px-0 text-accent-text underline-offset-2 not-disabled:hover:underline',
-    'focus-visible:shadow-none focus-visible:outline-2 focus-visible:outline-offset-3 focus-visible:outline-accent',
+    'focus-visible:shadow-none focus-visible:outline-2 focus-visible:outline-offset-3 focus-visible:outline-accent focus-visible:outline-solid',
   ),
 }
 

@@ -13,7 +13,7 @@ export const DialogClose = Primitive.Close
 export function DialogOverlay({ className, ...overlay }: ComponentProps<typeof Primitive.Overlay>) {
   return (
     <Primitive.Overlay
-      className={cn('animate-overlay fixed inset-0 z-50 bg-(--overlay)', className)}
+      className={cn('fixed inset-0 z-50 animate-overlay bg-(--overlay)', className)}
       {...overlay}
     />
   )
@@ -48,7 +48,7 @@ function Panel({
     <Primitive.Content
       tabIndex={-1}
       className={cn(
-        'animate-dialog fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg gap-4 overflow-y-auto',
+        'fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg animate-dialog gap-4 overflow-y-auto',
         'rounded-lg bg-raised p-5 text-13 text-fg shadow-dialog outline-none',
         className,
       )}

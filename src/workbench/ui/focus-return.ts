@@ -1,14 +1,23 @@
-// Where the keyboard was when a dialog opened. A menu row that opened it is gone by the time the dialog
-// closes, so the button that opened the menu is remembered too.
+// Where the keyboard goes back to when a dialog closes: to what had the focus when it opened. A menu row
+// that opened it is gone by then, so each popover remembers from where it was opened itself.
+
+const openers = new WeakMap<Element, Element | null>()
+
+/** To be called before the popover takes the focus. */
+export function rememberOpener(popover: Element): void {
+  openers.set(popover, document.activeElement)
+}
 
 export function focusReturn(): () => void {
-  const focused = document.activeElement
-  const popover = focused?.closest('[data-popover]')
-  const trigger = popover?.id
-    ? document.querySelector(`[aria-controls="${CSS.escape(popover.id)}"]`)
-    : null
+  const homes: Element[] = []
+  let place = document.activeElement
+  while (place && !homes.includes(place)) {
+    homes.push(place)
+    const popover = place.closest('[data-popover]')
+    place = popover && (openers.get(popover) ?? null)
+  }
   return () => {
-    const home = [focused, trigger].find((element) => element?.isConnected)
+    const home = homes.find((element) => element.isConnected)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
   }
 }

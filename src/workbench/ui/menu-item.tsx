@@ -33,7 +33,7 @@ export function MenuItem({
       }}
       className={cn(
         'group flex h-5.5 w-full items-center gap-1.5 rounded-xs pr-2 pl-1.5 text-left text-13 outline-none',
-        'not-disabled:highlighted:bg-accent-fill not-disabled:highlighted:text-white disabled:opacity-40',
+        'disabled:opacity-40 not-disabled:highlighted:bg-accent-fill not-disabled:highlighted:text-white',
         tone === 'danger' && 'text-danger-text',
         className,
       )}
@@ -43,14 +43,14 @@ export function MenuItem({
         aria-hidden
         className={cn(
           'flex w-3.5 shrink-0 justify-center',
-          tone === 'default' && 'group-not-disabled:group-highlighted:text-inherit text-fg-2',
+          tone === 'default' && 'text-fg-2 group-not-disabled:group-highlighted:text-inherit',
         )}
       >
         {checked ? <Check /> : icon}
       </span>
       <span className="min-w-0 flex-1 truncate">{label}</span>
       {hint !== undefined && (
-        <span className="group-not-disabled:group-highlighted:text-inherit shrink-0 pl-4 text-12 text-fg-2">
+        <span className="shrink-0 pl-4 text-12 text-fg-2 group-not-disabled:group-highlighted:text-inherit">
           {hint}
         </span>
       )}

@@ -1,6 +1,7 @@
 import { Popover as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
+import { rememberOpener } from './focus-return'
 
 export const Popover = Primitive.Root
 export const PopoverTrigger = Primitive.Trigger
@@ -9,6 +10,7 @@ export const PopoverAnchor = Primitive.Anchor
 /** A small form or a list tied to its button. For a menu, put a `Menu` inside and set `p-0 w-auto`. */
 export function PopoverContent({
   className,
+  onOpenAutoFocus,
   ...content
 }: ComponentProps<typeof Primitive.Content>) {
   return (
@@ -19,8 +21,12 @@ export function PopoverContent({
         side="bottom"
         sideOffset={6}
         collisionPadding={12}
+        onOpenAutoFocus={(event) => {
+          rememberOpener(event.currentTarget as Element)
+          onOpenAutoFocus?.(event)
+        }}
         className={cn(
-          'animate-popover z-50 w-72 rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',
+          'z-50 w-72 animate-popover rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',
           className,
         )}
         {...content}

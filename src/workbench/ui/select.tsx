@@ -42,7 +42,7 @@ export function SelectContent({
         sideOffset={4}
         collisionPadding={12}
         className={cn(
-          'animate-popover z-50 max-h-[min(384px,var(--radix-select-content-available-height))] min-w-32 overflow-hidden',
+          'z-50 max-h-[min(384px,var(--radix-select-content-available-height))] min-w-32 animate-popover overflow-hidden',
           'rounded-md bg-raised text-13 text-fg shadow-popover',
           position === 'popper' && 'min-w-[max(128px,var(--radix-select-trigger-width))]',
           className,

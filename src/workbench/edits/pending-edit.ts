@@ -1,0 +1,64 @@
+// A change to a table's row that the user made in the grid and has not committed. Until then it lives
+// only here, so the record keeps all that writing it safely needs: the key, and the values as loaded.
+
+export interface PendingEdit {
+  readonly id: string
+  readonly tabId: string
+  readonly schema: string
+  readonly table: string
+  readonly kind?: 'update' | 'delete' | 'insert' // absent means update
+  readonly pkValues: Readonly<Record<string, string | null>> // empty for inserts
+  readonly rowKey?: string
+  readonly column: string // empty for deletes and inserts
+  readonly oldValue: unknown // update: the loaded cell as text or null; delete: the loaded row
+  readonly oldType?: string
+  readonly oldNoEquality?: true
+  readonly originalRow?: readonly ColumnValue[] // delete: the row as loaded
+  readonly newValue: string | null
+  readonly values?: Readonly<Record<string, string | null>> // insert: an absent column takes its default
+  readonly unguarded?: true // written without comparing old values, because the user said so
+  readonly maybeCommitted?: true // its commit was under way when the connection or the application ended
+  readonly rowIndex: number // -1 where there is none
+  readonly columnIndex: number
+  readonly connectionGen: number
+}
+
+export interface ColumnValue {
+  readonly column: string
+  readonly value: string | null
+  readonly type: string
+  readonly noEquality?: true
+}
+
+export type PendingEdits = ReadonlyMap<string, readonly PendingEdit[]> // by tab id; no empty lists
+
+export interface PendingEditsError {
+  readonly message: string
+  readonly editIds: readonly string[]
+  readonly tabId: string
+}
+
+export interface EditConflictReview {
+  readonly tabId: string
+  readonly items: readonly EditConflictItem[]
+}
+
+export interface EditConflictItem {
+  readonly id: string
+  readonly op: 'update' | 'delete' | 'insert'
+  readonly schema: string
+  readonly table: string
+  readonly rowLabel: string
+  readonly editIds: readonly string[]
+  readonly kind: 'changed' | 'gone' | 'duplicate' | 'maybe-saved' | 'unknown'
+  readonly columns: readonly ConflictColumn[]
+  readonly theirsRow?: readonly ColumnValue[]
+}
+
+export interface ConflictColumn {
+  readonly column: string
+  readonly original?: string | null
+  readonly mine?: string | null
+  readonly theirs?: string | null
+  readonly changedByOther: boolean
+}

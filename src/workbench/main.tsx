@@ -1,0 +1,16 @@
+import { StrictMode } from 'react'
+import { createRoot } from 'react-dom/client'
+import { App } from './app'
+import { markPlatform } from './shell/page-platform'
+import './styles.css'
+
+markPlatform()
+
+const root = document.getElementById('root')
+if (!root) throw new Error('root element not found')
+
+createRoot(root).render(
+  <StrictMode>
+    <App />
+  </StrictMode>,
+)

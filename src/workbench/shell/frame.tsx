@@ -1,0 +1,37 @@
+import type { ReactNode } from 'react'
+
+export interface FrameProps {
+  topBar: ReactNode
+  rail?: ReactNode
+  sidebar?: ReactNode // a `SidebarPanel` and the handle that resizes it
+  canvas: ReactNode
+  rightRail?: ReactNode
+  dialogs?: ReactNode // all that any screen may open: each is mounted here once, and opens from the store
+}
+
+/** The measures of the window: what stands where, and the lines between. */
+export function Frame({ topBar, rail, sidebar, canvas, rightRail, dialogs }: FrameProps) {
+  return (
+    <>
+      <div className="flex h-full flex-col bg-frame">
+        <header className="flex h-13 shrink-0 items-center gap-2 px-2">{topBar}</header>
+        <div className="flex min-h-0 flex-1">
+          {rail && (
+            <nav
+              aria-label="Workspaces"
+              className="flex w-16 shrink-0 flex-col gap-1 px-1 pt-1 pb-2"
+            >
+              {rail}
+            </nav>
+          )}
+          {sidebar}
+          <main className="flex min-w-0 flex-1 flex-col border-t border-line bg-background">
+            {canvas}
+          </main>
+          {rightRail}
+        </div>
+      </div>
+      {dialogs}
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+import type { ReactNode } from 'react'
+import { cn } from '../ui/cn'
+
+/** The left sidebar. Its content keeps its width while the panel opens and closes, and so never reflows. */
+export function SidebarPanel({
+  width,
+  collapsed,
+  children,
+}: {
+  width: number
+  collapsed: boolean
+  children: ReactNode
+}) {
+  return (
+    <aside
+      aria-hidden={collapsed}
+      inert={collapsed}
+      style={{ width: collapsed ? 0 : width }}
+      className={cn(
+        'shrink-0 overflow-hidden border-t border-t-transparent',
+        'transition-[width] duration-(--dur-panel) ease-(--ease)',
+        !collapsed && 'border-r border-r-line',
+      )}
+    >
+      <div style={{ width }} className="flex h-full flex-col">
+        {children}
+      </div>
+    </aside>
+  )
+}

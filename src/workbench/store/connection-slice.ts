@@ -1,0 +1,344 @@
+// The one open connection: how a session starts, ends, is lost and comes back.
+//
+// Opening one takes several steps with a wait before each, and the user may go elsewhere meanwhile. So
+// every connect and disconnect has a number, and a step belongs to the page only while its number is
+// the newest.
+
+import type { SavedConnection } from '../../shared/bridge/bridge-methods'
+import { readConnectError } from '../../shared/connections/connect-error'
+import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import type { SchemaInfo } from '../../shared/schema/schema-info'
+import { ipc } from '../ipc'
+import { adoptConnectionTabs } from './adopt-connection-tabs'
+import { clearTabResults } from './clear-tab-results'
+import { restoreRole } from './restore-role'
+import type {
+  ConnectionActionGate,
+  ConnectionSlice,
+  Session,
+  SessionGet,
+  SessionSet,
+  SliceOf,
+} from './session'
+import { useWorkbench } from './use-workbench'
+
+interface Opened {
+  readonly info: ConnectResult
+  readonly config: SavedConnection
+  /** Whether the next launch may open it again by its id. */
+  isSaved(): Promise<boolean> | boolean
+}
+
+export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
+  let newestChange = 0
+
+  async function open(ask: () => Promise<Opened>): Promise<void> {
+    if (get().connectionState === 'connecting') return
+    const change = ++newestChange
+    const isOver = () => change !== newestChange
+    set({ connectionState: 'connecting', connectionError: null, connectionDiagnosis: null })
+    try {
+      const { info, config, isSaved } = await ask()
+      if (isOver()) return
+      beginSession(set, get, { ...config, engine: info.engine }, info)
+
+      const saved = await isSaved()
+      if (isOver()) return
+      if (saved) rememberLastConnection(get, config.id)
+
+      await loadEngineOverview(set, get)
+      if (isOver()) return
+      adoptConnectionTabs(set, get)
+      if (info.engine === 'postgres') void get().loadAvailableRoles()
+    } catch (error) {
+      if (!isOver()) failConnect(set, error)
+    }
+  }
+
+  function openConfig(config: ConnectionConfig): Promise<void> {
+    return open(async () => ({
+      info: await ipc.conn.connect(config),
+      config,
+      async isSaved() {
+        await get().loadSavedConnections()
+        return get().savedConnections.some(({ id }) => id === config.id)
+      },
+    }))
+  }
+
+  function openSaved(id: string): Promise<void> {
+    return open(async () => ({ ...(await ipc.vault.connectById(id)), isSaved: () => true }))
+  }
+
+  async function close(): Promise<void> {
+    const change = ++newestChange
+    // The connect under way is given up: another one may begin before it has ended.
+    if (get().connectionState === 'connecting') set({ connectionState: 'idle' })
+    if (get().settings.lastConnectionId !== null) {
+      void get().updateSettings({ lastConnectionId: null })
+    }
+    try {
+      await ipc.conn.disconnect()
+    } finally {
+      if (change === newestChange) {
+        set({ ...freshSessionPatch(), ...noSession, connectionState: 'idle', connectionGen: 0 })
+        clearTabResults(set)
+        suspendRecoveryJournal()
+      }
+    }
+  }
+
+  function perform(action: ConnectionActionGate): Promise<void> {
+    switch (action.kind) {
+      case 'connect':
+        return openConfig(action.config)
+      case 'connectSaved':
+        return openSaved(action.id)
+      case 'disconnect':
+        return close()
+    }
+  }
+
+  /** Staged edits belong to the session: whoever ends it decides about them first. */
+  async function performOrAsk(action: ConnectionActionGate): Promise<void> {
+    if (pendingEditCount(get().pendingEditsByTab) > 0) set({ connectionActionGate: action })
+    else await perform(action)
+  }
+
+  /** Whether all could be tried; what failed is told beside the edits. */
+  async function commitAllEdits(): Promise<boolean> {
+    try {
+      for (const tabId of get().pendingEditsByTab.keys()) await get().commitPendingEdits({ tabId })
+      return true
+    } catch {
+      return false
+    }
+  }
+
+  return {
+    activeConfig: null,
+    connectionState: 'idle',
+    connectionError: null,
+    connectionDiagnosis: null,
+    serverVersion: null,
+    connectionGen: 0,
+    connectionActionGate: null,
+    savedConnections: [],
+
+    async testConnection(config, ssh) {
+      try {
+        const result = await ipc.conn.test(config, ssh)
+        if (!result.ok) return result
+        const { serverVersion, stages, warning } = result
+        return { ok: true, message: `Connected · ${shortVersion(serverVersion)}`, stages, warning }
+      } catch (error) {
+        const { text, diagnosis } = readConnectError(error)
+        return { ok: false, message: text, ...(diagnosis && { diagnosis }) }
+      }
+    },
+
+    connect: (config) => performOrAsk({ kind: 'connect', config }),
+    connectSaved: (id) => performOrAsk({ kind: 'connectSaved', id }),
+    disconnect: () => performOrAsk({ kind: 'disconnect' }),
+
+    handleWorkerReset() {
+      // A connect that waits for its answer learns from that what happened.
+      if (get().connectionState !== 'connecting') newestChange++
+      set({
+        ...freshSessionPatch(),
+        ...noSession,
+        connectionState: 'idle',
+        connectionError: null,
+        connectionDiagnosis: null,
+      })
+      clearTabResults(set, noRun)
+    },
+
+    handleConnectionRecovered({ connectionId, serverVersion, connectionGen }) {
+      const { activeConfig, activeRole } = get()
+      if (connectionId !== undefined && connectionId !== activeConfig?.id) return
+      set(({ pendingEditsByTab }) => ({
+        connectionState: 'connected',
+        connectionError: null,
+        connectionDiagnosis: null,
+        serverVersion,
+        connectionGen,
+        txnState: 'none',
+        pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
+      }))
+      if (activeRole !== null) void restoreRole(set, get, 'Reconnected')
+    },
+
+    async loadSavedConnections() {
+      try {
+        set({ savedConnections: (await ipc.vault.list()).map(withoutPassword) })
+      } catch (error) {
+        console.error('[ketrel] vault.list failed', error)
+      }
+    },
+
+    async saveConnectionOnly(config) {
+      await ipc.vault.save(config)
+      await get().loadSavedConnections()
+    },
+
+    async duplicateSaved(id) {
+      const copy = await ipc.vault.duplicate(id)
+      await get().loadSavedConnections()
+      await get().loadSettings() // the copy has settings of its own
+      return withoutPassword(copy)
+    },
+
+    async deleteSaved(id) {
+      try {
+        await ipc.vault.delete(id)
+      } finally {
+        set({ deleteConfirmConnectionId: null })
+        await get().loadSavedConnections()
+      }
+    },
+
+    async editConnection(id) {
+      try {
+        const config = await ipc.vault.getConfig(id)
+        if (config) get().openDialog(config)
+        else console.error('[ketrel] editConnection: no saved connection with id', id)
+      } catch (error) {
+        console.error('[ketrel] editConnection failed', error)
+      }
+    },
+
+    async resolveConnectionAction(choice) {
+      const action = get().connectionActionGate
+      if (!action) return
+      if (choice === 'discard') {
+        discardAllPendingEdits(set)
+      } else if (reopensEditedConnection(get(), action)) {
+        // The session that the edits were made in is gone, and this is the way back to it.
+        set({ connectionActionGate: null })
+        await perform(action)
+        if (get().connectionState !== 'connected') return
+        set(({ pendingEditsByTab, connectionGen }) => ({
+          pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
+        }))
+        await commitAllEdits()
+        return
+      } else {
+        const committed = await commitAllEdits()
+        if (!committed || get().connectionActionGate !== action) return
+        if (get().prodGate) {
+          set({ connectionActionGate: null })
+          return
+        }
+      }
+      if (pendingEditCount(get().pendingEditsByTab) > 0) return
+      set({ connectionActionGate: null })
+      await perform(action)
+    },
+
+    cancelConnectionAction: () => set({ connectionActionGate: null }),
+  }
+}
+
+/** Of "PostgreSQL 16.2 on x86_64-pc-linux-gnu, …" the first two words; other versions are short. */
+export function shortVersion(version: string): string {
+  return /^PostgreSQL\s+[\d.]+/.exec(version)?.[0] ?? version
+}
+
+const noSession = { activeConfig: null, serverVersion: null } as const
+const noRun = { queryRunState: 'idle', queryRunningRange: null, queryErrorRange: null } as const
+const noTableFacts = { totalRowCount: null, rlsPolicyCount: null, countLoading: false } as const
+
+/** What no session leaves to the next one. */
+function freshSessionPatch(): Partial<Session> {
+  return {
+    schema: null,
+    schemaLoading: false,
+    schemaError: null,
+    columnSchemas: new Set(),
+    expandedSchemas: new Set(),
+    currentSchema: null,
+    activeTable: null,
+    activeRole: null,
+    availableRoles: [],
+    roleError: null,
+    txnState: 'none',
+  }
+}
+
+function beginSession(
+  set: SessionSet,
+  get: SessionGet,
+  config: SavedConnection,
+  { serverVersion, connectionGen }: ConnectResult,
+): void {
+  set(freshSessionPatch())
+  useWorkbench.getState().setInspectedRow(null)
+  clearTabResults(set, { ...noRun, ...noTableFacts })
+  set({
+    editMode: false,
+    activeConfig: withoutPassword(config),
+    serverVersion,
+    connectionGen: connectionGen ?? get().connectionGen + 1,
+    connectionState: 'connected',
+    dialogOpen: false,
+    dialogPrefill: null,
+    canvasMode: get().canvasMode === 'connections' ? 'database' : get().canvasMode,
+  })
+}
+
+function failConnect(set: SessionSet, error: unknown): void {
+  const { text, diagnosis } = readConnectError(error)
+  set({
+    ...freshSessionPatch(),
+    ...noSession,
+    connectionGen: 0,
+    connectionState: 'error',
+    connectionError: text,
+    connectionDiagnosis: diagnosis,
+  })
+  useWorkbench.getState().setInspectedRow(null)
+  clearTabResults(set, { ...noRun, ...noTableFacts })
+}
+
+function rememberLastConnection(get: SessionGet, id: string): void {
+  if (get().settings.lastConnectionId !== id) void get().updateSettings({ lastConnectionId: id })
+}
+
+/** What the sidebar of this engine shows first. */
+async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<void> {
+  const config = get().activeConfig
+  if (!config || !engineCaps(config.engine).sql) return
+  await get().refreshSchema()
+  const { schema, activeConfig } = get()
+  const name = schema && activeConfig === config ? firstSchemaShown(schema, config) : undefined
+  if (name === undefined) return
+  set({ expandedSchemas: new Set([name]) })
+  get().setCurrentSchema(name)
+}
+
+function firstSchemaShown(
+  { schemas }: SchemaInfo,
+  { engine, database }: ConnectionConfig,
+): string | undefined {
+  const preferred =
+    engine === 'mysql'
+      ? database
+      : engine === 'clickhouse'
+        ? database || 'default'
+        : engine === 'duckdb'
+          ? 'main'
+          : 'public'
+  return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
+}
+
+function reopensEditedConnection(session: Session, action: ConnectionActionGate): boolean {
+  const { connectionState, tabsConnectionId } = session
+  if (connectionState === 'connected' || action.kind === 'disconnect') return false
+  return (action.kind === 'connect' ? action.config.id : action.id) === tabsConnectionId
+}
+
+function withoutPassword(config: SavedConnection): ConnectionConfig {
+  return { ...config, password: '' }
+}

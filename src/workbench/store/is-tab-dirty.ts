@@ -1,0 +1,6 @@
+import type { WorkbenchTab } from './workbench-tab'
+
+/** Whether a SQL tab holds text that was not saved. An emptied file is a change, an empty new tab is not. */
+export function isTabDirty({ kind, sql, cleanSql = '', fileName }: WorkbenchTab): boolean {
+  return kind === 'sql' && sql !== cleanSql && (sql.trim() !== '' || fileName !== undefined)
+}

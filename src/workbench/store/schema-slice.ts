@@ -1,0 +1,152 @@
+// The structure of the connected database: every object at once, but columns, keys and indexes only of
+// the schemas that someone looks into, since reading all of them takes long in a large database.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import type { SchemaInfo } from '../../shared/schema/schema-info'
+import { ipc } from '../ipc'
+import { errorText } from './error-text'
+import type { SchemaSlice, SliceOf } from './session'
+import { toggled } from './toggled'
+
+type SessionConfig = ConnectionConfig | null
+
+interface Refresh {
+  readonly config: SessionConfig
+  readonly done: Promise<void>
+  next?: Promise<void> // one for all who asked meanwhile
+}
+
+export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
+  let running: Refresh | undefined
+  const columnLoads = new Map<string, { config: SessionConfig; done: Promise<void> }>()
+
+  const speaksSql = () => engineCaps(get().activeConfig?.engine).sql
+  const isOpen = (config: SessionConfig) => get().activeConfig === config
+
+  /** Whatever arrives while a refresh runs is served by one more after it. */
+  function refresh(): Promise<void> {
+    const config = get().activeConfig
+    if (running?.config === config) {
+      return (running.next ??= running.done.then(() => (isOpen(config) ? refresh() : undefined)))
+    }
+    const done = loadSchema(config).finally(() => {
+      if (running === started) running = undefined
+    })
+    const started: Refresh = { config, done }
+    running = started
+    return done
+  }
+
+  async function loadSchema(config: SessionConfig): Promise<void> {
+    set({ schemaLoading: true, schemaError: null })
+    try {
+      const objects = await ipc.conn.introspect({ columns: false })
+      if (!isOpen(config)) return
+      const isThere = (name: string) => objects.schemas.some((schema) => schema.name === name)
+      const current = get().currentSchema ?? defaultSchemaName(objects) ?? ''
+      const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
+
+      const columns = targets.length > 0 ? await loadColumns(targets) : undefined
+      if (!isOpen(config)) return
+      const loaded = withObjects(objects, columns)
+      // Someone may have looked into one more schema since.
+      const { schema: held, columnSchemas } = get()
+      const late = [...columnSchemas].filter((name) => !targets.includes(name) && isThere(name))
+      set({
+        schema: held ? mergeColumns(loaded, held, late) : loaded,
+        columnSchemas: new Set([...targets, ...late]),
+      })
+    } catch (error) {
+      console.error('[ketrel] introspect failed', error)
+      if (isOpen(config)) set({ schemaError: errorText(error) })
+    } finally {
+      if (isOpen(config)) set({ schemaLoading: false })
+    }
+  }
+
+  async function addColumns(names: readonly string[]): Promise<void> {
+    const config = get().activeConfig
+    try {
+      const part = await loadColumns(names)
+      const { schema, columnSchemas } = get()
+      if (!schema || !isOpen(config)) return
+      set({
+        schema: mergeColumns(schema, part, names),
+        columnSchemas: new Set([...columnSchemas, ...names]),
+      })
+    } catch (error) {
+      console.error('[ketrel] column introspect failed', error)
+    }
+  }
+
+  return {
+    schema: null,
+    schemaLoading: false,
+    schemaError: null,
+    columnSchemas: new Set(),
+    expandedSchemas: new Set(),
+    activeTable: null,
+
+    async refreshSchema() {
+      if (speaksSql()) await refresh()
+    },
+
+    async ensureSchemaColumns(name) {
+      const { schema, columnSchemas, activeConfig: config } = get()
+      if (!speaksSql() || columnSchemas.has(name)) return
+      if (!schema?.schemas.some((known) => known.name === name)) return
+      const loading = columnLoads.get(name)
+      if (loading?.config === config) return loading.done
+      const load = { config, done: addColumns([name]) }
+      columnLoads.set(name, load)
+      await load.done
+      if (columnLoads.get(name) === load) columnLoads.delete(name)
+    },
+
+    async ensureAllSchemaColumns() {
+      const { schema, columnSchemas } = get()
+      const names = schema?.schemas.map(({ name }) => name) ?? []
+      const missing = names.filter((name) => !columnSchemas.has(name))
+      if (missing.length > 0) await addColumns(missing)
+    },
+
+    toggleSchema: (name) =>
+      set(({ expandedSchemas }) => ({ expandedSchemas: toggled(expandedSchemas, name) })),
+  }
+}
+
+export function defaultSchemaName({ schemas }: Pick<SchemaInfo, 'schemas'>): string | undefined {
+  return (schemas.find(({ name }) => name === 'public') ?? schemas[0])?.name
+}
+
+/** The columns, keys and indexes of the named schemas are replaced; everything else stays. */
+export function mergeColumns(
+  base: SchemaInfo,
+  part: SchemaInfo,
+  names: readonly string[],
+): SchemaInfo {
+  const merged = <Entry extends { schema: string }>(before: Entry[] = [], after: Entry[] = []) => [
+    ...before.filter(({ schema }) => !names.includes(schema)),
+    ...after.filter(({ schema }) => names.includes(schema)),
+  ]
+  return {
+    ...base,
+    columns: merged(base.columns, part.columns),
+    foreignKeys: merged(base.foreignKeys, part.foreignKeys),
+    indexes: merged(base.indexes, part.indexes),
+  }
+}
+
+function loadColumns(names: readonly string[]): Promise<SchemaInfo> {
+  return ipc.conn.introspect({ objects: false, columnSchemas: [...names] })
+}
+
+function withObjects(objects: SchemaInfo, columns: SchemaInfo | undefined): SchemaInfo {
+  return {
+    ...objects,
+    columns: columns?.columns ?? [],
+    foreignKeys: columns?.foreignKeys ?? [],
+    indexes: columns?.indexes ?? [],
+  }
+}

@@ -1,0 +1,118 @@
+// Each connection's tabs, kept in the page's storage, so that they are there again after a restart and
+// after a look at another connection.
+
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { isTabDirty } from './is-tab-dirty'
+import {
+  isPersistable,
+  parsePersistedTabs,
+  serializeTabs,
+  type PersistedTabStrip,
+} from './persisted-tab-strip'
+import type { Session, SessionStore } from './session'
+import type { WorkbenchTab } from './workbench-tab'
+
+export const STORAGE_PREFIX = 'ketrel.tabs.v1.'
+export const PERSIST_DEBOUNCE_MS = 600
+
+let flush = () => {}
+let restoreRequest: string | undefined
+
+/** Writes the tabs whenever they change, a moment later. Gives back what ends it. */
+export function installTabPersistence(store: SessionStore): () => void {
+  let pending: { owner: string; tabs: readonly WorkbenchTab[]; activeTabId: string } | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  function write(): void {
+    clearTimeout(timer)
+    if (!pending) return
+    const { owner, tabs, activeTabId } = pending
+    pending = undefined
+    const tabStripStored = savePersistedTabs(owner, serializeTabs(tabs, activeTabId))
+    if (store.getState().tabStripStored !== tabStripStored) store.setState({ tabStripStored })
+  }
+
+  const unsubscribe = store.subscribe((session, previous) => {
+    const { tabs, activeTabId } = session
+    const watched = ['tabs', 'activeTabId', 'tabsConnectionId'] as const
+    if (watched.every((field) => session[field] === previous[field])) return
+    const owner = stripOwner(session)
+    if (owner === null) return
+    if (pending && pending.owner !== owner) write()
+    pending = { owner, tabs, activeTabId }
+    clearTimeout(timer)
+    timer = setTimeout(write, PERSIST_DEBOUNCE_MS)
+  })
+  flush = write
+  globalThis.addEventListener?.('beforeunload', write)
+
+  return () => {
+    write()
+    unsubscribe()
+    globalThis.removeEventListener?.('beforeunload', write)
+  }
+}
+
+/** Writes now what waits to be written. */
+export function flushPersistedTabs(): void {
+  flush()
+}
+
+/** The next time this connection opens, its tabs come back whatever `restoreWorkspace` says. */
+export function restoreTabsOnceFor(connectionId: string): void {
+  restoreRequest = connectionId
+}
+
+export function takeRestoreRequest(connectionId: string): boolean {
+  const requested = restoreRequest === connectionId
+  if (requested) restoreRequest = undefined
+  return requested
+}
+
+/** Undefined when nothing readable is stored. */
+export function loadPersistedTabs(connectionId: string): PersistedTabStrip | undefined {
+  try {
+    return parsePersistedTabs(JSON.parse(localStorage.getItem(storageKey(connectionId)) ?? 'null'))
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether the strip is stored now. */
+export function savePersistedTabs(connectionId: string, strip: PersistedTabStrip): boolean {
+  try {
+    if (strip.tabs.length === 0) localStorage.removeItem(storageKey(connectionId))
+    else localStorage.setItem(storageKey(connectionId), JSON.stringify(strip))
+    return true
+  } catch (error) {
+    console.error('[ketrel] persist tabs failed', error)
+    return false
+  }
+}
+
+/** How many SQL tabs hold text that would be gone if the window closed now. */
+export function unrestorableDirtyTabs(session: Session): number {
+  const setAside = [...session.tabsSetAside.values()].flat()
+  return setAside.length + tabsAtRisk(session).length
+}
+
+/** The open SQL tabs with unsaved text that the stored strip would not bring back. */
+export function tabsAtRisk(session: Session): readonly WorkbenchTab[] {
+  const { tabs, tabStripStored, settings } = session
+  const comesBack = stripOwner(session) !== null && tabStripStored && settings.restoreWorkspace
+  return tabs.filter((tab) => isTabDirty(tab) && !(comesBack && isPersistable(tab)))
+}
+
+/**
+ * The SQL connection under whose id the tabs are stored; null when they belong to none. They are its
+ * tabs after a disconnect too: what is typed then must not be lost by opening another connection.
+ */
+export function stripOwner(session: Session): string | null {
+  const { tabsConnectionId, activeConfig, savedConnections } = session
+  const owner = [activeConfig, ...savedConnections].find((known) => known?.id === tabsConnectionId)
+  return engineCaps(owner?.engine).sql ? tabsConnectionId : null
+}
+
+function storageKey(connectionId: string): string {
+  return STORAGE_PREFIX + connectionId
+}

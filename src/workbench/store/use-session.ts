@@ -1,0 +1,35 @@
+// The session store. Screens read it here and change it only through its actions.
+
+import { create } from 'zustand'
+import { createConnectionSlice } from './connection-slice'
+import { createHistorySlice } from './history-slice'
+import { createProdGateSlice } from './prod-gate-slice'
+import { createQuerySlice } from './query-slice'
+import { createRolesSlice } from './roles-slice'
+import { createSafeRunSlice } from './safe-run-slice'
+import { createSavedQueriesSlice } from './saved-queries-slice'
+import { createSchemaSlice } from './schema-slice'
+import type { Session } from './session'
+import { createSettingsSlice } from './settings-slice'
+import { installTabPersistence } from './tab-persistence'
+import { createTableSlice } from './table-slice'
+import { createTabsSlice } from './tabs-slice'
+import { createUiSlice } from './ui-slice'
+
+// The order in which listeners are told of a change is the order of the slices that register them.
+export const useSession = create<Session>()((set, get, store) => ({
+  ...createConnectionSlice(set, get, store),
+  ...createSchemaSlice(set, get, store),
+  ...createQuerySlice(set, get, store),
+  ...createTableSlice(set, get, store),
+  ...createTabsSlice(set, get, store),
+  ...createRolesSlice(set, get, store),
+  ...createSavedQueriesSlice(set, get, store),
+  ...createSettingsSlice(set, get, store),
+  ...createHistorySlice(set, get, store),
+  ...createProdGateSlice(set, get, store),
+  ...createSafeRunSlice(set, get, store),
+  ...createUiSlice(set, get, store),
+}))
+
+installTabPersistence(useSession)

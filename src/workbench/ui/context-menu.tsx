@@ -1,0 +1,46 @@
+import { useState, type ReactNode } from 'react'
+import { MenuContent } from './menu-content'
+import { Popover, PopoverAnchor } from './popover'
+
+export interface ContextMenuProps {
+  at: { x: number; y: number } | null // where the pointer was; null while closed
+  onClose: () => void
+  label: string
+  children: ReactNode // `MenuItem`s
+}
+
+/** The menu of a right click. Its owner keeps `at` from the event, after `event.preventDefault()`. */
+export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) {
+  const [place, setPlace] = useState(at)
+  if (at && (at.x !== place?.x || at.y !== place?.y)) setPlace(at) // stays where it is while it fades
+  const [opener, setOpener] = useState<Element | null>(null)
+  return (
+    // Keyed, since a menu that is already open does not follow when its anchor jumps.
+    <Popover
+      key={`${place?.x} ${place?.y}`}
+      open={at !== null}
+      onOpenChange={(open) => !open && onClose()}
+    >
+      <PopoverAnchor
+        className="pointer-events-none fixed size-0"
+        style={{ left: place?.x, top: place?.y }}
+      />
+      <MenuContent
+        aria-label={label}
+        sideOffset={2}
+        onOpenAutoFocus={() => {
+          const { activeElement } = document
+          if (activeElement !== document.body) setOpener(activeElement)
+        }}
+        onCloseAutoFocus={(event) => {
+          event.preventDefault()
+          // Unless a click or a dialog has taken the focus meanwhile.
+          const free = document.activeElement === document.body
+          if (free && opener instanceof HTMLElement) opener.focus({ preventScroll: true })
+        }}
+      >
+        {children}
+      </MenuContent>
+    </Popover>
+  )
+}

@@ -517,7 +517,7 @@ export const bridgeMethods = {
       journal,
       durable === true,
     ]),
-    flush: request(IpcChannel.RecoveryFlush, answer<void>, (journal: RecoveryJournal | null) => [
+    flush: request(IpcChannel.RecoveryFlush, answer<boolean>, (journal: RecoveryJournal | null) => [
       journal,
     ]),
     launchInfo: request(IpcChannel.RecoveryLaunchInfo, answer<LaunchRecoveryInfo>),

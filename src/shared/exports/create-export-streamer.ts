@@ -45,8 +45,7 @@ function csvStreamer(
       if (options.header) sink(formatCsvHeader(columns, options) + lineEnding)
     },
     writeRows(rows) {
-      if (rows.length === 0) return
-      sink(rows.map((row) => formatCsvRow(row, options) + lineEnding).join(''))
+      for (const row of rows) sink(formatCsvRow(row, options) + lineEnding)
     },
     end() {},
   }
@@ -82,8 +81,7 @@ function sqlStreamer(
   return {
     begin() {},
     writeRows(rows) {
-      if (rows.length === 0) return
-      sink(rows.map((row) => formatSqlInsert(columns, row, targetTable, dialect) + '\n').join(''))
+      for (const row of rows) sink(formatSqlInsert(columns, row, targetTable, dialect) + '\n')
     },
     end() {},
   }

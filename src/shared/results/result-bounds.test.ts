@@ -45,5 +45,5 @@ test('the next fetch aims at four megabytes', () => {
   const rowOf = (bytes: number): Row => ['x'.repeat((bytes - 8) / 2)]
   expect(estimateRowBytes(rowOf(10_000))).toBe(10_000)
   const chunks = [[], [small], [rowOf(8_390)], [rowOf(10_000)], [rowOf(2 ** 20)], [rowOf(2 ** 23)]]
-  expect(chunks.map(nextCursorChunk)).toEqual([100, 500, 499, 419, 4, 1])
+  expect(chunks.map((rows) => nextCursorChunk(rows))).toEqual([100, 500, 499, 419, 4, 1])
 })

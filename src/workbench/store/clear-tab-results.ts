@@ -1,7 +1,7 @@
 // What becomes of the tabs when the connection changes: results go, runs in flight are settled, and a
 // warning that a write may have been applied stays until the tab runs again.
 
-import { looksLikeWriteSql } from '../../shared/sql/classify-statement'
+import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { IDLE_LIFECYCLE, isBusyPhase, reduceLifecycle } from './query-lifecycle'
 import type { SessionSet } from './session'
 import type { TabPatch, WorkbenchTab } from './workbench-tab'

@@ -11,6 +11,7 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { ipc } from '../ipc'
 import { adoptConnectionTabs } from './adopt-connection-tabs'
+import { suspendRecoveryJournal } from '../recovery/recovery-journal'
 import { clearTabResults } from './clear-tab-results'
 import { restoreRole } from './restore-role'
 import type {

@@ -118,7 +118,12 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
 function restoredTab(entry: PersistedTab, defaultPageSize: number): WorkbenchTab {
   if (entry.kind === 'sql') {
     const { title, sql, cleanSql = '', fileName } = entry
-    return { ...createEmptyTab(defaultPageSize, title), sql, cleanSql, ...(fileName && { fileName }) }
+    return {
+      ...createEmptyTab(defaultPageSize, title),
+      sql,
+      cleanSql,
+      ...(fileName && { fileName }),
+    }
   }
   const { title, tableSchema, tableName, filters, tableSort, viewMode, pageSize } = entry
   const tab = createTableTab(pageSize ?? defaultPageSize, tableSchema, tableName)

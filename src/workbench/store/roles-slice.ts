@@ -38,7 +38,8 @@ export const createRolesSlice: SliceOf<RolesSlice> = (set, get, store) => {
     async setActiveRole(role) {
       const { activeConfig, availableRoles } = get()
       try {
-        if (role !== null && !availableRoles.includes(role)) throw new Error(`unknown role: ${role}`)
+        if (role !== null && !availableRoles.includes(role))
+          throw new Error(`unknown role: ${role}`)
         await ipc.query.run(setRoleSql(role), undefined, { internal: true })
         if (get().activeConfig !== activeConfig) return
         if (get().txnState !== 'none') changedInTransaction = true

@@ -92,7 +92,9 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
     setRightSidebarWidth: (width) => setWidth('rightSidebarWidth', width),
 
     async toggleSidebar() {
-      await get().changeSettings(({ sidebarCollapsed }) => ({ sidebarCollapsed: !sidebarCollapsed }))
+      await get().changeSettings(({ sidebarCollapsed }) => ({
+        sidebarCollapsed: !sidebarCollapsed,
+      }))
     },
 
     async toggleTheme() {

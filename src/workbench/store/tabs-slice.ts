@@ -4,8 +4,8 @@ import { ipc } from '../ipc'
 import { DEFAULT_SETTINGS } from './default-settings'
 import { isTabDirty } from './is-tab-dirty'
 import { patchTabById } from './patch-tab'
-import { holdsPrimary } from './query-lifecycle'
-import type { SessionGet, SessionSet, SliceOf, TabsSlice } from './session'
+import { holdsPrimary, isBusyPhase } from './query-lifecycle'
+import type { SliceOf, TabsSlice } from './session'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from './use-workbench'
 import { createEmptyTab, createTableTab, type TabPatch, type WorkbenchTab } from './workbench-tab'
@@ -14,20 +14,15 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
   const initialTab = createEmptyTab(DEFAULT_SETTINGS.defaultPageSize)
   const pageSize = () => get().settings.defaultPageSize
 
-  function append(tab: WorkbenchTab): void {
-    set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id }))
-  }
-
   function appendSqlTab(tab: WorkbenchTab): void {
-    append(tab)
-    set({ canvasMode: 'database' })
+    set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id, canvasMode: 'database' }))
     useWorkbench.getState().showEditor()
   }
 
   function activateOrAppend(isWanted: (tab: WorkbenchTab) => boolean, make: () => WorkbenchTab) {
     const open = get().tabs.find(isWanted)
-    if (open) set({ activeTabId: open.id })
-    else append(make())
+    const tab = open ?? make()
+    set(({ tabs }) => ({ tabs: open ? tabs : [...tabs, tab], activeTabId: tab.id }))
   }
 
   return {
@@ -158,7 +153,8 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
     renameActiveTab: (title) => get().renameTab(get().activeTabId, title),
 
     pinTab(id) {
-      if (get().tabs.find((tab) => tab.id === id)?.preview) patchTabById(set, id, { preview: false })
+      if (get().tabs.find((tab) => tab.id === id)?.preview)
+        patchTabById(set, id, { preview: false })
     },
 
     moveTab(id, index) {
@@ -218,5 +214,6 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
 function stopRuns(closing: readonly WorkbenchTab[]): void {
   const runs = closing.filter(({ kind }) => kind === 'sql').map((tab) => tab.queryLifecycle)
   if (runs.some(holdsPrimary)) ipc.query.cancel().catch(() => {})
-  if (runs.some(({ phase, aux }) => aux && isBusyPhase(phase))) ipc.query.cancelAux().catch(() => {})
+  if (runs.some(({ phase, aux }) => aux && isBusyPhase(phase)))
+    ipc.query.cancelAux().catch(() => {})
 }

@@ -1,0 +1,35 @@
+// Runs before the page's own scripts and gives them `ketrel` and `ketrelEvents`, their only way to the
+// application.
+
+import type { KetrelEvents } from '../shared/bridge/ketrel-api'
+import { ShellChannel, type BridgeSetup } from '../shared/bridge/page-hooks'
+import { ApplicationSocket } from './application-socket'
+import { EventListeners } from './event-listeners'
+import { makeKetrelApi } from './make-ketrel-api'
+import { sendLinksOutside } from './send-links-outside'
+import { watchDroppedFiles } from './watch-dropped-files'
+
+// The argument of the function that the shell wraps around this script.
+declare const ketrelSetup: BridgeSetup
+
+if (window === window.top && location.origin === ketrelSetup.pageOrigin) connect(ketrelSetup)
+
+function connect({ socketUrl, token, platform }: BridgeSetup): void {
+  const listeners = new EventListeners()
+  const application = new ApplicationSocket(new WebSocket(socketUrl), token, (channel, payload) =>
+    listeners.tell(channel, payload),
+  )
+
+  publish('ketrel', makeKetrelApi(platform, application))
+  publish('ketrelEvents', Object.freeze<KetrelEvents>({ on: listeners.on }))
+
+  watchDroppedFiles((dropId) => application.tell(ShellChannel.filesDropped, [dropId]))
+  sendLinksOutside((address) => application.tell(ShellChannel.openOutside, [address]))
+
+  // The browser asks the shell, which holds the window open while the application decides.
+  addEventListener('beforeunload', (event) => event.preventDefault())
+}
+
+function publish(name: string, value: object): void {
+  Object.defineProperty(window, name, { value, enumerable: true })
+}

@@ -1,0 +1,80 @@
+// Which tabs does the user see after connecting? Those of the connection: as they still stand, as a crash
+// left them, or as they were stored. Unsaved texts of another connection that storage could not bring back
+// wait in the page until that connection is opened again.
+
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { notifyRecoveryRestored, takeRecoveryFor, targetOf } from '../recovery/pending-recoveries'
+import { restoreEdits } from '../recovery/restore-edits'
+import { activeTab } from './patch-tab'
+import { parsePersistedTabs, restoreTabs } from './persisted-tab-strip'
+import type { Session, SessionGet, SessionSet } from './session'
+import {
+  flushPersistedTabs,
+  loadPersistedTabs,
+  stripOwner,
+  tabsAtRisk,
+  takeRestoreRequest,
+} from './tab-persistence'
+import { createEmptyTab, type WorkbenchTab } from './workbench-tab'
+
+export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
+  flushPersistedTabs()
+  const session = get()
+  const { activeConfig, settings, connectionGen } = session
+  if (!activeConfig) return
+  const { id, engine } = activeConfig
+  if (id === session.tabsConnectionId) {
+    if (activeTab(session)?.kind === 'table') session.setActiveTab(session.activeTabId)
+    return
+  }
+
+  const pageSize = settings.defaultPageSize
+  const speaksSql = engineCaps(engine).sql
+  const mayRestore = takeRestoreRequest(id) || settings.restoreWorkspace
+  const journal = speaksSql ? takeRecoveryFor(id, targetOf(activeConfig)) : undefined
+  const strip =
+    parsePersistedTabs(journal?.strip) ??
+    (speaksSql && mayRestore ? loadPersistedTabs(id) : undefined)
+  const restored = strip && restoreTabs(strip, pageSize)
+  const edits = journal && restoreEdits(journal, restored?.tabs ?? [], connectionGen, pageSize)
+
+  const { tabsSetAside, returning, staying } = sortUnsavedTexts(session, id)
+  const brought = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? []), ...returning]
+  if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
+    set({ tabsConnectionId: id }) // nobody else's tabs
+    return
+  }
+
+  const others = [...brought, ...staying]
+  const needsEditor = !restored && returning.length === 0 && staying.length === 0
+  const tabs = needsEditor ? [createEmptyTab(pageSize), ...others] : others
+  const activeTabId = restored?.activeTabId ?? tabs[0]?.id ?? ''
+  set(({ pendingEditsByTab }) => ({
+    tabs,
+    activeTabId,
+    tabsConnectionId: id,
+    tabStripStored: true,
+    tabsSetAside,
+    ...(edits && { pendingEditsByTab: new Map([...pendingEditsByTab, ...edits.byTab]) }),
+  }))
+  get().setActiveTab(activeTabId)
+  if (journal && (restored || edits?.newTabs.length)) {
+    notifyRecoveryRestored({ journal, tabs: tabs.length, edits: journal.edits.length })
+  }
+}
+
+/** What was typed before any connection was open belongs to the next one. */
+function sortUnsavedTexts(session: Session, nextId: string) {
+  const owner = stripOwner(session)
+  const atRisk = tabsAtRisk(session)
+  const tabsSetAside = new Map(session.tabsSetAside)
+  if (owner !== null && atRisk.length > 0) tabsSetAside.set(owner, atRisk)
+  const returning = tabsSetAside.get(nextId) ?? []
+  tabsSetAside.delete(nextId)
+  return { tabsSetAside, returning, staying: owner === null ? atRisk : [] }
+}
+
+/** A single empty editor, as the window opens with. */
+function isPristine([tab, ...others]: readonly WorkbenchTab[]): boolean {
+  return others.length === 0 && tab?.kind === 'sql' && !tab.sql.trim() && !tab.queryResult
+}

@@ -1,0 +1,53 @@
+// From the page to the database and back, and what the application does when a part of it dies.
+
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase } from './support/servers'
+import { postgresConfig } from './support/worker'
+
+declare const ketrel: KetrelApi
+declare const ketrelEvents: KetrelEvents
+
+let app: RunningApplication
+let database: string
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  app = await startApplication()
+  const config = postgresConfig('postgres18', database)
+  await app.page.evaluate((config) => ketrel.conn.connect(config), config)
+})
+afterAll(() => app.quit())
+
+test('a statement comes back with its rows, and can be stopped', async () => {
+  const { page } = app
+  const { rows } = await page.evaluate(() => ketrel.query.run('SELECT 1, $1::text', ['two']))
+  expect(rows).toEqual([[1, 'two']])
+  const slow = page.evaluate(() => ketrel.query.run('SELECT pg_sleep(60)').catch(String))
+  await expect.poll(() => page.evaluate(() => ketrel.query.cancel())).toBe('sent')
+  await expect(slow).resolves.toContain('canceling statement due to user request')
+})
+
+test('a killed worker is replaced, and the page hears of it', async () => {
+  const { page } = app
+  const heard = page.evaluate(
+    () => new Promise((resolve) => ketrelEvents.on('ketrel:worker:reset', () => resolve('reset'))),
+  )
+  const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
+  process.kill(Number(worker), 'SIGKILL')
+  await expect(heard).resolves.toBe('reset')
+  const ping = () => page.evaluate(() => ketrel.ping.worker({ message: 'hi' }).catch(String))
+  await expect.poll(ping).toMatchObject({ echo: 'hi', via: 'worker' })
+})
+
+test('a page that dies is loaded again, until it has died too often', async () => {
+  for (let death = 1; death <= 4; death++) {
+    const devTools = await app.page.context().newCDPSession(app.page)
+    await Promise.race([devTools.send('Page.crash'), app.page.waitForEvent('crash')])
+    await expect.poll(() => app.output().split('process ended unexpectedly').length).toBe(death + 1)
+    if (death < 4) await app.attachAgain()
+  }
+  await expect.poll(app.output).toContain('the window keeps crashing; not reloading it again')
+})

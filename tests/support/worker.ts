@@ -1,0 +1,125 @@
+// Starts the real database worker alone and talks to it as the application does, for the tests of its
+// engines: `const worker = await startWorker()`, then `worker.ask('query', { sql: 'SELECT 1' })`.
+import { fork, type ChildProcess } from 'node:child_process'
+import { existsSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { bundle, entries } from '../../scripts/build.mjs'
+import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
+import type {
+  WorkerRequestInput,
+  WorkerRequestKind,
+} from '../../src/shared/protocol/worker-request'
+import {
+  WorkerResponse,
+  type WorkerError,
+  type WorkerEvent,
+  type WorkerReplyTo,
+} from '../../src/shared/protocol/worker-response'
+import { openRows } from '../../src/shared/results/open-rows'
+import type { QueryResult } from '../../src/shared/results/query-result'
+import { servers, type PostgresServer } from './servers'
+
+type FieldsOf<Kind extends WorkerRequestKind> = Omit<
+  Extract<WorkerRequestInput, { kind: Kind }>,
+  'kind' | 'id'
+>
+
+/** What `ask` rejects with when the worker answers with an error. */
+export class WorkerRequestError extends Error {
+  constructor(readonly reply: WorkerError) {
+    super(reply.message)
+  }
+}
+
+export class TestWorker {
+  /** All events so far; see `nextEvent`. */
+  readonly events: WorkerEvent[] = []
+  #lastId = 0
+  readonly #waiting = new Map<string, (reply: WorkerResponse) => void>()
+
+  constructor(readonly process: ChildProcess) {
+    process.on('message', (message) => {
+      const response = WorkerResponse.parse(message)
+      const answer = this.#waiting.get(response.id)
+      if (answer) answer(response)
+      else this.events.push(response as WorkerEvent)
+    })
+  }
+
+  ask<Kind extends WorkerRequestKind>(
+    kind: Kind,
+    fields: FieldsOf<Kind>,
+  ): Promise<WorkerReplyTo<Kind>> {
+    const answer = this.post({ kind, id: `test-${++this.#lastId}`, ...fields }).then((reply) => {
+      if (reply.kind === 'error') throw new WorkerRequestError(reply)
+      return reply as WorkerReplyTo<Kind>
+    })
+    answer.catch(() => {}) // a test may look at the failure later
+    return answer
+  }
+
+  /** Sends any message, also one that is no request. */
+  post(message: { id: string } & Record<string, unknown>): Promise<WorkerResponse> {
+    return new Promise((resolve) => {
+      this.#waiting.set(message.id, resolve)
+      this.process.send(message)
+    })
+  }
+
+  query(sql: string, fields?: Omit<FieldsOf<'query'>, 'sql'>): Promise<QueryResult> {
+    const answer = this.ask('query', { sql, ...fields }).then(({ result }) => openRows(result))
+    answer.catch(() => {})
+    return answer
+  }
+
+  async stop(): Promise<void> {
+    const ended = new Promise((resolve) => this.process.once('exit', resolve))
+    this.process.kill()
+    await ended
+  }
+}
+
+/** Bundled anew for each test file, so that a test never runs yesterday's worker. */
+export async function startWorker(): Promise<TestWorker> {
+  const child = fork(await workerScript(), { serialization: 'advanced', silent: true })
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on('data', (text: Buffer) => (output += text.toString()))
+  }
+  await new Promise<void>((resolve, reject) => {
+    child.once('message', () => resolve()) // "ready"
+    child.once('exit', () => reject(new Error(`The worker did not start:\n${output}`)))
+  })
+  return new TestWorker(child)
+}
+
+export async function workerScript(): Promise<string> {
+  return join(await (bundledWorker ??= bundleWorker()), 'worker.js')
+}
+
+/** The settings of a connection to one of the test servers. */
+export function postgresConfig(
+  server: PostgresServer,
+  database: string,
+  settings: Partial<ConnectionConfig> = {},
+): ConnectionConfig {
+  return {
+    ...{ id: 'test', name: 'Test', engine: 'postgres', ssl: false, readOnly: false },
+    ...{ ...servers[server], database },
+    ...settings,
+  }
+}
+
+let bundledWorker: Promise<string> | undefined
+
+async function bundleWorker(): Promise<string> {
+  const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
+  const folder = join(cache, 'test-worker', String(process.pid))
+  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  const scripts = entries.filter(
+    ({ input }) => input.startsWith('src/worker/') && existsSync(input),
+  )
+  await Promise.all(scripts.map((entry) => bundle(entry, folder)))
+  return folder
+}

@@ -51,3 +51,17 @@ test('a page that dies is loaded again, until it has died too often', async () =
   }
   await expect.poll(app.output).toContain('the window keeps crashing; not reloading it again')
 })
+
+test('the window opens again where it was closed', async () => {
+  const first = await startApplication()
+  const devTools = await first.page.context().newCDPSession(first.page)
+  const { windowId } = await devTools.send('Browser.getWindowForTarget')
+  const bounds = { left: 40, top: 30, width: 1100, height: 750 }
+  await devTools.send('Browser.setWindowBounds', { windowId, bounds })
+  await first.page.waitForTimeout(1_500) // the browser is asked about once a second
+  await first.quit()
+  const second = await startApplication(first.dataFolder)
+  const place = await second.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight])
+  await second.quit()
+  expect(place).toEqual([40, 30, 1100, 750])
+})

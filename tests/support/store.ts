@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { afterAll } from 'vitest'
 import type { DesktopShell, Keychain } from '../../src/desktop/desktop-shell'
 import { openStore } from '../../src/main/store/open-store'
 
@@ -31,7 +32,7 @@ export function openTestStore({
 }
 
 const folders: string[] = []
-process.once('exit', () => {
+afterAll(() => {
   for (const folder of folders) rmSync(folder, { recursive: true, force: true })
 })
 

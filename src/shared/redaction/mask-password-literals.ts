@@ -1,6 +1,6 @@
-// Where SQL says a password, in the words of each engine. A literal is matched whole, however it quotes:
-// an early end would leave the rest of the password behind. The end may be missing, since statements are
-// mistyped and long ones are cut.
+// Where SQL says a password, in the words of each engine. A literal is matched whole, however it
+// quotes: an early end would leave the rest of the password behind. The end may be missing, since
+// statements are mistyped and long ones are cut.
 
 const PLAIN = String.raw`'[^']*(?:''[^']*)*(?:'|$)`
 const ESCAPED = String.raw`'[^'\\]*(?:(?:\\[^]|'')[^'\\]*)*(?:'|\\?$)`

@@ -1,5 +1,5 @@
-// Masks whatever looks like a credential in free text, before it leaves the place where it was written:
-// diagnoses, logs, support files. Too much masked does no harm; a secret let through does.
+// Masks whatever looks like a credential in free text, before it leaves the place where it was
+// written: diagnoses, logs, support files. Too much masked does no harm; a secret let through does.
 
 import { maskPasswordLiterals } from './mask-password-literals'
 

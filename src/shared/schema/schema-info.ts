@@ -25,6 +25,7 @@ export const SchemaColumn = z.object({
   hasDefault: z.boolean().default(false), // also an identity or a generated value
   defaultExpr: z.string().nullable().optional(),
   identity: z.enum(['always', 'by default']).nullable().optional(),
+  isGenerated: z.boolean().optional(), // computed by the server, which refuses any other value
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>
 

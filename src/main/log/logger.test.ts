@@ -1,0 +1,59 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+let folder: string
+const read = (name: string) => readFileSync(join(folder, 'logs', name), 'utf8')
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'ketrel-log-'))
+  vi.resetModules()
+  for (const level of ['info', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockImplementation(() => {})
+  }
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  rmSync(folder, { recursive: true })
+})
+
+test('a line has its local time, its level and its values, and no secret in any of them', async () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 4, 5, 6, 7, 89) })
+  try {
+    const { initLogger } = await import('./logger')
+    const cause = new Error("near PASSWORD 'hunter2'")
+    const error = new Error('Key (mail)=(bob@home) already exists.', { cause })
+    const logger = initLogger(folder)
+    logger.warn('[ketrel] failed:', 7, error, { password: 'hunter2' }, 'http://me:hunter2@host')
+    initLogger('/elsewhere').info('still here')
+
+    expect(read('main.log')).toMatch(
+      /^\[2026-03-04 05:06:07\.089] \[info] \[ketrel] logger initialized at .+main\.log\n/,
+    )
+    expect(read('main.log')).toContain(
+      '\n[2026-03-04 05:06:07.089] [warn] [ketrel] failed: 7 Error: Key (mail)=(***) already exists.\n',
+    )
+    expect(read('main.log')).toMatch(/\[info] still here\n$/)
+    const written = read('main.log') + vi.mocked(console.warn).mock.calls.join()
+    for (const text of [written, error.message, error.stack, cause.stack]) {
+      expect(text).not.toMatch(/hunter2|bob@home/)
+    }
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('one earlier file is kept, and a log that cannot be written stops nobody', async () => {
+  const { initLogger } = await import('./logger')
+  const logger = initLogger(folder)
+  logger.info('x'.repeat(5 * 1_024 * 1_024))
+  logger.info('after')
+  expect(read('main.old.log')).toContain('xxx')
+  expect(read('main.log')).toMatch(/^\[.{23}] \[info] after\n$/)
+
+  rmSync(join(folder, 'logs'), { recursive: true })
+  writeFileSync(join(folder, 'logs'), '')
+  logger.info('nowhere to write')
+  expect(console.info).toHaveBeenLastCalledWith(expect.stringContaining('nowhere to write'))
+})

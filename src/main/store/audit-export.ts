@@ -1,0 +1,70 @@
+// The audit log as a file for people outside: written page by page, since all of it may not fit
+// into memory.
+
+import { open } from 'node:fs/promises'
+import type { AuditEntry, AuditExportRequest } from '../../shared/audit/audit-log'
+import { csvEscape } from '../../shared/exports/csv-text'
+
+type Format = AuditExportRequest['format']
+
+const COLUMNS: readonly [heading: string, cell: (entry: AuditEntry) => unknown][] = [
+  ['id', (entry) => entry.id],
+  ['time', (entry) => new Date(entry.ts).toISOString()],
+  ['connection', (entry) => entry.connectionName],
+  ['connection_id', (entry) => entry.connectionId],
+  ['user', (entry) => entry.dbUser],
+  ['source', (entry) => entry.source],
+  ['outcome', (entry) => entry.outcome],
+  ['affected_rows', (entry) => entry.affectedRows],
+  ['duration_ms', (entry) => entry.durationMs],
+  ['statement', (entry) => entry.statement],
+  ['error', (entry) => entry.error],
+  ['prev_hash', (entry) => entry.prevHash],
+  ['hash', (entry) => entry.hash],
+]
+
+/** Gives back the number of rows. */
+export async function writeAuditExport(
+  path: string,
+  format: Format,
+  pages: Iterable<readonly AuditEntry[]>,
+): Promise<number> {
+  try {
+    return await writePages(path, format, pages)
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : cause
+    throw new Error(`The audit log was not exported completely: ${reason}`, { cause })
+  }
+}
+
+async function writePages(
+  path: string,
+  format: Format,
+  pages: Iterable<readonly AuditEntry[]>,
+): Promise<number> {
+  const file = await open(path, 'w')
+  try {
+    let rows = 0
+    const write = (text: string) => file.writeFile(text)
+    if (format === 'csv') await write(`${COLUMNS.map(([heading]) => heading).join(',')}\n`)
+    for (const page of pages) {
+      await write(format === 'csv' ? csvLines(page) : jsonItems(page, { first: rows === 0 }))
+      rows += page.length
+    }
+    if (format === 'json') await write(rows === 0 ? '[]\n' : '\n]\n')
+    return rows
+  } finally {
+    await file.close()
+  }
+}
+
+function csvLines(entries: readonly AuditEntry[]): string {
+  return entries
+    .map((entry) => `${COLUMNS.map(([, cell]) => csvEscape(cell(entry))).join(',')}\n`)
+    .join('')
+}
+
+function jsonItems(entries: readonly AuditEntry[], { first }: { first: boolean }): string {
+  const items = JSON.stringify(entries, null, 2).slice(1, -2) // without the brackets of the list
+  return (first ? '[' : ',') + items
+}

@@ -1,0 +1,198 @@
+import { closeSync, openSync, readFileSync, readSync, statSync, writeSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openTestStore } from '../../../tests/support/store'
+import type { AuditListOpts } from '../../shared/audit/audit-log'
+import type { StatementOrigin } from '../session/statement-origin'
+import { computeAuditHash, GENESIS_HASH } from './audit-chain'
+import type { AuditInput } from './store'
+
+let store: ReturnType<typeof openTestStore>
+
+beforeEach(() => {
+  for (const level of ['info', 'error'] as const) vi.spyOn(console, level).mockReturnValue()
+  store = openTestStore()
+})
+afterEach(() => {
+  store.close()
+  vi.restoreAllMocks()
+})
+
+const DAY = 86_400_000
+const row: AuditInput = {
+  ...{ ts: 1_700_000_000_000, connectionId: 'c1', connectionName: 'Prod', dbUser: 'app' },
+  ...{ statement: 'DELETE FROM t', affectedRows: 3, durationMs: 12, source: 'editor' },
+}
+const append = (change: Partial<AuditInput> = {}) => store.audit.appendAudit({ ...row, ...change })
+const list = (options: Partial<AuditListOpts> = {}) =>
+  store.audit.listAudit({ limit: 500, offset: 0, ...options })
+
+test('each row is chained to the one before it, over what is really stored', async () => {
+  const first = append()
+  expect(first.prevHash).toBe(GENESIS_HASH)
+  // SHA-256 of [1700000000000,"c1","Prod","app","DELETE FROM t","ok",null,3,12,"editor","000…"]
+  expect(first.hash).toBe('e1fb79bf9e8b81706c698f954d8c94a20e08243e4a8f44dfd73a0059f0cf5364')
+  const second = append({
+    statement: `SELECT 'half \uD83D a pair \0'; ALTER ROLE a PASSWORD 'hunter2'`,
+    error: 'Key (a)=(secret) is not present',
+    durationMs: 1.4,
+  })
+  expect(second.prevHash).toBe(first.hash)
+  expect(list()).toEqual([second, first])
+  expect(JSON.stringify(list())).not.toMatch(/hunter2|secret/)
+  expect(append({ error: '' })).toMatchObject({ outcome: 'ok', error: null })
+  expect(await store.audit.verifyAudit()).toEqual({
+    ok: true,
+    checked: 3,
+    badId: null,
+    reason: null,
+  })
+})
+
+test('a row can be neither changed nor removed, and one that was all the same is found', async () => {
+  for (let i = 0; i < 4; i++) append()
+  const { database, audit } = store
+  expect(() => database.exec("UPDATE audit_log SET statement = ''")).toThrow(/append-only/)
+  expect(() => database.exec('DELETE FROM audit_log')).toThrow(/append-only/)
+  database.exec('DROP TRIGGER audit_log_no_delete; DELETE FROM audit_log WHERE id = 2')
+  const reason = 'Row 3 does not link to row 1: a row before it was changed or removed.'
+  expect(await audit.verifyAudit()).toEqual({ ok: false, checked: 1, badId: 3, reason })
+})
+
+test.each<[string, Partial<StatementOrigin>, boolean, number]>([
+  ['a production connection', { tag: 'prod' }, false, 2],
+  ['another connection', { tag: 'dev' }, false, 0],
+  ['another connection, when all are audited', { tag: undefined }, true, 2],
+  ['a Redis connection', { tag: 'prod', engine: 'redis' }, true, 0],
+])('%s', (_, change, auditAll, rows) => {
+  const origin: StatementOrigin = {
+    ...{ connectionId: 'c1', connectionName: 'Shop', user: 'me', engine: 'mysql', tag: undefined },
+    ...change,
+  }
+  store.settings.setSetting('auditAllConnections', auditAll)
+  const statements = [
+    { sql: 'one', source: 'grid-commit' as const },
+    { sql: 'two', source: 'grid-commit' as const },
+  ]
+  store.audit.recordAuditStatements(undefined, statements)
+  store.audit.recordAuditStatements(origin, statements)
+  expect(list().map(({ statement }) => statement)).toEqual(['two', 'one'].slice(0, rows))
+})
+
+test('a row that cannot be written stops nobody', () => {
+  const origin = {
+    connectionId: 'c',
+    connectionName: '',
+    user: '',
+    engine: 'mysql',
+    tag: 'prod',
+  } as const
+  store.database.exec('DROP TABLE audit_log')
+  store.audit.recordAuditStatements(origin, [{ sql: 'one', source: 'editor' }])
+  expect(console.error).toHaveBeenCalledWith(
+    expect.stringContaining('audit write failed (non-fatal)'),
+  )
+})
+
+test('filters find exactly what they say', () => {
+  append({ ts: 1, statement: '50% off' })
+  append({ ts: 2, statement: '500 off', error: 'Timeout' })
+  append({ ts: 3, connectionId: 'c2', dbUser: 'bob' })
+  const ids = (options: Partial<AuditListOpts>) => list(options).map(({ id }) => id)
+  expect(ids({ text: ' 50% ' })).toEqual([1])
+  expect(ids({ text: 'timeout' })).toEqual([2])
+  expect(ids({ text: 'BOB' })).toEqual([3])
+  expect(ids({ outcome: 'ok', connectionId: 'c1' })).toEqual([1])
+  expect(ids({ from: 2, to: 3 })).toEqual([3, 2])
+  expect(ids({ limit: 1, offset: 1 })).toEqual([2])
+})
+
+test('what is too old goes with everything before it, and the rest still verifies', async () => {
+  const now = Date.now()
+  append({ ts: now })
+  append({ ts: now - 91 * DAY })
+  append({ ts: now })
+  const verifying = store.audit.verifyAudit()
+  expect(await store.audit.runAuditRetention()).toBe(2)
+  expect(list().map(({ id }) => id)).toEqual([3])
+  expect(await verifying).toMatchObject({ ok: true })
+  expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: 1 })
+  expect(await store.audit.runAuditRetention()).toBe(0)
+  expect(() => store.database.exec('DELETE FROM audit_log')).toThrow(/append-only/)
+})
+
+test('the log is exported oldest first, safe to open as a table', async () => {
+  const path = join(dirname(store.file), 'audit')
+  const filter = { connectionId: 'c1' }
+  expect(await store.audit.exportAudit(path, { format: 'json', filter })).toBe(0)
+  expect(readFileSync(path, 'utf8')).toBe('[]\n')
+  const first = append({ statement: '-1\n"x"' })
+  append({ connectionId: 'c2' })
+  const third = append()
+  expect(await store.audit.exportAudit(path, { format: 'json', filter })).toBe(2)
+  expect(readFileSync(path, 'utf8')).toBe(`${JSON.stringify([first, third], null, 2)}\n`)
+  await store.audit.exportAudit(path, { format: 'csv', filter })
+  const lines =
+    'id,time,connection,connection_id,user,source,outcome,affected_rows,duration_ms,statement,error,' +
+    `prev_hash,hash\n1,2023-11-14T22:13:20.000Z,Prod,c1,app,editor,ok,3,12,"'-1\n""x""",,${GENESIS_HASH},`
+  expect(readFileSync(path, 'utf8').slice(0, lines.length)).toBe(lines)
+  await expect(store.audit.exportAudit('/nowhere/x', { format: 'csv', filter })).rejects.toThrow(
+    /^The audit log was not exported completely: /,
+  )
+})
+
+test('a million rows are listed at once and verified, and one changed byte is found', async () => {
+  const { database, file } = store
+  fillAuditLog(1_000_000)
+  const started = performance.now()
+  expect(list({ connectionId: 'c1' })).toHaveLength(500)
+  expect(performance.now() - started).toBeLessThan(1_000)
+  expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: 1_000_000 })
+
+  const folder = dirname(file)
+  database.close()
+  changeByte(file, 'id = 4321')
+  store = openTestStore({ folder })
+  const reason = 'Row 4321 was modified after it was written.'
+  expect(await store.audit.verifyAudit()).toEqual({
+    ok: false,
+    checked: 4_320,
+    badId: 4_321,
+    reason,
+  })
+}, 120_000)
+
+/** As `appendAudit` would, but quickly. */
+function fillAuditLog(rows: number): void {
+  const insert = store.database.prepare(
+    `INSERT INTO audit_log
+     VALUES (?, ?, 'c1', 'Prod', 'app', ?, 'ok', NULL, NULL, NULL, 'editor', ?, ?)`,
+  )
+  store.database.transaction(() => {
+    let prevHash = GENESIS_HASH
+    for (let id = 1; id <= rows; id++) {
+      const statement = `DELETE FROM t WHERE id = ${id}`
+      const hash = computeAuditHash({
+        ...{
+          ts: id,
+          connectionId: 'c1',
+          connectionName: 'Prod',
+          dbUser: 'app',
+          statement,
+          prevHash,
+        },
+        ...{ outcome: 'ok', error: null, affectedRows: null, durationMs: null, source: 'editor' },
+      })
+      insert.run(id, id, statement, prevHash, hash)
+      prevHash = hash
+    }
+  })()
+}
+
+function changeByte(file: string, text: string): void {
+  const descriptor = openSync(file, 'r+')
+  const content = Buffer.alloc(statSync(file).size)
+  readSync(descriptor, content, 0, content.length, 0)
+  writeSync(descriptor, 'd', content.indexOf(text))
+  closeSync(descriptor)
+}

@@ -1,0 +1,190 @@
+// The saved connections and the secrets that belong to them.
+
+import type { Database } from 'better-sqlite3'
+import type { SavedConnection } from '../../shared/bridge/bridge-methods'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { apiKeySecret, SshSecretField, sshSecret } from '../../shared/settings/settings-secrets'
+import { logger } from '../log/logger'
+import {
+  type ConnectionRow,
+  fromConnectionRow,
+  OS_SECRET_FIELDS,
+  publicOpenSearch,
+  publicTls,
+  toConnectionRow,
+} from './connection-row'
+import { canReuseStoredPassword } from './reuse-secrets'
+import type { Secrets } from './secrets'
+import type { Vault } from './store'
+
+type Connections = Omit<Vault, 'confirmWeakSecretStorage' | 'migrateLingeringPlaintextSecrets'>
+
+const PRESENCE_FLAG = {
+  apiKey: 'hasApiKey',
+  awsSecretAccessKey: 'hasAwsSecretAccessKey',
+  awsSessionToken: 'hasAwsSessionToken',
+} as const
+
+export function createConnectionVault(database: Database, secrets: Secrets): Connections {
+  const selectOne = database.prepare<[string], ConnectionRow>(
+    'SELECT * FROM connections WHERE id = ?',
+  )
+  // Of two saved in the same millisecond, the one that was added later is first.
+  const selectAll = database.prepare<[], ConnectionRow>(
+    'SELECT * FROM connections ORDER BY updated_at DESC, rowid DESC',
+  )
+  const upsert = database.prepare(
+    `INSERT INTO connections
+       (id, name, engine, host, port, database, user, ssl, read_only, password_ciphertext, tls_json,
+        extra_json, created_at, updated_at)
+     VALUES
+       (:id, :name, :engine, :host, :port, :database, :user, :ssl, :read_only, :password_ciphertext,
+        :tls_json, :extra_json, :now, :now)
+     ON CONFLICT (id) DO UPDATE SET
+       name = excluded.name, engine = excluded.engine, host = excluded.host, port = excluded.port,
+       database = excluded.database, user = excluded.user, ssl = excluded.ssl,
+       read_only = excluded.read_only, password_ciphertext = excluded.password_ciphertext,
+       tls_json = excluded.tls_json, extra_json = excluded.extra_json,
+       updated_at = excluded.updated_at`,
+  )
+  const deleteOne = database.prepare('DELETE FROM connections WHERE id = ?')
+
+  const vault: Connections = {
+    listConnections: () =>
+      selectAll.all().map((row) => {
+        const { password: _, ...config } = fromConnectionRow(row)
+        return config
+      }),
+
+    getFullConnection: (id) => {
+      const row = selectOne.get(id)
+      if (!row) return null
+      const config = fromConnectionRow(row)
+      return {
+        ...config,
+        password: secrets.decryptString(row.password_ciphertext),
+        ...(config.engine === 'opensearch' && {
+          opensearch: { ...savedOpenSearchSecrets(id), ...config.opensearch },
+        }),
+      }
+    },
+
+    getConnectionForEdit: (id) => {
+      const row = selectOne.get(id)
+      return row
+        ? { ...vault.redactConnectionForRenderer(fromConnectionRow(row)), password: '' }
+        : null
+    },
+
+    saveConnection: (config) => {
+      const password = secrets.encryptString(config.password)
+      database.transaction(() => {
+        const row = selectOne.get(config.id)
+        if (row && !canReuseStoredPassword(fromConnectionRow(row), config)) {
+          secrets.deleteSecretsByPrefix(`os:${config.id}:`)
+        }
+        upsert.run({ ...toConnectionRow(config, password), now: Date.now() })
+        if (config.engine !== 'opensearch') return
+        for (const field of OS_SECRET_FIELDS) {
+          const secret = config.opensearch?.[field]
+          if (secret) secrets.putSecret(`os:${config.id}:${field}`, secret)
+        }
+      })()
+      logger.info('[ketrel] vault: saved connection', config.id, config.engine)
+    },
+
+    deleteConnection: (id) => {
+      const changes = database.transaction(() => {
+        secrets.deleteSecretsByPrefix(`ssh:${id}:`)
+        secrets.deleteSecretsByPrefix(`os:${id}:`)
+        return deleteOne.run(id).changes
+      })()
+      logger.info(`[ketrel] vault: deleted connection ${id} changes=${changes}`)
+    },
+
+    duplicateConnection: (id, newId) => {
+      const source = vault.getFullConnection(id)
+      if (!source) return null
+      const copy = { ...source, id: newId, name: `${source.name} copy` }
+      vault.saveConnection(copy)
+      return vault.redactConnectionForRenderer(copy)
+    },
+
+    redactConnectionForRenderer: ({ password: _, ...config }): SavedConnection => ({
+      ...config,
+      ...(config.tls && { tls: publicTls(config.tls) }),
+      ...(config.duckdb && { duckdb: { ...config.duckdb, attach: undefined } }),
+      ...(config.engine === 'opensearch' && {
+        opensearch: { ...publicOpenSearch(config.opensearch ?? {}), ...openSearchFlags(config.id) },
+      }),
+    }),
+
+    withStoredPassword: (config) => {
+      if (config.engine !== 'opensearch' && config.password) return config
+      const saved = readSaved(config.id)
+      if (!saved || !canReuseStoredPassword(saved, config)) return config
+      const password = config.password || saved.password
+      if (config.engine !== 'opensearch') return { ...config, password }
+      const opensearch = { ...config.opensearch }
+      for (const field of OS_SECRET_FIELDS) opensearch[field] ||= saved.opensearch?.[field]
+      return { ...config, password, opensearch }
+    },
+
+    getFullSshConfig: (connectionId, tunnels) => {
+      const tunnel = Object.hasOwn(tunnels, connectionId) ? tunnels[connectionId] : undefined
+      if (!tunnel) return null
+      const { host, port, user, privateKeyPath = '', useAgent = false } = tunnel
+      const secret = (field: SshSecretField) =>
+        secrets.getSecret(sshSecret(connectionId, field)) ?? ''
+      return {
+        host,
+        port,
+        user,
+        privateKeyPath,
+        useAgent,
+        password: secret('password'),
+        privateKey: secret('privateKey'),
+        passphrase: secret('passphrase'),
+      }
+    },
+
+    getApiKey: () =>
+      secrets.getSecret(apiKeySecret('openrouterApiKey')) ??
+      secrets.getSecret(apiKeySecret('claudeApiKey')) ??
+      '',
+    clearApiKeys: () => {
+      secrets.deleteSecret(apiKeySecret('openrouterApiKey'))
+      secrets.deleteSecret(apiKeySecret('claudeApiKey'))
+    },
+    putSecret: secrets.putSecret,
+    getSecret: secrets.getSecret,
+    hasSecret: secrets.hasSecret,
+    deleteSecret: secrets.deleteSecret,
+  }
+  return vault
+
+  function readSaved(id: string): ConnectionConfig | null {
+    try {
+      return vault.getFullConnection(id)
+    } catch (error) {
+      logger.error('[ketrel] vault: could not read saved password', id, error)
+      return null
+    }
+  }
+
+  function savedOpenSearchSecrets(id: string) {
+    return Object.fromEntries(
+      OS_SECRET_FIELDS.flatMap((field) => {
+        const secret = secrets.getSecret(`os:${id}:${field}`)
+        return secret ? [[field, secret]] : []
+      }),
+    )
+  }
+
+  function openSearchFlags(id: string) {
+    const saved = savedOpenSearchSecrets(id)
+    return Object.fromEntries(
+      OS_SECRET_FIELDS.map((field) => [PRESENCE_FLAG[field], field in saved]),
+    )
+  }
+}

@@ -1,0 +1,64 @@
+// Puts the store together: one file, opened once, and the services that share it.
+
+import { join } from 'node:path'
+import type { DesktopShell } from '../../desktop/desktop-shell'
+import { createAuditLog } from './audit-log'
+import { createConnectionVault } from './connection-vault'
+import { migrate } from './migrate'
+import { openDatabase } from './open-database'
+import { moveLingeringPlaintextSecrets, movePlaintextSecrets } from './plaintext-secrets'
+import { plainStoreError } from './plain-store-error'
+import { createQueryHistory } from './query-history'
+import { createSchemaSnapshots, migrateSettingsSnapshots } from './schema-snapshots'
+import { createSecrets } from './secrets'
+import { createSettingsRows } from './settings-rows'
+import { createSettingsStore } from './settings-store'
+import type { Store } from './store'
+import { confirmWeakSecretStorage } from './weak-storage'
+
+/** Throws a sentence for the user when the file cannot be used, and leaves the file as it is. */
+export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'dialogs'>): Store {
+  const file = join(desktop.facts.dataFolder, 'ketrel.db')
+  const database = openDatabase(file, (database) =>
+    migrate(database, {
+      moveSecrets: () => {
+        const secrets = createSecrets(database, desktop.keychain)
+        movePlaintextSecrets(database, createSettingsRows(database), secrets)
+      },
+      moveSchemaSnapshots: () => migrateSettingsSnapshots(database, createSettingsRows(database)),
+    }),
+  )
+  const secrets = createSecrets(database, desktop.keychain)
+  const rows = createSettingsRows(database)
+  return {
+    vault: inPlainWords(file, {
+      ...createConnectionVault(database, secrets),
+      confirmWeakSecretStorage: () => confirmWeakSecretStorage(desktop, rows, secrets),
+      migrateLingeringPlaintextSecrets: () =>
+        moveLingeringPlaintextSecrets(database, rows, secrets),
+    }),
+    settings: inPlainWords(file, createSettingsStore(database, rows, secrets)),
+    history: inPlainWords(file, createQueryHistory(database)),
+    snapshots: inPlainWords(file, createSchemaSnapshots(database)),
+    audit: inPlainWords(file, createAuditLog(database, rows)),
+    database,
+    close: () => {
+      database.close()
+    },
+  }
+}
+
+/** The same service, whose failures are sentences for the user. */
+function inPlainWords<Service extends object>(file: string, service: Service): Service {
+  const methods = Object.entries(service).map(([name, method]) => [
+    name,
+    (...args: unknown[]) => {
+      try {
+        return method(...args)
+      } catch (error) {
+        throw plainStoreError(error, file)
+      }
+    },
+  ])
+  return Object.fromEntries(methods) as Service
+}

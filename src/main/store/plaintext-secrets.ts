@@ -1,0 +1,78 @@
+// The first versions kept API keys and SSH secrets among the settings, in the clear. This takes
+// them out.
+
+import type { Database } from 'better-sqlite3'
+import { apiKeySecret, SshSecretField, sshSecret } from '../../shared/settings/settings-secrets'
+import { logger } from '../log/logger'
+import { wipeFreedPages } from './migrate'
+import type { Secrets } from './secrets'
+import type { SettingsRows } from './settings-rows'
+
+interface SecretsMove {
+  readonly secrets: ReadonlyMap<string, string> // by name
+  readonly settings: Readonly<Record<string, unknown>> // what replaces the rows that held them
+}
+
+export function planSecretsMigration(settings: Readonly<Record<string, unknown>>): SecretsMove {
+  const secrets = new Map<string, string>()
+  const take = (name: string, value: unknown) => {
+    if (typeof value === 'string' && value !== '') secrets.set(name, value)
+  }
+  for (const setting of ['openrouterApiKey', 'claudeApiKey'] as const) {
+    take(apiKeySecret(setting), settings[setting])
+  }
+  const cleaned = { openrouterApiKey: '', claudeApiKey: '' }
+  if (!isRecord(settings.connectionSsh)) return { secrets, settings: cleaned }
+
+  const tunnels = Object.entries(settings.connectionSsh).flatMap(([connectionId, entry]) => {
+    if (!isRecord(entry) || !isText(entry.host) || !isText(entry.user)) return []
+    const { host, user, port, privateKeyPath, useAgent } = entry
+    for (const field of SshSecretField.options) take(sshSecret(connectionId, field), entry[field])
+    const tunnel = {
+      host,
+      port: typeof port === 'number' ? port : 22,
+      user,
+      ...(typeof privateKeyPath === 'string' && { privateKeyPath }),
+      ...(typeof useAgent === 'boolean' && { useAgent }),
+    }
+    return [[connectionId, tunnel] as const]
+  })
+  return { secrets, settings: { ...cleaned, connectionSsh: Object.fromEntries(tunnels) } }
+}
+
+/** All of them or none. */
+export function movePlaintextSecrets(
+  database: Database,
+  rows: SettingsRows,
+  secrets: Secrets,
+): void {
+  const move = planSecretsMigration(rows.all())
+  database.transaction(() => {
+    for (const [name, text] of move.secrets) secrets.putSecret(name, text)
+    rows.write(move.settings)
+  })()
+  for (const name of move.secrets.keys()) {
+    logger.info('[ketrel] vault: migrated plaintext secret', name)
+  }
+}
+
+/** Those that came in since, from a settings file of an older version. True when there were any. */
+export function moveLingeringPlaintextSecrets(
+  database: Database,
+  rows: SettingsRows,
+  secrets: Secrets,
+): boolean {
+  if (planSecretsMigration(rows.all()).secrets.size === 0) return false
+  movePlaintextSecrets(database, rows, secrets)
+  wipeFreedPages(database)
+  logger.info('[ketrel] vault: moved lingering plaintext secrets out of settings')
+  return true
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string' && value !== ''
+}

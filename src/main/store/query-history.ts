@@ -1,0 +1,82 @@
+// The statements that were run. Only the newest are kept.
+
+import type { Database } from 'better-sqlite3'
+import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
+import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { containsPattern } from './contains-pattern'
+import type { QueryHistory } from './store'
+
+const MAX_HISTORY_ROWS = 5_000
+const USUAL_LIMIT = 500
+
+const COLUMNS = `id, connection_id AS connectionId, sql, row_count AS rowCount,
+  duration_ms AS durationMs, error, executed_at AS executedAt`
+
+export function createQueryHistory(database: Database): QueryHistory {
+  const insert = database.prepare(
+    `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at)
+     VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt)`,
+  )
+  const trim = database.prepare(
+    `DELETE FROM query_history WHERE id IN
+       (SELECT id FROM query_history ORDER BY executed_at DESC LIMIT -1 OFFSET ${MAX_HISTORY_ROWS})`,
+  )
+  const deleteOne = database.prepare('DELETE FROM query_history WHERE id = ?')
+  const deleteAll = database.prepare('DELETE FROM query_history')
+
+  const listHistory = (options: HistoryListOpts = {}) => {
+    const { sql, values } = buildHistoryListQuery(options)
+    return database.prepare<unknown[], HistoryEntry>(sql).all(...values)
+  }
+
+  return {
+    recordHistory: database.transaction((entry: Omit<HistoryEntry, 'id'>) => {
+      const { durationMs, error } = entry
+      insert.run({
+        ...entry,
+        sql: redactSqlSecrets(entry.sql),
+        durationMs: durationMs === null ? null : Math.round(durationMs),
+        error: error ? redactErrorText(error) : null,
+      })
+      trim.run()
+    }),
+    listHistory,
+    latestHistory: (connectionId) => {
+      const [succeeded] = listHistory({ connectionId, status: 'ok', limit: 1 })
+      return succeeded ?? listHistory({ connectionId, limit: 1 })[0] ?? null
+    },
+    clearHistory: () => {
+      deleteAll.run()
+    },
+    deleteHistoryEntry: (id) => Number.isInteger(id) && deleteOne.run(id).changes > 0,
+  }
+}
+
+function buildHistoryListQuery({
+  limit = USUAL_LIMIT,
+  connectionId,
+  search = '',
+  status = 'all',
+  duration = 'all',
+}: HistoryListOpts): { sql: string; values: unknown[] } {
+  const conditions: string[] = []
+  const values: unknown[] = []
+  if (connectionId) {
+    conditions.push('connection_id = ?')
+    values.push(connectionId)
+  }
+  if (search.trim()) {
+    conditions.push("sql LIKE ? ESCAPE '\\'")
+    values.push(containsPattern(search.trim()))
+  }
+  if (status !== 'all') conditions.push(status === 'ok' ? 'error IS NULL' : 'error IS NOT NULL')
+  if (duration !== 'all') conditions.push(`duration_ms ${DURATION[duration]}`)
+  const where = conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : ''
+  values.push(Math.min(Math.max(limit, 1), MAX_HISTORY_ROWS))
+  return {
+    sql: `SELECT ${COLUMNS} FROM query_history ${where} ORDER BY executed_at DESC LIMIT ?`,
+    values,
+  }
+}
+
+const DURATION = { fast: '< 100', medium: 'BETWEEN 100 AND 1000', slow: '> 1000' }

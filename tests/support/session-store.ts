@@ -1,0 +1,55 @@
+// A new session store on a scripted bridge, with two saved PostgreSQL connections, "a" and "b".
+
+import { vi } from 'vitest'
+import { scriptBridge, stubStorage } from './scripted-bridge'
+
+export async function openSessionStore(
+  answers: Record<string, (...args: never[]) => unknown> = {},
+) {
+  vi.resetModules()
+  stubPage()
+  const storage = stubStorage()
+  const saved = ['a', 'b'].map(savedConnection)
+  const settings: Record<string, unknown> = {}
+  let connectionGen = 0
+  const bridge = scriptBridge({
+    'settings.get': () => ({ ...settings }),
+    'settings.set': (patch: object) => ({ ...Object.assign(settings, patch) }),
+    'vault.list': () => saved,
+    'vault.connectById': (id: string) => ({
+      info: {
+        serverVersion: 'PostgreSQL 16.2',
+        engine: 'postgres',
+        connectionGen: ++connectionGen,
+      },
+      config: saved.find((config) => config.id === id),
+    }),
+    'conn.disconnect': () => undefined,
+    'conn.introspect': () => schemaOf('public'),
+    'query.sideband': () => ({ rows: [] }),
+    ...answers,
+  })
+  const { useSession } = await import('../../src/workbench/store/use-session')
+  await useSession.getState().loadSettings()
+  await useSession.getState().loadSavedConnections()
+  return { session: useSession, bridge, storage, settings }
+}
+
+export function schemaOf(...names: string[]) {
+  const schemas = names.map((name) => ({ name }))
+  return { schemas, tables: [], columns: [], foreignKeys: [], indexes: [] }
+}
+
+function savedConnection(id: string) {
+  const address = { host: 'localhost', port: 5432, database: id, user: 'me' }
+  return { id, name: id, engine: 'postgres', ...address, ssl: false, readOnly: false }
+}
+
+function stubPage(): void {
+  const classList = { add() {}, remove() {}, toggle() {}, *[Symbol.iterator]() {} }
+  const style = { setProperty() {}, removeProperty() {}, getPropertyValue: () => '' }
+  const documentElement = { classList, style }
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { documentElement }))
+  vi.stubGlobal('window', new EventTarget())
+  vi.spyOn(console, 'error').mockImplementation(() => {}) // many of these tests are about failures
+}

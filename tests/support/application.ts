@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
 import { vi } from 'vitest'
 
-const main = fileURLToPath(new URL('file:///tmp/core/dist/main.js'))
+const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
 const PATIENCE_MS = 30_000
 
 export interface RunningApplication {

@@ -24,9 +24,9 @@ export function planGuard(
   const isBinary = value !== null && /^\\x[0-9a-f]*$/i.test(value)
   switch (engine) {
     case 'postgres':
-      if (base === 'json') return isArray ? 'skip' : 'json-cast'
       // The digits of such a number may have been rounded on their way here.
-      if (base === 'jsonb' && value !== null && /\d{16,}/.test(value)) return 'skip'
+      if (/^jsonb?$/.test(base) && value !== null && /\d{16,}/.test(value)) return 'skip'
+      if (base === 'json') return isArray ? 'skip' : 'json-cast'
       return POSTGRES_WITHOUT_EQUALITY.test(base) ? 'skip' : 'eq'
     case 'mysql':
       return isBinary || MYSQL_INEXACT.test(base) ? 'skip' : 'eq'

@@ -1,69 +1,18 @@
 // The literals are proved by the exports, which are read back on real engines.
 
-import { DuckDBInstance } from '@duckdb/node-api'
-import Database from 'better-sqlite3'
-import mysql from 'mysql2/promise'
 import { expect, test } from 'vitest'
-import { runOnPostgres, servers } from '../../../tests/support/servers'
+import { runOnPostgres } from '../../../tests/support/servers'
+import { withSqlEngine } from '../../../tests/support/sql-engines'
 import { formatStatementTimeoutSql } from './format-statement-timeout-sql'
 import { dialectFor, type LikeOperator, type SqlDialect } from './sql-dialect'
 import { stripTrailingSemicolon } from './strip-trailing-semicolon'
-import { translatePlaceholders } from './translate-placeholders'
 
-type Run = (sql: string, params: string[]) => Promise<unknown>
+const engines = ['postgres', 'mysql', 'sqlite', 'duckdb'] as const
 
-const engines: [string, (use: (run: Run) => Promise<void>) => Promise<void>][] = [
-  [
-    'postgres',
-    (use) =>
-      use(async (sql, params) => {
-        const [row] = await runOnPostgres('postgres15', 'postgres', sql, params)
-        return Object.values(row!)[0]
-      }),
-  ],
-  [
-    'mysql',
-    async (use) => {
-      const connection = await mysql.createConnection({ ...servers.mariadb, rowsAsArray: true })
-      try {
-        await use(async (sql, params) => {
-          const translated = translatePlaceholders(sql, params, { backslashEscapes: true })
-          const [rows] = await connection.execute<mysql.RowDataPacket[][]>(translated.sql, params)
-          return rows[0]![0]
-        })
-      } finally {
-        await connection.end()
-      }
-    },
-  ],
-  [
-    'sqlite',
-    async (use) => {
-      const database = new Database(':memory:')
-      await use(async (sql, params) =>
-        database.prepare(translatePlaceholders(sql, params).sql).pluck().get(params),
-      )
-      database.close()
-    },
-  ],
-  [
-    'duckdb',
-    async (use) => {
-      const instance = await DuckDBInstance.create(':memory:')
-      const connection = await instance.connect()
-      await use(async (sql, params) => {
-        const reader = await connection.runAndReadAll(sql, params)
-        return reader.getRowsJson()[0]![0]
-      })
-      connection.closeSync()
-      instance.closeSync()
-    },
-  ],
-]
-
-test.each(engines)('%s matches escaped patterns and reads quoted names', async (engine, open) => {
+test.each(engines)('%s matches escaped patterns and reads quoted names', async (engine) => {
   const dialect = dialectFor(engine)
-  await open(async (run) => {
+  await withSqlEngine(engine, async (query) => {
+    const run = async (sql: string, params: string[]) => (await query(sql, params))[0]?.[0]
     const value = dialect.literal('50%_\\ Off')
     const matches = (operator: LikeOperator, pattern: string) => {
       const predicate = dialect.likePredicate(value, operator, '$1')

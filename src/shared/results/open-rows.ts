@@ -11,5 +11,5 @@ export function openRows(result: QueryResultInTransit): QueryResult {
 }
 
 export function unpackRows({ packed }: PackedRows): Row[] {
-  return decode(packed) as Row[]
+  return packed.flatMap((part) => decode(part) as Row[])
 }

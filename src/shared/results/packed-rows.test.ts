@@ -45,7 +45,7 @@ test('a result of 200,000 rows is checked in under a millisecond', () => {
 test.each<[string, object]>([
   ['rowCount', { rows: [], rowCount: '1' }],
   ['rows', { rows: [7], rowCount: 1 }],
-  ['rows', { rows: { packed: new Uint8Array(), count: 1 }, rowCount: 1 }],
+  ['rows', { rows: { packed: [], count: 1 }, rowCount: 1 }],
   ['columns.0.dataTypeID', { columns: [{ name: 'a' }], rows: [], rowCount: 0 }],
 ])('a result with a wrong %s is refused', (path, wrong) => {
   const result = { ...envelope, ...wrong }

@@ -1,6 +1,12 @@
 // Does a statement destroy enough to ask the user first?
 
-import { explainAnalyzes, explainTarget, skeletonKeyword, skeletonsToJudge } from './sql-skeleton'
+import {
+  explainAnalyzes,
+  explainTarget,
+  hasInOrder,
+  skeletonKeyword,
+  skeletonsToJudge,
+} from './sql-skeleton'
 
 export function looksDestructiveSql(sql: string, engine?: string | null): boolean {
   return skeletonsToJudge(sql, engine).some(destroys)
@@ -8,7 +14,7 @@ export function looksDestructiveSql(sql: string, engine?: string | null): boolea
 
 function destroys(skeleton: string): boolean {
   const has = (words: RegExp) => words.test(skeleton)
-  if (has(/\bon conflict\b.*\bdo update\b/)) return true
+  if (hasInOrder(skeleton, /\bon conflict\b/, /\bdo update\b/)) return true
   switch (skeletonKeyword(skeleton)) {
     case 'drop':
     case 'truncate':

@@ -118,7 +118,7 @@ export function spanEnd(sql: string, start: number, reading: SqlReading): number
     case "'":
     case '"':
     case '`':
-      return quotedEnd(sql, start, reading.backslashes.includes(sql[start]!))
+      return quotedEnd(sql, start + 1, code, reading.backslashes.includes(sql[start]!))
     case '-':
       return startsLineComment(sql, start, reading) ? lineCommentEnd(sql, start, reading) : start
     case '#':
@@ -183,9 +183,9 @@ function blockCommentEnd(sql: string, start: number, nested: boolean): number {
   return -1
 }
 
-function quotedEnd(sql: string, start: number, backslash: boolean): number {
-  const quote = sql.charCodeAt(start)
-  for (let i = start + 1; i < sql.length; i++) {
+/** Just past the quote that ends what is quoted from `start` on, or -1. */
+export function quotedEnd(sql: string, start: number, quote: number, backslash: boolean): number {
+  for (let i = start; i < sql.length; i++) {
     const code = sql.charCodeAt(i)
     if (code === quote) {
       if (sql.charCodeAt(i + 1) !== quote) return i + 1
@@ -196,11 +196,11 @@ function quotedEnd(sql: string, start: number, backslash: boolean): number {
 }
 
 function escapeStringEnd(sql: string, quote: number, reading: SqlReading): number {
-  let end = quotedEnd(sql, quote, true)
+  let end = quotedEnd(sql, quote + 1, 0x27, true)
   while (reading.escapeStringsContinue && end >= 0) {
     const next = continuation(sql, end, reading)
     if (next < 0) break
-    end = quotedEnd(sql, next, true)
+    end = quotedEnd(sql, next + 1, 0x27, true)
   }
   return end
 }
@@ -225,9 +225,13 @@ function continuation(sql: string, start: number, reading: SqlReading): number {
 
 const dollarTag = /\$(?:[A-Za-z_\u0080-\uFFFF][A-Za-z0-9_\u0080-\uFFFF]*)?\$/y
 
-function dollarBodyEnd(sql: string, start: number): number {
+export function dollarTagAt(sql: string, start: number): string | undefined {
   dollarTag.lastIndex = start
-  const tag = dollarTag.exec(sql)?.[0]
+  return dollarTag.exec(sql)?.[0]
+}
+
+function dollarBodyEnd(sql: string, start: number): number {
+  const tag = dollarTagAt(sql, start)
   return tag === undefined ? start : after(sql.indexOf(tag, start + tag.length), tag.length)
 }
 

@@ -5,7 +5,6 @@ import {
   isComment,
   isExecutedComment,
   isDigit,
-  isSpace,
   isWordStart,
   spanEnd,
   sqlReading,
@@ -18,12 +17,12 @@ import type { SqlReading } from './sql-reading'
  * Without an engine the statement is read as PostgreSQL does.
  */
 export function sqlSkeleton(sql: string, engine?: string | null): string {
-  return skeleton(sql, sqlReading(engine), false)
+  return skeletonOf(sql, sqlReading(engine))
 }
 
 /** The skeleton with the text of quoted names left in it, for finding one that is spelled so. */
 export function sqlSkeletonWithNames(sql: string, engine?: string | null): string {
-  return skeleton(sql, sqlReading(engine), true)
+  return skeletonOf(sql, sqlReading(engine), true)
 }
 
 /**
@@ -33,18 +32,27 @@ export function sqlSkeletonWithNames(sql: string, engine?: string | null): strin
  */
 export function skeletonsToJudge(sql: string, engine?: string | null): string[] {
   const reading = sqlReading(engine)
-  const first = skeleton(sql, reading, false)
+  const first = skeletonOf(sql, reading)
   if (!reading.carriageReturnEndsComment || !/\r(?!\n)/.test(sql)) return [first]
-  const other = skeleton(sql, { ...reading, carriageReturnEndsComment: false }, false)
+  const other = skeletonOf(sql, { ...reading, carriageReturnEndsComment: false })
   if (other === first) return [first]
   const statements = first.split(';').map((statement) => statement.trim())
   return [other, ...statements.filter((statement) => statement !== '')]
 }
 
+/**
+ * Whether `second` is found behind the first place where `first` is. Both in one pattern, with
+ * anything between them, would take quadratic time on a text that repeats the first.
+ */
+export function hasInOrder(skeleton: string, first: RegExp, second: RegExp): boolean {
+  const index = skeleton.search(first)
+  return index >= 0 && second.test(skeleton.slice(index))
+}
+
 /** Marks what MySQL runs although it stands in a comment. */
 export const EXECUTED_COMMENT = '/*!*/'
 
-function skeleton(sql: string, reading: SqlReading, keepNames: boolean): string {
+export function skeletonOf(sql: string, reading: SqlReading, keepNames = false): string {
   if (reading.wideBlanks) sql = sql.replace(wideBlanks, ' ')
   let out = ''
   let copied = 0 // up to here the text is in `out`
@@ -112,7 +120,7 @@ export function skeletonKeyword(skeleton: string): string {
 
 // A parenthesis may also open the statement that is explained.
 const explainPrefix =
-  /^explain\s*(?:\((?!\(*\s*(?:select|with|values|table)\b)[^)]*\)\s*|(?:analy[sz]e|verbose)\s+)*/
+  /^explain\s*(?:\((?![\s(]*(?:select|with|values|table)\b)[^)]*\)\s*|(?:analy[sz]e|verbose)\s+)*/
 
 /** The skeleton of the statement that an EXPLAIN explains; any other skeleton as it is. */
 export function explainTarget(skeleton: string): string {

@@ -1,6 +1,8 @@
 // A change to a table's row that the user made in the grid and has not committed. Until then it lives
 // only here, so the record keeps all that writing it safely needs: the key, and the values as loaded.
 
+import { rowKeyOf } from './row-key-of'
+
 export interface PendingEdit {
   readonly id: string
   readonly tabId: string
@@ -21,6 +23,19 @@ export interface PendingEdit {
   readonly rowIndex: number // -1 where there is none
   readonly columnIndex: number
   readonly connectionGen: number
+}
+
+export function editKind({ kind = 'update' }: PendingEdit): 'update' | 'delete' | 'insert' {
+  return kind
+}
+
+export function keyOfEdit({ rowKey, pkValues }: PendingEdit): string {
+  return rowKey ?? rowKeyOf(pkValues)
+}
+
+/** Names the row among those of all tables. */
+export function rowIdOf(edit: PendingEdit): string {
+  return JSON.stringify([edit.schema, edit.table, keyOfEdit(edit)])
 }
 
 export interface ColumnValue {

@@ -47,6 +47,24 @@ export function dropRecovery(connectionId: string): void {
   pending = pending.filter((journal) => journal.connectionId !== connectionId)
 }
 
+/** The newest journal whose connection can be opened again. */
+export function pickJournalToResume(
+  journals: readonly RecoveryJournal[],
+  canResume: (connectionId: string) => boolean,
+): RecoveryJournal | undefined {
+  const [newest] = journals
+    .filter(({ connectionId }) => canResume(connectionId))
+    .toSorted((one, other) => other.savedAt - one.savedAt)
+  return newest
+}
+
+/** An empty editor is not worth a question. */
+export function journalHasContent({ edits, strip }: RecoveryJournal): boolean {
+  const isWork = ({ kind, sql }: Record<string, unknown>) =>
+    kind === 'table' || (kind === 'sql' && typeof sql === 'string' && sql.trim() !== '')
+  return edits.length > 0 || strip.tabs.some(isWork)
+}
+
 export function onRecoveryRestored(handler: typeof tellRestored): void {
   tellRestored = handler
 }

@@ -5,7 +5,7 @@
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { notifyRecoveryRestored, takeRecoveryFor, targetOf } from '../recovery/pending-recoveries'
 import { restoreEdits } from '../recovery/restore-edits'
-import { activeTab } from './patch-tab'
+import { activeTab, patchedTab } from './patch-tab'
 import { parsePersistedTabs, restoreTabs } from './persisted-tab-strip'
 import type { Session, SessionGet, SessionSet } from './session'
 import {
@@ -15,6 +15,7 @@ import {
   tabsAtRisk,
   takeRestoreRequest,
 } from './tab-persistence'
+import { rememberedColumns } from './table-column-state'
 import { createEmptyTab, type WorkbenchTab } from './workbench-tab'
 
 export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
@@ -39,7 +40,8 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   const edits = journal && restoreEdits(journal, restored?.tabs ?? [], connectionGen, pageSize)
 
   const { tabsSetAside, returning, staying } = sortUnsavedTexts(session, id)
-  const brought = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? []), ...returning]
+  const made = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
+  const brought = [...made.map((tab) => withColumns(session, tab)), ...returning]
   if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
     set({ tabsConnectionId: id }) // nobody else's tabs
     return
@@ -72,6 +74,13 @@ function sortUnsavedTexts(session: Session, nextId: string) {
   const returning = tabsSetAside.get(nextId) ?? []
   tabsSetAside.delete(nextId)
   return { tabsSetAside, returning, staying: owner === null ? atRisk : [] }
+}
+
+/** A tab that forgot which columns were hidden would soon save that as the user's wish. */
+function withColumns(session: Session, tab: WorkbenchTab): WorkbenchTab {
+  const { tableSchema, tableName } = tab
+  if (!tableSchema || !tableName) return tab
+  return patchedTab(tab, rememberedColumns(session, tableSchema, tableName))
 }
 
 /** A single empty editor, as the window opens with. */

@@ -2,6 +2,7 @@
 
 import { ipc } from '../ipc'
 import { errorText } from './error-text'
+import { loadTableTab } from './load-table-tab'
 import { activeTab } from './patch-tab'
 import type { RolesSlice, SliceOf } from './session'
 import { restoreRole, setRoleSql } from './restore-role'

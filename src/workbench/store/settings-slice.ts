@@ -3,13 +3,12 @@
 // little the page knows.
 
 import { SettingsShape } from '../../shared/settings/settings-shape'
-import type { SettingsPatch } from '../../shared/settings/settings-patch'
 import { applyFonts } from '../appearance/apply-fonts'
 import { applyRowStripes, applyTheme } from '../appearance/apply-theme'
+import { ipc } from '../ipc'
 import { DEFAULT_SETTINGS, withDefaults } from './default-settings'
 import { errorText } from './error-text'
 import type { SettingsSlice, SliceOf } from './session'
-import { ipc } from '../ipc'
 import { toggled } from './toggled'
 import { useUpdateToasts } from './use-update-toasts'
 

@@ -1,11 +1,13 @@
 // The tabs of the window: opening, closing, ordering and activating them.
 
+import { editsOf, withoutTabEdits } from '../edits/edits-by-tab'
 import { ipc } from '../ipc'
 import { DEFAULT_SETTINGS } from './default-settings'
 import { isTabDirty } from './is-tab-dirty'
+import { loadTableTab } from './load-table-tab'
 import { patchTabById } from './patch-tab'
-import { holdsPrimary, isBusyPhase } from './query-lifecycle'
-import type { SliceOf, TabsSlice } from './session'
+import { executingTabId } from './primary-requests'
+import type { SessionGet, SliceOf, TabsSlice } from './session'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from './use-workbench'
 import { createEmptyTab, createTableTab, type TabPatch, type WorkbenchTab } from './workbench-tab'
@@ -75,7 +77,7 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
       const { tabs, activeTabId, pendingEditsByTab } = get()
       const closing = tabs.filter((tab) => ids.includes(tab.id))
       if (closing.length === 0) return
-      stopRuns(closing)
+      stopRuns(get, closing)
 
       const remaining = tabs.filter((tab) => !closing.includes(tab))
       const pendingEdits = withoutTabEdits(
@@ -211,9 +213,9 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
 }
 
 // Nobody waits for the answers: the tabs that would show them are gone.
-function stopRuns(closing: readonly WorkbenchTab[]): void {
-  const runs = closing.filter(({ kind }) => kind === 'sql').map((tab) => tab.queryLifecycle)
-  if (runs.some(holdsPrimary)) ipc.query.cancel().catch(() => {})
-  if (runs.some(({ phase, aux }) => aux && isBusyPhase(phase)))
-    ipc.query.cancelAux().catch(() => {})
+function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
+  const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
+  const executing = executingTabId(get)
+  if (running.some(({ id }) => id === executing)) ipc.query.cancel().catch(() => {})
+  if (running.some((tab) => tab.queryLifecycle.aux)) ipc.query.cancelAux().catch(() => {})
 }

@@ -1,0 +1,230 @@
+// May psql run this script? psql obeys commands of its own, begun by a backslash, which run programs and
+// write files on the user's machine. A restore is refused at the first line that holds such a command.
+
+import { hasInOrder } from './sql-skeleton'
+import { dollarTagAt, isDigit, isWordStart, quotedEnd, wordEnd } from './sql-reading'
+
+export interface PsqlProblem {
+  readonly line: number // from 1
+  readonly text: string // cut to 120 characters
+  readonly reason: string
+}
+
+export function describePsqlProblem({ line, text, reason }: PsqlProblem): string {
+  return (
+    `Restore refused: line ${line} (${text.trim()}) — ${reason}. ` +
+    'Review the script, or run it yourself in psql if you trust it.'
+  )
+}
+
+/** Judges a script that arrives in pieces of any length; null when all of it may run. */
+export async function findPsqlProblem(
+  pieces: AsyncIterable<string> | Iterable<string>,
+): Promise<PsqlProblem | null> {
+  // The script can make a backslash escape quotes in every string, so it is read both ways.
+  const readers = [new PsqlReader(false), new PsqlReader(true)]
+  let number = 0
+  let rest = ''
+  const judge = (line: string): PsqlProblem | null => {
+    number++
+    if (line.endsWith('\r')) line = line.slice(0, -1)
+    const reason =
+      judgePsqlLine(line) ??
+      readers.reduce<string | null>((found, r) => found ?? r.read(line), null)
+    if (reason === null) return null
+    return { line: number, text: line.length > 120 ? `${line.slice(0, 120)}…` : line, reason }
+  }
+  for await (const piece of pieces) {
+    // Only a line feed ends a line for psql.
+    const lines = piece.split('\n')
+    lines[0] = rest + lines[0]!
+    rest = lines.pop()!
+    for (const line of lines) {
+      const problem = judge(line)
+      if (problem) return problem
+    }
+  }
+  return rest === '' ? null : judge(rest)
+}
+
+/** What can be said of a line by itself, whether it holds SQL, a comment, a string or data. */
+export function judgePsqlLine(line: string): string | null {
+  const command = line.trimStart()
+  if (command.startsWith('\\') && !ALLOWED_START.test(command) && !DATA_START.test(command)) {
+    return notAllowed(command)
+  }
+  if (/\\(?:!|(?:g|gx|o|w)\s*\|)/i.test(line) || hasInOrder(line, /\\copy\b/i, /\bprogram\b/i)) {
+    return 'it would run a shell command through psql'
+  }
+  const word = line.search(/\\[A-Za-z]/)
+  if (word >= 0 && line.includes('`', word)) {
+    return 'a psql command with backticks would run a shell command'
+  }
+  // Another host would be sent the user's password.
+  if (/^\\c(?:onnect)?\s+\S/.test(command) && !CONNECT_TO_DATABASE.test(command)) {
+    return notAllowed(command)
+  }
+  return null
+}
+
+const ALLOWED_START = /^\\(?:connect(?:\s|$)|c\s|restrict\s|unrestrict\s|\.\s*$)/
+const DATA_START = /^\\(?:N|\\|[bfnrtv0-7]|x[0-9A-Fa-f])/
+
+// pg_dump writes the last form for names that need quotes. psql puts the name into the SQL where a
+// script says :DBNAME, so it must hold nothing that begins a string or a comment.
+const CONNECT_TO_DATABASE =
+  /^\\c(?:onnect)?\s+(?!.*--)(?:[\w\u0080-\uffff][\w\u0080-\uffff.-]*|"[\w\u0080-\uffff][\w\u0080-\uffff .@+-]*"|-reuse-previous=on "dbname='[\w\u0080-\uffff][\w\u0080-\uffff .@+-]*'")\s*$/
+
+const WHOLE_COMMAND = /^\\(?:(?:un)?restrict\s+\w+|connect|\.)\s*$/
+
+function notAllowed(command: string): string {
+  return `psql meta-command ${/^\S+/.exec(command)![0]} is not allowed in a restore`
+}
+
+// Those that run, read, write or connect to something.
+const REACHES_OUT =
+  /\\(?:!|(?:g(?:x|exec|set|desc)?|o|out|w|write|i|ir|include|include_relative|copy|e|edit|ef|ev|s|set|setenv|c|connect|cd|lo_\w+|watch)(?![A-Za-z_]))/iy
+
+type OpenSpan =
+  | { kind: 'quoted'; quote: string; backslash: boolean }
+  | { kind: 'body'; tag: string }
+  | { kind: 'comment'; depth: number }
+
+/** Follows a script as psql does, line by line, to know where a backslash begins a command. */
+class PsqlReader {
+  private open: OpenSpan | undefined
+  private copies = 0 // blocks of data that follow this line
+  private statement = newStatement()
+
+  /** `backslashes`: every string takes them; then only what reaches out is refused. */
+  constructor(private readonly backslashes: boolean) {}
+
+  read(line: string): string | null {
+    if (this.copies > 0) {
+      if (line === '\\.') this.copies--
+      return null
+    }
+    // psql drops what follows on the line, and what comes next would be read out of step.
+    if (line.includes('\0')) return 'it holds a NUL character'
+    let i = this.open ? this.close(line, 0, this.open) : 0
+    while (i < line.length) {
+      const char = line[i]!
+      if (char === '\\') {
+        if (!this.backslashes) {
+          const command = line.slice(i)
+          const isAlone = line.slice(0, i).trim() === ''
+          const isAllowed = WHOLE_COMMAND.test(command) || CONNECT_TO_DATABASE.test(command)
+          return isAlone && isAllowed ? null : notAllowed(command)
+        }
+        REACHES_OUT.lastIndex = i
+        if (REACHES_OUT.test(line)) return notAllowed(line.slice(i))
+        i += 2
+        continue
+      }
+      const span = this.spanAt(line, i)
+      if (span) {
+        if (span.open.kind !== 'comment') this.statement.last = undefined
+        i = this.close(line, i + span.skip, span.open)
+      } else if (char === '-' && line[i + 1] === '-') {
+        const carriageReturn = line.indexOf('\r', i) // ends a comment, though not a line
+        i = carriageReturn < 0 ? line.length : carriageReturn
+      } else if (isWordStart(line.charCodeAt(i))) {
+        const end = wordEnd(line, i)
+        this.word(line.slice(i, Math.min(end, i + 10)).toLowerCase())
+        i = end
+      } else {
+        this.punctuation(char)
+        i++
+      }
+    }
+    return null
+  }
+
+  private spanAt(line: string, i: number): { open: OpenSpan; skip: number } | undefined {
+    const quoted = (quote: string, backslash: boolean, skip: number) =>
+      ({ open: { kind: 'quoted', quote, backslash }, skip }) as const
+    switch (line[i]) {
+      case "'":
+        return quoted("'", this.backslashes, 1)
+      case '"':
+        return quoted('"', false, 1)
+      case '/':
+        return line[i + 1] === '*' ? { open: { kind: 'comment', depth: 1 }, skip: 2 } : undefined
+      case '$': {
+        const tag = dollarTagAt(line, i)
+        return tag === undefined ? undefined : { open: { kind: 'body', tag }, skip: tag.length }
+      }
+      default: {
+        // Strings with a letter before them decide for themselves whether a backslash escapes.
+        if (line[i + 1] !== "'" && line[i + 1] !== '&') return undefined
+        if (i > 0 && isDigit(line.charCodeAt(i - 1))) return undefined
+        const prefix = /^(?:[ebx]|u&)'/i.exec(line.slice(i, i + 3))?.[0]
+        return prefix === undefined ? undefined : quoted("'", /^e/i.test(prefix), prefix.length)
+      }
+    }
+  }
+
+  /** Where the span ends on this line; the line's end when it goes on. */
+  private close(line: string, from: number, open: OpenSpan): number {
+    let end: number
+    switch (open.kind) {
+      case 'quoted':
+        end = quotedEnd(line, from, open.quote.charCodeAt(0), open.backslash)
+        break
+      case 'body':
+        end = line.indexOf(open.tag, from)
+        if (end >= 0) end += open.tag.length
+        break
+      case 'comment': {
+        const marks = /\/\*|\*\//g
+        marks.lastIndex = from
+        let { depth } = open
+        while (depth > 0) {
+          const mark = marks.exec(line)
+          if (!mark) break
+          depth += mark[0] === '/*' ? 1 : -1
+        }
+        end = depth === 0 ? marks.lastIndex : -1
+        open = { kind: 'comment', depth }
+      }
+    }
+    this.open = end < 0 ? open : undefined
+    return end < 0 ? line.length : end
+  }
+
+  private word(word: string): void {
+    const { statement } = this
+    if (statement.parentheses > 0) return
+    statement.first ??= word
+    if (statement.first === 'copy' && statement.last === 'from' && /^std(in|out)$/.test(word)) {
+      statement.copiesIn = true
+    }
+    statement.last = word
+    // The semicolons of a routine's BEGIN … END do not end its statement.
+    if (statement.first !== 'create') return
+    if (word === 'begin' || (word === 'case' && statement.blocks > 0)) statement.blocks++
+    else if (word === 'end' && statement.blocks > 0) statement.blocks--
+  }
+
+  private punctuation(char: string): void {
+    const { statement } = this
+    if (char === '(') statement.parentheses++
+    else if (char === ')' && statement.parentheses > 0) statement.parentheses--
+    else if (char === ';' && statement.parentheses === 0 && statement.blocks === 0) {
+      if (statement.copiesIn) this.copies++
+      this.statement = newStatement()
+    }
+  }
+}
+
+interface PsqlStatement {
+  first: string | undefined
+  last: string | undefined
+  copiesIn: boolean
+  parentheses: number
+  blocks: number
+}
+
+function newStatement(): PsqlStatement {
+  return { first: undefined, last: undefined, copiesIn: false, parentheses: 0, blocks: 0 }
+}

@@ -1,0 +1,176 @@
+import { DuckDBInstance } from '@duckdb/node-api'
+import Database from 'better-sqlite3'
+import { createConnection } from 'mysql2/promise'
+import { chmodSync, existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import pg from 'pg'
+import { afterAll, expect, onTestFinished, test } from 'vitest'
+import { readOnlyStatements } from '../../../tests/support/read-only-statements'
+import type { TestedEngine } from '../../../tests/support/read-only-statements'
+import { createPostgresDatabase, servers } from '../../../tests/support/servers'
+import type { PostgresServer } from '../../../tests/support/servers'
+import { looksLikeWriteSql } from './looks-like-write-sql'
+import { sqlReadOnlyEscapeReason } from './read-only-escape-reason'
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-read-only-'))
+chmodSync(folder, 0o777) // the servers may run as other users
+const file = join(folder, 'written')
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+/** A session on a database of its own; the guards of the worker's drivers are not there to help. */
+interface Session {
+  run(sql: string): Promise<unknown>
+  close(): Promise<void>
+}
+type Open = (readOnly: boolean) => Promise<Session>
+
+async function postgres(server: PostgresServer): Promise<Open> {
+  const database = await createPostgresDatabase(server)
+  const connect = async () => {
+    const client = new pg.Client({ ...servers[server], database })
+    await client.connect()
+    return client
+  }
+  const writer = await connect()
+  onTestFinished(() => writer.end())
+  return async (readOnly) => {
+    const client = readOnly ? await connect() : writer
+    if (readOnly) await client.query('SET default_transaction_read_only = on')
+    return {
+      run: async (sql) => (await client.query(sql)).rows,
+      close: async () => void (readOnly && (await client.end())),
+    }
+  }
+}
+
+async function mariadb(): Promise<Open> {
+  const database = `read_only_${crypto.randomUUID().replaceAll('-', '')}`
+  const admin = await createConnection(servers.mariadb)
+  await admin.query(`CREATE DATABASE ${database}`)
+  await admin.end()
+  return async (readOnly) => {
+    const connection = await createConnection({ ...servers.mariadb, database })
+    if (readOnly) await connection.query('SET SESSION TRANSACTION READ ONLY')
+    return {
+      run: async (sql) => (await connection.query(sql))[0],
+      close: () => connection.end(),
+    }
+  }
+}
+
+// The file stays writable, so that only the pragma holds writes back.
+async function sqlite(): Promise<Open> {
+  return async (readOnly) => {
+    const database = new Database(join(folder, 'orders.sqlite'))
+    if (readOnly) database.pragma('query_only = ON')
+    return {
+      run: async (sql) => {
+        const statement = database.prepare(sql)
+        return statement.reader ? statement.all() : statement.run()
+      },
+      close: async () => void database.close(),
+    }
+  }
+}
+
+async function duckdb(): Promise<Open> {
+  return async (readOnly) => {
+    const path = join(folder, 'orders.duckdb')
+    const instance = await DuckDBInstance.create(path, readOnly ? { access_mode: 'READ_ONLY' } : {})
+    const connection = await instance.connect()
+    return {
+      run: async (sql) => (await connection.runAndReadAll(sql)).getRowObjectsJson(),
+      close: async () => {
+        connection.closeSync()
+        instance.closeSync()
+      },
+    }
+  }
+}
+
+/** Runs a statement, then tries to write: what changed by either? */
+async function outcome(open: Open, sql: string, readOnly: boolean) {
+  const session = await open(readOnly)
+  let error: string | undefined
+  await session.run(sql).catch((reason: unknown) => (error = String(reason)))
+  if (readOnly) {
+    await session.run('INSERT INTO orders VALUES (3)').catch(() => undefined)
+    await session.run('COMMIT').catch(() => undefined)
+  }
+  await session.close()
+  const witness = await open(false)
+  const rows = await witness.run('SELECT id FROM orders ORDER BY id').catch(() => 'no table')
+  const changed = existsSync(file) || JSON.stringify(rows) !== '[{"id":1},{"id":2}]'
+  if (changed) {
+    rmSync(file, { recursive: true, force: true })
+    await prepare(witness)
+  }
+  await witness.close()
+  return { changed, error }
+}
+
+async function prepare(session: Session): Promise<void> {
+  await session.run('DROP TABLE IF EXISTS orders')
+  await session.run('CREATE TABLE orders (id integer)')
+  await session.run('INSERT INTO orders VALUES (1), (2)')
+}
+
+test.each<[string, TestedEngine, () => Promise<Open>]>([
+  ['PostgreSQL 15', 'postgres', () => postgres('postgres15')],
+  ['PostgreSQL 18', 'postgres', () => postgres('postgres18')],
+  ['MariaDB', 'mysql', mariadb],
+  ['SQLite', 'sqlite', sqlite],
+  ['DuckDB', 'duckdb', duckdb],
+])('%s and the rules agree on what a read-only session may run', async (_, engine, start) => {
+  const open = await start()
+  const session = await open(false)
+  await prepare(session)
+  await session.close()
+
+  const disagreements: unknown[] = []
+  for (const { sql, verdict } of readOnlyStatements(engine, file)) {
+    const reason = sqlReadOnlyEscapeReason(engine, sql)
+    const judged = reason ? 'escapes' : looksLikeWriteSql(sql, engine) ? 'writes' : 'reads'
+    const { changed, error } = await outcome(open, sql, true)
+    const agrees =
+      judged === verdict &&
+      changed === (verdict === 'escapes') &&
+      (verdict !== 'reads' || (!error && !(await outcome(open, sql, false)).changed))
+    if (!agrees) disagreements.push({ sql, verdict, judged, reason, changed, error })
+  }
+  expect(disagreements).toEqual([])
+})
+
+// Those that would change the whole server, which the tests share, or that need nothing to be tried.
+test.each([
+  ['postgres', 'SHOW transaction_read_only', 'changing the transaction read-only setting'],
+  ['postgres', 'SET LOCAL "x" = 1', 'setting a quoted parameter'],
+  ['postgres', 'RESET "x"', 'resetting a quoted parameter'],
+  ['postgres', 'SET standard_conforming_strings = off', 'changing how strings are read'],
+  ['postgres', 'SET standard_conforming_strings = on', null],
+  ['postgres', "ALTER SYSTEM SET archive_command = 'x'", 'changing server settings'],
+  ['postgres', "COPY x FROM PROGRAM 'x'", 'running a program on the server'],
+  ['postgres', 'SELECT 1; RESET ALL', null],
+  ['postgres', 'SELECT 1; BEGIN READ WRITE', 'starting a read-write transaction'],
+  ['postgres', 'SET search_path = x', null],
+  ['mysql', 'SET TRANSACTION READ ONLY', 'changing transaction characteristics'],
+  ['mysql', "SET @a = 'x', @@global.max_connections = 10", 'changing server variables'],
+  ['mysql', "PREPARE s FROM 'DELETE FROM t'", 'a prepared statement'],
+  ['mysql', "SET @a = '\\', SESSION tx_read_only = 0 -- '", 'changing the transaction read-only setting'],
+  ['mysql', "CHANGE MASTER TO master_host = 'x'", 'changing replication'],
+  ['clickhouse', 'SELECT 1 SETTINGS readonly = 0', 'changing the readonly setting'],
+  ['clickhouse', 'SET readonly = 0', 'changing the readonly setting'],
+  ['clickhouse', "SELECT 'it\\'s', ' settings readonly = 0 '", null],
+  ['duckdb', 'PRAGMA lock_configuration = false', 'changing file-access settings'],
+  ['duckdb', "ATTACH 'x' AS y", 'attaching or detaching a database'],
+  ['duckdb', 'FORCE INSTALL x', 'loading an extension'],
+  ['duckdb', 'SET threads = 2', 'changing DuckDB settings'],
+  ['duckdb', "PREPARE p AS COPY t TO 'x'", 'a prepared statement'],
+  ['duckdb', 'CREATE OR REPLACE PERSISTENT SECRET s (TYPE http)', 'writing files'],
+  ['sqlite', "ATTACH 'x' AS y", 'attaching another database'],
+  ['sqlite', `SELECT [load_extension]('x')`, 'loading an extension'],
+  ['sqlite', 'SET "x" = 1', 'setting a quoted parameter'],
+])('on %s, %s is refused for %s', (engine, sql, reason) => {
+  expect(sqlReadOnlyEscapeReason(engine, sql)).toBe(reason)
+})

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest'
+import { isSingleSqlStatement, splitSqlStatementRanges, splitSqlStatements } from './split-statements'
+import { unsupportedStatementReason } from './unsupported-statement-reason'
+
+test.each<[string, string[]]>([
+  ['', []],
+  [' ;; -- note\n /* note */ ;', []],
+  ['SELECT 1;; -- done', ['SELECT 1']],
+  ['-- first\nSELECT 1 -- done', ['-- first\nSELECT 1 -- done']],
+  ["SELECT ';'; SELECT $$;$$", ["SELECT ';'", 'SELECT $$;$$']],
+  ["SELECT E'it\\'s;'; SELECT 2", ["SELECT E'it\\'s;'", 'SELECT 2']],
+  ["SELECT 'a\\'b'; SELECT 1", ["SELECT 'a\\'b'; SELECT 1"]],
+  ['SELECT 1 /* a /* b; */ c; */; SELECT 2', ['SELECT 1 /* a /* b; */ c; */', 'SELECT 2']],
+  ['SELECT a$$; SELECT b$$', ['SELECT a$$', 'SELECT b$$']],
+  ['SELECT (1; SELECT 2', ['SELECT (1; SELECT 2']],
+  ['SELECT 1) ; SELECT 2', ['SELECT 1)', 'SELECT 2']],
+  ['SELECT $a$ x; y', ['SELECT $a$ x; y']],
+  ['SELECT 1; /* open', ['SELECT 1']],
+  ['BEGIN; UPDATE t SET a = 1; COMMIT', ['BEGIN', 'UPDATE t SET a = 1', 'COMMIT']],
+  [
+    'CREATE TRIGGER t AFTER INSERT ON a BEGIN INSERT INTO b VALUES (1); END; SELECT 1',
+    ['CREATE TRIGGER t AFTER INSERT ON a BEGIN INSERT INTO b VALUES (1); END', 'SELECT 1'],
+  ],
+  [
+    'CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT CASE WHEN a THEN 1 END; END; SELECT 2',
+    ['CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT CASE WHEN a THEN 1 END; END', 'SELECT 2'],
+  ],
+  [
+    'CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF; SELECT 2; END; SELECT 3',
+    ['CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF', 'SELECT 2', 'END', 'SELECT 3'],
+  ],
+  [
+    'DELIMITER //\nCREATE PROCEDURE p() BEGIN SELECT 1; END//\nDELIMITER ;',
+    ['DELIMITER //\nCREATE PROCEDURE p() BEGIN SELECT 1', 'END//\nDELIMITER'],
+  ],
+])('%j is cut into %j', (sql, statements) => {
+  expect(splitSqlStatements(sql)).toEqual(statements)
+  expect(isSingleSqlStatement(sql)).toBe(statements.length === 1)
+})
+
+test('offsets lead back to the text', () => {
+  expect(splitSqlStatementRanges("SELECT '🙂' ;\n SELECT 2 ")).toEqual([
+    { text: "SELECT '🙂'", start: 0, end: 11 },
+    { text: 'SELECT 2', start: 15, end: 23 },
+  ])
+})
+
+test('a string of MySQL cannot smuggle in a statement, and its dumps keep what they hold in comments', () => {
+  const update = "UPDATE t SET a = 'x\\'; DELETE FROM t; -- ' WHERE id = 1"
+  expect(splitSqlStatements(`${update}; SELECT 5--1; SELECT 2 # it's`, 'mysql')).toEqual([
+    update,
+    'SELECT 5--1',
+    "SELECT 2 # it's",
+  ])
+  const trigger = '/*!50003 CREATE TRIGGER t BEFORE INSERT ON a FOR EACH ROW SET b = 1 */'
+  expect(splitSqlStatements(`${trigger};`, 'mysql')).toEqual([trigger])
+})
+
+test.each([
+  ['\\dt', 'psql meta-commands'],
+  ["/* a /* b */ */ \\copy t from 'f'", 'psql meta-commands'],
+  ['copy t (a) from stdin with csv', 'COPY … FROM STDIN'],
+  ['COPY (SELECT 1) TO STDOUT', 'COPY … TO STDOUT'],
+  ["COPY t TO '/tmp/t.csv'", 'none'],
+  ["SELECT 'copy from stdin'", 'none'],
+])('%s cannot be run because of %s', (statement, reason) => {
+  expect(unsupportedStatementReason(statement) ?? 'none').toContain(reason)
+})

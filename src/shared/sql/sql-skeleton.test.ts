@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { isTxnExemptSql } from './is-txn-exempt-sql'
+import { looksDestructiveSql } from './looks-destructive-sql'
+import { looksLikeWriteSql } from './looks-like-write-sql'
+import { findPsqlProblem } from './psql-script'
+import { sqlReadOnlyEscapeReason } from './read-only-escape-reason'
+import { splitSqlStatements } from './split-statements'
+import { leadingKeyword, sqlSkeleton } from './sql-skeleton'
+import { unsupportedStatementReason } from './unsupported-statement-reason'
+
+test.each([
+  [`SELECT 'It''s' AS "Name" -- note`, `select '' as "_"`],
+  ["E'a\\'b'", "e''"],
+  ['SELECT $x$ a; b $x$, 1', "select '' , 1"],
+  ['SELECT $1, `A b`', 'select $1, `a b`'],
+  ['SELECT 1 AS é$$, f()', 'select 1 as é$$, f()'],
+  ['SELECT 1 -- x\r, f()', 'select 1 , f()'],
+])('%j has the skeleton %j', (sql, skeleton) => {
+  expect(sqlSkeleton(sql)).toBe(skeleton)
+})
+
+test.each([
+  ['((SELECT 1))', 'select'],
+  ['/* c */ select 1', 'select'],
+  ['( (SELECT 1))', ''],
+  ['123', ''],
+])('%s begins with %j', (sql, keyword) => {
+  expect(leadingKeyword(sql)).toBe(keyword)
+})
+
+// What a server can decide is tried on real ones, beside the guards of read-only sessions.
+test.each([
+  ['', true],
+  ['SELECT * FROM t FOR NO KEY UPDATE', true],
+  ['EXPLAIN (ANALYZE false) DELETE FROM t', false],
+  ['SELECT 1 -- x\r; DELETE FROM t', true],
+  ['SELECT 1 -- x\r\n, 2', false],
+])('whether %j writes: %s', (sql, writes) => {
+  expect(looksLikeWriteSql(sql)).toBe(writes)
+})
+
+test.each([
+  ["PREPARE TRANSACTION 'x'", true],
+  ['CREATE INDEX CONCURRENTLY i ON t (a)', true],
+  ['ALTER TABLE t DETACH PARTITION p CONCURRENTLY', true],
+  ['ALTER DATABASE d SET x = 1', true],
+  ['REINDEX SYSTEM d', true],
+  ['-- c\nVACUUM', true],
+  ['PREPARE q AS SELECT 1', false],
+  ['CREATE INDEX i ON t (a)', false],
+  ['REINDEX TABLE t', false],
+])('whether %j opens no transaction: %s', (sql, exempt) => {
+  expect(isTxnExemptSql(sql)).toBe(exempt)
+})
+
+test.each([
+  ['DELETE FROM t WHERE id = 1', true],
+  ['UPDATE t SET a = 1', true],
+  ['UPDATE t SET a = 1 WHERE id = 2', false],
+  ['ALTER TABLE t RENAME TO u', true],
+  ['ALTER TABLE t ADD COLUMN c int', false],
+  ['INSERT INTO t VALUES (1) ON CONFLICT (id) DO UPDATE SET a = 2', true],
+  ['INSERT INTO t VALUES (1) ON CONFLICT DO NOTHING', false],
+  ["COPY t FROM '/f'", true],
+  ["COPY t TO '/f'", false],
+  ['WITH x AS (DELETE FROM t RETURNING *) SELECT * FROM x', true],
+  ['EXPLAIN ANALYZE DELETE FROM t', true],
+  ['EXPLAIN DELETE FROM t', false],
+])('whether %j destroys: %s', (sql, destroys) => {
+  expect(looksDestructiveSql(sql)).toBe(destroys)
+})
+
+test('no text makes a scan take more than linear time', { timeout: 120_000 }, async () => {
+  const repeated = [
+    ...["'", '"', '`', '$', '$a', '$$a', '/*', '*/', '--', '-- \r', '\\', "E''\n", "E'' -- \n", '['],
+    ...['(', ';', 'explain (', 'explain analyze ', 'on conflict ', 'pragma ', 'settings ', 'set '],
+    ...['copy ', 'from ', 'copy t from ', '\\copy ', '\\a', '\\g ', 'u&"_" ', 'vacuum ', '1a', '#'],
+  ]
+  for (const part of repeated) {
+    const text = part.repeat(400_000 / part.length)
+    for (const sql of [text, `copy ${text}`, `select ${text}`]) {
+      const start = performance.now()
+      for (const engine of ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse']) {
+        splitSqlStatements(sql, engine)
+        looksLikeWriteSql(sql, engine)
+        looksDestructiveSql(sql, engine)
+        sqlReadOnlyEscapeReason(engine, sql)
+      }
+      isTxnExemptSql(sql)
+      unsupportedStatementReason(sql)
+      await findPsqlProblem([sql])
+      // Quadratic time would be minutes.
+      expect(performance.now() - start, `${part} repeated`).toBeLessThan(5_000)
+    }
+  }
+})

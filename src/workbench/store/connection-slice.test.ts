@@ -1,0 +1,136 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
+import { connectErrorMessage } from '../../shared/connections/connect-error'
+import type { PendingEdit } from '../edits/pending-edit'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const edit = { id: 'e1', connectionGen: 1 } as PendingEdit
+
+test('what a connection still loads cannot disturb the one that was opened after it', async () => {
+  const { session, bridge } = await openSessionStore()
+  const introspect = bridge.answers['conn.introspect']!
+  delete bridge.answers['conn.introspect']
+  const first = session.getState().connectSaved('a')
+  const slow = await bridge.held('conn.introspect')
+
+  bridge.answers['conn.introspect'] = introspect
+  await session.getState().connectSaved('b')
+  const id = session.getState().openSqlInNewTab('select 1')
+  slow.answer(schemaOf('elsewhere'))
+  await first
+
+  expect(session.getState()).toMatchObject({
+    activeConfig: { id: 'b' },
+    connectionState: 'connected',
+    tabsConnectionId: 'b',
+    activeTabId: id,
+    currentSchema: 'public',
+    schemaError: null,
+  })
+})
+
+test('after a disconnect another connect begins at once, and no late answer disturbs it', async () => {
+  const { session, bridge } = await openSessionStore()
+  const connectById = bridge.answers['vault.connectById']!
+  delete bridge.answers['vault.connectById']
+  delete bridge.answers['conn.disconnect']
+  const first = session.getState().connectSaved('a')
+  const slowConnect = await bridge.held('vault.connectById')
+  const leaving = session.getState().disconnect()
+  const slowDisconnect = await bridge.held('conn.disconnect')
+
+  bridge.answers['vault.connectById'] = connectById
+  await session.getState().connectSaved('b')
+  slowConnect.fail('connection refused')
+  slowDisconnect.answer()
+  await Promise.all([first, leaving])
+  expect(session.getState()).toMatchObject({
+    activeConfig: { id: 'b' },
+    connectionState: 'connected',
+    connectionError: null,
+  })
+})
+
+test('a session lost while it loads keeps the tabs, and is asked for nothing more', async () => {
+  const { session, bridge } = await openSessionStore()
+  await session.getState().connectSaved('a')
+  session.getState().openSqlInNewTab('select 1')
+  delete bridge.answers['conn.introspect']
+  const again = session.getState().connectSaved('a')
+  const slow = await bridge.held('conn.introspect')
+  session.getState().handleWorkerReset()
+  slow.fail('worker exited')
+  await again
+  expect(session.getState()).toMatchObject({ connectionState: 'idle', tabsConnectionId: 'a' })
+  expect(session.getState().tabs).toHaveLength(2)
+  expect(bridge.calls.filter(({ name }) => name === 'query.sideband')).toHaveLength(1)
+})
+
+test('a failed connect tells its cause', async () => {
+  const words = { title: 'Wrong password', detail: 'me was refused.' }
+  const diagnosis = { cause: 'auth', ...words, fixes: [], raw: '' }
+  const { session } = await openSessionStore({
+    'vault.connectById': () => Promise.reject(new Error(connectErrorMessage(diagnosis))),
+  })
+  await session.getState().connectSaved('a')
+  expect(session.getState()).toMatchObject({
+    connectionState: 'error',
+    connectionError: 'Wrong password. me was refused.',
+    connectionDiagnosis: diagnosis,
+    activeConfig: null,
+  })
+})
+
+test('staged edits hold a connect until the user has decided', async () => {
+  const { session, bridge } = await openSessionStore()
+  await session.getState().connectSaved('a')
+  session.setState({ pendingEditsByTab: new Map([['t', [edit]]]) })
+  await session.getState().connectSaved('b')
+  expect(session.getState()).toMatchObject({
+    activeConfig: { id: 'a' },
+    connectionActionGate: { kind: 'connectSaved', id: 'b' },
+  })
+
+  // Cancelled while the commit runs: it may end, but nothing follows.
+  const commit = vi.fn(async () => {
+    session.getState().cancelConnectionAction()
+    session.setState({ pendingEditsByTab: new Map() })
+  })
+  session.setState({ commitPendingEdits: commit })
+  await session.getState().resolveConnectionAction('commit')
+  expect(session.getState().activeConfig?.id).toBe('a')
+
+  session.setState({ pendingEditsByTab: new Map([['t', [edit]]]) })
+  await session.getState().connectSaved('b')
+  await session.getState().resolveConnectionAction('discard')
+  expect(session.getState()).toMatchObject({
+    activeConfig: { id: 'b' },
+    connectionActionGate: null,
+  })
+  expect(session.getState().pendingEditsByTab.size).toBe(0)
+  expect(bridge.calls.filter(({ name }) => name === 'vault.connectById')).toHaveLength(2)
+})
+
+test('after a lost session, committing reconnects first and gives the edits the new session', async () => {
+  const { session } = await openSessionStore()
+  await session.getState().connectSaved('a')
+  const { activeTabId } = session.getState()
+  session.setState({ pendingEditsByTab: new Map([[activeTabId, [edit]]]) })
+  session.getState().handleWorkerReset()
+  await session.getState().connectSaved('a')
+
+  let committed: unknown
+  session.setState({
+    async commitPendingEdits({ tabId } = {}) {
+      const { connectionState, connectionGen, pendingEditsByTab } = session.getState()
+      committed = { connectionState, connectionGen, edits: pendingEditsByTab.get(tabId!) }
+    },
+  })
+  await session.getState().resolveConnectionAction('commit')
+  expect(committed).toEqual({
+    connectionState: 'connected',
+    connectionGen: 2,
+    edits: [{ ...edit, connectionGen: 2 }],
+  })
+})

@@ -1,0 +1,53 @@
+// The statements that were run, as the application recorded them.
+
+import { ipc } from '../ipc'
+import { addSqlQuery } from './saved-queries-slice'
+import type { HistorySlice, SliceOf } from './session'
+
+const DEFAULT_LIMIT = 500
+
+export const createHistorySlice: SliceOf<HistorySlice> = (set, get) => {
+  let newestLoad = 0
+
+  return {
+    history: [],
+    historyFilter: { status: 'all', duration: 'all' },
+
+    async loadHistory(options = {}) {
+      const filter = { ...get().historyFilter, ...options }
+      if (Object.keys(options).length > 0) set({ historyFilter: filter })
+      const { status, duration, search, limit = DEFAULT_LIMIT } = filter
+      const connectionId = filter.connectionId ?? get().activeConfig?.id
+      const load = ++newestLoad
+      try {
+        const history = await ipc.history.list({
+          limit,
+          ...(connectionId && { connectionId }),
+          ...(search?.trim() && { search }),
+          ...(status !== 'all' && { status }),
+          ...(duration !== 'all' && { duration }),
+        })
+        if (load === newestLoad) set({ history })
+      } catch (error) {
+        console.error('[ketrel] history.list failed', error)
+      }
+    },
+
+    setHistoryFilter: (patch) =>
+      set(({ historyFilter }) => ({ historyFilter: { ...historyFilter, ...patch } })),
+
+    async clearHistory() {
+      await ipc.history.clear()
+      newestLoad++ // a list that is on its way still holds what was deleted
+      set({ history: [] })
+    },
+
+    async deleteHistoryEntry(id) {
+      await ipc.history.delete(id)
+      set(({ history }) => ({ history: history.filter((entry) => entry.id !== id) }))
+    },
+
+    reuseHistoryQuery: (sql) => void get().openSqlInNewTab(sql),
+    saveHistoryAsSnippet: (sql, name, connectionId) => addSqlQuery(get, name, sql, connectionId),
+  }
+}

@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest'
+import {
+  MAX_SQL_CHARS,
+  parsePersistedTabs,
+  restoreTabs,
+  serializeTabs,
+} from './persisted-tab-strip'
+import { createEmptyTab, createTableTab, type WorkbenchTab } from './workbench-tab'
+
+test('tabs come back as they were, without what cannot be stored', () => {
+  const filter = { id: '1', column: 'age', op: '>', value: '9', enabled: false } as const
+  const long = { ...createEmptyTab(50, 'long.sql'), sql: 'x'.repeat(MAX_SQL_CHARS + 1) }
+  const file = {
+    ...createEmptyTab(50, 'a.sql'),
+    sql: 'select 2',
+    cleanSql: 'select 1',
+    fileName: 'a',
+  }
+  const table: WorkbenchTab = {
+    ...createTableTab(25, 'crm', 'users'),
+    filters: [filter],
+    tableSort: [{ column: 'age', direction: 'desc' }],
+    viewMode: 'structure',
+    page: 4,
+  }
+  const diagram: WorkbenchTab = { ...createEmptyTab(50), kind: 'er-diagram' }
+
+  const stored = JSON.stringify(serializeTabs([long, diagram, file, table], table.id))
+  const restored = restoreTabs(parsePersistedTabs(JSON.parse(stored))!, 50)
+  expect(restored.tabs).toEqual([
+    { ...file, id: expect.any(String) },
+    { ...table, id: restored.activeTabId, page: 0 },
+  ])
+  expect(serializeTabs([long, diagram], long.id)).toMatchObject({ activeIndex: 0, tabs: [] })
+})
+
+const good = { kind: 'sql', title: 'b', sql: 'select 1' }
+const table = { kind: 'table', title: '', tableSchema: 'public', tableName: 't' }
+
+test.each<[string, unknown, object | undefined]>([
+  ['another version', { v: 2, activeIndex: 0, tabs: [good] }, undefined],
+  ['no list', { v: 1, activeIndex: 0, tabs: {} }, undefined],
+  ['no readable tab', { v: 1, activeIndex: 0, tabs: [{ kind: 'sql' }, null] }, undefined],
+  [
+    'an active tab that is unreadable',
+    { v: 1, activeIndex: 0, tabs: [7, good] },
+    { activeIndex: 0 },
+  ],
+  [
+    'an unreadable tab before it',
+    { v: 1, activeIndex: 2, tabs: [7, table, good] },
+    { activeIndex: 1 },
+  ],
+  ['an index past the end', { v: 1, activeIndex: 9, tabs: [good] }, { activeIndex: 0 }],
+  [
+    'damaged details',
+    { v: 1, tabs: [{ ...table, pageSize: 0, filters: 'all' }] },
+    { tabs: [{ filters: [], tableSort: [], viewMode: 'data', pageSize: undefined }] },
+  ],
+])('reads a strip with %s', (_, document, strip) => {
+  const parsed = parsePersistedTabs(document)
+  if (strip) expect(parsed).toMatchObject(strip)
+  else expect(parsed).toBeUndefined()
+})

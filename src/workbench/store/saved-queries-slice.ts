@@ -1,0 +1,121 @@
+// The queries that the user saved under a name, kept in the settings for each connection, newest first.
+
+import type { SavedQuery } from '../../shared/settings/saved-query'
+import { loadTableTab } from './load-table-tab'
+import { activeTab, patchTabById } from './patch-tab'
+import { patchSavedQuery, replaceSavedQuery, savedQueryFromTab } from './saved-query'
+import type { SavedQueriesSlice, SessionGet, SliceOf } from './session'
+import { useWorkbench } from './use-workbench'
+import { createEmptyTab, createTableTab, freshId, type WorkbenchTab } from './workbench-tab'
+
+export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) => {
+  function savedQueries(): readonly SavedQuery[] {
+    const { activeConfig, settings } = get()
+    return (activeConfig && settings.savedQueries[activeConfig.id]) ?? []
+  }
+
+  function changeActive(change: ListChange): Promise<void> {
+    const { activeConfig } = get()
+    return activeConfig ? changeList(get, activeConfig.id, change) : Promise.resolve()
+  }
+
+  async function saveTab(tab: WorkbenchTab, query: SavedQuery): Promise<void> {
+    patchTabById(set, tab.id, { savedQueryId: query.id, cleanSql: tab.sql })
+    await changeActive((queries) => replaceSavedQuery(queries, query))
+  }
+
+  function show(tab: WorkbenchTab): void {
+    set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id, canvasMode: 'database' }))
+  }
+
+  return {
+    async saveCurrentTab(typedName) {
+      const tab = activeTab(get())
+      const name = typedName.trim()
+      if (!tab || !get().activeConfig || !name) return
+      await saveTab(tab, savedQueryFromTab(tab, { id: freshId(), name }, Date.now()))
+    },
+
+    async updateSavedQueryFromTab(id) {
+      const tab = activeTab(get())
+      const replaced = savedQueries().find((query) => query.id === id)
+      if (tab && replaced) {
+        await saveTab(tab, savedQueryFromTab(tab, replaced, Date.now(), replaced))
+      }
+    },
+
+    updateSavedQuery: (id, patch) =>
+      changeActive((queries) => patchSavedQuery(queries, id, patch, Date.now())),
+
+    saveSqlAsQuery: (name, sql) => addSqlQuery(get, name, sql),
+
+    deleteSavedQuery: (id) =>
+      changeActive((queries) =>
+        queries.some((query) => query.id === id)
+          ? queries.filter((query) => query.id !== id)
+          : queries,
+      ),
+
+    openSavedQuery(id) {
+      const query = savedQueries().find((candidate) => candidate.id === id)
+      if (!query) return
+      if (query.kind === 'sql') {
+        const { name, sql, pageSize, variables } = query
+        show({
+          ...createEmptyTab(pageSize, name),
+          sql,
+          cleanSql: sql,
+          savedQueryId: id,
+          ...(variables && { queryVars: variables }),
+        })
+        useWorkbench.getState().showEditor()
+        return
+      }
+      const { tableSchema, tableName, filters, sort, hidden, sticky, pageSize } = query
+      void get().ensureSchemaColumns(tableSchema)
+      const tab: WorkbenchTab = {
+        ...createTableTab(pageSize, tableSchema, tableName),
+        filters,
+        tableSort: sort,
+        hiddenColumns: new Set(hidden),
+        stickyColumns: new Set(sticky),
+        savedQueryId: id,
+      }
+      show(tab)
+      set({ activeTable: { schema: tableSchema, name: tableName } })
+      loadTableTab(set, get, tab.id)
+    },
+  }
+}
+
+/** Saves a piece of SQL that is no tab, for the open connection unless another is named. */
+export async function addSqlQuery(
+  get: SessionGet,
+  typedName: string,
+  sql: string,
+  connectionId?: string,
+): Promise<void> {
+  const owner = connectionId || get().activeConfig?.id
+  const name = typedName.trim()
+  if (!owner || !name || !sql.trim()) return
+  const now = Date.now()
+  const pageSize = get().settings.defaultPageSize
+  const query = { id: freshId(), name, sql, pageSize, createdAt: now, updatedAt: now }
+  await changeList(get, owner, (queries) => [{ kind: 'sql', ...query }, ...queries])
+}
+
+/** Gives back the same list when there is nothing to store. */
+type ListChange = (queries: readonly SavedQuery[]) => readonly SavedQuery[]
+
+async function changeList(
+  get: SessionGet,
+  connectionId: string,
+  change: ListChange,
+): Promise<void> {
+  await get().changeSettings(({ savedQueries }) => {
+    const before = savedQueries[connectionId] ?? []
+    const after = change(before)
+    if (after === before) return {}
+    return { savedQueries: { ...savedQueries, [connectionId]: [...after] } }
+  })
+}

@@ -1,0 +1,56 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const column = (schema: string, name = 'id') => ({ schema, table: 't', name })
+
+async function openDatabase() {
+  const store = await openSessionStore({
+    'conn.introspect': ({ columnSchemas = [] }: { columnSchemas?: string[] }) => ({
+      ...schemaOf('public', 'crm'),
+      columns: columnSchemas.map((schema) => column(schema)),
+    }),
+  })
+  await store.session.getState().connectSaved('a')
+  const introspections = () => store.bridge.calls.filter(({ name }) => name === 'conn.introspect')
+  return { ...store, introspections }
+}
+
+test('what is asked while a refresh runs is answered by one more', async () => {
+  const { session, introspections } = await openDatabase()
+  const before = introspections().length
+  const { refreshSchema } = session.getState()
+  await Promise.all([refreshSchema(), refreshSchema(), refreshSchema(), refreshSchema()])
+  const objectLists = introspections()
+    .slice(before)
+    .filter(({ args }) => !(args[0] as { columnSchemas?: [] }).columnSchemas)
+  expect(objectLists).toHaveLength(2)
+  expect(session.getState().schemaLoading).toBe(false)
+})
+
+test('columns are read once for each schema, and stay through a refresh that began before', async () => {
+  const { session, bridge, introspections } = await openDatabase()
+  const introspect = bridge.answers['conn.introspect']!
+  const before = introspections().length
+  delete bridge.answers['conn.introspect']
+  const refresh = session.getState().refreshSchema()
+  const objects = await bridge.held('conn.introspect')
+  objects.answer(schemaOf('public', 'crm'))
+  const columns = await bridge.held('conn.introspect')
+
+  bridge.answers['conn.introspect'] = introspect
+  const { ensureSchemaColumns } = session.getState()
+  await Promise.all([
+    ensureSchemaColumns('crm'),
+    ensureSchemaColumns('crm'),
+    ensureSchemaColumns('x'),
+  ])
+  expect(introspections().length).toBe(before + 3)
+
+  columns.answer({ ...schemaOf(), columns: [column('public', 'new')] })
+  await refresh
+  const { schema, columnSchemas } = session.getState()
+  expect([...columnSchemas]).toEqual(['public', 'crm'])
+  expect(schema?.columns).toEqual([column('public', 'new'), column('crm')])
+})

@@ -1,42 +1,17 @@
-import { BrandMark } from './shell/brand-mark'
+import { DataFilesDialogs } from './data-files/data-files-dialogs'
+import { AppShell } from './shell/app-shell'
 import { ErrorBoundary } from './shell/error-boundary'
-import { Frame } from './shell/frame'
-import { RightPanel } from './shell/right-panel'
-import { SidebarPanel } from './shell/sidebar-panel'
-import { Strip } from './ui/strip'
+import { useEvents } from './shell/use-events'
+import { useLaunch } from './shell/use-launch'
 import { TooltipLayer } from './ui/tooltip-layer'
 
 export function App() {
+  useEvents() // first, so that nothing is missed that the launch sets off
+  useLaunch()
   return (
     <ErrorBoundary>
-      <Frame
-        topBar={
-          <>
-            <span className="flex w-12 justify-center">
-              <BrandMark />
-            </span>
-            <div className="h-8.5 flex-1 rounded-pill bg-chrome inset-ring inset-ring-line-soft" />
-          </>
-        }
-        rail={<></>}
-        sidebar={
-          <SidebarPanel width={264} collapsed={false}>
-            {null}
-          </SidebarPanel>
-        }
-        canvas={
-          <>
-            <Strip />
-            <div className="flex-1" />
-            <Strip footer />
-          </>
-        }
-        rightRail={
-          <RightPanel width={300}>
-            <Strip />
-          </RightPanel>
-        }
-      />
+      <AppShell />
+      <DataFilesDialogs />
       <TooltipLayer />
     </ErrorBoundary>
   )

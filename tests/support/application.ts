@@ -1,12 +1,12 @@
 // Starts the whole application as a user does, with a data folder of its own, and attaches to its page:
-// `const ketrel = await startApplication()`, then `ketrel.page`.
-import { spawn, type ChildProcess } from 'node:child_process'
+// `const app = await startApplication()`, then `app.page`.
+import { spawn, spawnSync, type ChildProcess } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
-import { vi } from 'vitest'
+import { startDisplay, type Display } from './display'
 
 const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
 const PATIENCE_MS = 30_000
@@ -14,7 +14,7 @@ const PATIENCE_MS = 30_000
 export interface RunningApplication {
   /** The one that was attached last. */
   readonly page: Page
-  /** After the page died and was loaded anew. */
+  /** After the page or the whole browser died and the window came back. */
   attachAgain(): Promise<void>
   readonly process: ChildProcess
   readonly dataFolder: string
@@ -24,33 +24,17 @@ export interface RunningApplication {
   readonly ended: Promise<number | null>
   /** As the user closes it; the data folder stays for another start. */
   quit(): Promise<void>
+  /** Real keys, which reach the browser and the window manager as well: 'ctrl+w', 'Tab', 'alt+F4'. */
+  pressKeys(...keys: string[]): Promise<void>
 }
 
 export async function startApplication(
   dataFolder = newDataFolder(),
   env: NodeJS.ProcessEnv = {},
 ): Promise<RunningApplication> {
-  const child = spawn(process.execPath, ['--enable-source-maps', main], {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: {
-      ...process.env,
-      DISPLAY: await display(),
-      KETREL_USER_DATA: dataFolder,
-      KETREL_DEVTOOLS_PORT: '0', // any free one
-      ...env,
-    },
-  })
-  let output = ''
-  for (const stream of [child.stdout, child.stderr]) {
-    stream.on('data', (text: Buffer) => (output += text.toString()))
-  }
-  const ended = new Promise<number | null>((resolve) => child.once('exit', resolve))
-  process.once('exit', () => child.kill())
-
   const portFile = join(dataFolder, 'window', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
-  await until(() => existsSync(portFile) && readFileSync(portFile, 'utf8').includes('\n'))
-  const [port] = readFileSync(portFile, 'utf8').split('\n')
+  const app = await launch(dataFolder, { KETREL_DEVTOOLS_PORT: '0', ...env }) // 0: any free one
   let page = await attach()
 
   return {
@@ -58,38 +42,68 @@ export async function startApplication(
       return page
     },
     async attachAgain() {
-      const reloaded = await vi.waitUntil(() => attach().catch(() => undefined), PATIENCE_MS)
-      page = reloaded
+      page = await attach()
     },
-    process: child,
+    process: app.process,
     dataFolder,
-    output: () => output,
-    ended,
+    output: app.output,
+    ended: app.ended,
     async quit() {
-      child.kill()
-      await ended
+      app.process.kill()
+      await app.ended
     },
+    pressKeys,
   }
 
+  /** The window may be on its way, or on its way back. */
   async function attach(): Promise<Page> {
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const page = browser.contexts()[0]?.pages()[0]
-    if (!page) throw new Error('The application has no page.')
-    // Without a listener the question about unloading would be answered before the shell hears of it.
-    page.on('dialog', () => {})
-    await page.waitForFunction(() => 'ketrel' in window)
-    return page
-  }
-
-  async function until(condition: () => boolean): Promise<void> {
     const deadline = Date.now() + PATIENCE_MS
-    while (!condition()) {
-      if (child.exitCode !== null || Date.now() > deadline) {
-        throw new Error(`The application did not open its window:\n${output}`)
+    for (;;) {
+      const found = existsSync(portFile) && (await attachOnce().catch(() => undefined))
+      if (found) return found
+      if (app.process.exitCode !== null || Date.now() > deadline) {
+        throw new Error(`The application did not open its window:\n${app.output()}`)
       }
-      await new Promise((resolve) => setTimeout(resolve, 20))
+      await new Promise((resolve) => setTimeout(resolve, 50))
     }
   }
+
+  async function attachOnce(): Promise<Page | undefined> {
+    const [port] = readFileSync(portFile, 'utf8').split('\n') // another one after each start
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+    const page = browser.contexts()[0]?.pages()[0]
+    // Without a listener the question about unloading would be answered before the shell hears of it.
+    page?.on('dialog', () => {})
+    // Playwright has sent downloads to a folder of its own.
+    const devTools = await browser.newBrowserCDPSession()
+    await devTools.send('Browser.setDownloadBehavior', {
+      behavior: 'allowAndName',
+      downloadPath: join(dataFolder, 'window', 'downloads'),
+    })
+    await page?.waitForFunction(() => 'ketrel' in window, undefined, { timeout: 5_000 })
+    return page
+  }
+}
+
+/** Without waiting for a window: for starts that end by themselves, or that ask something first. */
+export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, args: string[] = []) {
+  if (!existsSync(main)) throw new Error('Build the application first: npm run build')
+  const child = spawn(process.execPath, ['--enable-source-maps', main, ...args], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...process.env,
+      DISPLAY: (await display()).name,
+      KETREL_USER_DATA: dataFolder,
+      ...env,
+    },
+  })
+  process.once('exit', () => child.kill())
+  let output = ''
+  for (const stream of [child.stdout, child.stderr]) {
+    stream.on('data', (text: Buffer) => (output += text.toString()))
+  }
+  const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
+  return { process: child, output: () => output, ended }
 }
 
 export function newDataFolder(): string {
@@ -98,19 +112,18 @@ export function newDataFolder(): string {
   return folder
 }
 
-let ownDisplay: Promise<string> | undefined
+let ownDisplay: Promise<Display> | undefined
 
-/** The one that is there, or a virtual one that ends with the tests. */
-function display(): Promise<string | undefined> {
-  if (process.platform !== 'linux' || process.env.DISPLAY) {
-    return Promise.resolve(process.env.DISPLAY)
-  }
-  ownDisplay ??= new Promise((resolve, reject) => {
-    const args = ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp']
-    const server = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
-    process.once('exit', () => server.kill())
-    server.once('error', reject)
-    server.stdio[3]?.once('data', (number: Buffer) => resolve(`:${number.toString().trim()}`))
-  })
+/** One for all applications of a test file; it ends with the tests. */
+function display(): Promise<Display> {
+  ownDisplay ??= startDisplay()
   return ownDisplay
+}
+
+async function pressKeys(...keys: string[]): Promise<void> {
+  const window = ['search', '--onlyvisible', '--class', 'Ketrel', 'windowactivate', '--sync']
+  const run = spawnSync('xdotool', [...window, 'key', '--clearmodifiers', ...keys], {
+    env: { ...process.env, DISPLAY: (await display()).name },
+  })
+  if (run.status !== 0) throw new Error(`xdotool pressed no key: ${run.error ?? run.stderr}`)
 }

@@ -77,6 +77,10 @@ export class TestWorker {
     const ended = new Promise((resolve) => this.process.once('exit', resolve))
     this.process.kill()
     await ended
+    runningWorkers--
+    if (runningWorkers > 0) return
+    bundledWorker = undefined
+    rmSync(bundleFolder, { recursive: true, force: true })
   }
 }
 
@@ -111,15 +115,14 @@ export function postgresConfig(
   }
 }
 
-let bundledWorker: Promise<string> | undefined
+const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
+const bundleFolder = join(cache, 'test-worker', String(process.pid))
+let bundledWorker: Promise<void> | undefined
+let runningWorkers = 0
 
-async function bundleWorker(): Promise<string> {
-  const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
-  const folder = join(cache, 'test-worker', String(process.pid))
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+async function bundleWorker(): Promise<void> {
   const scripts = entries.filter(
     ({ input }) => input.startsWith('src/worker/') && existsSync(input),
   )
-  await Promise.all(scripts.map((entry) => bundle(entry, folder)))
-  return folder
+  await Promise.all(scripts.map((entry) => bundle(entry, bundleFolder)))
 }

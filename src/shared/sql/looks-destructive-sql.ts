@@ -31,8 +31,12 @@ function destroys(skeleton: string): boolean {
       return has(/\bfrom\b/)
     case 'with':
       return has(/\b(delete|update|merge|truncate)\b/)
-    case 'explain':
-      return explainAnalyzes(skeleton) && destroys(explainTarget(skeleton))
+    case 'explain': {
+      const target = explainTarget(skeleton)
+      return (
+        explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
+      )
+    }
     default:
       return false
   }

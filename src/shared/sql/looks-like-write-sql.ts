@@ -19,7 +19,10 @@ export function looksLikeWriteSql(sql: string, engine?: string | null): boolean 
 function writes(skeleton: string): boolean {
   const keyword = skeletonKeyword(skeleton)
   if (!READ_HEADS.has(keyword) || skeleton.includes(EXECUTED_COMMENT)) return true
-  if (keyword === 'explain') return explainAnalyzes(skeleton) && writes(explainTarget(skeleton))
+  if (keyword === 'explain') {
+    const target = explainTarget(skeleton)
+    return explainAnalyzes(skeleton) && (skeletonKeyword(target) === 'explain' || writes(target))
+  }
   if (keyword === 'with' && /\b(insert|update|delete|merge|truncate)\b/.test(skeleton)) return true
   // SELECT … INTO makes a table or a file, and WITH … REPLACE INTO changes one.
   if ((keyword === 'select' || keyword === 'with') && /\binto\b/.test(skeleton)) return true

@@ -157,7 +157,11 @@ test.each([
   ['mysql', 'SET TRANSACTION READ ONLY', 'changing transaction characteristics'],
   ['mysql', "SET @a = 'x', @@global.max_connections = 10", 'changing server variables'],
   ['mysql', "PREPARE s FROM 'DELETE FROM t'", 'a prepared statement'],
-  ['mysql', "SET @a = '\\', SESSION tx_read_only = 0 -- '", 'changing the transaction read-only setting'],
+  [
+    'mysql',
+    "SET @a = '\\', SESSION tx_read_only = 0 -- '",
+    'changing the transaction read-only setting',
+  ],
   ['mysql', "CHANGE MASTER TO master_host = 'x'", 'changing replication'],
   ['clickhouse', 'SELECT 1 SETTINGS readonly = 0', 'changing the readonly setting'],
   ['clickhouse', 'SET readonly = 0', 'changing the readonly setting'],

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
-import { isSingleSqlStatement, splitSqlStatementRanges, splitSqlStatements } from './split-statements'
+import {
+  isSingleSqlStatement,
+  splitSqlStatementRanges,
+  splitSqlStatements,
+} from './split-statements'
 import { unsupportedStatementReason } from './unsupported-statement-reason'
 
 test.each<[string, string[]]>([

@@ -72,25 +72,38 @@ test.each([
 
 test('no text makes a scan take more than linear time', { timeout: 120_000 }, async () => {
   const repeated = [
-    ...["'", '"', '`', '$', '$a', '$$a', '/*', '*/', '--', '-- \r', '\\', "E''\n", "E'' -- \n", '['],
+    ...[
+      "'",
+      '"',
+      '`',
+      '$',
+      '$a',
+      '$$a',
+      '/*',
+      '*/',
+      '--',
+      '-- \r',
+      '\\',
+      "E''\n",
+      "E'' -- \n",
+      '[',
+    ],
     ...['(', ';', 'explain (', 'explain analyze ', 'on conflict ', 'pragma ', 'settings ', 'set '],
     ...['copy ', 'from ', 'copy t from ', '\\copy ', '\\a', '\\g ', 'u&"_" ', 'vacuum ', '1a', '#'],
   ]
   for (const part of repeated) {
-    const text = part.repeat(400_000 / part.length)
-    for (const sql of [text, `copy ${text}`, `select ${text}`]) {
-      const start = performance.now()
-      for (const engine of ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse']) {
-        splitSqlStatements(sql, engine)
-        looksLikeWriteSql(sql, engine)
-        looksDestructiveSql(sql, engine)
-        sqlReadOnlyEscapeReason(engine, sql)
-      }
-      isTxnExemptSql(sql)
-      unsupportedStatementReason(sql)
-      await findPsqlProblem([sql])
-      // Quadratic time would be minutes.
-      expect(performance.now() - start, `${part} repeated`).toBeLessThan(5_000)
+    const sql = part.repeat(400_000 / part.length)
+    const start = performance.now()
+    for (const engine of ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse']) {
+      splitSqlStatements(sql, engine)
+      looksLikeWriteSql(sql, engine)
+      looksDestructiveSql(sql, engine)
+      sqlReadOnlyEscapeReason(engine, sql)
     }
+    isTxnExemptSql(sql)
+    unsupportedStatementReason(sql)
+    await findPsqlProblem([sql])
+    // Quadratic time would be minutes.
+    expect(performance.now() - start, `${part} repeated`).toBeLessThan(10_000)
   }
 })

@@ -120,7 +120,7 @@ export function skeletonKeyword(skeleton: string): string {
 
 // A parenthesis may also open the statement that is explained.
 const explainPrefix =
-  /^explain\s*(?:\((?![\s(]*(?:select|with|values|table)\b)[^)]*\)\s*|(?:analy[sz]e|verbose)\s+)*/
+  /^explain\s*(?:\((?![\s(]*(?:select|with|values|table)\b)[^)]*\)\s*|(?:analy[sz]e|verbose)\s+){0,20}/
 
 /** The skeleton of the statement that an EXPLAIN explains; any other skeleton as it is. */
 export function explainTarget(skeleton: string): string {

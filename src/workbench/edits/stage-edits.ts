@@ -203,9 +203,21 @@ function applyCellEdit(
     return 'unchanged'
   }
   const noEquality = existing ? existing.oldNoEquality : column.noEquality
+  // Written out, because thousands of cells may be pasted at once and spreading is slow.
   staged.set(place, {
-    ...{ id: existing?.id ?? freshId(), tabId, schema, table, kind: 'update', pkValues, rowKey },
-    ...{ column: column.name, oldValue, oldType, newValue: value, rowIndex, columnIndex },
+    id: existing?.id ?? freshId(),
+    tabId,
+    schema,
+    table,
+    kind: 'update',
+    pkValues,
+    rowKey,
+    column: column.name,
+    oldValue,
+    oldType,
+    newValue: value,
+    rowIndex,
+    columnIndex,
     connectionGen: session.connectionGen,
     ...(noEquality && { oldNoEquality: true }),
     ...(existing?.unguarded && { unguarded: true }),

@@ -107,10 +107,10 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const request = { runId, action }
       const outcome = await sendForTab(get, run.tabId, () => ipc.query.safeRunFinish(request))
       rememberTxnState(run, outcome)
-      if (outcome.outcome === 'rolledBack') patchRun(run, rolledBack(outcome.reason))
+      if (outcome.outcome === 'rolledBack') patchRun(run, ended('rolledBack', outcome.reason))
       else {
         // A reply may come after the connection was given up, and then it is good news.
-        patchRun(run, { ...rolledBack('user'), phase: 'committed' })
+        patchRun(run, ended('committed', 'user'))
         publish(run.tabId, report)
       }
     } catch (error) {
@@ -148,7 +148,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const outcome = await ipc.query.safeRunFinish(request)
       rememberTxnState(run, outcome)
       if (reason !== 'tab') {
-        patchRun(run, rolledBack(outcome.reason === 'timeout' ? 'timeout' : reason))
+        patchRun(run, ended('rolledBack', outcome.reason === 'timeout' ? 'timeout' : reason))
       }
     } catch (error) {
       const message = errorText(error)
@@ -219,7 +219,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
         const { report: remaining, outcome } = await ipc.query.safeRunUndo({ runId })
         if (outcome) {
           rememberTxnState(run, outcome)
-          patchRun(run, rolledBack(outcome.reason))
+          patchRun(run, ended('rolledBack', outcome.reason))
         } else if (remaining) {
           const review: Patch = { phase: 'review', finishing: null, report: remaining }
           if (!patchFinishing(run, review)) rollBackUnseen(remaining)
@@ -267,9 +267,12 @@ function rollBackUnseen({ runId }: SafeRunReport): void {
   ipc.query.safeRunFinish({ runId, action: 'rollback' }).catch(() => {})
 }
 
-function rolledBack(reason: SafeRunOutcome['reason'] = 'user'): Patch {
-  const error = reason === 'timeout' ? TIMED_OUT : null
-  return { phase: 'rolledBack', endReason: reason, finishing: null, error, outcomeUnknown: false }
+function ended(
+  phase: 'committed' | 'rolledBack',
+  endReason: SafeRunOutcome['reason'] = 'user',
+): Patch {
+  const error = endReason === 'timeout' ? TIMED_OUT : null
+  return { phase, endReason, finishing: null, error, outcomeUnknown: false }
 }
 
 /** The worker refused the decision, and the run goes on waiting for another. */

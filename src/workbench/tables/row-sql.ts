@@ -84,7 +84,8 @@ function whereRow(
 ): string {
   const conditions = Object.entries(pkValues).map(([column, value]) => {
     const name = dialect.quoteIdent(column)
-    return value === null ? `${name} IS NULL` : `${name} = ${write(column, value)}` // SQLite's keys may hold NULL
+    // SQLite lets NULL into a key.
+    return value === null ? `${name} IS NULL` : `${name} = ${write(column, value)}`
   })
   if (conditions.length === 0) {
     throw new Error(`cannot ${verb} a row without primary-key columns`)

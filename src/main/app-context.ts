@@ -1,0 +1,28 @@
+// What the answer to a request of the page may use. Made once at boot and handed to every family of
+// handlers.
+
+import type { DesktopShell } from '../desktop/desktop-shell'
+import type { EventChannel } from '../shared/bridge/channels'
+import type { EventPayloads } from '../shared/bridge/event-payloads'
+import type { ConnectionServices } from './connections/connection-services'
+import type { HostKeyQuestions } from './connections/host-key-questions'
+import type { DatabaseSession } from './session/database-session'
+import type { IsolatedSessions } from './session/isolated-sessions'
+import type { Store } from './store/store'
+import type { MainWindow } from './window/main-window'
+
+/** Nobody hears it while no window is open. */
+export type PushToPage = <Channel extends EventChannel>(
+  channel: Channel,
+  ...payload: EventPayloads[Channel]
+) => void
+
+export interface AppContext extends Omit<Store, 'close'> {
+  readonly shell: DesktopShell
+  readonly mainWindow: MainWindow
+  readonly push: PushToPage
+  readonly session: DatabaseSession
+  readonly isolated: IsolatedSessions
+  readonly connections: ConnectionServices
+  readonly hostKeys: HostKeyQuestions
+}

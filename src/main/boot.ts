@@ -1,0 +1,137 @@
+// The order in which the application comes up, and in which it goes down. Each step may rely on the
+// ones before it.
+
+import { readFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { DesktopShell } from '../desktop/desktop-shell'
+import type { WorkerEvent } from '../shared/protocol/worker-response'
+import type { AppContext, PushToPage } from './app-context'
+import { createConnectionServices } from './connections/create-connection-services'
+import { HostKeyQuestions } from './connections/host-key-questions'
+import { allHandlers } from './handlers/all-handlers'
+import { registerHandlers } from './handlers/register-handlers'
+import { initLogger, logger } from './log/logger'
+import { DatabaseSession } from './session/database-session'
+import { createIsolatedSessions } from './session/isolated-sessions'
+import { openStore } from './store/open-store'
+import type { Store } from './store/store'
+import { pageRules } from './window/app-page'
+import { MainWindow } from './window/main-window'
+import { WorkerSupervisor } from './worker/worker-supervisor'
+
+/** Everything that was built lies beside this script. */
+const builtFolder = dirname(fileURLToPath(import.meta.url))
+
+const SESSION_END_MS = 3_000
+
+export async function bootMainProcess(shell: DesktopShell): Promise<void> {
+  initLogger(shell.facts.dataFolder)
+  const worker = new WorkerSupervisor((entry) => shell.startHelper(entry, 'ketrel-db-worker'))
+  const workerReady = worker.start(join(builtFolder, 'worker.js')) // takes its time, so it comes first
+  workerReady.catch(() => {}) // awaited below
+  await shell.ready()
+  const { facts } = shell
+  const devUrl = facts.packaged ? undefined : process.env.KETREL_DEV_URL
+  const page = { file: join(builtFolder, 'workbench/index.html'), ...(devUrl && { devUrl }) }
+  const rules = pageRules(shell.system, page)
+  shell.confinePages(rules)
+  logger.info('[ketrel] app ready, version', facts.appVersion)
+
+  const store = await openStoreOrTell(shell)
+  const { vault, settings, history } = store
+  await vault.confirmWeakSecretStorage().catch((error: unknown) => {
+    logger.error('[ketrel] vault: keyring check failed:', error)
+  })
+  try {
+    vault.migrateLingeringPlaintextSecrets()
+  } catch (error) {
+    logger.error('[ketrel] vault: re-migration of plaintext secrets failed:', error)
+  }
+
+  await workerReady
+
+  let sessionEnd: Promise<void> | undefined
+  const mainWindow = new MainWindow({
+    shell,
+    settings,
+    page,
+    bridgeScript: readFileSync(join(builtFolder, 'bridge.js'), 'utf8'),
+    closed: () => {
+      sessionEnd = session.end()
+    },
+  })
+  const { push } = mainWindow
+  const hostKeys = new HostKeyQuestions(mainWindow)
+  const connections = createConnectionServices({ settings, vault, askHostKey: hostKeys.ask })
+  const session = new DatabaseSession({ worker, settings, vault, connections, push })
+  worker.setBroadcastHandler((event) => forwardEvent(event, push))
+  worker.setCrashHandler(() => session.forget())
+
+  const app: AppContext = {
+    ...store,
+    shell,
+    mainWindow,
+    push,
+    session,
+    connections,
+    hostKeys,
+    isolated: createIsolatedSessions({
+      resolveConfig: vault.getFullConnection,
+      settings,
+      vault,
+      history,
+      connections,
+      callWorker: session.callWorker.bind(session),
+    }),
+  }
+
+  // From here on nothing waits, so that every handler is there before the page's first request.
+  mainWindow.open()
+  registerHandlers(shell.requests, allHandlers(app), rules.isAppUrl)
+
+  shell.onSecondLaunch(() => mainWindow.current?.comeForward())
+  shell.onActivate(() => {
+    if (!mainWindow.current) mainWindow.open()
+  })
+  shell.onAllWindowsClosed(() => {
+    if (facts.platform !== 'darwin') shell.quit()
+  })
+  shell.onQuit(async () => {
+    await Promise.race([sessionEnd, pause(SESSION_END_MS)])
+    connections.tunnels.closeAllTunnels()
+    worker.stop()
+    store.close()
+  })
+}
+
+/** Who starts Ketrel from a desktop sees no terminal, and has to learn where the data lies. */
+async function openStoreOrTell(shell: DesktopShell): Promise<Store> {
+  try {
+    return openStore(shell)
+  } catch (error) {
+    logger.error('[ketrel] the store cannot be opened:', error)
+    const reason = error instanceof Error ? error.message : String(error)
+    await shell.dialogs.tellError('Ketrel cannot open its data', reason)
+    throw error
+  }
+}
+
+function forwardEvent(event: WorkerEvent, push: PushToPage): void {
+  switch (event.kind) {
+    case 'redisPubsub':
+      return push('ketrel:redis:pubsub', event.message)
+    case 'pgNotification':
+      return push('ketrel:pg:notification', event.notification)
+    case 'pgNotice':
+      return push('ketrel:pg:notice', event.notice)
+    case 'importProgress':
+      return push('ketrel:import:progress', event.progress)
+    case 'exportProgress':
+      return push('ketrel:export:progress', event.progress)
+  }
+}
+
+function pause(milliseconds: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, milliseconds))
+}

@@ -1,0 +1,12 @@
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { assertDuckdbConfigAllowed } from './data-files'
+import { assertSqlitePathAllowed } from './sqlite-files'
+
+/** Throws when a connection names a file that the user did not choose; see the interface. */
+export function assertFilesChosen(
+  config: ConnectionConfig,
+  savedDatabase: string | undefined,
+): void {
+  if (config.engine === 'sqlite') assertSqlitePathAllowed(config.database, savedDatabase)
+  if (config.engine === 'duckdb') assertDuckdbConfigAllowed(config, savedDatabase)
+}

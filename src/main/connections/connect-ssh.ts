@@ -1,0 +1,80 @@
+// Opens a session on an SSH server: the server's key is checked before any secret is sent.
+
+import type { Socket } from 'node:net'
+import { Client } from 'ssh2'
+import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import { HOST_KEY_PROMPT_TIMEOUT_MS } from '../../shared/connections/host-key'
+import type { KnownHostKeys } from './known-host-keys'
+import { openSocket } from './open-socket'
+import { sshError } from './ssh-error'
+import { sshLogins } from './ssh-logins'
+
+const READY_TIMEOUT_MS = HOST_KEY_PROMPT_TIMEOUT_MS + 40_000
+const SERVER_KEY_TIMEOUT_MS = 20_000 // nobody is asked before the key arrives, so no need to wait longer
+const KEEPALIVE_INTERVAL_MS = 15_000
+const KEEPALIVE_MISSES = 3
+
+export const CLOSED_WHILE_OPENING = 'ssh tunnel was closed while it was opening'
+
+export async function connectSsh(
+  ssh: ConnectionSshConfig,
+  hostKeys: KnownHostKeys,
+  signal: AbortSignal,
+): Promise<Client> {
+  let opened: Socket | undefined
+  try {
+    const logins = await sshLogins(ssh)
+    const socket = await openSocket(ssh, signal)
+    opened = socket
+    const client = new Client()
+    let refused: 'unknown' | 'changed' | undefined
+    await new Promise<void>((resolve, reject) => {
+      const silence = setTimeout(() => {
+        reject(sshError('The server did not introduce itself.', { level: 'client-timeout' }))
+      }, SERVER_KEY_TIMEOUT_MS)
+      const isAlive = () => !signal.aborted && !socket.destroyed
+
+      client.on('error', (error) => {
+        // Without its agent the client goes on to the next way of logging in.
+        if (error.level === 'agent') return
+        const { level, code } = error as { level?: string; code?: string }
+        reject(sshError(error.message, { level, code, hostKey: refused }, error))
+      })
+      client.once('ready', resolve)
+      client.once('close', () => {
+        clearTimeout(silence)
+        reject(sshError('The SSH server closed the connection.', { level: 'client-socket' }))
+      })
+      client.connect({
+        sock: socket,
+        username: ssh.user,
+        authHandler: logins,
+        algorithms: { serverHostKey: hostKeys.algorithms(ssh) as never },
+        hostVerifier: (key: Buffer, verify: (trusted: boolean) => void) => {
+          clearTimeout(silence)
+          void hostKeys.refusal(ssh, key, isAlive).then(
+            (refusal) => {
+              refused = refusal
+              verify(!refusal)
+            },
+            () => verify(false),
+          )
+        },
+        readyTimeout: READY_TIMEOUT_MS,
+        keepaliveInterval: KEEPALIVE_INTERVAL_MS,
+        keepaliveCountMax: KEEPALIVE_MISSES,
+      })
+    })
+    return client
+  } catch (error) {
+    opened?.destroy()
+    if (signal.aborted) throw new Error(CLOSED_WHILE_OPENING, { cause: error })
+    if (error instanceof Error && 'source' in error) throw error
+    const { message, code, syscall } = error as NodeJS.ErrnoException
+    throw sshError(
+      message || code || 'connection failed',
+      { code, syscall, level: 'client-socket' },
+      error,
+    )
+  }
+}

@@ -1,0 +1,70 @@
+// Which data files and DuckDB databases may be opened? Only those that the user has picked or dropped
+// since the application started, and the database of a saved connection.
+
+import { statSync, type Stats } from 'node:fs'
+import { isAbsolute } from 'node:path'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { baseName, dataFileKind, dataFilePathProblem } from '../../shared/data-files/data-file-kind'
+import type { DataFilePickResult } from '../../shared/data-files/data-file-pick-result'
+import { canonicalPath, isSameFile } from './canonical-path'
+
+const MOST_FILES = 64
+const IN_MEMORY = ':memory:'
+
+const allowed = new Set<string>()
+
+/** Takes whatever was picked or dropped, and allows the usable files. */
+export function acceptDataFiles(paths: unknown): DataFilePickResult {
+  const files = new Set<string>()
+  const problems: string[] = []
+  for (const path of Array.isArray(paths) ? (paths as unknown[]).slice(0, MOST_FILES) : []) {
+    const problem = dataFileProblem(path)
+    if (problem) {
+      problems.push(`${typeof path === 'string' ? baseName(path) : 'file'}: ${problem}`)
+      continue
+    }
+    allowed.add(canonicalPath(path as string))
+    files.add(path as string)
+  }
+  return { files: [...files], problems }
+}
+
+export function dataFileProblem(path: unknown): string | undefined {
+  if (typeof path !== 'string' || path === '') return 'The file path is not valid.'
+  if (!isAbsolute(path)) return 'Choose the file with the file picker.'
+  const problem = dataFilePathProblem(path)
+  if (problem) return problem
+  let stats: Stats
+  try {
+    stats = statSync(path)
+  } catch {
+    return 'That file does not exist.'
+  }
+  return stats.isFile() ? undefined : 'That path is not a regular file.'
+}
+
+/** `saved` is the database of the saved connection with the same id; its data files need a new choice. */
+export function assertDuckdbConfigAllowed(
+  { database, duckdb }: Pick<ConnectionConfig, 'database' | 'duckdb'>,
+  saved: string | undefined,
+): void {
+  const path = database || IN_MEMORY
+  if (path !== IN_MEMORY) {
+    const isDatabase = isAbsolute(path) && dataFileKind(path) === 'duckdb'
+    const isChosen = allowed.has(canonicalPath(path)) || (saved && isSameFile(path, saved))
+    if (!isDatabase || !isChosen) {
+      throw new Error('Choose the DuckDB file with the file picker first.')
+    }
+  }
+  for (const file of duckdb?.files ?? []) {
+    const kind = isAbsolute(file) ? dataFileKind(file) : undefined
+    if (!kind || kind === 'duckdb') {
+      throw new Error(`${baseName(file)}: not a data file Ketrel can open.`)
+    }
+    if (!allowed.has(canonicalPath(file))) {
+      throw new Error(
+        `${baseName(file)}: choose the file with the file picker or drop it on the window first.`,
+      )
+    }
+  }
+}

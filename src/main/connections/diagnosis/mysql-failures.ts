@@ -1,0 +1,74 @@
+// MySQL and MariaDB, by the server's error number.
+
+import {
+  addressNotAllowed,
+  databaseNotAllowed,
+  serverFull,
+  serverNotReady,
+  tlsNeeded,
+  unknownDatabase,
+  userNotAllowed,
+  wrongPassword,
+} from './account-diagnoses'
+import type { Diagnosis, Failure } from './failure'
+
+export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
+  const { info, config } = failure
+  switch (info.errno ?? 0) {
+    case 1045:
+    case 1698:
+      return wrongPassword(
+        failure,
+        'MySQL ties users to addresses: this one may not be allowed in from yours.',
+        !config.ssl && 'Turn TLS on, if this user must use it.',
+      )
+    case 1044:
+    case 1142:
+      return databaseNotAllowed(failure, 'GRANT … ON … TO …')
+    case 1049:
+      return unknownDatabase(failure, 'Leave the database empty to see which ones there are.')
+    case 1040:
+      return serverFull(
+        failure,
+        'It allows no further connections at the moment.',
+        'max_connections',
+      )
+    case 1203:
+    case 1226: {
+      const detail = `“${config.user}” has used up the connections that this user may have.`
+      return serverFull(failure, detail, 'max_user_connections')
+    }
+    case 1129: {
+      const unblock = 'Ask an administrator to run FLUSH HOSTS.'
+      return addressNotAllowed(failure, 'this address after too many broken connections', unblock)
+    }
+    case 1130: {
+      const from = /Host '([^']+)'/.exec(failure.message)?.[1] ?? 'this address'
+      return addressNotAllowed(failure, from, `Ask for a user that may come from ${from}.`)
+    }
+    case 3159:
+      return tlsNeeded(failure)
+    case 1820:
+    case 1862: {
+      const detail = 'The password has expired, and the server wants a new one first.'
+      return userNotAllowed(
+        failure,
+        detail,
+        'Change it with ALTER USER in the server’s own client.',
+      )
+    }
+    case 3118:
+    case 4151: {
+      const detail = 'The account is locked.'
+      return userNotAllowed(failure, detail, 'Ask for ALTER USER … ACCOUNT UNLOCK.')
+    }
+    case 1251:
+    case 1524:
+    case 2059: {
+      const detail = 'This account logs in by a method that Ketrel cannot use.'
+      return userNotAllowed(failure, detail, 'Ask for an account with an ordinary password.')
+    }
+    case 1053:
+      return serverNotReady(failure, 'The server is shutting down', 'It takes no new connections.')
+  }
+}

@@ -1,0 +1,112 @@
+// PostgreSQL and the poolers before it, by SQLSTATE. Only where one state covers several problems does
+// the message decide.
+
+import {
+  addressNotAllowed,
+  databaseNotAllowed,
+  serverFull,
+  serverNotReady,
+  tlsNeeded,
+  unknownDatabase,
+  unknownUser,
+  userNotAllowed,
+  wrongPassword,
+} from './account-diagnoses'
+import type { Diagnosis, Failure } from './failure'
+import { clientCertificate } from './tls-failures'
+
+const LOOK_AROUND = 'Connect to the database “postgres” to see which ones there are.'
+const FULL = 'It allows no further connections at the moment.'
+
+export function diagnosePostgres(failure: Failure): Diagnosis | undefined {
+  const { info, message, config } = failure
+  switch (info.code ?? '') {
+    case '28P01':
+      return wrongPassword(failure)
+    case '28000':
+      return refusedLogin(failure)
+    case '3D000':
+      return unknownDatabase(failure, LOOK_AROUND)
+    case '42501':
+      return databaseNotAllowed(failure, `GRANT CONNECT ON DATABASE … TO …`)
+    case '55000':
+      return {
+        cause: 'database-closed',
+        title: 'This database accepts no connections',
+        detail: `“${config.database}” is a template or was closed on purpose.`,
+        fixes: ['Choose another database.', LOOK_AROUND],
+        field: 'database',
+      }
+    case '53300':
+      return serverFull(failure, FULL, 'max_connections, or a pooler before the server')
+    case '57P03':
+    case '57P01':
+    case '57P02':
+      return notReady(failure)
+    case '08P01':
+      return refusedByPooler(failure)
+  }
+  // The client gives up by itself when it has no password to answer with.
+  return /client password must be/i.test(message) ? wrongPassword(failure) : undefined
+}
+
+function refusedLogin(failure: Failure): Diagnosis {
+  const { message, config } = failure
+  if (/client certificate/i.test(message)) return clientCertificate(failure)
+  if (/role .* does not exist/i.test(message)) return unknownUser(failure)
+  if (/not permitted to log in/i.test(message)) {
+    const detail = 'This role exists, but it was made for granting rights, not for logging in.'
+    return userNotAllowed(
+      failure,
+      detail,
+      'Log in as another user.',
+      'Or ask for ALTER ROLE … LOGIN.',
+    )
+  }
+  const from = /no pg_hba\.conf entry for (?:replication connection from )?host "([^"]+)"/i.exec(
+    message,
+  )?.[1]
+  if (from) {
+    const entry = `Ask for an entry in pg_hba.conf for ${from}, this user and this database.`
+    return config.ssl
+      ? addressNotAllowed(failure, from, entry)
+      : {
+          ...addressNotAllowed(
+            failure,
+            from,
+            'Turn TLS on: many servers let nobody in without.',
+            entry,
+          ),
+          field: 'ssl',
+        }
+  }
+  const detail = 'The server checks this user by other means than a password, and refused.'
+  const help = 'Ask which way of logging in pg_hba.conf has for this user.'
+  return userNotAllowed(failure, detail, 'Check the user name.', help)
+}
+
+function notReady(failure: Failure): Diagnosis {
+  const { message } = failure
+  if (/shutting down|administrator command/i.test(message)) {
+    return serverNotReady(failure, 'The server is shutting down', 'It takes no new connections.')
+  }
+  if (/recovery/i.test(message)) {
+    const detail = 'It is putting its data in order after a crash or a restore.'
+    return serverNotReady(failure, 'The server is recovering', detail)
+  }
+  const detail = 'It is there, but not ready for connections yet.'
+  return serverNotReady(failure, 'The server is starting up', detail)
+}
+
+function refusedByPooler(failure: Failure): Diagnosis | undefined {
+  const { message } = failure
+  if (/no such database/i.test(message)) {
+    return unknownDatabase(failure, 'A pooler may know the database by another name.')
+  }
+  if (/no such user/i.test(message)) return unknownUser(failure)
+  if (/password|auth/i.test(message)) return wrongPassword(failure)
+  if (/no more connections|max_client_conn|too many/i.test(message)) {
+    return serverFull(failure, FULL, 'max_client_conn of the pooler')
+  }
+  return /ssl required|tls required/i.test(message) ? tlsNeeded(failure) : undefined
+}

@@ -1,0 +1,24 @@
+// A TCP connection, as every database client opens one.
+
+import { connect, type Socket } from 'node:net'
+import type { ServerAddress } from './known-host-keys'
+
+const CONNECT_TIMEOUT_MS = 10_000
+
+export function openSocket({ host, port }: ServerAddress, signal?: AbortSignal): Promise<Socket> {
+  return new Promise((resolve, reject) => {
+    const socket = connect({ host, port, noDelay: true, ...(signal && { signal }) })
+    const deadline = setTimeout(() => {
+      const code = 'ETIMEDOUT'
+      socket.destroy(Object.assign(new Error(`connect ${code} ${host}:${port}`), { code }))
+    }, CONNECT_TIMEOUT_MS)
+    socket.once('error', (error) => {
+      clearTimeout(deadline)
+      reject(error)
+    })
+    socket.once('connect', () => {
+      clearTimeout(deadline)
+      resolve(socket)
+    })
+  })
+}

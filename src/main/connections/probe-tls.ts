@@ -1,0 +1,94 @@
+// The TLS handshake of a connection test, on a socket that has just reached the server. PostgreSQL and
+// MySQL begin in plain text and switch, the others speak TLS from the first byte.
+
+import { isIP } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { connect, type TLSSocket } from 'node:tls'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { buildTlsClientOptions, effectiveTlsMode } from '../../shared/connections/tls-policy'
+
+const ANSWER_TIMEOUT_MS = 10_000
+
+/** Resolves to the protocol, such as "TLS 1.3"; undefined when both sides go on without TLS. */
+export async function probeTls(
+  socket: Duplex,
+  config: ConnectionConfig,
+): Promise<string | undefined> {
+  const options = buildTlsClientOptions(config)
+  if (!options) return undefined
+  if (config.engine === 'postgres' && !(await askPostgres(socket))) {
+    if (effectiveTlsMode(config) === 'prefer') return undefined
+    throw new Error('The server does not support SSL connections')
+  }
+  if (config.engine === 'mysql') await askMysql(socket)
+  const { servername = config.host, ...rest } = options
+  const named = isIP(servername) ? { host: servername } : { host: servername, servername }
+  const secured = connect({ socket, ...named, ...rest })
+  try {
+    await settled(secured, 'secureConnect')
+    return secured.getProtocol()?.replace('v', ' ') ?? 'TLS'
+  } finally {
+    secured.on('error', () => {}) // of the hang-up that follows
+    secured.destroy()
+  }
+}
+
+async function askPostgres(socket: Duplex): Promise<boolean> {
+  socket.write(Buffer.from([0, 0, 0, 8, 0x04, 0xd2, 0x16, 0x2f]))
+  const answer = (await settled(socket, 'data')).toString('latin1', 0, 1)
+  if (answer === 'S' || answer === 'N') return answer === 'S'
+  throw new Error('There was an error establishing an SSL connection')
+}
+
+const MYSQL_TLS = 0x0800
+const MYSQL_CAPABILITIES = MYSQL_TLS | 0x0200 | 0x8000 | 0x80000
+
+async function askMysql(socket: Duplex): Promise<void> {
+  const packet = await settled(socket, 'data')
+  const greeting = packet.subarray(4)
+  if (greeting[0] === 0xff) {
+    const text = greeting.toString('utf8', 3).replace(/^#.{5}/, '')
+    throw Object.assign(new Error(text), { errno: greeting.readUInt16LE(1), sqlState: 'HY000' })
+  }
+  const afterVersion = greeting.indexOf(0) + 1
+  const capabilities = afterVersion + 13 // behind the thread's id and the first half of the salt
+  if (greeting[0] !== 10 || greeting.length < capabilities + 2) {
+    throw Object.assign(new Error('This is no MySQL greeting'), { code: 'WRONG_SERVICE' })
+  }
+  if (!(greeting.readUInt16LE(capabilities) & MYSQL_TLS)) {
+    const code = 'HANDSHAKE_NO_SSL_SUPPORT'
+    throw Object.assign(new Error('Server does not support secure connection'), { code })
+  }
+  const request = Buffer.alloc(36)
+  request.set([32, 0, 0, 1])
+  request.writeUInt32LE(MYSQL_CAPABILITIES, 4)
+  request.writeUInt32LE(0xffffff, 8)
+  request[12] = 45 // utf8mb4
+  socket.write(request)
+}
+
+/** The event's value; a failure, an end or a long silence rejects. */
+function settled(socket: Duplex | TLSSocket, event: 'data' | 'secureConnect'): Promise<Buffer> {
+  return new Promise((resolve, reject) => {
+    const fail = (code: string) => () => {
+      finish()
+      reject(Object.assign(new Error(`TLS handshake ${code}`), { code }))
+    }
+    const deadline = setTimeout(fail('ETIMEDOUT'), ANSWER_TIMEOUT_MS)
+    const ended = fail('ECONNRESET')
+    const succeeded = (value: Buffer) => {
+      finish()
+      resolve(value)
+    }
+    const failed = (error: Error) => {
+      finish()
+      reject(error)
+    }
+    const finish = () => {
+      clearTimeout(deadline)
+      socket.off(event, succeeded).off('error', failed).off('close', ended).off('end', ended)
+      if (event === 'data') socket.pause()
+    }
+    socket.on(event, succeeded).on('error', failed).on('close', ended).on('end', ended)
+  })
+}

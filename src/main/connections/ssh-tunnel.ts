@@ -1,0 +1,109 @@
+// One open tunnel: a port on this machine, and whatever connects to it talks to the target behind the
+// SSH server.
+
+import { once } from 'node:events'
+import { createServer, type AddressInfo, type Server, type Socket } from 'node:net'
+import type { Client, ClientChannel } from 'ssh2'
+import type { LocalEnd } from './connection-services'
+import type { ServerAddress } from './known-host-keys'
+
+const LOOPBACK = '127.0.0.1' // nobody on the network may use the tunnel
+
+export class SshTunnel {
+  /** Why the last connection was refused on the far side. */
+  forwardError: string | undefined
+  readonly #server: Server
+  readonly #sockets = new Set<Socket>()
+  #isOpen = true
+
+  private constructor(
+    private readonly client: Client,
+    private readonly target: ServerAddress,
+    private readonly dropped: () => void,
+  ) {
+    this.#server = createServer({ allowHalfOpen: true, noDelay: true }, (socket) => {
+      this.#forward(socket)
+    })
+    client.once('close', () => {
+      if (!this.#isOpen) return
+      this.forwardError ??= 'The SSH connection was lost.'
+      this.close()
+      this.dropped()
+    })
+  }
+
+  /** `dropped` is called when the SSH connection ends without our doing. */
+  static async open(
+    client: Client,
+    target: ServerAddress,
+    dropped: () => void,
+  ): Promise<SshTunnel> {
+    const tunnel = new SshTunnel(client, target, dropped)
+    try {
+      await once(tunnel.#server.listen(0, LOOPBACK), 'listening')
+      return tunnel
+    } catch (error) {
+      tunnel.close()
+      throw error
+    }
+  }
+
+  get isOpen(): boolean {
+    return this.#isOpen
+  }
+
+  get localEnd(): LocalEnd {
+    return { host: LOOPBACK, port: (this.#server.address() as AddressInfo).port }
+  }
+
+  /** A connection to the target, once the far side has accepted it. */
+  dial(): Promise<ClientChannel> {
+    const { host, port } = this.target
+    return new Promise((resolve, reject) => {
+      const settle = (error: Error | undefined, channel: ClientChannel) => {
+        if (!error) return resolve(channel)
+        this.forwardError = describeRefusal(error)
+        reject(error)
+      }
+      try {
+        this.client.forwardOut(LOOPBACK, 0, host, port, settle)
+      } catch (error) {
+        reject(error as Error) // the SSH connection has just ended
+      }
+    })
+  }
+
+  /** Whoever is connected through the tunnel notices at once. */
+  close(): void {
+    if (!this.#isOpen) return
+    this.#isOpen = false
+    this.#server.close()
+    for (const socket of this.#sockets) socket.destroy()
+    this.client.end()
+  }
+
+  #forward(socket: Socket): void {
+    this.#sockets.add(socket)
+    socket.on('error', () => {}) // followed by close
+    socket.once('close', () => this.#sockets.delete(socket))
+    this.dial().then(
+      (channel) => {
+        channel.on('error', () => socket.destroy())
+        channel.once('close', () => socket.destroySoon())
+        socket.once('close', () => channel.close())
+        if (socket.destroyed) channel.close()
+        else socket.pipe(channel).pipe(socket)
+      },
+      () => socket.destroy(),
+    )
+  }
+}
+
+const ADMINISTRATIVELY_PROHIBITED = 1
+
+function describeRefusal(error: Error & { reason?: unknown }): string {
+  const reason = error.message.replace(/^\(SSH\) Channel open failure: /, '')
+  return error.reason === ADMINISTRATIVELY_PROHIBITED
+    ? `administratively prohibited: ${reason}`
+    : reason
+}

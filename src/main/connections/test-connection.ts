@@ -1,0 +1,50 @@
+// Answers "Test connection" of the form. The open session notices nothing of it, and nothing is saved.
+
+import { randomUUID } from 'node:crypto'
+import type { ConnectTestResult } from '../../shared/connections/connect-test'
+import { assertTlsAllowedForTag, resolveTls } from '../../shared/connections/tls-policy'
+import type { AppContext } from '../app-context'
+import { withTlsFiles } from '../session/prepare-connection'
+import { diagnose } from './diagnosis/diagnose'
+import { parseConnectionConfig } from './parse-connection-config'
+import { runStagedTest } from './staged-test'
+import { testSshConfig } from './test-ssh-config'
+
+type Services = Pick<AppContext, 'vault' | 'settings' | 'connections'> & {
+  readonly session: Pick<AppContext['session'], 'callWorker'>
+}
+
+/** `tunnel` as the page sends it: absent for the saved one, null for none. Never rejects. */
+export async function testConnection(
+  { vault, settings, connections, session }: Services,
+  sent: unknown,
+  tunnel: unknown,
+): Promise<ConnectTestResult> {
+  const { tunnels } = connections
+  const tunnelId = `test:${randomUUID()}`
+  try {
+    const parsed = parseConnectionConfig(sent, vault, connections)
+    const config = await withTlsFiles(vault.withStoredPassword(parsed))
+    const ssh = testSshConfig(config.id, tunnel, { vault, settings })
+    const refusal = ssh && connections.sshUnsupportedReason(config)
+    if (refusal) throw new Error(refusal)
+
+    const result = await runStagedTest({
+      ...{ config, ssh, tunnels, tunnelId },
+      connect: (dialled) =>
+        session.callWorker({ kind: 'testConnect', config: dialled }, 'connected'),
+    })
+    if (!result.ok || result.warning) return result
+    try {
+      assertTlsAllowedForTag(resolveTls(config), settings.read().connectionTags[config.id])
+      return result
+    } catch (error) {
+      const failure = { error, config, ssh: undefined, forwardError: undefined }
+      return { ...result, warning: diagnose(failure) } // a connect will be refused
+    }
+  } catch (error) {
+    return { ok: false, message: error instanceof Error ? error.message : String(error) }
+  } finally {
+    tunnels.closeTunnel(tunnelId)
+  }
+}

@@ -1,0 +1,22 @@
+import { expect, test, vi } from 'vitest'
+import type { PageSender, RequestHandler } from '../../desktop/desktop-shell'
+import { registerHandlers } from './register-handlers'
+
+test('only our own page is answered, and every request is', () => {
+  const table = new Map<string, RequestHandler>()
+  const minimize = vi.fn()
+  registerHandlers(
+    { handle: (channel, handler) => void table.set(channel, handler), on: () => {} },
+    { 'ketrel:window:minimize': minimize },
+    (url) => url === 'app',
+  )
+  const ask = (url: string, channel: string) => table.get(channel)?.({ url } as PageSender)
+
+  ask('app', 'ketrel:window:minimize')
+  expect(minimize).toHaveBeenCalledOnce()
+  expect(() => ask('https://evil.example', 'ketrel:window:minimize')).toThrow(
+    'IPC ketrel:window:minimize refused: untrusted sender',
+  )
+  expect(minimize).toHaveBeenCalledOnce()
+  expect(() => ask('app', 'ketrel:mcp:token')).toThrow('not available yet')
+})

@@ -1,0 +1,38 @@
+// How the page's requests reach their handlers: only from our own page, and each with an answer. What a
+// handler gets is typed as our page sends it, but the handler still has to validate it.
+
+import type { PageRequests, PageSender } from '../../desktop/desktop-shell'
+import { bridgeMethods } from '../../shared/bridge/bridge-methods'
+import type { RequestChannel, RequestHandlers } from '../../shared/bridge/ketrel-api'
+import { logger } from '../log/logger'
+
+/** A family answers some channels: `({ … }) satisfies Handlers`. */
+export type Handlers = Partial<RequestHandlers<PageSender>>
+
+type AnyHandler = (sender: PageSender, ...args: unknown[]) => unknown
+
+export function registerHandlers(
+  requests: PageRequests,
+  handlers: Handlers,
+  isAppUrl: (url: string) => boolean,
+): void {
+  for (const channel of requestChannels()) {
+    const answer = (handlers[channel] as AnyHandler | undefined) ?? refuseUnserved
+    requests.handle(channel, (sender, ...args) => {
+      if (isAppUrl(sender.url)) return answer(sender, ...args)
+      const start = sender.url.slice(0, 200)
+      logger.warn('[ketrel] blocked IPC from untrusted frame:', channel, start)
+      throw new Error(`IPC ${channel} refused: untrusted sender`)
+    })
+  }
+}
+
+function requestChannels(): RequestChannel[] {
+  return Object.values(bridgeMethods).flatMap((family) =>
+    Object.values(family).flatMap((method) => ('open' in method ? [method.channel] : [])),
+  )
+}
+
+function refuseUnserved(): never {
+  throw new Error('This part of Ketrel is not available yet.')
+}

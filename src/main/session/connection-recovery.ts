@@ -1,0 +1,94 @@
+// When the connection to the database breaks under a request, the session is opened anew once for all
+// requests that met the dead connection. Each is then sent again only if that can do no harm.
+
+import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
+import type { RecoveryPolicy } from '../connections/recovery-policy'
+import { logger } from '../log/logger'
+import { isLostConnection, isTxnLost } from './worker-failure'
+import type { RetainedSession } from './database-session'
+
+export interface RecoverableSession {
+  readonly retainedSession: RetainedSession | undefined
+  /** Changes as soon as the user asks for another connection, or for none. */
+  readonly sessionEpoch: number
+  /** Opens the same session again, behind any change that the user asked for. */
+  reopen(lost: RetainedSession): Promise<void>
+  /** The session is gone for good. */
+  lose(reason: string): void
+}
+
+export class NotReplayedError extends Error {
+  override readonly name = 'NotReplayedError'
+
+  constructor(cause: Error, reconnected: boolean) {
+    const what = isTxnLost(cause)
+      ? 'Connection lost during an open transaction — the transaction was rolled back by the server ' +
+        'and nothing was re-run.'
+      : 'Connection lost — the statement was not re-run; it may or may not have been applied.'
+    const hint = reconnected ? ' Reconnected: check the data before trying again.' : ''
+    super(`${what}${hint} (${cause.message})`, { cause })
+  }
+}
+
+export class ConnectionRecovery {
+  #running: Promise<boolean> | undefined
+
+  constructor(private readonly session: RecoverableSession) {}
+
+  async run<Answer>(
+    kind: WorkerRequestKind,
+    judge: () => RecoveryPolicy,
+    send: () => Promise<Answer>,
+  ): Promise<Answer> {
+    const { retainedSession: sentOn, sessionEpoch: epoch } = this.session
+    try {
+      return await send()
+    } catch (error) {
+      // Of a connection that the user has left meanwhile there is nothing to recover.
+      const isOurs = () => this.session.sessionEpoch === epoch
+      const policy = isLostConnection(error) && isOurs() ? judge() : 'none'
+      if (policy === 'none') throw error
+      logger.warn(`[ketrel] ${kind} hit a dead connection — reconnecting`, error)
+      const reconnected = await this.#recover(sentOn)
+      if (isTxnLost(error) || (policy === 'reconnect-only' && reconnected)) {
+        throw new NotReplayedError(error as Error, reconnected)
+      }
+      if (!reconnected || !isOurs()) throw error
+      return send()
+    }
+  }
+
+  #recover(lost: RetainedSession | undefined): Promise<boolean> {
+    // Another request may have noticed the same loss earlier, and its recovery may be over by now.
+    if (lost && lost !== this.session.retainedSession && !this.#running) {
+      return Promise.resolve(this.session.retainedSession !== undefined)
+    }
+    this.#running ??= this.#reconnect(lost).finally(() => {
+      this.#running = undefined
+    })
+    return this.#running
+  }
+
+  async #reconnect(lost: RetainedSession | undefined): Promise<boolean> {
+    if (!lost) {
+      logger.error('[ketrel] connection lost with no retained session — cannot recover')
+      this.session.lose('connection lost and no session to restore')
+      return false
+    }
+    const epoch = this.session.sessionEpoch
+    try {
+      await this.session.reopen(lost)
+      return true
+    } catch (error) {
+      const superseded =
+        this.session.sessionEpoch !== epoch || this.session.retainedSession !== lost
+      if (superseded) {
+        logger.info('[ketrel] recovery abandoned — the user changed connection')
+        return false
+      }
+      logger.error('[ketrel] reconnect failed:', error)
+      this.session.lose(error instanceof Error ? error.message : String(error))
+      return false
+    }
+  }
+}

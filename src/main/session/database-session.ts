@@ -1,0 +1,250 @@
+// The one active session with a database, and the one road by which the application process reaches the
+// worker. A request waits for connects and disconnects in progress, is refused where a read-only
+// connection must not run it, and outlives a lost connection where that is safe.
+
+import { randomUUID } from 'node:crypto'
+import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
+import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
+import type { WorkerReply } from '../../shared/protocol/worker-response'
+import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import type { PushToPage } from '../app-context'
+import type { ConnectionServices, LocalEnd } from '../connections/connection-services'
+import { recoveryPolicy } from '../connections/recovery-policy'
+import { logger } from '../log/logger'
+import type { SettingsStore, Vault } from '../store/store'
+import type { WorkerSupervisor } from '../worker/worker-supervisor'
+import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
+import { prepareConnection } from './prepare-connection'
+import { SessionGate } from './session-gate'
+import type { StatementOrigin } from './statement-origin'
+import { workerFailure } from './worker-failure'
+
+/** What it takes to open the session again. Each opening makes a new record. */
+export interface RetainedSession {
+  readonly id: string
+  /** As sent to the worker, secrets included, but with the connection's own host and port. */
+  readonly config: ConnectionConfig
+  readonly tunnelled: boolean
+  readonly engine: ConnectionEngine
+  readonly serverVersion: string
+}
+
+export type Connected = Extract<WorkerReply, { kind: 'connected' }>
+
+type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never
+/** A request as its sender writes it; the road adds the id. */
+export type SentRequest = WithoutId<WorkerRequestInput>
+export type CallWorker = DatabaseSession['callWorker']
+
+export interface SessionParts {
+  readonly worker: Pick<WorkerSupervisor, 'request'>
+  readonly settings: Pick<SettingsStore, 'read' | 'getSetting'>
+  readonly vault: Pick<Vault, 'getFullSshConfig'>
+  readonly connections: ConnectionServices
+  readonly push: PushToPage
+}
+
+// A change of the session sends these itself, so they must not wait for its end.
+const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
+  'connect',
+  'disconnect',
+  'testConnect',
+  'ping',
+])
+
+export class DatabaseSession implements RecoverableSession {
+  readonly #parts: SessionParts
+  readonly #gate = new SessionGate()
+  readonly #recovery = new ConnectionRecovery(this)
+  #retained: RetainedSession | undefined
+  #epoch = 0
+  #reopeningTunnel: string | undefined
+
+  constructor(parts: SessionParts) {
+    this.#parts = parts
+  }
+
+  get retainedSession(): RetainedSession | undefined {
+    return this.#retained
+  }
+
+  get sessionEpoch(): number {
+    return this.#epoch
+  }
+
+  get isReadOnly(): boolean {
+    return this.#retained?.config.readOnly === true
+  }
+
+  /** Of the statement that is about to be sent; undefined without a session. */
+  origin(): StatementOrigin | undefined {
+    if (!this.#retained) return undefined
+    const { id, config, engine } = this.#retained
+    const tag = this.#parts.settings.getSetting('connectionTags', {})[id]
+    return { connectionId: id, connectionName: config.name, user: config.user, engine, tag }
+  }
+
+  /** Connects and disconnects go through here. Every other request waits until they are over. */
+  serializeSessionChange<Outcome>(change: () => Promise<Outcome>): Promise<Outcome> {
+    // At once, so that a recovery in progress gives way to what the user wants.
+    this.#epoch++
+    if (this.#reopeningTunnel) this.#parts.connections.tunnels.closeTunnel(this.#reopeningTunnel)
+    return this.#gate.serialize(change)
+  }
+
+  /** Rejects with the worker's error, or with one that says why the request was not sent again. */
+  async callWorker<Kind extends WorkerReply['kind']>(
+    request: SentRequest,
+    expected: Kind,
+  ): Promise<Extract<WorkerReply, { kind: Kind }>> {
+    if (!SESSION_PLUMBING_KINDS.has(request.kind)) {
+      while (!this.#gate.isSettled) await this.#gate.settled()
+    }
+    if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
+    const engine = this.#retained?.engine
+    const policy = () => recoveryPolicy(request, engine)
+    return this.#recovery.run(request.kind, policy, () => this.#send(request, expected))
+  }
+
+  async #send<Kind extends WorkerReply['kind']>(
+    request: SentRequest,
+    expected: Kind,
+  ): Promise<Extract<WorkerReply, { kind: Kind }>> {
+    const reply = await this.#parts.worker.request({ ...request, id: randomUUID() })
+    if (reply.kind === 'error') throw workerFailure(reply)
+    if (reply.kind !== expected) {
+      throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
+    }
+    return reply as Extract<WorkerReply, { kind: Kind }>
+  }
+
+  /** Inside a session change. After a failure no session is left, neither here nor in the worker. */
+  async establishSession(saved: ConnectionConfig): Promise<Connected> {
+    const { settings, vault, connections } = this.#parts
+    const { tunnels } = connections
+    let ssh: ReturnType<Vault['getFullSshConfig']> = null
+    try {
+      const current = settings.read()
+      ssh = vault.getFullSshConfig(saved.id, current.connectionSsh)
+      if (this.#retained) tunnels.closeTunnel(this.#retained.id)
+      tunnels.closeTunnel(saved.id) // every connect gets a fresh one
+      const prepared = await prepareConnection(connections, {
+        config: saved,
+        settings: current,
+        ssh,
+        tunnelId: saved.id,
+      })
+      const connected = await this.#connect(prepared.dialled)
+      this.#retain(prepared, connected)
+      return connected
+    } catch (error) {
+      const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
+      await this.#cleanUpAfterFailedConnect(saved.id)
+      throw connections.diagnosedError({
+        error,
+        config: saved,
+        ssh: ssh ?? undefined,
+        forwardError,
+      })
+    }
+  }
+
+  /** Inside a session change. The session is forgotten first, so it is gone even when this fails. */
+  async disconnect(): Promise<void> {
+    const id = this.#retained?.id
+    this.#retained = undefined
+    try {
+      await this.callWorker({ kind: 'disconnect' }, 'disconnected')
+    } finally {
+      if (id) this.#parts.connections.tunnels.closeTunnel(id)
+    }
+  }
+
+  /** For when nobody is left to use it: a statement that still runs is stopped, not left behind. */
+  async end(): Promise<void> {
+    if (!this.#retained) return
+    const cancelled = this.callWorker({ kind: 'cancel' }, 'cancelled')
+    const disconnected = this.serializeSessionChange(() => this.disconnect())
+    await Promise.allSettled([cancelled, disconnected])
+  }
+
+  /** Forgets the session and closes its tunnel, without a word to the worker. */
+  clearSession(): void {
+    const id = this.#retained?.id
+    this.#retained = undefined
+    if (id) this.#parts.connections.tunnels.closeTunnel(id)
+  }
+
+  /** It cannot be opened again. */
+  lose(reason: string): void {
+    logger.error('[ketrel] connection unrecoverable:', reason)
+    this.forget()
+  }
+
+  /** The session ended without the user's doing, so the page has to learn of it. */
+  forget(): void {
+    this.clearSession()
+    this.#parts.push('ketrel:worker:reset')
+  }
+
+  reopen(lost: RetainedSession): Promise<void> {
+    const epoch = this.#epoch
+    const assertStillWanted = () => {
+      if (this.#epoch !== epoch || this.#retained !== lost) {
+        throw new Error('The connection was changed while it was being restored.')
+      }
+    }
+    return this.#gate.serialize(async () => {
+      assertStillWanted()
+      const localEnd = lost.tunnelled ? await this.#reopenTunnel(lost) : undefined
+      assertStillWanted()
+      const connected = await this.#connect({ ...lost.config, ...localEnd })
+      if (this.#retained !== lost) throw new Error('The worker ended right after it reconnected.')
+      this.#retain(lost, connected)
+      const { serverVersion, engine, connectionGen = 0 } = connected
+      logger.info(
+        `[ketrel] reconnected to ${lost.config.host}:${lost.config.port} (generation ${connectionGen})`,
+      )
+      this.#parts.push('ketrel:conn:recovered', {
+        serverVersion,
+        engine,
+        connectionGen,
+        attempts: 1,
+        connectionId: lost.id,
+      })
+    })
+  }
+
+  async #reopenTunnel({ id, config: { host, port } }: RetainedSession): Promise<LocalEnd> {
+    const { settings, vault, connections } = this.#parts
+    const ssh = vault.getFullSshConfig(id, settings.read().connectionSsh)
+    if (!ssh) throw new Error(`ssh config for ${id} is gone — reconnect manually`)
+    connections.tunnels.closeTunnel(id)
+    this.#reopeningTunnel = id
+    try {
+      return await connections.tunnels.openTunnel({ id, ssh, host, port })
+    } finally {
+      this.#reopeningTunnel = undefined
+    }
+  }
+
+  #connect(config: ConnectionConfig): Promise<Connected> {
+    const statementTimeoutMs = this.#parts.settings.getSetting('queryTimeoutMs', 0)
+    return this.callWorker({ kind: 'connect', config, statementTimeoutMs }, 'connected')
+  }
+
+  #retain(
+    { config, tunnelled }: Pick<RetainedSession, 'config' | 'tunnelled'>,
+    { engine, serverVersion }: Connected,
+  ): void {
+    this.#retained = { id: config.id, config, tunnelled, engine, serverVersion }
+  }
+
+  async #cleanUpAfterFailedConnect(connectionId: string): Promise<void> {
+    this.clearSession()
+    this.#parts.connections.tunnels.closeTunnel(connectionId)
+    await this.callWorker({ kind: 'disconnect' }, 'disconnected').catch(() => {
+      // What matters to the user is why the connect failed.
+    })
+  }
+}

@@ -1,0 +1,87 @@
+// From a connection as it is saved to one that the worker can open: its TLS files are read, the saved
+// connections it attaches are filled in, and its SSH tunnel is open. The same for the session in use and
+// for short side sessions.
+
+import { readFile } from 'node:fs/promises'
+import type { ConnectionConfig, ConnectionTls } from '../../shared/connections/connection-config'
+import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import {
+  assertTlsAllowedForTag,
+  resolveTls,
+  withTunnelServername,
+} from '../../shared/connections/tls-policy'
+import type { SettingsShape } from '../../shared/settings/settings-shape'
+import type { ConnectionServices } from '../connections/connection-services'
+
+export interface PreparedConnection {
+  /** With the connection's own host and port. */
+  readonly config: ConnectionConfig
+  /** What the worker dials: the tunnel's local end, where there is one. */
+  readonly dialled: ConnectionConfig
+  readonly tunnelled: boolean
+}
+
+interface Preparation {
+  readonly config: ConnectionConfig
+  readonly settings: SettingsShape
+  readonly ssh: ConnectionSshConfig | null
+  /** The tunnel is kept under this name; whoever gives it closes the tunnel, also after a failure. */
+  readonly tunnelId: string
+}
+
+export async function prepareConnection(
+  connections: ConnectionServices,
+  { config: saved, settings, ssh, tunnelId }: Preparation,
+): Promise<PreparedConnection> {
+  assertTlsAllowedForTag(resolveTls(saved), settings.connectionTags[saved.id])
+  const config = withAttachments(connections, await withTlsFiles(saved))
+  if (!ssh) return { config, dialled: config, tunnelled: false }
+
+  const refusal = connections.sshUnsupportedReason(config)
+  if (refusal) throw new Error(refusal)
+  const { host, port } = config
+  const localEnd = await connections.tunnels.openTunnel({ id: tunnelId, ssh, host, port })
+  const named = withTunnelServername(config, host)
+  return { config: named, dialled: { ...named, ...localEnd }, tunnelled: true }
+}
+
+/** With the text of the files that the user picked for TLS. */
+export async function withTlsFiles(config: ConnectionConfig): Promise<ConnectionConfig> {
+  const { ssl, tls } = config
+  if (!ssl || !tls) return config
+  const [ca, cert, key] = await Promise.all([
+    readTlsFile('CA', tls.caFile),
+    readTlsFile('client certificate', tls.certFile),
+    readTlsFile('client key', tls.keyFile),
+  ])
+  const texts: Partial<ConnectionTls> = {
+    ...(ca !== undefined && { ca }),
+    ...(cert !== undefined && { cert }),
+    ...(key !== undefined && { key }),
+  }
+  return { ...config, tls: { ...tls, ...texts } }
+}
+
+async function readTlsFile(what: string, path: string | undefined): Promise<string | undefined> {
+  if (!path?.trim()) return undefined
+  try {
+    return await readFile(path, 'utf8')
+  } catch (cause) {
+    const reason = cause instanceof Error ? cause.message : String(cause)
+    throw new Error(`Could not read the TLS ${what} file ${path}: ${reason}`, { cause })
+  }
+}
+
+function withAttachments(
+  connections: ConnectionServices,
+  config: ConnectionConfig,
+): ConnectionConfig {
+  const { duckdb } = config
+  if (config.engine !== 'duckdb' || !duckdb?.attachConnectionIds?.length) return config
+  const { files, installPostgresExtension, installExcelExtension } = duckdb
+  const attach = connections.buildDuckdbAttachments(duckdb.attachConnectionIds)
+  return {
+    ...config,
+    duckdb: { files, installPostgresExtension, installExcelExtension, attach },
+  }
+}

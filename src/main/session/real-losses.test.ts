@@ -1,0 +1,85 @@
+// What the session makes of a server session that is killed, and of a worker that is.
+
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import { postgresConfig, workerScript } from '../../../tests/support/worker'
+import type { HelperProcess } from '../../desktop/desktop-shell'
+import { startHelper } from '../../desktop/system/helper-process'
+import { openRows } from '../../shared/results/open-rows'
+import { createConnectionServices } from '../connections/create-connection-services'
+import { openTestStore } from '../../../tests/support/store'
+import { WorkerSupervisor } from '../worker/worker-supervisor'
+import { DatabaseSession } from './database-session'
+
+const push = vi.fn()
+let workerProcess: HelperProcess
+const worker = new WorkerSupervisor(
+  (entry) => (workerProcess = startHelper(entry, 'ketrel-db-worker')),
+)
+const store = openTestStore()
+const connections = createConnectionServices({ ...store, askHostKey: async () => false })
+const session = new DatabaseSession({ worker, ...store, connections, push })
+let database: string
+
+beforeAll(async () => {
+  worker.setCrashHandler(() => session.forget())
+  database = await createPostgresDatabase('postgres18')
+  await worker.start(await workerScript())
+  await connect()
+  await run('CREATE TABLE visits (page text)')
+})
+afterAll(() => worker.stop())
+beforeEach(() => push.mockClear())
+
+test('a read outlives its killed server session, once for all who were waiting', async () => {
+  const reads = [run('SELECT 1 FROM pg_sleep(1)'), run('SELECT 2'), run('SELECT 3')]
+  await expect.poll(killServerSessions).toBeGreaterThan(0)
+  // The first one calls a function, so nobody can know whether it may run twice.
+  await expect(reads[0]).rejects.toThrow(/Reconnected: check the data/)
+  await expect(Promise.all(reads.slice(1))).resolves.toEqual([[[2]], [[3]]])
+  expect(push).toHaveBeenCalledExactlyOnceWith(
+    'ketrel:conn:recovered',
+    expect.objectContaining({ connectionId: 'test', engine: 'postgres' }),
+  )
+})
+
+test('a write after a killed session is not repeated, and names the lost transaction', async () => {
+  await session.callWorker({ kind: 'beginTxn' }, 'txnState')
+  await run("INSERT INTO visits VALUES ('home')")
+  await killServerSessions()
+  await expect(run("INSERT INTO visits VALUES ('about')")).rejects.toThrow(
+    'the transaction was rolled back by the server and nothing was re-run',
+  )
+  await expect(run('SELECT page FROM visits')).resolves.toEqual([])
+})
+
+test('a killed worker ends the session, and the next one serves a new connection', async () => {
+  const statement = run('SELECT pg_sleep(60)')
+  workerProcess.kill()
+  await expect(statement).rejects.toThrow('worker exited unexpectedly')
+  expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
+  expect(session.retainedSession).toBeUndefined()
+  const patience = { timeout: 10_000 }
+  await expect.poll(() => connect().catch(() => undefined), patience).toBeDefined()
+  await expect(run('SELECT 4')).resolves.toEqual([[4]])
+})
+
+function connect() {
+  const config = postgresConfig('postgres18', database)
+  return session.serializeSessionChange(() => session.establishSession(config))
+}
+
+async function run(sql: string) {
+  const { result } = await session.callWorker({ kind: 'query', sql }, 'queryResult')
+  return openRows(result).rows
+}
+
+async function killServerSessions(): Promise<number> {
+  const killed = await runOnPostgres(
+    'postgres18',
+    'postgres',
+    'SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = $1',
+    [database],
+  )
+  return killed.length
+}

@@ -1,0 +1,39 @@
+// The note that a process leaves behind when it ends so that an update can be installed. The next start
+// tells by it that the old process may need a moment longer to go.
+
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { z } from 'zod'
+
+const RESTART_MARKER_FILE = 'update-restart.json'
+const INSTALL_HANDOVER_MS = 120_000
+
+const optionalText = z.string().min(1).max(4_095).nullable().catch(null)
+
+const RestartMarker = z.object({
+  v: z.literal(1),
+  platform: z.string(),
+  fromVersion: z.string(),
+  expectedVersion: z.string(),
+  at: z.number(),
+  connectionId: optionalText,
+  workspaceRoot: optionalText,
+  logPath: optionalText,
+})
+export type RestartMarker = z.infer<typeof RestartMarker>
+
+/** Null also when the file cannot be read as a marker. */
+export function readRestartMarker(dataFolder: string): RestartMarker | null {
+  const file = join(dataFolder, RESTART_MARKER_FILE)
+  if (!existsSync(file)) return null
+  try {
+    return RestartMarker.parse(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    return null
+  }
+}
+
+export function installHandoverPending(dataFolder: string, now: number): boolean {
+  const marker = readRestartMarker(dataFolder)
+  return marker !== null && now >= marker.at && now - marker.at < INSTALL_HANDOVER_MS
+}

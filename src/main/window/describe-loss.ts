@@ -1,0 +1,43 @@
+// What the user would lose by closing now, in words.
+
+import type { AppUnsavedState } from '../../shared/connections/app-state'
+
+export const nothingUnsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
+
+/** One phrase for each kind of unsaved work. */
+export function describeLoss(unsaved: AppUnsavedState): string[] {
+  const {
+    openTransaction,
+    pendingEdits,
+    safeRunPending,
+    runningQuery,
+    unsavedSqlTabs = 0,
+  } = unsaved
+  const losses: string[] = []
+  if (openTransaction) losses.push('an open transaction (it will be rolled back)')
+  if (pendingEdits > 0) losses.push(`${pendingEdits} unsaved grid edit${plural(pendingEdits)}`)
+  if (safeRunPending) {
+    losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
+  }
+  if (runningQuery) losses.push('a query that is still running (it will be cancelled)')
+  if (unsavedSqlTabs > 0) {
+    const tabs = `${unsavedSqlTabs} SQL tab${plural(unsavedSqlTabs)}`
+    losses.push(`${tabs} with unsaved text that cannot be restored`)
+  }
+  return losses
+}
+
+export function joinLoss(losses: readonly string[]): string {
+  const last = losses.at(-1) ?? ''
+  return losses.length > 1 ? `${losses.slice(0, -1).join(', ')} and ${last}` : last
+}
+
+/** Null when nothing would be lost. */
+export function describeUnsaved(unsaved: AppUnsavedState): string | null {
+  const losses = describeLoss(unsaved)
+  return losses.length > 0 ? `You have ${joinLoss(losses)}.` : null
+}
+
+function plural(count: number): string {
+  return count === 1 ? '' : 's'
+}

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { isServerAnswer } from './server-answer'
+
+test.each([
+  ['PostgreSQL: undefined column', { code: '42703' }, true],
+  ['PostgreSQL: ended by an administrator', { code: '57P01' }, false],
+  ['a socket that broke, with a code that looks like a SQLSTATE', { code: 'EPIPE' }, false],
+  ['a socket that broke', { code: 'ECONNRESET', errno: -104, syscall: 'read' }, false],
+  ['MySQL: no such table', { code: 'ER_NO_SUCH_TABLE', errno: 1146, sqlstate: '42S02' }, true],
+  ['MySQL: shutting down', { code: 'ER_SERVER_SHUTDOWN', errno: 1053, sqlstate: '08S01' }, false],
+  ['MariaDB: killed', { code: 'ER_CONNECTION_KILLED', errno: 1927, sqlstate: '70100' }, false],
+  ['no code at all', undefined, false],
+])('%s', (_, info, isAnswer) => {
+  expect(isServerAnswer(info)).toBe(isAnswer)
+})

@@ -1,0 +1,64 @@
+// Does a key press mean this shortcut? Layouts and held modifiers change what a key says, so some keys are
+// told by their place on the keyboard.
+
+import { binding, KEYMAP, type Binding, type Chord } from './keymap'
+
+/** The fields of the browser's key event that count. */
+export interface KeyPress {
+  readonly key: string
+  readonly code: string // the physical key; may be empty
+  readonly metaKey: boolean
+  readonly ctrlKey: boolean
+  readonly shiftKey: boolean
+  readonly altKey: boolean
+}
+
+/** The first global binding that these keys mean. */
+export function matchGlobalBinding(press: KeyPress): Binding | undefined {
+  return KEYMAP.find(({ id, scope }) => scope === 'global' && matchesBinding(press, id))
+}
+
+export function matchesBinding(press: KeyPress, id: string): boolean {
+  const { chord, altChords = [] } = binding(id)
+  return [chord, ...altChords].some((candidate) => matchesChord(press, candidate))
+}
+
+export function matchesChord(press: KeyPress, chord: Chord): boolean {
+  const { key, mod = false, shift = false, alt = false } = chord
+  const modHeld = press.metaKey || press.ctrlKey
+  if (modHeld !== mod || press.shiftKey !== shift || press.altKey !== alt) return false
+
+  const code = codeFor(key, alt)
+  if (code && press.code) return press.code === code
+  if (key === '=' && (press.key === '+' || ['Equal', 'NumpadAdd'].includes(press.code))) return true
+  if (key === '-' && ['Minus', 'NumpadSubtract'].includes(press.code)) return true
+  return normalizeKey(press.key) === normalizeKey(key) || isSamePlace(press, key)
+}
+
+/** On a keyboard without Latin letters, the key where the letter would be. */
+function isSamePlace({ key, code }: KeyPress, letter: string): boolean {
+  return /^\p{L}$/u.test(key) && !/^\p{Script=Latin}$/u.test(key) && code === keyCode(letter)
+}
+
+function keyCode(letter: string): string | undefined {
+  return /^[a-z]$/i.test(letter) ? `Key${letter.toUpperCase()}` : undefined
+}
+
+/** The tab that Mod+1 … Mod+9 asks for, from 0; 8 stands for the last one. */
+export function selectTabIndex(press: KeyPress): number | undefined {
+  if (!(press.metaKey || press.ctrlKey) || press.shiftKey || press.altKey) return undefined
+  const digit = press.code.startsWith('Digit') ? press.code.slice('Digit'.length) : press.key
+  return /^[1-9]$/.test(digit) ? Number(digit) - 1 : undefined
+}
+
+export function normalizeKey(key: string): string {
+  if (key === 'Return') return 'enter'
+  return key === ' ' ? 'space' : key.toLowerCase()
+}
+
+/** Shift turns brackets into braces, and Option turns letters into other characters. */
+function codeFor(key: string, alt: boolean): string | undefined {
+  if (key === '[') return 'BracketLeft'
+  if (key === ']') return 'BracketRight'
+  return alt ? keyCode(key) : undefined
+}

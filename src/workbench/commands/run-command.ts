@@ -1,0 +1,149 @@
+// The one road to every command: keys, the application menu, the palette, the editor and buttons give its
+// name here.
+
+import type { Session } from '../store/session'
+import { activeTab } from '../store/patch-tab'
+import { editsOf } from '../edits/edits-by-tab'
+import { pickAndOpenDataFiles, useDataFiles } from '../data-files/use-data-files'
+import { useSession } from '../store/use-session'
+import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { commandAvailable, engineOf } from './command-available'
+import { openSqlFileInTab, saveActiveSqlTab } from './sql-file-commands'
+import { cycleTab, selectTabAt } from './visible-tabs'
+
+const DEFAULT_FONT_SIZE = 13
+
+/**
+ * Whether the command was performed, or at least begun: it may be unavailable now, or have nothing to do.
+ * What fails later is told by the operation itself.
+ */
+export function runCommand(id: string): boolean {
+  const engine = engineOf()
+  if (!Object.hasOwn(commands, id) || !commandAvailable(id, engine, engine !== undefined)) {
+    return false
+  }
+  const outcome = commands[id]?.(useSession.getState())
+  if (outcome instanceof Promise) {
+    outcome.catch((error) => console.error(`[ketrel] command ${id} failed`, error))
+  }
+  return outcome !== false
+}
+
+/** Gives false when there was nothing to do. Nobody waits for one that takes its time. */
+type Command = (session: Session) => unknown
+
+const commands: Readonly<Record<string, Command>> = {
+  palette: (session) => session.togglePalette(),
+  cheatSheet: () => toggleOverlay('cheatSheet'),
+  settings: (session) => toggleCanvas(session, 'settings'),
+  toggleTheme: (session) => session.toggleTheme(),
+  presentationMode: (session) =>
+    session.updateSettings({ presentationMode: !session.settings.presentationMode }),
+
+  newConnection: (session) => session.openDialog(),
+  openDataFile: () => pickAndOpenDataFiles(),
+  attachPostgres: () => useDataFiles.setState({ attachOpen: true }),
+  disconnect: (session) => session.disconnect(),
+
+  runQuery: (session) => session.runQuery(),
+  runQueryAll: (session) => session.runQuery({ all: true }),
+  safeRun: (session) => session.runSafeRun(),
+  cancelQuery: (session) => session.cancelQuery(),
+  formatSql: (session) => session.formatActiveSql(),
+  exportCsv: () => requestExport('csv'),
+  exportJson: () => requestExport('json'),
+  refresh,
+
+  newTab: (session) => session.addTab(),
+  closeTab: (session) => session.requestCloseTabs([session.activeTabId]),
+  nextTab: () => cycleTab(1),
+  prevTab: () => cycleTab(-1),
+  selectTab: () => selectTabAt(0),
+  openFile: () => openSqlFileInTab(),
+  commitEdits,
+  saveFileAs: (session) => activeTab(session)?.kind === 'sql' && saveActiveSqlTab(true),
+
+  toggleSidebar: (session) => session.toggleSidebar(),
+  toggleEditor: (session) => session.toggleEditor(),
+  toggleAi: (session) => session.setRightPanelMode(session.rightPanelMode === 'ai' ? null : 'ai'),
+  toggleRightSidebar: (session) =>
+    session.canvasMode === 'database' &&
+    session.setRightPanelMode(session.rightPanelMode === null ? 'details' : null),
+  history: (session) => toggleCanvas(session, 'history'),
+  monitor: (session) => toggleCanvas(session, 'monitor'),
+
+  codegen: () => openOverlay('codegen'),
+  notebook: () => openOverlay('notebook'),
+  schemaDiff: () => openOverlay('schemaDiff'),
+  backup: () => openOverlay('backup'),
+  sqliteBackup: () => openOverlay('sqliteBackup'),
+  restore: () => openOverlay('restore'),
+  roles: () => openOverlay('roles'),
+  dbSearch: () => toggleOverlay('dbSearch'),
+
+  pgListen(session) {
+    session.setCanvasMode('database')
+    session.openPgListen()
+  },
+  erDiagram(session) {
+    session.setCanvasMode('database')
+    session.openErDiagram({ schema: diagramSchema(session) })
+  },
+
+  wordWrap() {
+    const { wordWrap, setWordWrap } = useWorkbench.getState()
+    setWordWrap(!wordWrap)
+  },
+  fontBigger: (session) => setFontSize(session, session.settings.editorFontSize + 1),
+  fontSmaller: (session) => setFontSize(session, session.settings.editorFontSize - 1),
+  fontReset: (session) => setFontSize(session, DEFAULT_FONT_SIZE),
+}
+
+function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {
+  session.setCanvasMode(session.canvasMode === mode ? 'database' : mode)
+}
+
+function openOverlay(overlay: Overlay): void {
+  useWorkbench.getState().setOverlay(overlay)
+}
+
+function toggleOverlay(overlay: Overlay): void {
+  const { overlay: open, setOverlay } = useWorkbench.getState()
+  setOverlay(open === overlay ? null : overlay)
+}
+
+/** Answered by the footer of the result that is shown. */
+function requestExport(kind: 'csv' | 'json'): void {
+  window.dispatchEvent(new CustomEvent('ketrel:export', { detail: { kind } }))
+}
+
+/** Saves what the active tab holds: an editor's text to its file, a table's staged edits to the database. */
+function commitEdits(session: Session): boolean {
+  const tab = activeTab(session)
+  if (tab?.kind === 'sql') {
+    void saveActiveSqlTab()
+    return true
+  }
+  if (editsOf(session.pendingEditsByTab, tab?.id).length === 0) return false
+  session.commitPendingEdits().catch(() => {}) // told beside the edits
+  return true
+}
+
+function refresh(session: Session): boolean {
+  if (activeTab(session)?.kind === 'table') session.refreshTable()
+  else void session.refreshSchema()
+  return true
+}
+
+function diagramSchema(session: Session): string {
+  const { schema, activeTable } = session
+  const schemas = schema?.schemas.map(({ name }) => name) ?? []
+  const tab = activeTab(session)
+  const chosen = (tab?.kind === 'table' ? tab.tableSchema : undefined) ?? activeTable?.schema
+  return chosen ?? (schemas.includes('public') ? 'public' : (schemas[0] ?? 'public'))
+}
+
+function setFontSize({ settings, updateSettings }: Session, wanted: number): void {
+  const editorFontSize = Math.min(24, Math.max(10, wanted))
+  if (editorFontSize !== settings.editorFontSize) void updateSettings({ editorFontSize })
+}

@@ -1,0 +1,31 @@
+// The tabs as the user counts them: Mod+2 is the second one that can be seen.
+
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { useSession } from '../store/use-session'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { engineOf } from './command-available'
+
+export function visibleTabs(): readonly WorkbenchTab[] {
+  const { tabs } = useSession.getState()
+  const engine = engineOf()
+  if (engine === undefined || engineCaps(engine).sql) return tabs
+  // Redis and OpenSearch use the first SQL tab as their overview and show no other one.
+  const home = tabs.find(({ kind }) => kind === 'sql')
+  return tabs.filter((tab) => tab.kind !== 'sql' || tab === home)
+}
+
+/** From 0; 8 and above mean the last tab. */
+export function selectTabAt(index: number): void {
+  const tabs = visibleTabs()
+  const tab = index >= 8 ? tabs.at(-1) : tabs[index]
+  if (tab) useSession.getState().setActiveTab(tab.id)
+}
+
+export function cycleTab(step: 1 | -1): void {
+  const tabs = visibleTabs()
+  if (tabs.length < 2) return
+  const { activeTabId, setActiveTab } = useSession.getState()
+  const position = tabs.findIndex(({ id }) => id === activeTabId)
+  const next = tabs[(position + step + tabs.length) % tabs.length]
+  if (next) setActiveTab(next.id)
+}

@@ -1,0 +1,94 @@
+// The keys of the application that also work while the editor has the focus. Everything else is typing.
+
+import { editorKeybinding } from '../commands/editor-keybinding'
+import { runCommand } from '../commands/run-command'
+import { selectTabAt } from '../commands/visible-tabs'
+import { binding, type BindingId } from '../../shared/keymap/keymap'
+import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import { useSession } from '../store/use-session'
+import { monaco } from './monaco'
+
+// Not among them: cheatSheet, whose keys comment lines here, and what the editor binds itself.
+export const EDITOR_PASSTHROUGH: ReadonlySet<string> = new Set<BindingId>([
+  'palette',
+  'toggleAi',
+  'toggleSidebar',
+  'toggleEditor',
+  'toggleRightSidebar',
+  'presentationMode',
+  'newTab',
+  'closeTab',
+  'nextTab',
+  'prevTab',
+  'nextPane',
+  'prevPane',
+  'history',
+  'exportCsv',
+  'codegen',
+  'notebook',
+  'schemaDiff',
+  'settings',
+  'commitEdits',
+  'saveFileAs',
+  'openFile',
+  'refresh',
+  'cancelQuery',
+])
+
+export interface EditorActions {
+  readonly onRun?: () => void
+  readonly onRunAll?: () => void
+  readonly onFormat?: () => void
+  readonly onAskAi?: (text: string) => void
+}
+
+export function bindEditorKeys(
+  editor: monaco.editor.IStandaloneCodeEditor,
+  { actions, tellCaret }: { actions: () => EditorActions; tellCaret: () => void },
+): void {
+  // An action belongs to its editor; a command would belong to whichever editor came last.
+  function bind(id: BindingId, run: () => void): void {
+    const { chord, altChords = [], label } = binding(id)
+    const keybindings = [chord, ...altChords].map((keys) => editorKeybinding(monaco, keys))
+    editor.addAction({ id: `ketrel.${id}`, label, keybindings, run })
+  }
+
+  function bindRun(id: BindingId, run: () => void): void {
+    bind(id, () => {
+      editor.trigger('ketrel', 'hideSuggestWidget', null)
+      tellCaret()
+      run()
+    })
+  }
+
+  bindRun('runQuery', () => actions().onRun?.())
+  bindRun('runQueryAll', () => actions().onRunAll?.())
+  bindRun('safeRun', () => runCommand('safeRun'))
+  bind('formatSql', () => actions().onFormat?.())
+  bind('askAi', () => actions().onAskAi?.(selectedText(editor) || editor.getValue()))
+  for (const id of ['fontBigger', 'fontSmaller', 'fontReset', 'wordWrap'] as const) {
+    bind(id, () => runCommand(id))
+  }
+
+  editor.onKeyDown((event) => {
+    if (event.browserEvent.isComposing) return
+    if (!isTakenByWorkbench(event.browserEvent)) return
+    event.preventDefault()
+    event.stopPropagation()
+  })
+}
+
+function isTakenByWorkbench(press: KeyboardEvent): boolean {
+  const tab = selectTabIndex(press)
+  if (tab !== undefined && useSession.getState().connectionState === 'connected') {
+    selectTabAt(tab)
+    return true
+  }
+  const id = matchGlobalBinding(press)?.id
+  return id !== undefined && EDITOR_PASSTHROUGH.has(id) && runCommand(id)
+}
+
+export function selectedText(editor: monaco.editor.ICodeEditor): string {
+  const selection = editor.getSelection()
+  return (selection && editor.getModel()?.getValueInRange(selection)) ?? ''
+}

@@ -1,0 +1,234 @@
+// The code editor itself. It is a separate module, loaded when the first editor is shown.
+
+import { useEffect, useEffectEvent, useRef } from 'react'
+import { useSession } from '../store/use-session'
+import type { Caret, EditorCursor } from '../store/use-workbench'
+import { useWorkbench } from '../store/use-workbench'
+import type { TextRange } from '../store/workbench-tab'
+import { documentOf, type EditorDocument } from './editor-documents'
+import { bindEditorKeys } from './editor-keys'
+import { applyEditorTheme, KETREL_THEME_ID } from './editor-theme'
+import { markStatements } from './mark-statements'
+import { monaco } from './monaco'
+import { replaceText } from './replace-text'
+import { sqlLanguageId } from './sql-language'
+import './sql-completion-provider'
+
+export interface MonacoSqlEditorProps {
+  value: string
+  onChange?: (text: string) => void
+  /** Whose text this is. Its undo steps, caret and scroll position then outlive the view. */
+  tabId?: string
+  engine?: string | undefined // of the open connection, unless given
+  fontSize?: number // of the settings, unless given
+  readOnly?: boolean
+  runningRange?: TextRange | null
+  errorRange?: TextRange | null
+  errorMessage?: string | null
+  hideOverviewRuler?: boolean
+  ariaLabel?: string
+  placeholder?: string
+  onRun?: () => void
+  onRunAll?: () => void
+  onFormat?: () => void
+  onAskAi?: (text: string) => void
+  onCaret?: (caret: Caret) => void
+  onCursor?: (cursor: EditorCursor | null) => void // null when the editor loses the focus
+  onContextMenu?: (at: { x: number; y: number }) => void
+  /** Raised when the editor is to take the focus; it also takes it on mounting while this is not 0. */
+  focusNonce?: number
+}
+
+export type SqlEditor = monaco.editor.IStandaloneCodeEditor
+
+export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
+  const { value, tabId, readOnly = false, focusNonce = 0, hideOverviewRuler = false } = props
+  const { runningRange = null, errorRange = null, errorMessage } = props
+  const box = useRef<HTMLDivElement>(null)
+  const editorRef = useRef<SqlEditor | null>(null)
+  const documentRef = useRef<EditorDocument | null>(null)
+  const textRef = useRef(value) // what the owner and the editor last agreed on
+
+  const openEngine = useSession((session) => session.activeConfig?.engine)
+  const settingsFontSize = useSession((session) => session.settings.editorFontSize)
+  const wordWrap = useWorkbench((view) => view.wordWrap)
+  const languageId = sqlLanguageId(props.engine ?? openEngine)
+  const options: monaco.editor.IEditorOptions & monaco.editor.IGlobalEditorOptions = {
+    readOnly,
+    fontSize: props.fontSize ?? settingsFontSize,
+    lineHeight: lineHeightOf(props.fontSize ?? settingsFontSize),
+    wordWrap: wordWrap ? 'on' : 'off',
+    overviewRulerLanes: hideOverviewRuler ? 0 : 2,
+    ariaLabel: props.ariaLabel ?? 'SQL editor',
+    placeholder: props.placeholder ?? '',
+  }
+
+  const tellCaret = useEffectEvent((editor: SqlEditor) => {
+    const caret = caretOf(editor)
+    if (!caret) return
+    props.onCaret?.(caret)
+    if (editor.hasTextFocus()) props.onCursor?.(cursorOf(editor, caret))
+  })
+  const tellBlur = useEffectEvent(() => props.onCursor?.(null))
+  const tellText = useEffectEvent((editor: SqlEditor) => {
+    const text = editor.getValue()
+    if (text === textRef.current) return
+    textRef.current = text
+    props.onChange?.(text)
+  })
+  const openMenu = useEffectEvent((event: monaco.editor.IEditorMouseEvent) => {
+    if (!props.onContextMenu) return
+    event.event.preventDefault()
+    props.onContextMenu({ x: event.event.browserEvent.clientX, y: event.event.browserEvent.clientY })
+  })
+  const actions = useEffectEvent(() => props)
+  const firstOptions = useEffectEvent(() => options)
+
+  useEffect(() => {
+    applyEditorTheme()
+    const editor = monaco.editor.create(box.current!, {
+      ...fixedOptions,
+      ...firstOptions(),
+      model: null,
+      theme: KETREL_THEME_ID,
+    })
+    editorRef.current = editor
+    bindEditorKeys(editor, { actions, tellCaret: () => tellCaret(editor) })
+    editor.onDidChangeModelContent(() => {
+      tellText(editor)
+      tellCaret(editor)
+    })
+    editor.onDidChangeCursorSelection(() => tellCaret(editor))
+    editor.onDidFocusEditorText(() => tellCaret(editor))
+    editor.onDidBlurEditorText(() => tellBlur())
+    editor.onContextMenu((event) => openMenu(event))
+    const remeasure = () => monaco.editor.remeasureFonts()
+    document.fonts.addEventListener('loadingdone', remeasure)
+    return () => {
+      document.fonts.removeEventListener('loadingdone', remeasure)
+      editorRef.current = null
+      editor.dispose()
+    }
+  }, [])
+
+  const openText = useEffectEvent(() => {
+    const shown: EditorDocument = tabId
+      ? documentOf(tabId, value, languageId)
+      : { model: monaco.editor.createModel(value, languageId), viewState: null }
+    documentRef.current = shown
+    return shown
+  })
+
+  useEffect(() => {
+    const editor = editorRef.current!
+    const shown = openText()
+    textRef.current = shown.model.getValue()
+    editor.setModel(shown.model)
+    if (shown.viewState) editor.restoreViewState(shown.viewState)
+    tellCaret(editor)
+    return () => {
+      shown.viewState = editor.saveViewState()
+      if (tabId === undefined) {
+        editor.setModel(null)
+        shown.model.dispose()
+      }
+    }
+  }, [tabId])
+
+  // The text was changed elsewhere: formatted, filled in by the assistant, or inserted from the history.
+  useEffect(() => {
+    if (value === textRef.current) return
+    textRef.current = value
+    replaceText(documentRef.current!.model, value)
+  }, [value, tabId])
+
+  useEffect(() => {
+    monaco.editor.setModelLanguage(documentRef.current!.model, languageId)
+  }, [languageId, tabId])
+
+  const optionsKey = JSON.stringify(options)
+  useEffect(() => {
+    editorRef.current!.updateOptions(JSON.parse(optionsKey) as monaco.editor.IEditorOptions)
+  }, [optionsKey])
+
+  useEffect(
+    () => markStatements(editorRef.current!, { runningRange, errorRange, errorMessage }),
+    [runningRange, errorRange, errorMessage, tabId],
+  )
+
+  useEffect(() => {
+    if (focusNonce > 0) editorRef.current!.focus()
+  }, [focusNonce, tabId])
+
+  return <div ref={box} className="h-full min-h-0 w-full" />
+}
+
+const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
+  automaticLayout: true,
+  fontFamily: 'var(--font-mono)',
+  fontLigatures: false,
+  lineNumbersMinChars: 3,
+  lineDecorationsWidth: 14,
+  glyphMargin: false,
+  folding: true,
+  showFoldingControls: 'mouseover',
+  minimap: { enabled: false },
+  padding: { top: 8, bottom: 8 },
+  scrollBeyondLastLine: false,
+  renderLineHighlight: 'line',
+  renderLineHighlightOnlyWhenFocus: true,
+  renderWhitespace: 'selection',
+  occurrencesHighlight: 'singleFile',
+  guides: { indentation: false, bracketPairs: false },
+  bracketPairColorization: { enabled: false },
+  matchBrackets: 'always',
+  hideCursorInOverviewRuler: true,
+  overviewRulerBorder: false,
+  scrollbar: { verticalScrollbarSize: 10, horizontalScrollbarSize: 10, useShadows: false },
+  smoothScrolling: false,
+  cursorBlinking: 'blink',
+  contextmenu: false, // ours has the looks of all menus
+  fixedOverflowWidgets: true,
+  tabSize: 2,
+  insertSpaces: true,
+  detectIndentation: true,
+  wrappingIndent: 'same',
+  quickSuggestions: { other: true, comments: false, strings: false },
+  quickSuggestionsDelay: 0,
+  suggestOnTriggerCharacters: true,
+  acceptSuggestionOnCommitCharacter: false,
+  acceptSuggestionOnEnter: 'on',
+  wordBasedSuggestions: 'off',
+  tabCompletion: 'off',
+  snippetSuggestions: 'inline',
+  suggest: { showStatusBar: false, preview: false, snippetsPreventQuickSuggestions: false },
+  unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: true },
+  dropIntoEditor: { enabled: false },
+  stickyScroll: { enabled: false },
+}
+
+function lineHeightOf(fontSize: number): number {
+  return Math.round((fontSize * 20) / 13)
+}
+
+function caretOf(editor: SqlEditor): Caret | undefined {
+  const model = editor.getModel()
+  const selection = editor.getSelection()
+  if (!model || !selection) return undefined
+  return {
+    cursorOffset: model.getOffsetAt(selection.getPosition()),
+    selectionStart: model.getOffsetAt(selection.getStartPosition()),
+    selectionEnd: model.getOffsetAt(selection.getEndPosition()),
+    bufferLength: model.getValueLength(),
+  }
+}
+
+function cursorOf(editor: SqlEditor, caret: Caret): EditorCursor {
+  const { lineNumber, column } = editor.getPosition()!
+  return {
+    line: lineNumber,
+    column,
+    offset: caret.cursorOffset,
+    selectionLength: caret.selectionEnd - caret.selectionStart,
+  }
+}

@@ -1,0 +1,24 @@
+// Puts a text changed elsewhere into the editor as one edit that can be undone, and only where it differs,
+// so that carets, folds and the scroll position stay.
+
+import { monaco } from './monaco'
+
+export function replaceText(model: monaco.editor.ITextModel, text: string): void {
+  const before = model.getValue()
+  const shorter = Math.min(before.length, text.length)
+  let start = 0
+  while (start < shorter && before.charCodeAt(start) === text.charCodeAt(start)) start++
+  let kept = 0 // at the end
+  while (
+    kept < shorter - start &&
+    before.charCodeAt(before.length - 1 - kept) === text.charCodeAt(text.length - 1 - kept)
+  ) {
+    kept++
+  }
+  const from = model.getPositionAt(start)
+  const to = model.getPositionAt(before.length - kept)
+  const range = monaco.Range.fromPositions(from, to)
+  model.pushStackElement()
+  model.pushEditOperations([], [{ range, text: text.slice(start, text.length - kept) }], () => null)
+  model.pushStackElement()
+}

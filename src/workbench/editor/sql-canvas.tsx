@@ -1,0 +1,55 @@
+import { useContext } from 'react'
+import { PaneTabContext } from '../store/pane-tab-context'
+import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
+import { cn } from '../ui/cn'
+import { EditorActionBar } from './editor-action-bar'
+import { SqlCodeEditor } from './sql-code-editor'
+
+export interface SqlCanvasProps {
+  expanded: boolean // there are no results below, so the editor takes the whole height
+}
+
+/** The editor of a SQL tab, with its buttons below the text. */
+export function SqlCanvas({ expanded }: SqlCanvasProps) {
+  const isInPane = useContext(PaneTabContext) !== null
+  const height = useSession((session) => session.settings.editorHeightPx)
+  const focusNonce = useWorkbench((view) => view.editorFocusNonce)
+  const tab = useActiveTabSelect((tab) => ({
+    id: tab?.id ?? '',
+    sql: tab?.sql ?? '',
+    errorRange: tab?.queryErrorRange ?? null,
+    errorMessage: tab?.queryError ?? null,
+    runningRange: tab?.queryRunningRange ?? null,
+  }))
+  const isActive = useSession((session) => session.activeTabId === tab.id)
+  const { runQuery, setSql, formatActiveSql } = useSession.getState()
+  const { setCaret, setEditorCursor } = useWorkbench.getState()
+
+  return (
+    <section
+      aria-label="SQL editor"
+      className={cn('flex min-h-0 flex-col bg-background', expanded ? 'flex-1' : 'shrink-0')}
+      style={expanded ? undefined : { height }}
+    >
+      <div className="min-h-0 flex-1">
+        <SqlCodeEditor
+          tabId={tab.id}
+          value={tab.sql}
+          onChange={setSql}
+          errorRange={tab.errorRange}
+          errorMessage={tab.errorMessage}
+          runningRange={tab.runningRange}
+          onRun={() => void runQuery()}
+          onRunAll={() => void runQuery({ all: true })}
+          onFormat={() => void formatActiveSql()}
+          onCaret={(caret) => setCaret(tab.id, caret)}
+          onCursor={setEditorCursor}
+          focusNonce={isActive || !isInPane ? focusNonce : 0}
+        />
+      </div>
+      <EditorActionBar />
+    </section>
+  )
+}

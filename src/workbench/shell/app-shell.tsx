@@ -1,0 +1,35 @@
+import { useSession } from '../store/use-session'
+import { Frame } from './frame'
+import { IconRail } from './icon-rail'
+import { MainCanvas } from './main-canvas'
+import { SidebarPanel } from './sidebar-panel'
+import { SidebarResizer } from '../sidebar/sidebar-resizer'
+import { useDocumentKeys } from './use-document-keys'
+
+/** What stands in the window, connected or not. */
+export function AppShell() {
+  useDocumentKeys()
+  const connected = useSession((session) => session.connectionState === 'connected')
+  const showsDatabase = useSession((session) => session.canvasMode === 'database')
+  return (
+    <Frame
+      topBar={null}
+      rail={connected && <IconRail />}
+      sidebar={connected && showsDatabase && <LeftSidebar />}
+      canvas={<MainCanvas />}
+    />
+  )
+}
+
+function LeftSidebar() {
+  const width = useSession((session) => session.settings.sidebarWidth)
+  const collapsed = useSession((session) => session.settings.sidebarCollapsed)
+  return (
+    <>
+      <SidebarPanel width={width} collapsed={collapsed}>
+        {null}
+      </SidebarPanel>
+      <SidebarResizer />
+    </>
+  )
+}

@@ -1,0 +1,60 @@
+import { Activity, Database, History, Settings, type LucideIcon } from 'lucide-react'
+import { databaseLabel } from '../../shared/connections/database-label'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import type { CanvasMode } from '../store/session'
+import { useSession } from '../store/use-session'
+
+/** The tiles at the left edge: what can fill the main area. An engine's tile is hidden, never disabled. */
+export function IconRail() {
+  const connection = useSession((session) => session.activeConfig)
+  const engine = connection?.engine ?? 'postgres'
+  const caps = engineCaps(engine)
+  const hasHealth = caps.activity || engine === 'redis' || engine === 'opensearch'
+  const database = (connection && databaseLabel(connection)) || connection?.name || 'Database'
+  return (
+    <>
+      <Tile
+        mode="database"
+        icon={Database}
+        label={database}
+        title={connection ? `${connection.name} — tables and queries` : 'Database'}
+      />
+      {caps.history && <Tile mode="history" icon={History} label="History" title="Query history" />}
+      {hasHealth && (
+        <Tile
+          mode="monitor"
+          icon={Activity}
+          label="Health"
+          title="Health advisor — activity, indexes, vacuum, memory, cluster"
+        />
+      )}
+      <span className="flex-1" />
+      <Tile mode="settings" icon={Settings} label="Settings" title="Settings" />
+    </>
+  )
+}
+
+interface TileProps {
+  mode: CanvasMode
+  icon: LucideIcon
+  label: string
+  title: string
+}
+
+function Tile({ mode, icon: Icon, label, title }: TileProps) {
+  const active = useSession((session) => session.canvasMode === mode)
+  const setCanvasMode = useSession((session) => session.setCanvasMode)
+  return (
+    <button
+      type="button"
+      title={title}
+      aria-label={title}
+      aria-current={active ? 'page' : undefined}
+      onClick={() => setCanvasMode(mode)}
+      className="flex h-12 flex-col items-center justify-center gap-0.75 rounded-md text-fg-2 outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection aria-[current]:text-fg"
+    >
+      <Icon className="size-4.5" />
+      <span className="max-w-13 truncate text-10 leading-3 font-medium">{label}</span>
+    </button>
+  )
+}

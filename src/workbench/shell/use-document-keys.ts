@@ -1,0 +1,67 @@
+// Which keys of the whole window are commands?
+
+import { useEffect } from 'react'
+import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import { runCommand } from '../commands/run-command'
+import { selectTabAt } from '../commands/visible-tabs'
+import { useSession } from '../store/use-session'
+import { keepKeyFromBrowser } from './keep-keys-from-browser'
+
+export function useDocumentKeys(): void {
+  useEffect(() => {
+    document.addEventListener('keydown', giveCommand)
+    window.addEventListener('keydown', keepKeyFromBrowser)
+    return () => {
+      document.removeEventListener('keydown', giveCommand)
+      window.removeEventListener('keydown', keepKeyFromBrowser)
+    }
+  }, [])
+}
+
+// In a text field these keys belong to the field.
+const FIELD_COMMANDS = ['runQuery', 'runQueryAll', 'safeRun', 'cancelQuery', 'exportCsv']
+
+// A dialog holds everything behind it: nobody wants to run SQL, or to close a tab, that they cannot see.
+const DIALOG_COMMANDS = ['palette', 'cheatSheet', 'presentationMode']
+
+function giveCommand(event: KeyboardEvent): void {
+  const target = event.target as Element
+  // The code editor hands on what it does not use itself.
+  if (event.defaultPrevented || target.closest('.monaco-editor')) return
+  const typing = isTextField(target)
+  if (event.key === 'Escape' && !typing && closeFullPage()) {
+    event.preventDefault()
+    return
+  }
+
+  const inDialog = document.querySelector('[data-modal][data-state="open"]') !== null
+  const tabIndex = selectTabIndex(event)
+  if (tabIndex !== undefined) {
+    if (inDialog || useSession.getState().connectionState !== 'connected') return
+    event.preventDefault()
+    selectTabAt(tabIndex)
+    return
+  }
+
+  const id = matchGlobalBinding(event)?.id
+  if (id === undefined) return
+  if (typing && FIELD_COMMANDS.includes(id)) return
+  if (inDialog && !DIALOG_COMMANDS.includes(id)) return
+  if (runCommand(id)) event.preventDefault()
+}
+
+function isTextField(element: Element): boolean {
+  return (
+    element.matches('input, textarea, select') ||
+    (element instanceof HTMLElement && element.isContentEditable)
+  )
+}
+
+/** Back from a screen that fills the window to the one before it. */
+function closeFullPage(): boolean {
+  const { canvasMode, closeDialog, setCanvasMode } = useSession.getState()
+  if (canvasMode === 'database') return false
+  if (canvasMode === 'connections') closeDialog()
+  else setCanvasMode('database')
+  return true
+}

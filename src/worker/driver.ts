@@ -1,0 +1,92 @@
+// What the worker asks of every database engine. Each engine is a class of its own in a folder of its
+// own and is entered in `engines.ts`; the requests reach it through these methods only.
+
+import type { ConnectionConfig } from '../shared/connections/connection-config'
+import type { EditConflict } from '../shared/edits/edit-batch'
+import type { TxnState } from '../shared/history/txn-state'
+import type { WorkerRequestOf } from '../shared/protocol/worker-request'
+import type { ColumnMeta, QueryResult, Row } from '../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
+
+/** One lives as long as the worker for the open connection; every isolated run makes another. */
+export interface EngineDriver {
+  /** Closes what was open and resolves to the server's version. Load heavy packages here. */
+  connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string>
+  /** Closes every session. Never fails. */
+  disconnect(): Promise<void>
+  /** Only where a connection test shows one; null when it cannot be read. */
+  clusterStatus?(): Promise<string | null>
+}
+
+export interface SqlEngineDriver extends EngineDriver {
+  /** Of the primary session; 'none' for engines without transactions. */
+  getTxnState(): TxnState
+  /** Edits, imports and structure changes that were prepared under another generation are refused. */
+  setConnectionGen(generation: number): void
+  /** Whether the connection broke while a transaction of the user was open. */
+  lostDuringTransaction(): boolean
+  setStatementTimeout(timeoutMs: number): Promise<void>
+
+  /** The user's statement, on the primary session and within the result caps. */
+  query(sql: string, params?: unknown[], options?: QueryOptions): Promise<QueryResult>
+  /** Look-ups of the application, beside the user's statements where the engine can. */
+  sidebandQuery(
+    sql: string,
+    params?: unknown[],
+    options?: { timeoutMs?: number | undefined },
+  ): Promise<QueryResult>
+  /** Exactly one statement that cannot write. */
+  aiQuery(
+    sql: string,
+    params?: unknown[],
+    options?: { maxRows?: number | undefined },
+  ): Promise<QueryResult>
+  explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult>
+  /** Uncapped. The first batch comes even without rows, since it tells the columns. */
+  streamQueryForExport(sql: string, params?: unknown[]): AsyncIterable<ExportBatch>
+
+  /** False when nothing was running; throws a CancelFailedError when the engine did not confirm. */
+  cancelQuery(): Promise<boolean>
+  /** The same for the side session; false where there is none. */
+  cancelAux(): Promise<boolean>
+
+  beginTransaction(): Promise<TxnState>
+  commitTransaction(): Promise<TxnState>
+  rollbackTransaction(): Promise<TxnState>
+  /** All of them or, with conflicts, none. */
+  commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome>
+
+  introspect(opts?: IntrospectOpts): Promise<SchemaInfo>
+}
+
+export interface QueryOptions {
+  readonly maxRows?: number | undefined
+  readonly maxBytes?: number | undefined
+  /** Open a transaction first, where there is none and the statement allows one. */
+  readonly autoBegin?: boolean | undefined
+  /** A read of the application: its failure must not cost the user's open transaction. */
+  readonly internal?: boolean | undefined
+}
+
+export interface ExportBatch {
+  readonly columns: ColumnMeta[]
+  readonly rows: Row[]
+}
+
+/** One staged edit, with $1, $2, … for every engine. */
+export type GridEdit = WorkerRequestOf<'commitEditBatch'>['updates'][number]
+
+export interface EditBatchOutcome {
+  readonly state: TxnState
+  readonly applied: number
+  readonly conflicts: EditConflict[]
+}
+
+/** A cancel was sent, and the engine did not confirm it. */
+export class CancelFailedError extends Error {
+  override readonly name = 'CancelFailedError'
+
+  constructor(reason: string, options?: ErrorOptions) {
+    super(`cancel failed: ${reason}`, options)
+  }
+}

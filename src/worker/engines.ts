@@ -1,0 +1,24 @@
+// Which engines the worker speaks, and the driver that each of them gets.
+
+import type { ConnectionEngine } from '../shared/connections/connection-config'
+import type { EngineDriver, SqlEngineDriver } from './driver'
+import { PostgresDriver } from './postgres/postgres-driver'
+
+const newDriver = {
+  postgres: () => new PostgresDriver(),
+} satisfies { [Engine in ConnectionEngine]?: () => EngineDriver }
+
+export type Engine = keyof typeof newDriver
+export type DriverOf<Name extends Engine> = ReturnType<(typeof newDriver)[Name]>
+
+export function createDriver<Name extends Engine>(engine: Name): DriverOf<Name> {
+  return newDriver[engine]() as DriverOf<Name>
+}
+
+export function isKnownEngine(engine: ConnectionEngine): engine is Engine {
+  return Object.hasOwn(newDriver, engine)
+}
+
+export function isSqlDriver(driver: EngineDriver | undefined): driver is SqlEngineDriver {
+  return driver !== undefined && 'query' in driver
+}

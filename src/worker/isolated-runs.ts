@@ -1,0 +1,92 @@
+// Work on a connection other than the open one, or beside it: each run has a driver of its own, does one
+// thing and closes it again.
+
+import type { ConnectionConfig, ConnectResult } from '../shared/connections/connection-config'
+import { isSqlEngine } from '../shared/engines/engine-caps'
+import type { QueryResult } from '../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
+import type { EngineDriver, SqlEngineDriver } from './driver'
+import { createDriver, isKnownEngine, isSqlDriver } from './engines'
+import { CANCELLED_BY_USER } from './statement-refusals'
+
+const READ_TIMEOUT_MS = 120_000
+
+interface IsolatedRead {
+  readonly driver: SqlEngineDriver
+  isCancelled: boolean
+}
+
+const running = new Map<string, IsolatedRead>()
+
+export async function runIsolatedTestConnect(
+  config: ConnectionConfig,
+): Promise<ConnectResult & { clusterStatus?: string | null }> {
+  const driver = newDriver(config)
+  try {
+    const serverVersion = await driver.connect(config)
+    const clusterStatus = await driver.clusterStatus?.().catch(() => null)
+    return {
+      serverVersion,
+      engine: config.engine,
+      ...(clusterStatus !== undefined && { clusterStatus }),
+    }
+  } finally {
+    await driver.disconnect()
+  }
+}
+
+export async function runIsolatedReadOnlyQuery(
+  config: ConnectionConfig,
+  sql: string,
+  options: { maxRows: number; runId: string; timeoutMs?: number | undefined },
+): Promise<QueryResult> {
+  const { maxRows, runId, timeoutMs = READ_TIMEOUT_MS } = options
+  const run: IsolatedRead = { driver: newSqlDriver(config, 'Compare'), isCancelled: false }
+  if (runId) running.set(runId, run)
+  try {
+    await run.driver.connect({ ...config, readOnly: true }, timeoutMs)
+    if (run.isCancelled) throw new Error(CANCELLED_BY_USER)
+    return await run.driver.aiQuery(sql, undefined, { maxRows })
+  } finally {
+    if (running.get(runId) === run) running.delete(runId)
+    await run.driver.disconnect().catch(() => {})
+  }
+}
+
+export async function runIsolatedIntrospect(
+  config: ConnectionConfig,
+  opts?: IntrospectOpts,
+): Promise<SchemaInfo> {
+  const driver = newSqlDriver(config, 'Structure')
+  try {
+    await driver.connect({ ...config, readOnly: true }, READ_TIMEOUT_MS)
+    return await driver.introspect(opts)
+  } finally {
+    await driver.disconnect().catch(() => {})
+  }
+}
+
+/** False when there is no such run or nothing of it was running yet; it ends all the same. */
+export async function cancelIsolatedRun(runId: string): Promise<boolean> {
+  const run = running.get(runId)
+  if (!run) return false
+  running.delete(runId)
+  run.isCancelled = true // still connecting, it has nothing that a cancel could stop
+  try {
+    // Where the engine has a side session, that is where the read runs.
+    return (await run.driver.cancelQuery()) || (await run.driver.cancelAux())
+  } finally {
+    await run.driver.disconnect().catch(() => {})
+  }
+}
+
+function newSqlDriver(config: ConnectionConfig, purpose: string): SqlEngineDriver {
+  const driver = isSqlEngine(config.engine) && newDriver(config)
+  if (driver && isSqlDriver(driver)) return driver
+  throw new Error(`${purpose} needs a SQL connection, not ${config.engine}.`)
+}
+
+function newDriver({ engine }: ConnectionConfig): EngineDriver {
+  if (!isKnownEngine(engine)) throw new Error(`${engine} connections are not supported`)
+  return createDriver(engine)
+}

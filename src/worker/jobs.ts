@@ -1,0 +1,38 @@
+// Which exports and imports has the user cancelled? A job counts from the moment its request arrives, so
+// that one which still waits for its turn never starts, and an id may be used again once it has ended.
+
+import type { WorkerRequest } from '../shared/protocol/worker-request'
+
+export class Jobs {
+  readonly #isCancelled = new Map<string, boolean>()
+
+  arrive(request: WorkerRequest): void {
+    const id = jobIdOf(request)
+    if (id !== undefined) this.#isCancelled.set(id, false)
+  }
+
+  leave(request: WorkerRequest): void {
+    const id = jobIdOf(request)
+    if (id !== undefined) this.#isCancelled.delete(id)
+  }
+
+  cancel(id: string): void {
+    if (this.#isCancelled.has(id)) this.#isCancelled.set(id, true)
+  }
+
+  isCancelled(id: string | undefined): boolean {
+    return id !== undefined && this.#isCancelled.get(id) === true
+  }
+}
+
+function jobIdOf(request: WorkerRequest): string | undefined {
+  switch (request.kind) {
+    case 'exportRows':
+    case 'exportQuery':
+      return request.jobId
+    case 'importRun':
+      return request.job.jobId
+    default:
+      return undefined
+  }
+}

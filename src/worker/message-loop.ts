@@ -1,0 +1,70 @@
+// Answers each message with exactly one reply: the request's own, or an error.
+
+import { CONNECTION_LOST, isConnectionLostError } from '../shared/errors/connection-lost'
+import { errorInfoOf } from '../shared/errors/error-info'
+import { isServerAnswer } from '../shared/errors/server-answer'
+import { readWorkerRequest } from '../shared/protocol/read-worker-request'
+import type { WorkerRequest } from '../shared/protocol/worker-request'
+import type { WorkerError, WorkerReply, WorkerResponse } from '../shared/protocol/worker-response'
+import type { PgNotice } from '../shared/results/query-result'
+import { Jobs } from './jobs'
+import { OpenSession } from './open-session'
+import type { RequestHandlers } from './request-handlers'
+import { RequestScheduler } from './request-scheduler'
+import { exportRequests } from './requests/export-requests'
+import { notificationRequests } from './requests/notification-requests'
+import { sessionRequests } from './requests/session-requests'
+import { statementRequests } from './requests/statement-requests'
+
+/** Gives what handles one message. */
+export function startMessageLoop(
+  send: (response: WorkerResponse) => void,
+): (message: unknown) => Promise<void> {
+  const session = new OpenSession()
+  const scheduler = new RequestScheduler()
+  const jobs = new Jobs()
+  const context = { session, jobs, emit: send }
+  const handlers: RequestHandlers = {
+    ...sessionRequests(context),
+    ...statementRequests(context),
+    ...exportRequests(context),
+    ...notificationRequests(context),
+  }
+
+  return async (message) => {
+    const received = readWorkerRequest(message)
+    if (!received.valid) return send(received.answer)
+    const { request } = received
+    jobs.arrive(request)
+    try {
+      const answer = await scheduler.run(request.kind, () => handle(request))
+      send({ ...answer, id: request.id } as WorkerReply)
+    } catch (error) {
+      send(errorReply(request.id, error, session))
+    } finally {
+      jobs.leave(request)
+    }
+  }
+
+  async function handle(request: WorkerRequest): Promise<Omit<WorkerReply, 'id'>> {
+    const handler = handlers[request.kind] as
+      ((request: WorkerRequest) => Promise<Omit<WorkerReply, 'id'>>) | undefined
+    if (!handler) throw session.unsupported(request.kind)
+    return handler(request)
+  }
+}
+
+function errorReply(id: string, thrown: unknown, session: OpenSession): WorkerError {
+  const info = errorInfoOf(thrown)
+  const isLost = !isServerAnswer(info) && isConnectionLostError(thrown)
+  const { notices } = (thrown ?? {}) as { notices?: PgNotice[] }
+  return {
+    kind: 'error',
+    id,
+    message: thrown instanceof Error ? thrown.message : String(thrown),
+    ...(info && { info }),
+    ...(isLost && { fatal: CONNECTION_LOST }),
+    ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),
+    ...(notices && notices.length > 0 && { notices }),
+  }
+}

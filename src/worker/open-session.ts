@@ -1,0 +1,64 @@
+// The one connection that the user works on: which engine it has, and the driver that holds it.
+
+import type { ConnectionConfig } from '../shared/connections/connection-config'
+import type { ConnectResult } from '../shared/connections/connection-config'
+import type { WorkerRequestKind } from '../shared/protocol/worker-request'
+import type { EngineDriver, SqlEngineDriver } from './driver'
+import { createDriver, isKnownEngine, isSqlDriver, type DriverOf, type Engine } from './engines'
+
+export class OpenSession {
+  // Kept from one connection to the next: a driver remembers its statement timeout and its listeners.
+  readonly #drivers = new Map<Engine, EngineDriver>()
+  #engine: Engine | undefined
+  #connectionGen = 0 // counts the successful connects
+
+  async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<ConnectResult> {
+    await this.disconnect()
+    const { engine } = config
+    if (!isKnownEngine(engine)) throw this.unsupported('connect')
+    const driver = this.driver(engine)
+    const serverVersion = await driver.connect(config, statementTimeoutMs)
+    this.#engine = engine
+    this.#connectionGen++
+    if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)
+    return { serverVersion, engine, connectionGen: this.#connectionGen }
+  }
+
+  async disconnect(): Promise<void> {
+    this.#engine = undefined
+    await Promise.allSettled([...this.#drivers.values()].map((driver) => driver.disconnect()))
+  }
+
+  /** The driver of an engine, whether or not it holds the session. */
+  driver<Name extends Engine>(engine: Name): DriverOf<Name> {
+    let driver = this.#drivers.get(engine)
+    if (!driver) this.#drivers.set(engine, (driver = createDriver(engine)))
+    return driver as DriverOf<Name>
+  }
+
+  /** Undefined when no session is open, or none that speaks SQL. */
+  get sql(): SqlEngineDriver | undefined {
+    const driver: EngineDriver | undefined = this.#engine && this.driver(this.#engine)
+    return isSqlDriver(driver) ? driver : undefined
+  }
+
+  get engine(): Engine | undefined {
+    return this.#engine
+  }
+
+  /** Refuses the request unless the open session speaks SQL. */
+  requireSql(kind: WorkerRequestKind): SqlEngineDriver {
+    if (!this.sql) throw this.unsupported(kind)
+    return this.sql
+  }
+
+  /** Refuses the request unless the open session is of this engine. */
+  require<Name extends Engine>(engine: Name, kind: WorkerRequestKind): DriverOf<Name> {
+    if (this.#engine !== engine) throw this.unsupported(kind)
+    return this.driver(engine)
+  }
+
+  unsupported(kind: WorkerRequestKind): Error {
+    return new Error(`${kind} is not supported on ${this.#engine ?? 'no'} engine`)
+  }
+}

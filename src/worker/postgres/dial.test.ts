@@ -1,0 +1,43 @@
+import { readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+import { servers, type PostgresServer } from '../../../tests/support/servers'
+import { postgresConfig } from '../../../tests/support/worker'
+import type { ConnectionTls } from '../../shared/connections/connection-config'
+import { dial } from './dial'
+
+const ca = readFileSync(servers.tls.caFile, 'utf8')
+
+async function connectWith(
+  server: PostgresServer,
+  tls: Partial<ConnectionTls>,
+  host = 'localhost',
+): Promise<boolean> {
+  const settings = { ssl: true, host, tls: { mode: 'verify-full' as const, ...tls } }
+  const { client } = await dial(postgresConfig(server, 'postgres', settings), 'test')
+  try {
+    const { rows } = await client.query<{ ssl: boolean }>(
+      'SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()',
+    )
+    return rows[0]!.ssl
+  } finally {
+    await client.end()
+  }
+}
+
+test('checks the server as far as the mode asks', async () => {
+  expect(await connectWith('postgres15', { ca })).toBe(true)
+  expect(await connectWith('postgres15', { mode: 'require' })).toBe(true)
+  await expect(connectWith('postgres15', {})).rejects.toThrow(/self-signed|unable to/)
+  const servername = 'db.example.com'
+  await expect(connectWith('postgres15', { ca, servername })).rejects.toThrow(servername)
+  expect(await connectWith('postgres15', { ca, servername, mode: 'verify-ca' })).toBe(true)
+})
+
+test('behind a tunnel the certificate is that of the distant host', async () => {
+  expect(await connectWith('postgres15', { ca, servername: 'localhost' }, '127.0.0.1')).toBe(true)
+})
+
+test('goes without TLS only where it is merely preferred', async () => {
+  expect(await connectWith('postgres18', { mode: 'prefer' })).toBe(false)
+  await expect(connectWith('postgres18', { mode: 'require' })).rejects.toThrow('support SSL')
+})

@@ -1,0 +1,209 @@
+// Reads the structure of a PostgreSQL database from its catalogs, one query for each kind of object.
+
+import type { Row } from '../../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import type { PostgresSession } from './session'
+
+export async function introspectPostgres(
+  session: PostgresSession,
+  { objects = true, columns = true, columnSchemas }: IntrospectOpts = {},
+): Promise<SchemaInfo> {
+  return {
+    ...(objects ? await readObjects(session) : noObjects),
+    ...(columns && columnSchemas?.length !== 0
+      ? await readColumns(session, columnSchemas)
+      : { columns: [], foreignKeys: [] }),
+  }
+}
+
+const noObjects = {
+  schemas: [],
+  tables: [],
+  routines: [],
+  sequences: [],
+  types: [],
+  extensions: [],
+}
+
+type Objects = Pick<SchemaInfo, keyof typeof noObjects>
+type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes'>
+
+async function readObjects(session: PostgresSession): Promise<Objects> {
+  const read = readerOf(session)
+  const [version] = await read(`SELECT current_setting('server_version_num')::int4`, ([v]) => v)
+  const schemas = await read(
+    `SELECT n.nspname FROM pg_namespace n WHERE ${isUserSchema} ORDER BY 1`,
+    ([name]) => ({ name }) as SchemaInfo['schemas'][number],
+  )
+  const tables = await read(
+    `SELECT n.nspname, c.relname, c.relkind, NULLIF(c.reltuples, -1)::int8::float8,
+       parent_schema.nspname, parent.relname
+     FROM pg_class c
+     JOIN pg_namespace n ON n.oid = c.relnamespace
+     LEFT JOIN (pg_inherits i
+       JOIN pg_class parent ON parent.oid = i.inhparent AND parent.relkind = 'p'
+       JOIN pg_namespace parent_schema ON parent_schema.oid = parent.relnamespace
+     ) ON i.inhrelid = c.oid
+     WHERE c.relkind IN ('r', 'v', 'm', 'f', 'p') AND ${isUserSchema}
+     ORDER BY 1, 2`,
+    ([schema, name, kind, rowCountEstimate, parentSchema, parent]) =>
+      ({
+        schema,
+        name,
+        kind: tableKinds[kind as keyof typeof tableKinds],
+        rowCountEstimate,
+        partitionOf: parent === null ? null : { schema: parentSchema, name: parent },
+      }) as SchemaInfo['tables'][number],
+  )
+  // Before version 11 the kind of a routine was spread over two flags.
+  const routineKind =
+    Number(version) >= 110_000
+      ? 'p.prokind'
+      : `CASE WHEN p.proisagg THEN 'a' WHEN p.proiswindow THEN 'w' ELSE 'f' END`
+  const routines = await read(
+    `SELECT n.nspname, p.proname, ${routineKind}, pg_get_function_identity_arguments(p.oid),
+       pg_get_function_result(p.oid), p.oid
+     FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace
+     WHERE ${routineKind} IN ('f', 'p', 'w') AND ${isUserSchema} AND ${isOwnObject('pg_proc', 'p')}
+     ORDER BY 1, 2, 4`,
+    ([schema, name, kind, args, returns, oid]) =>
+      ({
+        schema,
+        name,
+        kind: kind === 'p' ? 'procedure' : 'function',
+        args: args ?? '',
+        returns,
+        oid,
+      }) as SchemaInfo['routines'][number],
+  )
+  const sequences = await read(
+    `SELECT n.nspname, c.relname
+     FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
+     WHERE c.relkind = 'S' AND ${isUserSchema} AND ${isOwnObject('pg_class', 'c')}
+     ORDER BY 1, 2`,
+    ([schema, name]) => ({ schema, name }) as SchemaInfo['sequences'][number],
+  )
+  const types = await read(
+    `SELECT n.nspname, t.typname, t.typtype,
+       (SELECT json_agg(e.enumlabel ORDER BY e.enumsortorder) FROM pg_enum e WHERE e.enumtypid = t.oid)
+     FROM pg_type t
+     JOIN pg_namespace n ON n.oid = t.typnamespace
+     LEFT JOIN pg_class c ON c.oid = t.typrelid
+     WHERE (t.typtype IN ('e', 'd', 'r') OR t.typtype = 'c' AND c.relkind = 'c')
+       AND ${isUserSchema} AND ${isOwnObject('pg_type', 't')}
+     ORDER BY 1, 2`,
+    ([schema, name, kind, labels]) =>
+      ({
+        schema,
+        name,
+        kind: typeKinds[kind as keyof typeof typeKinds],
+        ...(kind === 'e' && { values: labels ?? [] }),
+      }) as SchemaInfo['types'][number],
+  )
+  const extensions = await read(
+    `SELECT e.extname, n.nspname, e.extversion
+     FROM pg_extension e JOIN pg_namespace n ON n.oid = e.extnamespace
+     ORDER BY 1`,
+    ([name, schema, version]) => ({ name, schema, version }) as SchemaInfo['extensions'][number],
+  )
+  return { schemas, tables, routines, sequences, types, extensions }
+}
+
+async function readColumns(session: PostgresSession, onlySchemas?: string[]): Promise<Columns> {
+  const read = readerOf(session, onlySchemas && [onlySchemas])
+  const isWanted = onlySchemas ? `${isUserSchema} AND n.nspname = ANY ($1::text[])` : isUserSchema
+  const columns = await read(
+    `SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
+       a.attnum = ANY (k.conkey), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
+       pg_get_expr(d.adbin, d.adrelid), a.attidentity,
+       -- Servers before version 12 have no such column.
+       CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' <> '' END
+     FROM pg_attribute a
+     JOIN pg_class c ON c.oid = a.attrelid
+     JOIN pg_namespace n ON n.oid = c.relnamespace
+     LEFT JOIN pg_constraint k ON k.conrelid = c.oid AND k.contype = 'p'
+     LEFT JOIN pg_attrdef d ON d.adrelid = c.oid AND d.adnum = a.attnum
+     WHERE a.attnum > 0 AND NOT a.attisdropped AND c.relkind IN ('r', 'v', 'm', 'f', 'p')
+       AND ${isWanted}
+     ORDER BY 1, 2, 5`,
+    ([schema, table, name, dataType, ordinal, inKey, isNullable, hasDefault, expr, ...more]) => {
+      const [identity, isGenerated] = more
+      return {
+        schema,
+        table,
+        name,
+        dataType,
+        ordinal,
+        isPrimaryKey: inKey ?? false,
+        isNullable,
+        hasDefault,
+        defaultExpr: expr,
+        identity: identity === 'a' ? 'always' : identity === 'd' ? 'by default' : null,
+        ...(isGenerated === true && { isGenerated }),
+      } as SchemaInfo['columns'][number]
+    },
+  )
+  const foreignKeys = await read(
+    `SELECT n.nspname, c.relname, a.attname, ref_schema.nspname, ref.relname, ref_column.attname,
+       k.conname, k.confdeltype, k.confupdtype
+     FROM pg_constraint k
+     CROSS JOIN unnest(k.conkey, k.confkey) AS pair (attnum, ref_attnum)
+     JOIN pg_class c ON c.oid = k.conrelid
+     JOIN pg_namespace n ON n.oid = c.relnamespace
+     JOIN pg_attribute a ON a.attrelid = c.oid AND a.attnum = pair.attnum
+     JOIN pg_class ref ON ref.oid = k.confrelid
+     JOIN pg_namespace ref_schema ON ref_schema.oid = ref.relnamespace
+     JOIN pg_attribute ref_column
+       ON ref_column.attrelid = ref.oid AND ref_column.attnum = pair.ref_attnum
+     WHERE k.contype = 'f' AND ${isWanted}
+     ORDER BY 1, 2, a.attnum`,
+    ([schema, table, column, refSchema, refTable, refColumn, constraint, onDelete, onUpdate]) =>
+      ({
+        schema,
+        table,
+        column,
+        refSchema,
+        refTable,
+        refColumn,
+        constraint,
+        onDelete: keyActions[onDelete as keyof typeof keyActions],
+        onUpdate: keyActions[onUpdate as keyof typeof keyActions],
+      }) as SchemaInfo['foreignKeys'][number],
+  )
+  const indexes = await read(
+    `SELECT n.nspname, c.relname, i.relname, pg_get_indexdef(i.oid), x.indisunique, x.indisprimary
+     FROM pg_index x
+     JOIN pg_class i ON i.oid = x.indexrelid
+     JOIN pg_class c ON c.oid = x.indrelid
+     JOIN pg_namespace n ON n.oid = c.relnamespace
+     WHERE c.relkind IN ('r', 'p', 'm') AND ${isWanted}
+     ORDER BY 1, 2, 3`,
+    ([schema, table, name, definition, unique, primary]) =>
+      ({ schema, table, name, definition, unique, primary }) as NonNullable<
+        SchemaInfo['indexes']
+      >[number],
+  )
+  return { columns, foreignKeys, indexes }
+}
+
+function readerOf(session: PostgresSession, params?: unknown[]) {
+  return async <Item>(sql: string, toItem: (row: Row) => Item): Promise<Item[]> =>
+    (await session.run(sql, params)).rows.map(toItem)
+}
+
+const isUserSchema = `n.nspname <> 'information_schema' AND n.nspname !~ '^pg_(catalog$|toast|temp_)'`
+
+function isOwnObject(catalog: string, alias: string): string {
+  return `NOT EXISTS (SELECT FROM pg_depend WHERE classid = '${catalog}'::regclass
+    AND objid = ${alias}.oid AND deptype = 'e')` // an extension brought it along
+}
+
+const tableKinds = { r: 'table', v: 'view', m: 'matview', f: 'foreign', p: 'partitioned' }
+const typeKinds = { e: 'enum', c: 'composite', d: 'domain', r: 'range' }
+const keyActions = {
+  a: 'NO ACTION',
+  r: 'RESTRICT',
+  c: 'CASCADE',
+  n: 'SET NULL',
+  d: 'SET DEFAULT',
+}

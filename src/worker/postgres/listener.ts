@@ -1,0 +1,138 @@
+// Receives NOTIFY on a session of its own while the user works on another: the first LISTEN opens it and
+// the last UNLISTEN closes it. It never reconnects by itself, but says when it was cut off.
+
+import type pg from 'pg'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import {
+  isValidListenChannel,
+  PG_LISTEN_MAX_CHANNELS,
+  PG_LISTEN_SYSTEM_CHANNEL,
+  quoteListenChannel,
+  type PgNotification,
+} from '../../shared/notifications/listen-notify'
+import { dial } from './dial'
+
+const FLUSH_MS = 50
+const BATCH_MAX = 200 // a channel may be faster than anyone can read
+const PAYLOAD_MAX_BYTES = 65_536
+
+export class PgListener {
+  listener: ((notification: PgNotification) => void) | undefined
+  readonly #channels = new Set<string>()
+  #client: pg.Client | undefined
+  #tail: Promise<unknown> = Promise.resolve()
+  #waiting: PgNotification[] = []
+  #dropped = 0
+  #flushTimer: NodeJS.Timeout | undefined
+
+  constructor(private readonly lastConfig: () => ConnectionConfig | undefined) {}
+
+  listen(channel: string): Promise<void> {
+    return this.#inTurn(async () => {
+      if (!isValidListenChannel(channel)) throw new Error('Invalid channel name.')
+      if (this.#channels.has(channel)) return
+      if (this.#channels.size >= PG_LISTEN_MAX_CHANNELS) {
+        throw new Error(`At most ${PG_LISTEN_MAX_CHANNELS} channels can be listened to at once.`)
+      }
+      try {
+        const client = (this.#client ??= await this.#open())
+        await client.query(`LISTEN ${quoteListenChannel(channel)}`)
+        if (client === this.#client) this.#channels.add(channel)
+      } finally {
+        if (this.#channels.size === 0) await this.#hangUp()
+      }
+    })
+  }
+
+  unlisten(channel: string): Promise<void> {
+    return this.#inTurn(async () => {
+      if (!this.#channels.delete(channel)) return
+      await this.#client?.query(`UNLISTEN ${quoteListenChannel(channel)}`).catch(() => {})
+      if (this.#channels.size === 0) await this.#hangUp()
+    })
+  }
+
+  close(): Promise<void> {
+    return this.#inTurn(async () => {
+      this.#channels.clear()
+      clearTimeout(this.#flushTimer)
+      this.#flushTimer = undefined
+      this.#waiting = []
+      this.#dropped = 0
+      await this.#hangUp()
+    })
+  }
+
+  #inTurn(step: () => Promise<void>): Promise<void> {
+    const done = this.#tail.then(step)
+    this.#tail = done.catch(() => {})
+    return done
+  }
+
+  async #open(): Promise<pg.Client> {
+    const config = this.lastConfig()
+    if (!config) throw new Error('not connected')
+    const { client } = await dial(config, 'ketrel-listen')
+    client.on('notification', ({ channel, payload = '', processId }) => {
+      if (client !== this.#client) return
+      this.#receive({ channel, payload: shortened(payload), pid: processId, timestamp: Date.now() })
+    })
+    client.on('error', () => this.#lose(client))
+    client.on('end', () => this.#lose(client))
+    return client
+  }
+
+  async #hangUp(): Promise<void> {
+    const client = this.#client
+    this.#client = undefined
+    await client?.end().catch(() => {})
+  }
+
+  #lose(client: pg.Client): void {
+    if (client !== this.#client) return
+    this.#client = undefined
+    void client.end().catch(() => {})
+    if (this.#channels.size === 0) return
+    this.#channels.clear()
+    this.#waiting.push(
+      ownNotice('The listener connection was lost. Start listening again to resume.'),
+    )
+    this.#flushSoon()
+  }
+
+  #receive(notification: PgNotification): void {
+    if (this.#waiting.length >= BATCH_MAX) this.#dropped++
+    else this.#waiting.push(notification)
+    this.#flushSoon()
+  }
+
+  #flushSoon(): void {
+    this.#flushTimer ??= setTimeout(() => this.#flush(), FLUSH_MS).unref()
+  }
+
+  #flush(): void {
+    const notifications = this.#waiting
+    const dropped = this.#dropped
+    this.#flushTimer = undefined
+    this.#waiting = []
+    this.#dropped = 0
+    if (dropped > 0) {
+      const count = dropped.toLocaleString('en-US')
+      notifications.push(
+        ownNotice(
+          `${count} notifications were dropped: the channel is faster than the viewer can show.`,
+        ),
+      )
+    }
+    for (const notification of notifications) this.listener?.(notification)
+  }
+}
+
+function ownNotice(payload: string): PgNotification {
+  return { channel: PG_LISTEN_SYSTEM_CHANNEL, payload, pid: 0, timestamp: Date.now() }
+}
+
+function shortened(payload: string): string {
+  const isLong = Buffer.byteLength(payload) > PAYLOAD_MAX_BYTES
+  return isLong ? `${payload.slice(0, PAYLOAD_MAX_BYTES)}…` : payload
+}

@@ -1,0 +1,224 @@
+// What Ketrel does on PostgreSQL.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { PgNotification } from '../../shared/notifications/listen-notify'
+import type { PgNotice, QueryResult } from '../../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { isSingleSqlStatement } from '../../shared/sql/split-statements'
+import type {
+  EditBatchOutcome,
+  ExportBatch,
+  GridEdit,
+  QueryOptions,
+  SqlEngineDriver,
+} from '../driver'
+import { runEditBatch } from '../edit-batch'
+import { AI_NEEDS_ONE_STATEMENT, TRANSACTION_ABORTED } from '../statement-refusals'
+import { PostgresConnection } from './connection'
+import { runExplain, sparingTransaction } from './explain'
+import { introspectPostgres } from './introspect'
+import { PgListener } from './listener'
+import { readBounded, streamRows, type ReadOptions } from './reads'
+import type { PostgresSession } from './session'
+
+const AI_TIMEOUT_MS = 30_000
+
+export class PostgresDriver implements SqlEngineDriver {
+  constructor(
+    readonly connection = new PostgresConnection(),
+    readonly listener = new PgListener(() => connection.config),
+  ) {}
+
+  async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
+    await this.listener.close()
+    return this.connection.connect(config, statementTimeoutMs)
+  }
+
+  async disconnect(): Promise<void> {
+    await Promise.all([this.connection.disconnect(), this.listener.close()])
+  }
+
+  getTxnState(): TxnState {
+    return this.connection.txnState
+  }
+
+  setConnectionGen(generation: number): void {
+    this.connection.generation = generation
+  }
+
+  lostDuringTransaction(): boolean {
+    return this.connection.lostInTxn
+  }
+
+  async setStatementTimeout(timeoutMs: number): Promise<void> {
+    this.connection.setStatementTimeout(timeoutMs)
+  }
+
+  async query(
+    sql: string,
+    params?: unknown[],
+    { maxRows, maxBytes, autoBegin, internal }: QueryOptions = {},
+  ): Promise<QueryResult> {
+    const { connection } = this
+    const primary = await connection.checkOutForUser()
+    await connection.guardReadOnly(primary, sql)
+    if (autoBegin && primary.txnState === 'none' && !isTxnExemptSql(sql)) await primary.run('BEGIN')
+    connection.notices.take()
+    const startedAt = performance.now()
+    const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes })
+    try {
+      const result = await (internal ? sparingTransaction(primary, read) : read())
+      const durationMs = performance.now() - startedAt
+      const notices = connection.notices.take()
+      return {
+        ...result,
+        durationMs,
+        ...(notices.length > 0 && { notices }),
+        txnState: connection.txnState,
+      }
+    } catch (error) {
+      throw withNotices(error, connection.notices.take())
+    }
+  }
+
+  sidebandQuery(
+    sql: string,
+    params?: unknown[],
+    { timeoutMs }: { timeoutMs?: number | undefined } = {},
+  ): Promise<QueryResult> {
+    return this.connection.withAux(async (aux) => {
+      await this.connection.guardReadOnly(aux, sql)
+      if (timeoutMs !== undefined) return this.#readOnly(aux, sql, params, Math.max(1, timeoutMs))
+      const startedAt = performance.now()
+      const result = await readBounded(this.connection, aux, sql, params)
+      return { ...result, durationMs: performance.now() - startedAt }
+    })
+  }
+
+  async aiQuery(
+    sql: string,
+    params?: unknown[],
+    { maxRows }: { maxRows?: number | undefined } = {},
+  ): Promise<QueryResult> {
+    if (!isSingleSqlStatement(sql)) throw new Error(AI_NEEDS_ONE_STATEMENT)
+    return this.connection.withAux((aux) =>
+      this.#readOnly(aux, sql, params, AI_TIMEOUT_MS, { maxRows, rowCeiling: maxRows }),
+    )
+  }
+
+  async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
+    const { connection } = this
+    const primary = await connection.checkOutForUser()
+    await connection.guardReadOnly(primary, sql)
+    const startedAt = performance.now()
+    connection.notices.take()
+    try {
+      const plan = await runExplain(primary, sql, analyze, (explainSql) =>
+        readBounded(connection, primary, explainSql, params),
+      )
+      const durationMs = performance.now() - startedAt
+      return { ...plan, durationMs, txnState: connection.txnState }
+    } finally {
+      connection.notices.take()
+    }
+  }
+
+  async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
+    const primary = await this.connection.checkOutForUser()
+    await this.connection.guardReadOnly(primary, sql)
+    yield* streamRows(this.connection, primary, sql, params)
+  }
+
+  cancelQuery(): Promise<boolean> {
+    return this.connection.cancel('primary')
+  }
+
+  cancelAux(): Promise<boolean> {
+    return this.connection.cancel('aux')
+  }
+
+  beginTransaction(): Promise<TxnState> {
+    return this.#control('BEGIN')
+  }
+
+  async commitTransaction(): Promise<TxnState> {
+    // The server would roll back and call it a success.
+    if (this.getTxnState() === 'error') throw new Error(TRANSACTION_ABORTED)
+    return this.#control('COMMIT')
+  }
+
+  rollbackTransaction(): Promise<TxnState> {
+    return this.#control('ROLLBACK')
+  }
+
+  async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
+    const outcome = await this.connection.writeOnPrimary('edit batch', generation, (primary) =>
+      runEditBatch(
+        async (sql, params) => (await primary.run(sql, params)).rowCount,
+        primary.txnState,
+        updates,
+      ),
+    )
+    return { state: this.connection.txnState, ...outcome }
+  }
+
+  introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
+    return this.connection.withAux((aux) => introspectPostgres(aux, opts))
+  }
+
+  async listen(channel: string): Promise<void> {
+    if (!this.connection.isOpen) throw new Error('not connected')
+    await this.listener.listen(channel)
+  }
+
+  unlisten(channel: string): Promise<void> {
+    return this.listener.unlisten(channel)
+  }
+
+  /** Sent at once, also while a transaction of the user is open. */
+  async notify(channel: string, payload: string): Promise<void> {
+    await this.connection.withAux((aux) => aux.run('SELECT pg_notify($1, $2)', [channel, payload]))
+  }
+
+  setNoticeListener(listener: (notice: PgNotice) => void): void {
+    this.connection.notices.listener = listener
+  }
+
+  setNotificationListener(listener: (notification: PgNotification) => void): void {
+    this.listener.listener = listener
+  }
+
+  async #control(sql: 'BEGIN' | 'COMMIT' | 'ROLLBACK'): Promise<TxnState> {
+    const primary = await this.connection.checkOutForUser()
+    await primary.run(sql)
+    return this.connection.txnState
+  }
+
+  async #readOnly(
+    aux: PostgresSession,
+    sql: string,
+    params: unknown[] | undefined,
+    timeoutMs: number,
+    options?: ReadOptions,
+  ): Promise<QueryResult> {
+    const startedAt = performance.now()
+    await aux.run('BEGIN READ ONLY')
+    try {
+      await aux.run(`SET LOCAL statement_timeout = ${Math.floor(timeoutMs)}`)
+      const result = await readBounded(this.connection, aux, sql, params, options)
+      await aux.run('COMMIT')
+      return { ...result, durationMs: performance.now() - startedAt }
+    } catch (error) {
+      await aux.run('ROLLBACK').catch(() => {})
+      throw error
+    }
+  }
+}
+
+/** What the server remarked before the statement failed often tells why it did. */
+function withNotices(error: unknown, notices: PgNotice[]): unknown {
+  if (notices.length > 0 && error instanceof Error) Object.assign(error, { notices })
+  return error
+}

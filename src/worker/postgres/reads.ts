@@ -1,0 +1,176 @@
+// Reads the rows of a statement in batches: up to the result caps, counting beyond them, or all of them
+// for an export.
+
+import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import {
+  appendBoundedRows,
+  emptyBoundState,
+  FIRST_CURSOR_CHUNK,
+  MAX_RESULT_BYTES,
+  MAX_RESULT_BYTES_CEILING,
+  MAX_RESULT_ROWS,
+  nextCursorChunk,
+} from '../../shared/results/result-bounds'
+import type { ExportBatch } from '../driver'
+import { settledWithin } from '../settled-within'
+import type { PostgresConnection } from './connection'
+import type { PostgresSession } from './session'
+import type { Batch } from './statement'
+import { toColumn } from './type-names'
+
+const TYPE_NAMES_WAIT_MS = 2_000
+const COUNT_CEILING = 1_000_000
+// Each batch is a round trip, and on a distant server that costs more than the rows.
+const MAX_BATCH_ROWS = 2_000
+
+export interface ReadOptions {
+  readonly maxRows?: number | undefined
+  readonly maxBytes?: number | undefined
+  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
+}
+
+export interface BoundedResult {
+  readonly columns: ColumnMeta[]
+  readonly rows: Row[]
+  readonly rowCount: number
+  readonly command: string | undefined // only of a statement that was read to its end
+  readonly truncated: boolean
+}
+
+export async function readBounded(
+  connection: PostgresConnection,
+  session: PostgresSession,
+  sql: string,
+  params?: readonly unknown[],
+  { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling }: ReadOptions = {},
+): Promise<BoundedResult> {
+  const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
+  const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
+  const kept = emptyBoundState()
+  let last: Batch | undefined
+  // One row more than the cap tells whether there are more.
+  const options = { wantedRows: rowCap + 1 }
+  for await (const batch of batches(connection, session, sql, params, options)) {
+    last = batch
+    if (appendBoundedRows(kept, batch.rows, rowCap, byteCap)) break
+  }
+  const columns = await nameTypes(connection, session, (last?.fields ?? []).map(toColumn))
+  const completed = last?.completed
+  return {
+    columns,
+    rows: kept.rows,
+    rowCount: columns.length === 0 ? (completed?.rowCount ?? 0) : kept.rows.length,
+    command: completed?.command,
+    truncated: kept.truncated,
+  }
+}
+
+export interface CountedResult {
+  readonly columns: ColumnMeta[]
+  readonly rows: Row[] // the first ones
+  readonly total: number
+  readonly exact: boolean // false: there are more than were counted
+  readonly commandRowCount: number | undefined
+  readonly bytes: number // estimated, of the rows kept
+}
+
+/** Keeps the first rows and counts all of them. */
+export async function readCapped(
+  connection: PostgresConnection,
+  session: PostgresSession,
+  sql: string,
+  maxRows: number,
+  maxBytes = MAX_RESULT_BYTES,
+): Promise<CountedResult> {
+  const kept = emptyBoundState()
+  let last: Batch | undefined
+  let total = 0
+  for await (const batch of batches(connection, session, sql)) {
+    last = batch
+    total += batch.rows.length
+    if (!kept.truncated) appendBoundedRows(kept, batch.rows, maxRows, Math.max(0, maxBytes))
+    if (total >= COUNT_CEILING) break
+  }
+  return {
+    columns: await nameTypes(connection, session, (last?.fields ?? []).map(toColumn)),
+    rows: kept.rows,
+    total,
+    exact: last?.completed !== undefined,
+    commandRowCount: last?.completed?.rowCount,
+    bytes: kept.bytes,
+  }
+}
+
+/** Fetches the next batch while the consumer writes the last. */
+export async function* streamRows(
+  connection: PostgresConnection,
+  session: PostgresSession,
+  sql: string,
+  params?: readonly unknown[],
+): AsyncGenerator<ExportBatch> {
+  let columns: ColumnMeta[] | undefined
+  for await (const { fields, rows } of batches(connection, session, sql, params, { ahead: true })) {
+    const isFirst = columns === undefined
+    columns ??= await nameTypes(connection, session, fields.map(toColumn))
+    if (isFirst || rows.length > 0) yield { columns, rows }
+  }
+}
+
+/** Until the statement has completed; whoever stops earlier closes it. */
+async function* batches(
+  connection: PostgresConnection,
+  session: PostgresSession,
+  sql: string,
+  params?: readonly unknown[],
+  { ahead = false, wantedRows = Infinity } = {},
+): AsyncGenerator<Batch> {
+  const statement = session.open(sql, params)
+  let missingRows = wantedRows
+  // With one row more, a query with LIMIT 100 ends in the first batch.
+  let next: Promise<Batch> | undefined = statement.read(
+    Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
+  )
+  try {
+    while (next) {
+      const batch: Batch = await next
+      next = undefined
+      missingRows -= batch.rows.length
+      const readOn = () => {
+        const batchRows = nextCursorChunk(batch.rows, MAX_BATCH_ROWS)
+        return statement.read(Math.max(1, Math.min(batchRows, missingRows)))
+      }
+      if (ahead && !batch.completed) {
+        next = readOn()
+        next.catch(() => {}) // reported when its turn comes, or not at all
+      }
+      yield batch
+      if (!batch.completed) next ??= readOn()
+    }
+  } finally {
+    await next?.catch(() => {})
+    await connection.closeStatement(session, statement)
+  }
+}
+
+// The names of custom types are asked for outside the user's transaction. Should the aux session wait for
+// a lock that this very transaction holds, the columns keep their numbers instead of waiting for ever.
+async function nameTypes(
+  connection: PostgresConnection,
+  session: PostgresSession,
+  columns: ColumnMeta[],
+): Promise<ColumnMeta[]> {
+  const { customTypes } = connection
+  if (!customTypes) return columns
+  const oids = customTypes.unknownIn(columns)
+  if (oids.length > 0 && session.role === 'aux') {
+    await customTypes.learn(session, oids).catch(() => {})
+  } else if (oids.length > 0 && !customTypes.isAwaited) {
+    customTypes.isAwaited = true // once is enough: later reads would only wait as long again
+    const learnt = connection
+      .withAux((aux) => customTypes.learn(aux, oids))
+      .catch(() => {})
+      .finally(() => (customTypes.isAwaited = false))
+    await settledWithin(TYPE_NAMES_WAIT_MS, learnt)
+  }
+  return customTypes.describe(columns)
+}

@@ -1,0 +1,84 @@
+// One of our sessions on a PostgreSQL server. Every statement goes through `run` or `open`, so the session
+// knows whether it is busy and its owner hears of every sign of life and of every farewell.
+
+import type pg from 'pg'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { Row } from '../../shared/results/query-result'
+import { Statement, type Batch } from './statement'
+
+export type SessionRole = 'primary' | 'control' | 'aux'
+
+export interface RunResult {
+  readonly rows: Row[]
+  readonly command: string | undefined
+  readonly rowCount: number
+}
+
+export class PostgresSession {
+  /** The server process behind the session: what a cancel is aimed at. */
+  backendPid: number | undefined
+  /** The statement timeout that the session is known to have. */
+  appliedTimeoutMs: number | undefined
+  readonly #openStatements = new Set<Statement>()
+  readonly #onIdle: (() => void)[] = []
+
+  /** `onAnswer` hears how each statement ended, and gives the error that its reader gets. */
+  constructor(
+    readonly role: SessionRole,
+    readonly client: pg.Client,
+    private readonly onAnswer: (session: PostgresSession, error: unknown) => unknown,
+  ) {}
+
+  get isBusy(): boolean {
+    return this.#openStatements.size > 0
+  }
+
+  /** As the server reported it when it was last ready for a statement. */
+  get txnState(): TxnState {
+    switch (this.client.getTransactionStatus()) {
+      case 'T':
+        return 'active'
+      case 'E':
+        return 'error'
+      default:
+        return 'none'
+    }
+  }
+
+  /** For our own statements with few rows; for the user's see `readBounded`. */
+  async run(sql: string, params?: readonly unknown[]): Promise<RunResult> {
+    const { rows, completed }: Batch = await this.open(sql, params).read()
+    return { rows, command: completed?.command, rowCount: completed?.rowCount ?? rows.length }
+  }
+
+  /** A statement to be read in batches. Whoever opens it reads it to its end or closes it. */
+  open(sql: string, params?: readonly unknown[]): Statement {
+    const statement: Statement = new Statement(this.client, sql, params ?? [], (error) => {
+      this.#openStatements.delete(statement)
+      if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
+      return this.onAnswer(this, error)
+    })
+    this.#openStatements.add(statement)
+    return statement
+  }
+
+  async whenIdle(): Promise<void> {
+    if (this.isBusy) await new Promise<void>((resolve) => this.#onIdle.push(resolve))
+  }
+
+  /** Those running now: what a cancel is meant for, whatever has started when it is confirmed. */
+  get openStatements(): Statement[] {
+    return [...this.#openStatements]
+  }
+
+  /** Says good-bye to the server; a statement that still runs loses its socket. Never fails. */
+  async end(): Promise<void> {
+    await this.client.end().catch(() => {})
+  }
+
+  /** For a connection that is known to be dead: nothing is awaited from the server. */
+  destroy(): void {
+    this.client.connection.stream.destroy()
+    void this.end()
+  }
+}

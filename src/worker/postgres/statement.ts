@@ -1,0 +1,233 @@
+// One statement on its way through a PostgreSQL session, read in batches so that it can stop early.
+// Ours in place of a ready-made cursor, because a statement here only ends when the server is ready for
+// the next one: a deferred constraint fails after the last row, and the transaction state is known then.
+
+import pg from 'pg'
+import type { Row } from '../../shared/results/query-result'
+import { CANCELLED_BY_USER } from '../statement-refusals'
+import { cellConverter, toParameter } from './cells'
+
+export interface Field {
+  readonly name: string
+  readonly dataTypeID: number
+}
+
+export interface Batch {
+  readonly fields: readonly Field[] // none for a statement that returns no rows
+  readonly rows: Row[]
+  readonly completed: Completion | undefined // undefined: there may be more rows
+}
+
+export interface Completion {
+  readonly command: string | undefined // the first word of the command tag
+  readonly rowCount: number | undefined // the count in the command tag, where it has one
+}
+
+const ALL_ROWS = 0
+const NO_SUCH_PORTAL = 'cancelled'
+
+type State =
+  | 'new'
+  | 'running' // the server works on a batch
+  | 'suspended' // it waits for us to ask for more
+  | 'ending' // the last message is sent, and the server's "ready" still to come
+  | 'ended'
+
+export class Statement implements pg.Submittable {
+  #state: State = 'new'
+  #fields: readonly Field[] = []
+  #converted: { index: number; convert: (text: string) => unknown }[] = []
+  #rows: Row[] = []
+  #completed: Completion | undefined
+  #error: unknown
+  #batchSize = ALL_ROWS
+  #connection: Connection | undefined
+  #settle: ((error?: unknown) => void) | undefined
+  #isCancelled = false
+
+  /** `onEnd` is told of the failure, if any, and gives the error that the reader gets. */
+  constructor(
+    private readonly client: pg.Client,
+    private readonly sql: string,
+    private readonly params: readonly unknown[],
+    private readonly onEnd: (error: unknown) => unknown,
+  ) {}
+
+  /** Reads the next rows: at most so many, or all of them without a number. */
+  async read(maxRows = ALL_ROWS): Promise<Batch> {
+    const isNew = this.#state === 'new'
+    if (isNew || this.#state === 'suspended') {
+      const answered = this.#answer()
+      this.#batchSize = maxRows
+      this.#state = 'running'
+      if (isNew) this.client.query(this)
+      else this.#send((connection) => this.#execute(connection))
+      await answered
+    }
+    if (this.#error !== undefined) throw this.#error // the connection broke between two batches
+    const rows = this.#rows
+    this.#rows = []
+    return { fields: this.#fields, rows, completed: this.#completed }
+  }
+
+  /**
+   * To be called beside the server's own cancel, which has no effect when it arrives between two
+   * batches: the next read then fails as if it had, and what the statement did is undone.
+   */
+  cancel(): void {
+    this.#isCancelled = true
+  }
+
+  /** Gives up the rows not read. Fails when the server could not commit what the statement did. */
+  async close(): Promise<void> {
+    if (this.#state !== 'suspended') return
+    const answered = this.#answer()
+    this.#send((connection) => this.#end(connection))
+    await answered
+  }
+
+  submit(connection: pg.Connection): void {
+    this.#connection = connection as unknown as Connection
+    this.#send((connection) => {
+      connection.parse({ name: '', text: this.sql, types: [] }, true)
+      connection.bind({ values: this.params.map(toParameter) }, true)
+      connection.describe({ type: 'P' }, true)
+      this.#execute(connection)
+    })
+  }
+
+  // The client calls what follows while this is its running statement.
+
+  handleRowDescription({ fields }: { fields: Field[] }): void {
+    this.#fields = fields
+    this.#converted = fields.flatMap(({ dataTypeID }, index) => {
+      const convert = cellConverter(dataTypeID)
+      return convert ? [{ index, convert }] : []
+    })
+  }
+
+  handleDataRow({ fields: row }: { fields: Row }): void {
+    for (const { index, convert } of this.#converted) {
+      const text = row[index]
+      if (text !== null) row[index] = convert(text as string)
+    }
+    this.#rows.push(row)
+  }
+
+  handlePortalSuspended(): void {
+    this.#state = 'suspended'
+    this.#settle?.()
+  }
+
+  handleCommandComplete({ text }: { text: string }): void {
+    const [command, ...rest] = text.split(' ')
+    const count = rest.at(-1)
+    this.#completed = {
+      command,
+      rowCount: count !== undefined && /^\d+$/.test(count) ? Number(count) : undefined,
+    }
+    this.#endAfterLastBatch()
+  }
+
+  handleEmptyQuery(): void {
+    this.#completed = { command: undefined, rowCount: undefined }
+    this.#endAfterLastBatch()
+  }
+
+  handleCopyInResponse(connection: Connection): void {
+    connection.sendCopyFail('there is no data to copy from; use Import or INSERT instead')
+  }
+
+  handleCopyData(): void {}
+
+  handleReadyForQuery(): void {
+    this.#finish()
+  }
+
+  handleError(error: unknown, connection: Connection): void {
+    if (this.#state === 'ended') return
+    this.#error ??= isMissingPortal(error) ? new StatementCancelledError() : error
+    const hasAnswered = error instanceof pg.DatabaseError && this.#connection !== undefined
+    if (!hasAnswered) return this.#finish() // the socket died
+    // The client takes an error for the end, but the server is ready, and its state known, only later.
+    const finish = () => {
+      connection.off('readyForQuery', finish)
+      connection.off('end', finish)
+      this.#finish()
+    }
+    connection.on('readyForQuery', finish)
+    connection.on('end', finish)
+    if (this.#state !== 'ending') {
+      this.#state = 'ending'
+      connection.sync()
+    }
+  }
+
+  #answer(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#settle = (error) => (error === undefined ? resolve() : reject(error))
+    })
+  }
+
+  #execute(connection: Connection): void {
+    const portal = this.#isCancelled ? NO_SUCH_PORTAL : ''
+    connection.execute({ portal, rows: this.#batchSize }, true)
+    if (this.#batchSize === ALL_ROWS) {
+      this.#end(connection)
+    } else {
+      connection.flush()
+    }
+  }
+
+  #endAfterLastBatch(): void {
+    if (this.#state === 'running') this.#send((connection) => this.#end(connection))
+  }
+
+  // An open portal would keep its tables locked until the transaction ends.
+  #end(connection: Connection): void {
+    this.#state = 'ending'
+    connection.close({ type: 'P' }, true)
+    connection.sync()
+  }
+
+  #finish(): void {
+    if (this.#state === 'ended') return
+    this.#state = 'ended'
+    this.#error = this.onEnd(this.#error)
+    this.#settle?.(this.#error)
+  }
+
+  // Everything in one packet.
+  #send(write: (connection: Connection) => void): void {
+    const connection = this.#connection
+    if (!connection) return
+    connection.stream.cork()
+    try {
+      write(connection)
+    } finally {
+      connection.stream.uncork()
+    }
+  }
+}
+
+class StatementCancelledError extends Error {
+  readonly code = '57014' // as the server reports it
+  constructor() {
+    super(CANCELLED_BY_USER)
+  }
+}
+
+function isMissingPortal(error: unknown): boolean {
+  return (
+    error instanceof pg.DatabaseError &&
+    error.code === '34000' &&
+    error.message.includes(`"${NO_SUCH_PORTAL}"`)
+  )
+}
+
+// What the client's connection can do beyond its published types.
+interface Connection extends Omit<pg.Connection, 'execute' | 'bind'> {
+  execute(options: { portal: string; rows: number }, more: boolean): void
+  bind(options: { values: (string | Buffer | null)[] }, more: boolean): void
+  sendCopyFail(reason: string): void
+}

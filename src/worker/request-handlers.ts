@@ -1,0 +1,44 @@
+// How a request is answered: what each handler gets, and what it has to give back.
+
+import type { WorkerRequestKind, WorkerRequestOf } from '../shared/protocol/worker-request'
+import type { WorkerEvent, WorkerReplyTo } from '../shared/protocol/worker-response'
+import { packRows, type QueryResultInTransit } from '../shared/results/packed-rows'
+import type { QueryResult } from '../shared/results/query-result'
+import { CancelFailedError } from './driver'
+import type { Jobs } from './jobs'
+import type { OpenSession } from './open-session'
+
+export interface HandlerContext {
+  readonly session: OpenSession
+  readonly jobs: Jobs
+  /** Sends what answers no request. */
+  readonly emit: (event: WorkerEvent) => void
+}
+
+export type RequestHandlers = {
+  readonly [Kind in WorkerRequestKind]?: (request: WorkerRequestOf<Kind>) => Promise<Answer<Kind>>
+}
+
+// The reply without the id, which the message loop adds.
+type Answer<Kind extends WorkerRequestKind> = WithoutId<WorkerReplyTo<Kind>>
+type WithoutId<Reply> = Reply extends unknown ? Omit<Reply, 'id'> : never
+
+export function queryResult(result: QueryResult): {
+  kind: 'queryResult'
+  result: QueryResultInTransit
+} {
+  return { kind: 'queryResult', result: { ...result, rows: packRows(result.rows) } }
+}
+
+/** A cancel that the engine did not confirm is an answer too, not an error. */
+export async function cancelled(
+  cancel: Promise<boolean> | undefined,
+): Promise<{ kind: 'cancelled'; delivered?: boolean; failed?: boolean }> {
+  if (!cancel) return { kind: 'cancelled' }
+  try {
+    return { kind: 'cancelled', delivered: await cancel }
+  } catch (error) {
+    if (!(error instanceof CancelFailedError)) throw error
+    return { kind: 'cancelled', delivered: false, failed: true }
+  }
+}

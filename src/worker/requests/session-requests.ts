@@ -1,0 +1,50 @@
+// Connecting, and what is done on connections other than the open one.
+
+import {
+  cancelIsolatedRun,
+  runIsolatedIntrospect,
+  runIsolatedReadOnlyQuery,
+  runIsolatedTestConnect,
+} from '../isolated-runs'
+import {
+  cancelled,
+  queryResult,
+  type HandlerContext,
+  type RequestHandlers,
+} from '../request-handlers'
+
+export function sessionRequests({ session }: HandlerContext) {
+  return {
+    ping: async ({ message }) => ({ kind: 'ping', echo: message, timestamp: Date.now() }),
+
+    connect: async ({ config, statementTimeoutMs }) => ({
+      kind: 'connected',
+      ...(await session.connect(config, statementTimeoutMs)),
+    }),
+
+    disconnect: async () => {
+      await session.disconnect()
+      return { kind: 'disconnected' }
+    },
+
+    setStatementTimeout: async ({ timeoutMs }) => {
+      await session.sql?.setStatementTimeout(timeoutMs)
+      return { kind: 'statementTimeoutSet' }
+    },
+
+    testConnect: async ({ config }) => ({
+      kind: 'connected',
+      ...(await runIsolatedTestConnect(config)),
+    }),
+
+    compareQuery: async ({ config, sql, ...options }) =>
+      queryResult(await runIsolatedReadOnlyQuery(config, sql, options)),
+
+    compareSchema: async ({ config, opts }) => ({
+      kind: 'schemaInfo',
+      info: await runIsolatedIntrospect(config, opts),
+    }),
+
+    compareCancel: ({ runId }) => cancelled(cancelIsolatedRun(runId)),
+  } satisfies RequestHandlers
+}

@@ -1,0 +1,58 @@
+// Statements on the open SQL connection.
+
+import {
+  cancelled,
+  queryResult,
+  type HandlerContext,
+  type RequestHandlers,
+} from '../request-handlers'
+
+export function statementRequests({ session }: HandlerContext) {
+  return {
+    query: async ({ kind, sql, params, ...options }) =>
+      queryResult(await session.requireSql(kind).query(sql, params, options)),
+
+    sidebandQuery: async ({ kind, sql, params, ...options }) =>
+      queryResult(await session.requireSql(kind).sidebandQuery(sql, params, options)),
+
+    aiQuery: async ({ kind, sql, params, ...options }) =>
+      queryResult(await session.requireSql(kind).aiQuery(sql, params, options)),
+
+    explain: async ({ kind, sql, analyze, params }) =>
+      queryResult(await session.requireSql(kind).explain(sql, analyze, params)),
+
+    cancel: () => cancelled(session.sql?.cancelQuery()),
+
+    cancelAux: () => cancelled(session.sql?.cancelAux()),
+
+    beginTxn: async ({ kind }) => ({
+      kind: 'txnState',
+      state: await session.requireSql(kind).beginTransaction(),
+    }),
+
+    commitTxn: async ({ kind }) => ({
+      kind: 'txnState',
+      state: await session.requireSql(kind).commitTransaction(),
+    }),
+
+    rollbackTxn: async ({ kind }) => ({
+      kind: 'txnState',
+      state: await session.requireSql(kind).rollbackTransaction(),
+    }),
+
+    commitEditBatch: async ({ kind, connectionGen, updates }) => {
+      const sql = session.requireSql(kind)
+      const { conflicts, ...outcome } = await sql.commitEditBatch(connectionGen, updates)
+      return {
+        kind: 'editBatchResult',
+        ...outcome,
+        ...(conflicts.length > 0 && { conflicts }),
+      }
+    },
+
+    introspect: async ({ kind, opts }) => ({
+      kind: 'schemaInfo',
+      info: await session.requireSql(kind).introspect(opts),
+    }),
+  } satisfies RequestHandlers
+}

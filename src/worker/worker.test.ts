@@ -1,0 +1,113 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { createPostgresDatabase, runOnPostgres } from '../../tests/support/servers'
+import {
+  postgresConfig,
+  startWorker,
+  WorkerRequestError,
+  type TestWorker,
+} from '../../tests/support/worker'
+
+let worker: TestWorker
+let database: string
+
+beforeAll(async () => {
+  worker = await startWorker()
+  database = await createPostgresDatabase('postgres18')
+})
+beforeEach(() => worker.ask('disconnect', {}))
+afterAll(() => worker.stop())
+
+const connect = (settings = {}) =>
+  worker.ask('connect', { config: postgresConfig('postgres18', database, settings) })
+
+const sessionsOnServer = async () =>
+  runOnPostgres(
+    'postgres18',
+    'postgres',
+    `SELECT pid, application_name AS name FROM pg_stat_activity WHERE datname = $1 ORDER BY name`,
+    [database],
+  )
+
+const failureOf = (request: Promise<unknown>) =>
+  request.then(
+    () => undefined,
+    (error: WorkerRequestError) => error.reply,
+  )
+
+test('answers what is no request, and requests without a session', async () => {
+  expect(await worker.post({ id: 'odd', kind: 'queri' })).toMatchObject({
+    kind: 'error',
+    message: expect.stringMatching(/^invalid request: /) as string,
+  })
+  await expect(worker.query('SELECT 1')).rejects.toThrow('query is not supported on no engine')
+  expect(await worker.ask('cancel', {})).toEqual({
+    kind: 'cancelled',
+    id: expect.any(String) as string,
+  })
+  expect(await worker.ask('ping', { message: 'hello' })).toMatchObject({ echo: 'hello' })
+})
+
+test('a failed connect leaves no session, and every successful one has a generation', async () => {
+  const { connectionGen, serverVersion } = await connect()
+  expect(serverVersion).toMatch(/^PostgreSQL 18/)
+  await expect(connect({ password: 'wrong' })).rejects.toThrow('password authentication failed')
+  await expect(worker.query('SELECT 1')).rejects.toThrow('query is not supported on no engine')
+  expect((await connect()).connectionGen).toBe(connectionGen! + 1)
+  await expect(worker.ask('redisScan', {})).rejects.toThrow(
+    'redisScan is not supported on postgres engine',
+  )
+})
+
+test('50 connects and disconnects leave no session on the server', async () => {
+  for (let i = 0; i < 50; i++) {
+    await connect()
+    await worker.ask('disconnect', {})
+  }
+  await expect.poll(sessionsOnServer).toEqual([])
+}, 60_000)
+
+test('disconnecting stops a statement that still runs, so that it cannot commit later', async () => {
+  await connect()
+  await worker.query('CREATE TABLE late (n int)')
+  const insert = failureOf(worker.query('INSERT INTO late SELECT 1 FROM pg_sleep(2)'))
+  await expect.poll(async () => (await sessionsOnServer()).length).toBe(4 - 1)
+  await new Promise((resolve) => setTimeout(resolve, 200))
+  await worker.ask('disconnect', {})
+  expect(await insert).toBeDefined()
+  await expect.poll(sessionsOnServer).toEqual([])
+  expect(await runOnPostgres('postgres18', database, 'SELECT * FROM late')).toEqual([])
+})
+
+test.each(['ketrel', 'ketrel-aux'])(
+  'a killed session (%s) is reported as a lost connection, with the transaction that died',
+  async (name) => {
+    await connect()
+    await worker.query('BEGIN')
+    const sleeping = name === 'ketrel' ? failureOf(worker.query('SELECT pg_sleep(20)')) : undefined
+    const { pid } = (await sessionsOnServer()).find((session) => session.name === name)!
+    await runOnPostgres('postgres18', 'postgres', 'SELECT pg_terminate_backend($1)', [pid])
+    const lost = { fatal: 'connection-lost', txnLost: true }
+    if (sleeping) expect(await sleeping).toMatchObject(lost)
+    await expect
+      .poll(() => failureOf(worker.query('SELECT 1')))
+      .toMatchObject({ ...lost, message: expect.stringMatching(/^connection lost: /) as string })
+    await connect()
+    expect((await worker.query('SELECT 1')).txnState).toBe('none')
+  },
+)
+
+test('an error of the server that only sounds like a lost connection is not one', async () => {
+  await connect()
+  const failure = await failureOf(worker.query('SELECT econnreset'))
+  expect(failure).toMatchObject({ message: 'column "econnreset" does not exist' })
+  expect(failure).not.toHaveProperty('fatal')
+})
+
+test('side reads run beside a long statement', async () => {
+  await connect()
+  const long = worker.query('SELECT pg_sleep(20)')
+  await worker.ask('sidebandQuery', { sql: 'SELECT 1' })
+  await worker.ask('introspect', {})
+  expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+  await expect(long).rejects.toThrow('canceling statement due to user request')
+})

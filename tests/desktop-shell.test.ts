@@ -1,0 +1,143 @@
+// The window among the user's other windows: who may open it, close it, and take its place.
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { afterEach, expect, test } from 'vitest'
+import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
+import {
+  launch,
+  newDataFolder,
+  startApplication,
+  type RunningApplication,
+} from './support/application'
+
+declare const ketrel: KetrelApi
+declare const ketrelEvents: KetrelEvents
+
+const running: RunningApplication[] = []
+
+async function start(...setup: Parameters<typeof startApplication>): Promise<RunningApplication> {
+  const app = await startApplication(...setup)
+  running.push(app)
+  return app
+}
+
+afterEach(async () => {
+  await Promise.all(running.splice(0).map((app) => app.quit()))
+})
+
+/** The focus has moved into something that the shell shows above the page. */
+async function questionShown(page: Page): Promise<void> {
+  await page.waitForFunction(() => document.activeElement !== document.body)
+}
+
+test('one application a data folder, whatever became of the last one', async () => {
+  const first = await start()
+  const { page, dataFolder } = first
+  await page.evaluate(() => ketrel.window.minimize())
+  await page.waitForFunction(() => document.visibilityState === 'hidden')
+
+  const second = await launch(dataFolder)
+  expect(await second.ended).toBe(0)
+  expect(second.output()).toContain('Ketrel is already running with this profile')
+  await page.waitForFunction(() => document.visibilityState === 'visible')
+
+  const beside = await start()
+  expect(beside.process.exitCode).toBeNull()
+
+  first.process.kill('SIGKILL')
+  await first.ended
+  const next = await start(dataFolder)
+  expect(await next.page.title()).toBe('Ketrel')
+})
+
+test('what the page stores survives a restart', async () => {
+  const first = await start()
+  await first.page.evaluate(() => localStorage.setItem('note', 'kept'))
+  await first.quit()
+  const second = await start(first.dataFolder)
+  expect(await second.page.evaluate(() => localStorage.getItem('note'))).toBe('kept')
+})
+
+test('closing with unsaved work asks once, and only "Discard and close" closes', async () => {
+  const app = await start()
+  const { page } = app
+  await page.evaluate(() => ketrel.app.setUnsavedState({ openTransaction: true, pendingEdits: 0 }))
+  await app.pressKeys('alt+F4')
+  await questionShown(page)
+  await app.pressKeys('alt+F4', 'Escape')
+  await page.waitForFunction(() => document.activeElement === document.body)
+  expect(app.process.exitCode).toBeNull()
+
+  await app.pressKeys('alt+F4')
+  await questionShown(page)
+  await app.pressKeys('Tab', 'Return')
+  expect(await app.ended).toBe(0)
+})
+
+test('no key of the browser closes, reloads, saves or prints the page', async () => {
+  const app = await start()
+  const { page } = app
+  await page.evaluate(() => Object.assign(window, { loadedOnce: true }))
+  await app.pressKeys('ctrl+w', 'ctrl+r', 'F5', 'ctrl+s', 'ctrl+p', 'ctrl+n', 'ctrl+t', 'alt+Left')
+  await page.waitForTimeout(1_000)
+  expect(await page.evaluate(() => 'loadedOnce' in window && document.hasFocus())).toBe(true)
+})
+
+test('a browser that is killed comes back with the page', async () => {
+  const app = await start()
+  const devTools = await app.page.context().browser()?.newBrowserCDPSession()
+  const { processInfo } = (await devTools?.send('SystemInfo.getProcessInfo')) ?? {}
+  const browser = processInfo?.find(({ type }) => type === 'browser')
+  process.kill(Number(browser?.id), 'SIGKILL')
+  await expect.poll(app.output).toContain('the window process ended unexpectedly: killed')
+  await app.attachAgain()
+  expect(await app.page.evaluate(() => ketrel.app.meta())).toMatchObject({ platform: 'linux' })
+})
+
+test('nothing but the workbench loads in the window', async () => {
+  const { page, dataFolder } = await start()
+  const leave = (address: string) =>
+    page.evaluate((address) => void setTimeout(() => location.assign(address)), address)
+  await leave('https://example.com/')
+  await leave('/first-paint.js')
+  await leave(`file://${dataFolder}/`)
+  await page.waitForTimeout(500)
+  expect(page.url()).toBe('https://ketrel.invalid/index.html')
+  const outside = await page.evaluate(async () => {
+    const status = async (address: string) => (await fetch(address).catch(() => undefined))?.status
+    const frame = document.createElement('iframe')
+    frame.src = '/index.html'
+    document.body.append(frame)
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    return {
+      aboveThePage: await status('/..%2f..%2fpackage.json'),
+      otherServer: await status('https://example.com/'),
+      frameHasBridge: 'ketrel' in (frame.contentWindow ?? {}),
+      camera: (await navigator.permissions.query({ name: 'camera' })).state,
+      clipboard: await navigator.clipboard.writeText('copied').then(() => 'written'),
+    }
+  })
+  expect(outside).toEqual({
+    aboveThePage: 404,
+    otherServer: undefined,
+    frameHasBridge: false,
+    camera: 'denied',
+    clipboard: 'written',
+  })
+})
+
+test('dropped files arrive with their paths', async () => {
+  const { page, dataFolder } = await start()
+  const file = join(dataFolder, 'orders.csv')
+  writeFileSync(file, 'id\n1\n')
+  const arrived = page.evaluate(
+    () => new Promise((resolve) => ketrelEvents.on('ketrel:datafile:dropped', resolve)),
+  )
+  const devTools = await page.context().newCDPSession(page)
+  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+    const data = { items: [], files: [file], dragOperationsMask: 1 }
+    await devTools.send('Input.dispatchDragEvent', { type, x: 600, y: 400, data })
+  }
+  expect(JSON.stringify(await arrived)).toContain(file)
+})

@@ -4,6 +4,7 @@ import { fork, type ChildProcess } from 'node:child_process'
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { afterAll } from 'vitest'
 import { bundle, entries } from '../../scripts/build.mjs'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import type {
@@ -77,10 +78,6 @@ export class TestWorker {
     const ended = new Promise((resolve) => this.process.once('exit', resolve))
     this.process.kill()
     await ended
-    runningWorkers--
-    if (runningWorkers > 0) return
-    bundledWorker = undefined
-    rmSync(bundleFolder, { recursive: true, force: true })
   }
 }
 
@@ -117,12 +114,14 @@ export function postgresConfig(
 
 const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
 const bundleFolder = join(cache, 'test-worker', String(process.pid))
-let bundledWorker: Promise<void> | undefined
-let runningWorkers = 0
+let bundledWorker: Promise<string> | undefined
 
-async function bundleWorker(): Promise<void> {
+afterAll(() => rmSync(bundleFolder, { recursive: true, force: true }))
+
+async function bundleWorker(): Promise<string> {
   const scripts = entries.filter(
     ({ input }) => input.startsWith('src/worker/') && existsSync(input),
   )
   await Promise.all(scripts.map((entry) => bundle(entry, bundleFolder)))
+  return bundleFolder
 }

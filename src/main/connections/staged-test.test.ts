@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { createServer, type AddressInfo, type Server } from 'node:net'
+import { connect, createServer, type AddressInfo, type Server } from 'node:net'
 import { createServer as createTlsServer } from 'node:tls'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { logIn } from '../../../tests/support/log-in'
@@ -63,6 +63,9 @@ const redis = { engine: 'redis', ...servers.redis }
 const { privateKeyFile: privateKeyPath, ...sshServer } = servers.ssh
 const ssh = { ...sshServer, privateKeyPath }
 const { caFile } = servers.tls
+const mailServer = await listen(
+  createServer((socket) => socket.write('220 mail.example ready\r\n')),
+)
 
 test.each<[string, object, object?]>([
   ['dns tcp login database', postgres],
@@ -73,7 +76,7 @@ test.each<[string, object, object?]>([
   ['dns tcp !tls! certificate-untrusted', { ...postgres, ssl: true }],
   ['tcp !tls! certificate-name', { ...postgres, host: '127.0.0.1', ssl: true, tls: { caFile } }],
   ['dns tcp !tls! tls-unsupported', { ...withoutTls, ssl: true }],
-  ['dns tcp !tls! wrong-service', { ...postgres, port: servers.mariadb.port, ssl: true }],
+  ['tcp !tls! wrong-service', { ...postgres, ...mailServer, ssl: true }],
   ['dns tcp !login! password-rejected', { ...postgres, password: 'wrong' }],
   ['dns tcp login !database! database-unknown', { ...postgres, database: 'nowhere' }],
 
@@ -105,19 +108,20 @@ test('MySQL switches to TLS after its greeting', async () => {
     key: readFileSync(servers.tls.keyFile),
     cert: readFileSync(servers.tls.certFile),
   }
-  const secured = createTlsServer(certificate)
+  const secured = await listen(createTlsServer(certificate, (socket) => socket.destroy()))
   const address = await listen(
     createServer((socket) => {
-      socket.on('error', () => {})
       socket.write(Buffer.concat([header, greeting]))
-      socket.once('data', (request) => {
-        socket.pause()
-        if (request.length === 36) secured.emit('connection', socket)
+      socket.once('data', (received) => {
+        const requestLength = 36
+        const behind = connect(secured)
+        behind.write(received.subarray(requestLength))
+        socket.pipe(behind).pipe(socket)
       })
     }),
   )
-  const insecure = { ...mariadb, ...address, ssl: true, tls: { mode: 'verify-ca', caFile } }
-  expect(summary(await run(insecure))).toMatch(/^tcp tls !login!/)
+  const config = { ...mariadb, ...address, ssl: true, tls: { mode: 'verify-ca', caFile } }
+  expect(summary(await run(config))).toMatch(/^tcp tls !login!/)
 })
 
 test('what a test finds out before any stage', async () => {

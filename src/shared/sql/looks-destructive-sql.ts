@@ -33,9 +33,7 @@ function destroys(skeleton: string): boolean {
       return has(/\b(delete|update|merge|truncate)\b/)
     case 'explain': {
       const target = explainTarget(skeleton)
-      return (
-        explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
-      )
+      return explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
     }
     default:
       return false

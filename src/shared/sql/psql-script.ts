@@ -21,16 +21,13 @@ export function describePsqlProblem({ line, text, reason }: PsqlProblem): string
 export async function findPsqlProblem(
   pieces: AsyncIterable<string> | Iterable<string>,
 ): Promise<PsqlProblem | null> {
-  // The script can make a backslash escape quotes in every string, so it is read both ways.
-  const readers = [new PsqlReader(false), new PsqlReader(true)]
+  const readers = new PsqlReaders()
   let number = 0
   let rest = ''
   const judge = (line: string): PsqlProblem | null => {
     number++
     if (line.endsWith('\r')) line = line.slice(0, -1)
-    const reason =
-      judgePsqlLine(line) ??
-      readers.reduce<string | null>((found, r) => found ?? r.read(line), null)
+    const reason = judgePsqlLine(line) ?? readers.read(line)
     if (reason === null) return null
     return { line: number, text: line.length > 120 ? `${line.slice(0, 120)}…` : line, reason }
   }
@@ -49,6 +46,7 @@ export async function findPsqlProblem(
 
 /** What can be said of a line by itself, whether it holds SQL, a comment, a string or data. */
 export function judgePsqlLine(line: string): string | null {
+  if (!line.includes('\\')) return null
   const command = line.trimStart()
   if (command.startsWith('\\') && !ALLOWED_START.test(command) && !DATA_START.test(command)) {
     return notAllowed(command)
@@ -67,7 +65,7 @@ export function judgePsqlLine(line: string): string | null {
   return null
 }
 
-const ALLOWED_START = /^\\(?:connect(?:\s|$)|c\s|restrict\s|unrestrict\s|\.\s*$)/
+const ALLOWED_START = /^\\(?:connect(?:\s|$)|c\s|encoding\s|restrict\s|unrestrict\s|\.\s*$)/
 const DATA_START = /^\\(?:N|\\|[bfnrtv0-7]|x[0-9A-Fa-f])/
 
 // pg_dump writes the last form for names that need quotes. psql puts the name into the SQL where a
@@ -75,7 +73,7 @@ const DATA_START = /^\\(?:N|\\|[bfnrtv0-7]|x[0-9A-Fa-f])/
 const CONNECT_TO_DATABASE =
   /^\\c(?:onnect)?\s+(?!.*--)(?:[\w\u0080-\uffff][\w\u0080-\uffff.-]*|"[\w\u0080-\uffff][\w\u0080-\uffff .@+-]*"|-reuse-previous=on "dbname='[\w\u0080-\uffff][\w\u0080-\uffff .@+-]*'")\s*$/
 
-const WHOLE_COMMAND = /^\\(?:(?:un)?restrict\s+\w+|connect|\.)\s*$/
+const WHOLE_COMMAND = /^\\(?:(?:(?:un)?restrict|encoding)\s+\w+|connect|\.)\s*$/
 
 function notAllowed(command: string): string {
   return `psql meta-command ${/^\S+/.exec(command)![0]} is not allowed in a restore`
@@ -83,12 +81,35 @@ function notAllowed(command: string): string {
 
 // Those that run, read, write or connect to something.
 const REACHES_OUT =
-  /\\(?:!|(?:g(?:x|exec|set|desc)?|o|out|w|write|i|ir|include|include_relative|copy|e|edit|ef|ev|s|set|setenv|c|connect|cd|lo_\w+|watch)(?![A-Za-z_]))/iy
+  /\\(?:!|(?:g(?:x|exec|set|desc)?|o|out|w|write|i|ir|include|include_relative|copy|e|edit|ef|ev|s|set|setenv|c|connect|cd|lo_\w+|watch)(?=[\s\\]|$))/iy
 
 type OpenSpan =
   | { kind: 'quoted'; quote: string; backslash: boolean }
   | { kind: 'body'; tag: string }
   | { kind: 'comment'; depth: number }
+
+/**
+ * A script can change how psql reads it, by ways that its text does not show: a backslash may escape
+ * in every string, or be the second byte of a letter. So it is read in each way at once.
+ */
+class PsqlReaders {
+  private readonly readers = [new PsqlReader(false), new PsqlReader(true, true)]
+  private wideReaders: PsqlReader[] | undefined
+
+  read(line: string): string | null {
+    const wideLine = line.replace(/[\u0080-\uffff]\\/g, 'xx')
+    if (wideLine !== line) this.wideReaders ??= this.readers.map((reader) => reader.fork())
+    for (const reader of this.readers) {
+      const reason = reader.read(line)
+      if (reason !== null) return reason
+    }
+    for (const reader of this.wideReaders ?? []) {
+      const reason = reader.read(wideLine)
+      if (reason !== null) return reason
+    }
+    return null
+  }
+}
 
 /** Follows a script as psql does, line by line, to know where a backslash begins a command. */
 class PsqlReader {
@@ -96,8 +117,20 @@ class PsqlReader {
   private copies = 0 // blocks of data that follow this line
   private statement = newStatement()
 
-  /** `backslashes`: every string takes them; then only what reaches out is refused. */
-  constructor(private readonly backslashes: boolean) {}
+  /** An unlikely reading refuses only what reaches out, since it may take text for commands. */
+  constructor(
+    private readonly backslashes: boolean, // escape in every string
+    private readonly isUnlikely = false,
+  ) {}
+
+  /** Another reader that has come as far. */
+  fork(): PsqlReader {
+    const fork = new PsqlReader(this.backslashes, true)
+    fork.open = this.open
+    fork.copies = this.copies
+    fork.statement = { ...this.statement }
+    return fork
+  }
 
   read(line: string): string | null {
     if (this.copies > 0) {
@@ -110,7 +143,7 @@ class PsqlReader {
     while (i < line.length) {
       const char = line[i]!
       if (char === '\\') {
-        if (!this.backslashes) {
+        if (!this.isUnlikely) {
           const command = line.slice(i)
           const isAlone = line.slice(0, i).trim() === ''
           const isAllowed = WHOLE_COMMAND.test(command) || CONNECT_TO_DATABASE.test(command)
@@ -130,7 +163,7 @@ class PsqlReader {
         i = carriageReturn < 0 ? line.length : carriageReturn
       } else if (isWordStart(line.charCodeAt(i))) {
         const end = wordEnd(line, i)
-        this.word(line.slice(i, Math.min(end, i + 10)).toLowerCase())
+        this.word(line, i, end)
         i = end
       } else {
         this.punctuation(char)
@@ -192,9 +225,10 @@ class PsqlReader {
     return end < 0 ? line.length : end
   }
 
-  private word(word: string): void {
+  private word(line: string, start: number, end: number): void {
     const { statement } = this
-    if (statement.parentheses > 0) return
+    if (statement.parentheses > 0 || (statement.first && !/^c/.test(statement.first))) return
+    const word = line.slice(start, Math.min(end, start + 10)).toLowerCase()
     statement.first ??= word
     if (statement.first === 'copy' && statement.last === 'from' && /^std(in|out)$/.test(word)) {
       statement.copiesIn = true

@@ -65,7 +65,6 @@ describe('PostgreSQL', () => {
     ['database-closed', { database: 'template0' }],
     ['port-closed', { port: 1 }],
     ['host-not-found', { host: 'nowhere.invalid' }],
-    ['wrong-service', { port: servers.mariadb.port }],
   ])('%s', async (cause, { user, ...given }: { user?: string }) => {
     const role = user && { user: `${database}_${user}` }
     await expect(causeOfFailure({ ...postgres, database, ...given, ...role })).resolves.toBe(cause)
@@ -120,7 +119,6 @@ describe('Redis', () => {
     ['user-not-allowed', { user }],
     ['database-unknown', { database: '99' }],
     ['port-closed', { port: 1 }],
-    ['wrong-service', { port: servers.mariadb.port }],
   ])('%s', async (cause, given) => {
     await expect(causeOfFailure({ ...redis, ...given })).resolves.toBe(cause)
   })

@@ -1,0 +1,357 @@
+// One browser with its one page, from its start to its end: loads addresses, runs our scripts before
+// the page's own, answers what the page asks to load, and tells what happens to the window.
+import type { GoneReason, WindowBounds } from '../desktop-shell'
+import { ignoreGone, type DevToolsEvent } from './devtools-connection'
+import { startBrowser, type Browser, type BrowserSetup } from './start-browser'
+
+export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
+
+export interface Placement {
+  readonly state: WindowState
+  readonly bounds: Required<WindowBounds>
+}
+
+export interface PageAnswer {
+  readonly status: number
+  readonly headers: Readonly<Record<string, string>>
+  readonly body?: Uint8Array
+}
+
+export interface BrowserPageEvents {
+  /** The page, or a part of it, asks for an address; `document` when it wants to become it. */
+  answer(address: string, wants: { document: boolean }): Promise<PageAnswer>
+  loaded(): void
+  /** The page's process died; the window is still there. */
+  pageGone(reason: GoneReason, exitCode: number): void
+  /** The user wants the window closed; it stays until `close`. */
+  closeAsked(): void
+  /** The window is gone because it was closed. */
+  closed(): void
+  /** The browser ended although nobody closed its window. */
+  browserGone(reason: GoneReason, exitCode: number): void
+  /** One of our isolated scripts is about to run in a new page. */
+  worldStarted(world: string): void
+  message(binding: string, text: string): void
+  downloaded(file: string, suggestedName: string): void
+}
+
+export interface IsolatedScript {
+  readonly world: string
+  readonly binding: string
+  readonly source: string
+}
+
+const ATTACH_WITHIN_MS = 20_000
+const END_WITHIN_MS = 3000
+
+export class BrowserPage {
+  #navigating = false
+  #closed = false
+  #hasBridge = false
+  #onWindowGone = () => {}
+  readonly #worlds = new Map<string, number>() // the context of each world in the present page
+  readonly #downloads = new Map<string, string>()
+
+  private constructor(
+    private readonly browser: Browser,
+    private readonly events: BrowserPageEvents,
+    private readonly downloadFolder: string,
+    private readonly target: string,
+    private readonly session: string,
+  ) {}
+
+  static async start(
+    setup: BrowserSetup & { scripts: readonly IsolatedScript[]; downloadFolder: string },
+    events: BrowserPageEvents,
+  ): Promise<BrowserPage> {
+    const browser = startBrowser(setup)
+    try {
+      const target = await withTimeout(firstPage(browser), ATTACH_WITHIN_MS)
+      const { sessionId } = await browser.devTools.send<{ sessionId: string }>(
+        'Target.attachToTarget',
+        { targetId: target, flatten: true },
+      )
+      const page = new BrowserPage(browser, events, setup.downloadFolder, target, sessionId)
+      await page.#prepare(setup.scripts)
+      return page
+    } catch (cause) {
+      browser.process.kill('SIGKILL')
+      throw new Error(
+        `${setup.program} did not open a window that Ketrel can drive. ` +
+          'Is there a display, and does a policy of this machine forbid remote debugging?',
+        { cause },
+      )
+    }
+  }
+
+  get devTools() {
+    return this.browser.devTools
+  }
+
+  async #prepare(scripts: readonly IsolatedScript[]): Promise<void> {
+    this.devTools.onEvent((event) => this.#notice(event))
+    void this.browser.ended.then(({ exitCode, signal }) => {
+      if (this.#closed) return
+      this.#closed = true
+      this.events.browserGone(signal ? 'killed' : 'crashed', exitCode ?? 0)
+    })
+    await Promise.all([
+      this.devTools.send('Target.setDiscoverTargets', { discover: true }),
+      this.devTools.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: this.downloadFolder,
+        eventsEnabled: true,
+      }),
+      this.command('Page.enable'),
+      this.command('Runtime.enable'),
+      this.command('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      ...scripts.flatMap(({ world, binding, source }) => [
+        this.command('Runtime.addBinding', { name: binding, executionContextName: world }),
+        this.command('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world }),
+      ]),
+    ])
+  }
+
+  /** The script of the main world that runs before the page's own. */
+  async useBridge(source: string): Promise<void> {
+    // It lasts for the browser's life; a dead page, which is about to load anew, could not take it.
+    if (this.#hasBridge) return
+    this.#hasBridge = true
+    await this.command('Page.addScriptToEvaluateOnNewDocument', { source })
+  }
+
+  async load(address: string): Promise<void> {
+    this.#navigating = true
+    await this.command('Page.navigate', { url: address })
+  }
+
+  command<Result = Record<string, unknown>>(method: string, params?: Record<string, unknown>) {
+    return this.devTools.send<Result>(method, params, this.session)
+  }
+
+  /** Calls a global function of one of our isolated worlds with a text. */
+  async callIn(world: string, name: string, text: string): Promise<void> {
+    const contextId = this.#worlds.get(world)
+    if (contextId === undefined) return
+    const expression = `${name}(${JSON.stringify(text)})`
+    await this.command('Runtime.evaluate', { expression, contextId })
+  }
+
+  async placement(): Promise<Placement> {
+    const { bounds } = await this.devTools.send<{ bounds: BrowserBounds }>(
+      'Browser.getWindowForTarget',
+      { targetId: this.target },
+    )
+    const { left: x, top: y, width, height, windowState } = bounds
+    return { state: windowState, bounds: { x, y, width, height } }
+  }
+
+  async setPlacement(change: { state: WindowState } | Partial<WindowBounds>): Promise<void> {
+    const { windowId } = await this.devTools.send<{ windowId: number }>(
+      'Browser.getWindowForTarget',
+      { targetId: this.target },
+    )
+    const bounds =
+      'state' in change
+        ? { windowState: change.state }
+        : { left: change.x, top: change.y, width: change.width, height: change.height }
+    await this.devTools.send('Browser.setWindowBounds', { windowId, bounds })
+  }
+
+  openDeveloperTools(): Promise<unknown> {
+    return this.devTools.send('Target.openDevTools', { targetId: this.target })
+  }
+
+  /** Where the `File` objects lie that an expression of the page gives; those without a path not. */
+  async filePaths(expression: string, most: number): Promise<string[]> {
+    const { result: list } = await this.command<{ result: { objectId?: string } }>(
+      'Runtime.evaluate',
+      { expression },
+    )
+    if (!list.objectId) return []
+    const { result: fields } = await this.command<{ result: ObjectField[] }>(
+      'Runtime.getProperties',
+      { objectId: list.objectId, ownProperties: true },
+    )
+    const files = fields.filter(({ name, value }) => /^\d+$/.test(name) && value?.objectId)
+    const paths = await Promise.all(
+      files.map(({ value }) =>
+        this.command<{ path: string }>('DOM.getFileInfo', { objectId: value?.objectId }).then(
+          ({ path }) => path,
+          () => '', // no file of the disk, such as an image dragged out of a page
+        ),
+      ),
+    )
+    return paths.filter((path) => path !== '').slice(0, most)
+  }
+
+  /**
+   * Asks nobody; the page still hears `pagehide`. Resolves when the browser has written everything
+   * and is gone.
+   */
+  async end(): Promise<void> {
+    const { devTools, ended, process } = this.browser
+    const windowGone = new Promise<void>((resolve) => (this.#onWindowGone = resolve))
+    try {
+      if (!this.#closed) {
+        this.#closed = true
+        await devTools.send('Target.closeTarget', { targetId: this.target })
+        await withTimeout(windowGone, END_WITHIN_MS)
+      }
+      // It may go on without a window: on macOS it always does.
+      await devTools.send('Browser.close')
+    } catch (error) {
+      ignoreGone(error)
+    }
+    await withTimeout(ended, END_WITHIN_MS).catch(() => process.kill('SIGKILL'))
+  }
+
+  #notice({ method, params, sessionId }: DevToolsEvent): void {
+    if (sessionId === undefined) this.#noticeBrowser(method, params)
+    else if (sessionId === this.session) this.#noticePage(method, params)
+  }
+
+  #noticeBrowser(method: string, params: Record<string, unknown>): void {
+    if (method === 'Target.targetCrashed' && params.targetId === this.target) {
+      this.#worlds.clear()
+      this.#navigating = false
+      this.events.pageGone(goneReason(params.status as string), params.errorCode as number)
+    } else if (method === 'Target.targetDestroyed' && params.targetId === this.target) {
+      this.#onWindowGone()
+      if (this.#closed) return
+      this.#closed = true
+      this.events.closed()
+    } else if (method === 'Target.targetCreated') {
+      this.#refuseWindow(params.targetInfo as { targetId: string; type: string; url: string })
+    } else if (method === 'Browser.downloadWillBegin') {
+      this.#downloads.set(params.guid as string, params.suggestedFilename as string)
+    } else if (method === 'Browser.downloadProgress' && params.state !== 'inProgress') {
+      const name = this.#downloads.get(params.guid as string)
+      this.#downloads.delete(params.guid as string)
+      if (name !== undefined && params.state === 'completed') {
+        this.events.downloaded(`${this.downloadFolder}/${params.guid as string}`, name)
+      }
+    }
+  }
+
+  /** A window of the browser's own, such as a new tab, has no business here; developer tools have. */
+  #refuseWindow({ targetId, type, url }: { targetId: string; type: string; url: string }): void {
+    if (type !== 'page' || targetId === this.target || url.startsWith('devtools:')) return
+    this.devTools.send('Target.closeTarget', { targetId }).catch(ignoreGone)
+  }
+
+  #noticePage(method: string, params: Record<string, unknown>): void {
+    switch (method) {
+      case 'Fetch.requestPaused':
+        void this.#answer(params as unknown as PausedRequest)
+        return
+      case 'Page.frameRequestedNavigation':
+        this.#navigating = true
+        return
+      case 'Page.frameStartedNavigating':
+        if (params.navigationType === 'sameDocument' || params.frameId !== this.target) return
+        this.#navigating = true
+        return
+      case 'Page.frameStoppedLoading':
+        this.#navigating = false
+        return
+      case 'Page.loadEventFired':
+        this.#navigating = false
+        // Without a gesture the browser would close the window without a word to us.
+        this.command('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
+        // Back would lead to what was shown before this page.
+        this.command('Page.resetNavigationHistory').catch(ignoreGone)
+        this.events.loaded()
+        return
+      case 'Page.javascriptDialogOpening':
+        if (params.type === 'beforeunload') this.#answerUnload()
+        return
+      case 'Runtime.executionContextCreated': {
+        const { id, name, auxData } = params.context as ExecutionContext
+        if (!name || auxData?.frameId !== this.target) return
+        this.#worlds.set(name, id)
+        this.events.worldStarted(name)
+        return
+      }
+      case 'Runtime.bindingCalled':
+        this.events.message(params.name as string, params.payload as string)
+        return
+    }
+  }
+
+  /** The page objects to every unloading: a new load may go on, a closing window stays. */
+  #answerUnload(): void {
+    const accept = this.#navigating || this.#closed
+    this.command('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
+    if (!accept) this.events.closeAsked()
+  }
+
+  async #answer({ requestId, request, resourceType, frameId }: PausedRequest): Promise<void> {
+    if (request.url.startsWith('data:')) {
+      this.command('Fetch.continueRequest', { requestId }).catch(ignoreGone)
+      return
+    }
+    const document = resourceType === 'Document' && frameId === this.target
+    const { status, headers, body } = await this.events.answer(request.url, { document })
+    await this.command('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: body && Buffer.from(body.buffer, body.byteOffset, body.byteLength).toString('base64'),
+    }).catch(() => undefined) // the page has moved on and wants it no more
+  }
+}
+
+interface BrowserBounds {
+  left: number
+  top: number
+  width: number
+  height: number
+  windowState: WindowState
+}
+
+interface PausedRequest {
+  requestId: string
+  request: { url: string }
+  resourceType: string
+  frameId: string
+}
+
+interface ObjectField {
+  name: string
+  value?: { objectId?: string }
+}
+
+interface ExecutionContext {
+  id: number
+  name: string
+  auxData?: { frameId?: string }
+}
+
+function goneReason(status: string): GoneReason {
+  if (status === 'normal') return 'clean-exit'
+  if (status === 'killed' || status === 'oom') return status
+  return status.startsWith('launch') ? 'launch-failed' : 'crashed'
+}
+
+async function firstPage({ devTools }: Browser): Promise<string> {
+  return new Promise((resolve, reject) => {
+    devTools.onEvent(({ method, params }) => {
+      const info = params.targetInfo as { type: string; targetId: string } | undefined
+      if (method === 'Target.targetCreated' && info?.type === 'page') resolve(info.targetId)
+    })
+    devTools.send('Target.setDiscoverTargets', { discover: true }).catch(reject)
+  })
+}
+
+async function withTimeout<T>(promise: Promise<T>, milliseconds: number): Promise<T> {
+  let timer: NodeJS.Timeout | undefined
+  const late = new Promise<never>((_resolve, reject) => {
+    timer = setTimeout(() => reject(new Error(`no answer in ${milliseconds} ms`)), milliseconds)
+  })
+  try {
+    return await Promise.race([promise, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}

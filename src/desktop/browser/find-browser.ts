@@ -1,0 +1,60 @@
+// Which installed browser draws the window? Any of the Chromium family does.
+import { accessSync, constants } from 'node:fs'
+import { delimiter, join } from 'node:path'
+
+const LINUX_NAMES = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome',
+  'google-chrome-stable',
+  'microsoft-edge',
+  'microsoft-edge-stable',
+]
+const MAC_PROGRAMS = [
+  'Google Chrome.app/Contents/MacOS/Google Chrome',
+  'Chromium.app/Contents/MacOS/Chromium',
+  'Microsoft Edge.app/Contents/MacOS/Microsoft Edge',
+]
+const WINDOWS_PROGRAMS = [
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'Chromium\\Application\\chrome.exe',
+]
+
+/** The program's path. Throws in words for the terminal when the machine has none. */
+export function findBrowser(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string {
+  if (env.KETREL_BROWSER) {
+    if (isProgram(env.KETREL_BROWSER)) return env.KETREL_BROWSER
+    throw new Error(`KETREL_BROWSER names ${env.KETREL_BROWSER}, which cannot be started.`)
+  }
+  const found = candidates(env, platform).find(isProgram)
+  if (found) return found
+  throw new Error(
+    'Ketrel shows its window with an installed browser and found none. ' +
+      'Install Chromium, Google Chrome or Microsoft Edge, or set KETREL_BROWSER to its program.',
+  )
+}
+
+function candidates(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    const folders = ['/Applications', join(env.HOME ?? '', 'Applications')]
+    return MAC_PROGRAMS.flatMap((program) => folders.map((folder) => join(folder, program)))
+  }
+  if (platform === 'win32') {
+    const folders = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA]
+    return WINDOWS_PROGRAMS.flatMap((program) =>
+      folders.flatMap((folder) => (folder ? [join(folder, program)] : [])),
+    )
+  }
+  const folders = (env.PATH ?? '').split(delimiter).filter((folder) => folder !== '')
+  return LINUX_NAMES.flatMap((name) => folders.map((folder) => join(folder, name)))
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}

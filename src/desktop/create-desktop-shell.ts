@@ -1,0 +1,204 @@
+// Puts the shell together: an installed browser shows the window, a script of ours in its page draws
+// menu and questions, and plain Node does the rest.
+import { spawn } from 'node:child_process'
+import { copyFileSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { SHELL_BINDING, SHELL_WORLD } from '../shared/shell/ui-messages'
+import { findBrowser } from './browser/find-browser'
+import type { DesktopShell } from './desktop-shell'
+import { dialogFolders } from './dialogs/dialog-folders'
+import { RecentFolders } from './dialogs/recent-folders'
+import { ShellUi } from './dialogs/shell-ui'
+import { runMenuRole } from './run-menu-role'
+import { startHelper } from './system/helper-process'
+import { InstanceLock, type Launch } from './system/instance-lock'
+import { SystemKeychain } from './system/keychain'
+import { builtFolder, readShellFacts, usualDataFolder } from './system/shell-facts'
+import { systemActions } from './system/system-actions'
+import { userFolders } from './system/user-folders'
+import { RequestTable } from './window/page-requests'
+import { Stage } from './window/stage'
+
+export function createDesktopShell(): DesktopShell {
+  let dataFolder = usualDataFolder()
+  let browserProgram = ''
+  let refusedLaunch: Launch | undefined
+  let leaving = false
+  let quitHandlersRun: Promise<void> | undefined
+  const secondLaunch: ((args: string[], workingFolder: string) => void)[] = []
+  const activate: (() => void)[] = []
+  const allClosed: (() => void)[] = []
+  const quitHandlers: (() => void | Promise<void>)[] = []
+
+  const folders = userFolders()
+  const facts = readShellFacts({
+    dataFolder: () => dataFolder,
+    documentsFolder: folders.documents,
+    browserVersion: () => stage.browserVersion,
+  })
+  const testing = !facts.packaged && process.env.KETREL_DEVTOOLS_PORT !== undefined
+  const requests = new RequestTable()
+  const recentFolders = new RecentFolders(() => dataFolder)
+  const keychain = new SystemKeychain({
+    dataFolder: () => dataFolder,
+    platform: facts.platform,
+    acceptWeakStore: testing && process.env.KETREL_KEYCHAIN !== 'ask',
+  })
+  const lock = new InstanceLock(
+    () => dataFolder,
+    ({ args, workingFolder }) => {
+      for (const listener of secondLaunch) listener(args, workingFolder)
+      if (facts.platform !== 'darwin' || args.length > 0 || stage.window) return
+      for (const listener of activate) listener()
+    },
+  )
+
+  const stage: Stage = new Stage(
+    {
+      browserProgram: () => browserProgram,
+      dataFolder: () => dataFolder,
+      platform: facts.platform,
+      devToolsPort: testing ? Number(process.env.KETREL_DEVTOOLS_PORT) : undefined,
+      uiScript: () => ({
+        world: SHELL_WORLD,
+        binding: SHELL_BINDING,
+        source: readUiScript(),
+      }),
+      requests,
+    },
+    {
+      uiMessage: (text) => ui.receive(text),
+      uiGone: () => ui.forgetPage(),
+      questionsLost: () => ui.dismissAll(),
+      closed: () => {
+        if (!leaving) for (const listener of allClosed) listener()
+      },
+      downloaded: (file, name) => void keepDownload(file, name),
+      unusable: (error) => {
+        process.stderr.write(`[ketrel] ${error.message}\n`)
+        process.exit(1)
+      },
+    },
+  )
+  const ui: ShellUi = new ShellUi({
+    folders: dialogFolders(folders, () => recentFolders.list()),
+    recentFolders,
+    documentsFolder: () => folders.documents,
+    showsWorkbench: () => stage.showsWorkbench,
+    needPage: () => stage.needPage(),
+    tell: (message) => void stage.tellUi(message),
+    idle: () => stage.questionsAnswered(),
+    chooseMenuItem: (item) => {
+      if (item.kind === 'command') item.choose()
+      else if (item.kind === 'role') {
+        runMenuRole(item.role, { window: stage.window, quit: shell.quit, tellAbout })
+      }
+    },
+  })
+
+  async function keepDownload(file: string, suggestedPath: string): Promise<void> {
+    const path = await ui.chooseSave({ suggestedPath })
+    try {
+      if (path !== undefined) moveFile(file, path)
+    } catch (error) {
+      await ui.tellError('The file was not saved', (error as Error).message)
+    } finally {
+      rmSync(file, { force: true })
+    }
+  }
+
+  function tellAbout(): void {
+    const text = `Version ${facts.appVersion}`
+    void ui.ask({ title: 'Ketrel', text, buttons: ['OK'], defaultButton: 0, dismissButton: 0 })
+  }
+
+  /** `force` when nobody is there to answer: the machine shuts down, or the terminal was closed. */
+  async function quit({ force }: { force: boolean }): Promise<void> {
+    if (refusedLaunch) await lock.handOver(refusedLaunch)
+    if (leaving && !force) return
+    leaving = true
+    if (!force && !(await stage.askToClose())) {
+      leaving = false
+      return
+    }
+    quitHandlersRun ??= runQuitHandlers()
+    await quitHandlersRun
+    process.exit(0)
+  }
+
+  async function runQuitHandlers(): Promise<void> {
+    await stage.close()
+    for (const handler of quitHandlers) {
+      try {
+        await handler()
+      } catch (error) {
+        console.error('[ketrel] while quitting:', error)
+      }
+    }
+    lock.release()
+  }
+
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+    process.on(signal, () => void quit({ force: true }))
+  }
+
+  const shell: DesktopShell = {
+    facts,
+    requests,
+    keychain,
+    dialogs: ui,
+    system: systemActions(facts),
+    useDataFolder: (path) => {
+      dataFolder = path
+    },
+    claimDataFolder: () => {
+      const claimed = lock.claim()
+      const launch = { args: process.argv.slice(2), workingFolder: process.cwd() }
+      refusedLaunch = claimed ? undefined : launch
+      return claimed
+    },
+    ready: async () => {
+      browserProgram = findBrowser(process.env, process.platform)
+      stage.prepare()
+      await keychain.open()
+    },
+    confinePages: (rules) => {
+      stage.rules = rules
+    },
+    openWindow: (setup) => stage.openWindow(setup),
+    installMenu: (menu) => ui.showMenu(menu),
+    startHelper,
+    onSecondLaunch: (listener) => void secondLaunch.push(listener),
+    // Only a macOS bundle is handed links while it runs; it starts us anew with the link, which then
+    // arrives as a second launch.
+    onOpenLink: () => undefined,
+    onActivate: (listener) => void activate.push(listener),
+    onAllWindowsClosed: (listener) => void allClosed.push(listener),
+    onQuit: (handler) => void quitHandlers.push(handler),
+    quit: () => void quit({ force: false }),
+    exitNow: (status) => process.exit(status),
+    startAgain: (program) => {
+      const [command, ...args] = program
+        ? [program]
+        : [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
+      spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
+    },
+  }
+  return shell
+}
+
+function readUiScript(): string {
+  const file = join(builtFolder, 'shell.js')
+  if (existsSync(file)) return readFileSync(file, 'utf8')
+  console.error(`[ketrel] ${file} is missing: there is no menu, and no question can be answered.`)
+  return ''
+}
+
+/** Also to another disk. */
+function moveFile(from: string, to: string): void {
+  try {
+    renameSync(from, to)
+  } catch {
+    copyFileSync(from, to)
+  }
+}

@@ -1,0 +1,50 @@
+// What the standard items of the menu do.
+import { spawn } from 'node:child_process'
+import type { ShellWindow } from './desktop-shell'
+import type { MenuRole } from './menu'
+
+interface Application {
+  readonly window: ShellWindow | undefined
+  quit(): void
+  tellAbout(): void
+}
+
+export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Application): void {
+  switch (role) {
+    case 'undo':
+    case 'redo':
+    case 'cut':
+    case 'copy':
+    case 'paste':
+    case 'delete':
+    case 'selectAll':
+      return window?.edit(role)
+    case 'minimize':
+    case 'hide':
+      return window?.minimize()
+    case 'zoom':
+      return window?.toggleMaximize()
+    case 'toggleFullScreen':
+      return window?.toggleFullScreen()
+    case 'reload':
+      return window?.reload()
+    case 'developerTools':
+      return window?.openDeveloperTools()
+    case 'close':
+      return window?.close()
+    case 'quit':
+      return quit()
+    case 'about':
+      return tellAbout()
+    case 'hideOthers':
+      return tellMac('set visible of every process whose frontmost is false to false')
+    case 'showAll':
+      return tellMac('set visible of every process to true')
+  }
+}
+
+/** Both items exist on macOS only, which asks the user once whether we may do this. */
+function tellMac(order: string): void {
+  const script = `tell application "System Events" to ${order}`
+  spawn('osascript', ['-e', script], { stdio: 'ignore' }).on('error', () => undefined)
+}

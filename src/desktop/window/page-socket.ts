@@ -1,0 +1,131 @@
+// The road for all traffic between the page and the application: one WebSocket on the loopback
+// interface. Other programs and other pages can reach the port, so a caller must come from our page's
+// address and begin with the token, which only the bridge script knows; each load of the page lets in
+// one connection.
+import { randomBytes, timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { WebSocketServer, type WebSocket } from 'ws'
+import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
+
+const HELLO_WITHIN_MS = 10_000
+const LARGEST_MESSAGE = 1024 ** 3
+
+export interface PageMessages {
+  /** What it resolves to is the answer; what it throws is the failure's text. */
+  request(channel: string, args: unknown[]): Promise<unknown>
+  oneWay(channel: string, args: unknown[]): void
+}
+
+export class PageSocket {
+  readonly token = randomBytes(32).toString('base64url')
+  #page: WebSocket | undefined
+  #admits = false
+  #waitingFrames: AppFrame[] = []
+
+  private constructor(
+    readonly url: string,
+    private readonly messages: PageMessages,
+  ) {}
+
+  static async open(pageOrigin: string, messages: PageMessages): Promise<PageSocket> {
+    const http = createServer((_request, response) => response.writeHead(404).end())
+    await new Promise<void>((resolve, reject) => {
+      http.once('error', reject)
+      http.listen(0, '127.0.0.1', resolve)
+    })
+    http.unref()
+    const host = `127.0.0.1:${(http.address() as AddressInfo).port}`
+    const socket = new PageSocket(`ws://${host}/`, messages)
+    const server = new WebSocketServer({
+      server: http,
+      perMessageDeflate: false,
+      maxPayload: LARGEST_MESSAGE,
+      verifyClient: ({ origin, req }: { origin: string; req: IncomingMessage }) => {
+        if (origin === pageOrigin && req.headers.host === host) return true
+        console.warn('[ketrel] refused a connection to the bridge from', origin || 'no page')
+        return false
+      },
+    })
+    server.on('connection', (connection) => socket.#greet(connection))
+    return socket
+  }
+
+  /** A page of ours begins to load: its bridge may connect once, and the old one's is over. */
+  expectPage(): void {
+    this.#page?.terminate()
+    this.#page = undefined
+    this.#admits = true
+    this.#waitingFrames = []
+  }
+
+  /** No page is there any more: what is pushed from now on has no reader. */
+  forgetPage(): void {
+    this.#page?.terminate()
+    this.#page = undefined
+    this.#admits = false
+    this.#waitingFrames = []
+  }
+
+  push(channel: string, payload: [] | [unknown]): void {
+    this.#send({ kind: 'push', channel, payload })
+  }
+
+  #send(frame: AppFrame): void {
+    if (this.#page) this.#page.send(encodeFrame(frame))
+    else if (this.#admits) this.#waitingFrames.push(frame) // the page loads and connects in a moment
+  }
+
+  #greet(connection: WebSocket): void {
+    connection.binaryType = 'nodebuffer'
+    connection.on('error', () => connection.terminate())
+    const silent = setTimeout(() => connection.terminate(), HELLO_WITHIN_MS)
+    connection.once('close', () => clearTimeout(silent))
+    connection.once('message', (bytes: Buffer) => {
+      clearTimeout(silent)
+      if (!this.#admits || !this.#isHello(bytes)) {
+        console.warn('[ketrel] refused a connection to the bridge without a valid token')
+        connection.terminate()
+        return
+      }
+      this.#admits = false
+      this.#page = connection
+      connection.on('message', (message: Buffer) => this.#receive(connection, message))
+      for (const frame of this.#waitingFrames.splice(0)) this.#send(frame)
+    })
+  }
+
+  #isHello(bytes: Buffer): boolean {
+    const frame = readFrame(bytes)
+    if (frame?.kind !== 'hello') return false
+    const given = Buffer.from(frame.token)
+    const expected = Buffer.from(this.token)
+    return given.length === expected.length && timingSafeEqual(given, expected)
+  }
+
+  #receive(connection: WebSocket, bytes: Buffer): void {
+    const frame = readFrame(bytes)
+    if (frame?.kind === 'oneWay') this.messages.oneWay(frame.channel, frame.args)
+    else if (frame?.kind === 'request') void this.#answer(connection, frame)
+    else connection.terminate()
+  }
+
+  async #answer(connection: WebSocket, { id, channel, args }: PageFrame & { kind: 'request' }) {
+    let bytes: Uint8Array
+    try {
+      bytes = encodeFrame({ kind: 'answer', id, value: await this.messages.request(channel, args) })
+    } catch (error) {
+      const message = error instanceof Error ? error.message : String(error)
+      bytes = encodeFrame({ kind: 'failure', id, message })
+    }
+    if (connection === this.#page) connection.send(bytes)
+  }
+}
+
+function readFrame(bytes: Buffer): PageFrame | undefined {
+  try {
+    return decodeFrame(bytes) as PageFrame
+  } catch {
+    return undefined
+  }
+}

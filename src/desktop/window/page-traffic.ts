@@ -1,0 +1,109 @@
+// What passes between the application's page and us: its files, its requests, and what is pushed to it.
+// Here is decided which page may load, and that only this page is heard.
+import { dirname } from 'node:path'
+import { IpcChannel } from '../../shared/bridge/channels'
+import { bridgeScriptFor, ShellChannel } from '../../shared/bridge/page-hooks'
+import type { PageAnswer } from '../browser/browser-page'
+import type { PageRules, PageSender, ShellFacts, ShellWindow, WindowSetup } from '../desktop-shell'
+import {
+  PAGE_ADDRESS,
+  PAGE_ORIGIN,
+  readPageFile,
+  reportedAddress,
+  type PageSource,
+} from './page-files'
+import { pageHeaders } from './page-headers'
+import type { RequestTable } from './page-requests'
+import { PageSocket } from './page-socket'
+
+export interface TrafficSetup {
+  readonly requests: RequestTable
+  readonly rules: () => PageRules | undefined
+  readonly window: () => (ShellWindow & { readonly setup: WindowSetup }) | undefined
+  readonly platform: ShellFacts['platform']
+  /** Our page begins to load, for the first time or anew. */
+  readonly pageLoads: () => void
+  /** Where the files lie that the user dropped; only the browser can tell. */
+  readonly droppedPaths: (dropId: number) => Promise<string[]>
+}
+
+export class PageTraffic {
+  #socket: PageSocket | undefined
+
+  constructor(private readonly setup: TrafficSetup) {}
+
+  async open(): Promise<void> {
+    this.#socket ??= await PageSocket.open(PAGE_ORIGIN, {
+      request: async (channel, args) => this.setup.requests.answer(this.#sender(), channel, args),
+      oneWay: (channel, args) => this.#hear(channel, args),
+    })
+  }
+
+  /** The script that connects the page to us. */
+  bridgeFor({ bridgeScript }: WindowSetup): string {
+    const { url: socketUrl, token } = this.#opened()
+    const { platform } = this.setup
+    return bridgeScriptFor({ socketUrl, token, pageOrigin: PAGE_ORIGIN, platform }, bridgeScript)
+  }
+
+  push(channel: string, payload: [] | [unknown]): void {
+    this.#socket?.push(channel, payload)
+  }
+
+  /** The page is gone; what is pushed from now on has no reader. */
+  forgetPage(): void {
+    this.#socket?.forgetPage()
+  }
+
+  /** The page asks for an address; `document` when it wants to become it. */
+  async answerLoad(address: string, { document }: { document: boolean }): Promise<PageAnswer> {
+    const source = this.#source()
+    const rules = this.setup.rules()
+    if (document && !(source && rules?.isAppUrl(reportedAddress(address, source)))) {
+      rules?.openOutside(address)
+      return { status: 204, headers: {} } // the page stays as it is
+    }
+    if (!source || !address.startsWith(`${PAGE_ORIGIN}/`)) return { status: 403, headers: {} }
+    const answer = await readPageFile(address, source)
+    if (!document) return answer
+    const socket = this.#opened()
+    socket.expectPage()
+    this.setup.pageLoads()
+    const headers = { ...answer.headers, ...pageHeaders(socket.url, source.devUrl) }
+    return { ...answer, headers }
+  }
+
+  #opened(): PageSocket {
+    if (!this.#socket) throw new Error('The page was shown before its road to us was open.')
+    return this.#socket
+  }
+
+  #hear(channel: string, args: unknown[]): void {
+    if (channel === ShellChannel.openOutside) this.setup.rules()?.openOutside(String(args[0]))
+    else if (channel === ShellChannel.filesDropped) void this.#takeDroppedFiles(Number(args[0]))
+    // A page may not name paths by itself: only those of files that the user dropped.
+    else if (channel !== IpcChannel.DataFileDrop) {
+      this.setup.requests.tell(this.#sender(), channel, args)
+    }
+  }
+
+  async #takeDroppedFiles(dropId: number): Promise<void> {
+    const paths = await this.setup.droppedPaths(dropId)
+    if (paths.length === 0 || !this.setup.window()) return
+    this.setup.requests.tell(this.#sender(), IpcChannel.DataFileDrop, [paths])
+  }
+
+  #sender(): PageSender {
+    const window = this.setup.window()
+    const source = this.#source()
+    if (!window || !source) throw new Error('The window is closed.')
+    return { url: reportedAddress(PAGE_ADDRESS, source), window }
+  }
+
+  #source(): PageSource | undefined {
+    const setup = this.setup.window()?.setup
+    return (
+      setup && { folder: dirname(setup.page.file), devUrl: setup.page.devUrl, icon: setup.icon }
+    )
+  }
+}

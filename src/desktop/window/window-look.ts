@@ -1,0 +1,29 @@
+// How the window looked last time. It opens like that at once, while the application still reads its
+// settings, which then have the last word.
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { WindowBounds } from '../desktop-shell'
+
+export interface WindowLook {
+  readonly bounds: WindowBounds
+  readonly background: string
+}
+
+const FIRST_LOOK: WindowLook = { bounds: { width: 1440, height: 900 }, background: '#e9e9e9' }
+
+export function readWindowLook(profileFolder: string): WindowLook {
+  try {
+    return JSON.parse(readFileSync(join(profileFolder, 'look.json'), 'utf8')) as WindowLook
+  } catch {
+    return FIRST_LOOK
+  }
+}
+
+export function saveWindowLook(profileFolder: string, { bounds, background }: WindowLook): void {
+  try {
+    mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
+    writeFileSync(join(profileFolder, 'look.json'), JSON.stringify({ bounds, background }))
+  } catch (error) {
+    console.warn('[ketrel] could not remember how the window looked:', error)
+  }
+}

@@ -10,6 +10,8 @@ import type { AppContext, PushToPage } from './app-context'
 import { createConnectionServices } from './connections/create-connection-services'
 import { HostKeyQuestions } from './connections/host-key-questions'
 import { allHandlers } from './handlers/all-handlers'
+import { removeOldAuditRows } from './handlers/audit-handlers'
+import { acceptDroppedFiles } from './handlers/data-file-handlers'
 import { registerHandlers } from './handlers/register-handlers'
 import { initLogger, logger } from './log/logger'
 import { DatabaseSession } from './session/database-session'
@@ -89,6 +91,8 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   // From here on nothing waits, so that every handler is there before the page's first request.
   mainWindow.open()
   registerHandlers(shell.requests, allHandlers(app), rules.isAppUrl)
+  acceptDroppedFiles(app)
+  removeOldAuditRows(app.audit)
 
   shell.onSecondLaunch(() => mainWindow.current?.comeForward())
   shell.onActivate(() => {

@@ -11,6 +11,12 @@ import { startDisplay, type Display } from './display'
 const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
 const PATIENCE_MS = 30_000
 
+/** What a test file leaves behind, failed tests included. */
+const atEnd: (() => void)[] = []
+process.once('exit', () => {
+  for (const cleanUp of atEnd) cleanUp()
+})
+
 export interface RunningApplication {
   /** The one that was attached last. */
   readonly page: Page
@@ -97,7 +103,7 @@ export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, ar
       ...env,
     },
   })
-  process.once('exit', () => child.kill())
+  atEnd.push(() => child.kill())
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream.on('data', (text: Buffer) => (output += text.toString()))
@@ -108,7 +114,7 @@ export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, ar
 
 export function newDataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-data-'))
-  process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
+  atEnd.push(() => rmSync(folder, { recursive: true, force: true }))
   return folder
 }
 

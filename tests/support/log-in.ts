@@ -20,7 +20,12 @@ export async function logIn(config: ConnectionConfig): Promise<void> {
     case 'postgres': {
       const client = new pg.Client({ host, port, user, password: () => password, database })
       client.on('error', () => {})
-      return client.connect().finally(() => client.end())
+      try {
+        await client.connect()
+      } finally {
+        await client.end()
+      }
+      return
     }
     case 'mysql': {
       const login = { host, port, user, password, connectTimeout: PATIENCE_MS }
@@ -67,7 +72,12 @@ export async function logIn(config: ConnectionConfig): Promise<void> {
     case 'opensearch': {
       const auth = { username: user, password }
       const client = new OpenSearch({ node: url, auth, maxRetries: 0, requestTimeout: PATIENCE_MS })
-      return client.info().then(() => client.close())
+      try {
+        await client.info()
+      } finally {
+        await client.close()
+      }
+      return
     }
     case 'sqlite': {
       const client = new Database(database, { fileMustExist: true, timeout: 0 })

@@ -11,11 +11,14 @@ export interface Placement {
   readonly bounds: Required<WindowBounds>
 }
 
-export interface PageAnswer {
-  readonly status: number
-  readonly headers: Readonly<Record<string, string>>
-  readonly body?: Uint8Array
-}
+export type PageAnswer =
+  | {
+      readonly status: number
+      readonly headers: Readonly<Record<string, string>>
+      readonly body?: Uint8Array
+    }
+  /** The browser reads it there; the page does not notice. */
+  | { readonly readAt: string }
 
 export interface BrowserPageEvents {
   /** The page, or a part of it, asks for an address; `document` when it wants to become it. */
@@ -292,7 +295,13 @@ export class BrowserPage {
       return
     }
     const document = resourceType === 'Document' && frameId === this.target
-    const { status, headers, body } = await this.events.answer(request.url, { document })
+    const answer = await this.events.answer(request.url, { document })
+    if ('readAt' in answer) {
+      const url = answer.readAt
+      this.command('Fetch.continueRequest', { requestId, url }).catch(() => undefined)
+      return
+    }
+    const { status, headers, body } = answer
     await this.command('Fetch.fulfillRequest', {
       requestId,
       responseCode: status,

@@ -3,15 +3,18 @@
 // address and begin with the token, which only the bridge script knows; each load of the page lets in
 // one connection.
 import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { createServer, type IncomingMessage } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
+import type { PageFile } from './page-files'
 
 const HELLO_WITHIN_MS = 10_000
 const LARGEST_MESSAGE = 1024 ** 3
 
-export interface PageMessages {
+export interface PageService {
+  /** A file of the page, for the browser alone: see `fileUrl`. */
+  file(path: string): Promise<PageFile>
   /** What it resolves to is the answer; what it throws is the failure's text. */
   request(channel: string, args: unknown[]): Promise<unknown>
   oneWay(channel: string, args: unknown[]): void
@@ -25,18 +28,26 @@ export class PageSocket {
 
   private constructor(
     readonly url: string,
-    private readonly messages: PageMessages,
+    /**
+     * Followed by a path of the page, the address where the browser finds that file. It reads there
+     * many times faster than over its pipe, and the page does not see the difference.
+     */
+    readonly filesUrl: string,
+    private readonly service: PageService,
   ) {}
 
-  static async open(pageOrigin: string, messages: PageMessages): Promise<PageSocket> {
-    const http = createServer((_request, response) => response.writeHead(404).end())
+  static async open(pageOrigin: string, service: PageService): Promise<PageSocket> {
+    const filesPath = `/${randomBytes(24).toString('base64url')}`
+    const http = createServer((request, response) => {
+      void answerFile(request, response, { pageOrigin, filesPath, service })
+    })
     await new Promise<void>((resolve, reject) => {
       http.once('error', reject)
       http.listen(0, '127.0.0.1', resolve)
     })
     http.unref()
     const host = `127.0.0.1:${(http.address() as AddressInfo).port}`
-    const socket = new PageSocket(`ws://${host}/`, messages)
+    const socket = new PageSocket(`ws://${host}/`, `http://${host}${filesPath}`, service)
     const server = new WebSocketServer({
       server: http,
       perMessageDeflate: false,
@@ -105,7 +116,7 @@ export class PageSocket {
 
   #receive(connection: WebSocket, bytes: Buffer): void {
     const frame = readFrame(bytes)
-    if (frame?.kind === 'oneWay') this.messages.oneWay(frame.channel, frame.args)
+    if (frame?.kind === 'oneWay') this.service.oneWay(frame.channel, frame.args)
     else if (frame?.kind === 'request') void this.#answer(connection, frame)
     else connection.terminate()
   }
@@ -113,13 +124,32 @@ export class PageSocket {
   async #answer(connection: WebSocket, { id, channel, args }: PageFrame & { kind: 'request' }) {
     let bytes: Uint8Array
     try {
-      bytes = encodeFrame({ kind: 'answer', id, value: await this.messages.request(channel, args) })
+      bytes = encodeFrame({ kind: 'answer', id, value: await this.service.request(channel, args) })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
       bytes = encodeFrame({ kind: 'failure', id, message })
     }
     if (connection === this.#page) connection.send(bytes)
   }
+}
+
+interface FileAnswers {
+  readonly pageOrigin: string
+  readonly filesPath: string
+  readonly service: PageService
+}
+
+async function answerFile(
+  { url = '', method }: IncomingMessage,
+  response: ServerResponse,
+  { pageOrigin, filesPath, service }: FileAnswers,
+): Promise<void> {
+  if (method !== 'GET' || !url.startsWith(`${filesPath}/`)) {
+    response.writeHead(404).end()
+    return
+  }
+  const { status, headers, body } = await service.file(url.slice(filesPath.length))
+  response.writeHead(status, { ...headers, 'Access-Control-Allow-Origin': pageOrigin }).end(body)
 }
 
 function readFrame(bytes: Buffer): PageFrame | undefined {

@@ -10,6 +10,7 @@ import {
   PAGE_ORIGIN,
   readPageFile,
   reportedAddress,
+  type PageFile,
   type PageSource,
 } from './page-files'
 import { pageHeaders } from './page-headers'
@@ -36,6 +37,7 @@ export class PageTraffic {
     this.#socket ??= await PageSocket.open(PAGE_ORIGIN, {
       request: async (channel, args) => this.setup.requests.answer(this.#sender(), channel, args),
       oneWay: (channel, args) => this.#hear(channel, args),
+      file: (path) => this.#readFile(path),
     })
   }
 
@@ -59,18 +61,25 @@ export class PageTraffic {
   async answerLoad(address: string, { document }: { document: boolean }): Promise<PageAnswer> {
     const source = this.#source()
     const rules = this.setup.rules()
+    const inside = address.startsWith(`${PAGE_ORIGIN}/`)
     if (document && !(source && rules?.isAppUrl(reportedAddress(address, source)))) {
-      rules?.openOutside(address)
+      if (!inside) rules?.openOutside(address)
       return { status: 204, headers: {} } // the page stays as it is
     }
-    if (!source || !address.startsWith(`${PAGE_ORIGIN}/`)) return { status: 403, headers: {} }
-    const answer = await readPageFile(address, source)
-    if (!document) return answer
+    if (!source || !inside) return { status: 403, headers: {} }
     const socket = this.#opened()
+    if (!document) return { readAt: socket.filesUrl + address.slice(PAGE_ORIGIN.length) }
+    const answer = await readPageFile(address, source)
     socket.expectPage()
     this.setup.pageLoads()
     const headers = { ...answer.headers, ...pageHeaders(socket.url, source.devUrl) }
     return { ...answer, headers }
+  }
+
+  async #readFile(path: string): Promise<PageFile> {
+    const source = this.#source()
+    if (!source) return { status: 404, headers: {}, body: new Uint8Array() }
+    return readPageFile(PAGE_ORIGIN + path, source)
   }
 
   #opened(): PageSocket {

@@ -28,8 +28,9 @@ export async function connectSsh(
     opened = socket
     const client = new Client()
     let refused: 'unknown' | 'changed' | undefined
+    let silence: NodeJS.Timeout | undefined
     await new Promise<void>((resolve, reject) => {
-      const silence = setTimeout(() => {
+      silence = setTimeout(() => {
         reject(sshError('The server did not introduce itself.', { level: 'client-timeout' }))
       }, SERVER_KEY_TIMEOUT_MS)
       const isAlive = () => !signal.aborted && !socket.destroyed
@@ -42,14 +43,13 @@ export async function connectSsh(
       })
       client.once('ready', resolve)
       client.once('close', () => {
-        clearTimeout(silence)
         reject(sshError('The SSH server closed the connection.', { level: 'client-socket' }))
       })
       client.connect({
         sock: socket,
         username: ssh.user,
         authHandler: logins,
-        algorithms: { serverHostKey: hostKeys.algorithms(ssh) as never },
+        algorithms: { serverHostKey: hostKeys.algorithms(ssh) },
         hostVerifier: (key: Buffer, verify: (trusted: boolean) => void) => {
           clearTimeout(silence)
           void hostKeys.refusal(ssh, key, isAlive).then(
@@ -64,7 +64,7 @@ export async function connectSsh(
         keepaliveInterval: KEEPALIVE_INTERVAL_MS,
         keepaliveCountMax: KEEPALIVE_MISSES,
       })
-    })
+    }).finally(() => clearTimeout(silence))
     return client
   } catch (error) {
     opened?.destroy()

@@ -2,11 +2,12 @@
 // from the remembered key; only a yes lets the connection go on.
 
 import { createHash } from 'node:crypto'
+import type { ServerHostKeyAlgorithm } from 'ssh2'
 import type { KnownHostEntry } from '../../shared/connections/host-key'
 import type { SettingsStore } from '../store/store'
 import type { HostKeyQuestion } from './connection-services'
 
-const KEY_ALGORITHMS = [
+const KEY_ALGORITHMS: readonly ServerHostKeyAlgorithm[] = [
   'ssh-ed25519',
   'ecdsa-sha2-nistp256',
   'ecdsa-sha2-nistp384',
@@ -60,7 +61,7 @@ export class KnownHostKeys {
    * The remembered kind of key first: a server has several keys, and another one than last time would
    * look like a changed server.
    */
-  algorithms(server: ServerAddress): string[] {
+  algorithms(server: ServerAddress): ServerHostKeyAlgorithm[] {
     const type = this.#find(server)?.type
     const isKnown = (algorithm: string) =>
       algorithm === type || (type === 'ssh-rsa' && algorithm.startsWith('rsa-'))

@@ -8,6 +8,7 @@ import type { LocalEnd } from './connection-services'
 import type { ServerAddress } from './known-host-keys'
 
 const LOOPBACK = '127.0.0.1' // nobody on the network may use the tunnel
+const DIAL_TIMEOUT_MS = 9_000 // before the database's client gives up, and nobody knows where it got stuck
 
 export class SshTunnel {
   /** Why the last connection was refused on the far side. */
@@ -60,15 +61,23 @@ export class SshTunnel {
   dial(): Promise<ClientChannel> {
     const { host, port } = this.target
     return new Promise((resolve, reject) => {
-      const settle = (error: Error | undefined, channel: ClientChannel) => {
-        if (!error) return resolve(channel)
+      let isRefused = false
+      const refuse = (error: Error) => {
+        isRefused = true
+        clearTimeout(deadline)
         this.forwardError = describeRefusal(error)
         reject(error)
       }
+      const deadline = setTimeout(() => refuse(new Error('Connection timed out')), DIAL_TIMEOUT_MS)
       try {
-        this.client.forwardOut(LOOPBACK, 0, host, port, settle)
+        this.client.forwardOut(LOOPBACK, 0, host, port, (error, channel) => {
+          if (error) return refuse(error)
+          if (isRefused) return channel.close() // too late
+          clearTimeout(deadline)
+          resolve(channel)
+        })
       } catch (error) {
-        reject(error as Error) // the SSH connection has just ended
+        refuse(error as Error) // the SSH connection has just ended
       }
     })
   }

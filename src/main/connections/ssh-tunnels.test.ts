@@ -1,12 +1,13 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { copyFileSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
-import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { connect, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import pg from 'pg'
 import { Server } from 'ssh2'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { openTestStore } from '../../../tests/support/store'
 import { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
@@ -101,26 +102,21 @@ test('one tunnel serves all who ask for the same way', async () => {
 })
 
 test('a lost tunnel is noticed at once by whoever uses it, and opened anew', async () => {
-  const sockets: Socket[] = []
-  const relay = createServer((socket) => {
-    sockets.push(socket, socket.pipe(connect(port, host)).pipe(socket))
-    socket.on('error', () => {})
-  })
-  await once(relay.listen(0, '127.0.0.1'), 'listening')
-  const viaRelay = { port: (relay.address() as AddressInfo).port }
+  const relay = await startRelay(servers.ssh)
+  const viaRelay = { port: relay.port }
   try {
     const localEnd = await open(viaRelay)
     const client = new pg.Client({ ...servers.postgres15, database: 'postgres', ...localEnd })
     await client.connect()
     const broken = once(client, 'error')
-    for (const socket of sockets) socket.destroy()
+    relay.cut()
     await broken
     expect(tunnels.tunnelForwardError('a')).toContain('lost')
     const again = await open(viaRelay)
     expect(again.port).not.toBe(localEnd.port)
   } finally {
     tunnels.closeAllTunnels()
-    relay.close()
+    relay.stop()
   }
 })
 

@@ -80,9 +80,10 @@ export function createSshTunnels(hostKeys: KnownHostKeys): SshTunnels {
     const entry = entries.get(id)
     if (!entry) return
     entries.delete(id)
-    entry.abort.abort()
-    if (!entry.tunnel?.isOpen) return
-    entry.tunnel.close()
+    const { tunnel, abort } = entry
+    if (!tunnel) return abort.abort()
+    if (!tunnel.isOpen) return
+    tunnel.close()
     logger.info(`[ketrel-ssh] closed the tunnel of ${id}: ${reason}`)
   }
 }

@@ -1,10 +1,12 @@
 // What the session makes of a server session that is killed, and of a worker that is.
 
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import { startRelay } from '../../../tests/support/relay'
+import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
 import { postgresConfig, workerScript } from '../../../tests/support/worker'
 import type { HelperProcess } from '../../desktop/desktop-shell'
 import { startHelper } from '../../desktop/system/helper-process'
+import { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { openRows } from '../../shared/results/open-rows'
 import { createConnectionServices } from '../connections/create-connection-services'
 import { openTestStore } from '../../../tests/support/store'
@@ -17,7 +19,7 @@ const worker = new WorkerSupervisor(
   (entry) => (workerProcess = startHelper(entry, 'ketrel-db-worker')),
 )
 const store = openTestStore()
-const connections = createConnectionServices({ ...store, askHostKey: async () => false })
+const connections = createConnectionServices({ ...store, askHostKey: async () => true })
 const session = new DatabaseSession({ worker, ...store, connections, push })
 let database: string
 
@@ -51,6 +53,24 @@ test('a write after a killed session is not repeated, and names the lost transac
     'the transaction was rolled back by the server and nothing was re-run',
   )
   await expect(run('SELECT page FROM visits')).resolves.toEqual([])
+})
+
+test('a broken tunnel is opened anew, and the read goes through it', async () => {
+  const relay = await startRelay(servers.ssh)
+  const { host, user, privateKeyFile: privateKeyPath } = servers.ssh
+  const tunnel = { host, port: relay.port, user, privateKeyPath }
+  store.settings.setSetting('connectionSsh', { test: ConnectionSshConfig.parse(tunnel) })
+  try {
+    await connect()
+    const { config, tunnelled } = session.retainedSession!
+    expect([config.port, tunnelled]).toEqual([servers.postgres18.port, true])
+    relay.cut()
+    await expect(run('SELECT 5')).resolves.toEqual([[5]])
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:conn:recovered', expect.anything())
+  } finally {
+    store.settings.setSetting('connectionSsh', {})
+    relay.stop()
+  }
 })
 
 test('a killed worker ends the session, and the next one serves a new connection', async () => {

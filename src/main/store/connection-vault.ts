@@ -2,6 +2,7 @@
 
 import type { Database } from 'better-sqlite3'
 import type { SavedConnection } from '../../shared/bridge/bridge-methods'
+import { canReuseStoredPassword } from '../../shared/connections/can-reuse-stored-password'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { apiKeySecret, SshSecretField, sshSecret } from '../../shared/settings/settings-secrets'
 import { logger } from '../log/logger'
@@ -13,7 +14,6 @@ import {
   publicTls,
   toConnectionRow,
 } from './connection-row'
-import { canReuseStoredPassword } from './reuse-secrets'
 import type { Secrets } from './secrets'
 import type { Vault } from './store'
 

@@ -2,21 +2,8 @@
 // saved for: anyone who can edit a connection could otherwise have the secret sent to a server of
 // their own.
 
-import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { canReuseStoredSshSecrets, SshSecretField } from '../../shared/settings/settings-secrets'
-
-export function canReuseStoredPassword(
-  saved: ConnectionConfig,
-  incoming: ConnectionConfig,
-): boolean {
-  const same = (['id', 'engine', 'host', 'port', 'user'] as const).every(
-    (field) => saved[field] === incoming[field],
-  )
-  // OpenSearch sends its secrets to every node in turn.
-  const savedNodes = nodesOf(saved)
-  return same && nodesOf(incoming).every((node) => savedNodes.includes(node))
-}
 
 /** The tunnel of a connection form, with its blank secrets filled in where they may be. */
 export function mergeSshSecretsForTest(
@@ -27,8 +14,4 @@ export function mergeSshSecretsForTest(
   const merged = { ...form }
   for (const field of SshSecretField.options) merged[field] ||= saved[field]
   return merged
-}
-
-function nodesOf({ opensearch }: ConnectionConfig): string[] {
-  return (opensearch?.nodes ?? []).map((node) => node.trim()).filter(Boolean)
 }

@@ -49,3 +49,10 @@ export function addressOf({ host, port }: Pick<ConnectionConfig, 'host' | 'port'
 export function fixes(...sentences: (string | false | undefined)[]): string[] {
   return sentences.filter((sentence) => typeof sentence === 'string')
 }
+
+/** What else often gets pasted into the host field. */
+export function typingSlip(host: string): string | undefined {
+  if (/\s/.test(host)) return 'Remove the blank in the host; it may stand at its end.'
+  if (/[/@]/.test(host)) return 'Enter the name alone, without “https://” and without a path.'
+  return /:\d+$/.test(host) ? 'Enter the port in its own field.' : undefined
+}

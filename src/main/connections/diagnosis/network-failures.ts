@@ -1,6 +1,6 @@
 // The way to the server: its name, its port, and whatever stands between.
 
-import { addressOf, type Diagnosis, ENGINES, type Failure, fixes } from './failure'
+import { addressOf, type Diagnosis, ENGINES, type Failure, fixes, typingSlip } from './failure'
 import { WRONG_SERVICE } from './failure-code'
 import { noTls } from './tls-failures'
 
@@ -14,7 +14,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
         cause: 'host-not-found',
         title: 'The host was not found',
         detail: `There is no address for the name “${host}”.`,
-        fixes: ['Check the spelling of the host.', VPN],
+        fixes: [typingSlip(host) ?? 'Check the spelling of the host.', VPN],
         field: 'host',
       }
     case 'EAI_AGAIN':

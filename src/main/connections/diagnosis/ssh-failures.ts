@@ -2,7 +2,7 @@
 
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import type { SshErrorCode } from '../ssh-error'
-import { addressOf, type Diagnosis, type Failure, fixes } from './failure'
+import { addressOf, type Diagnosis, type Failure, fixes, typingSlip } from './failure'
 
 export function diagnoseSsh(failure: Failure): Diagnosis | undefined {
   const { ssh, info, forwardError } = failure
@@ -201,7 +201,7 @@ function diagnoseForward({ config }: Failure, ssh: ConnectionSshConfig, reason: 
       title: 'The SSH server does not know this host',
       detail: `“${ssh.host}” was reached, but it finds no address for “${config.host}”.`,
       fixes: [
-        'Enter the host as it is called inside that network.',
+        typingSlip(config.host) ?? 'Enter the host as it is called inside that network.',
         'If the database runs on the SSH server itself, its host is “localhost”.',
       ],
       field: 'host',

@@ -1,0 +1,74 @@
+import { expect, test, vi } from 'vitest'
+import { WebSocket } from 'ws'
+import { decodeFrame, encodeFrame, type Frame, type PageFrame } from '../../shared/bridge/wire'
+import { PageSocket } from './page-socket'
+
+const origin = 'https://ketrel.invalid'
+
+async function openSocket() {
+  const told: unknown[] = []
+  const socket = await PageSocket.open(origin, {
+    request: async (channel, args) => {
+      if (channel === 'fail') throw new Error('The server refused.')
+      return args
+    },
+    oneWay: (channel, args) => told.push([channel, args]),
+  })
+  return { socket, told }
+}
+
+function connect(url: string, first: PageFrame, options = {}) {
+  const page = new WebSocket(url, { origin, ...options })
+  const heard: Frame[] = []
+  page.on('open', () => page.send(encodeFrame(first)))
+  page.on('message', (bytes: Buffer) => heard.push(decodeFrame(bytes)))
+  const refused = new Promise<string>((resolve) => {
+    page.on('error', () => resolve('refused'))
+    page.on('close', () => resolve('refused'))
+  })
+  return { page, heard, refused }
+}
+
+test('only the page that was just loaded is let in, and only once', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
+  const { socket } = await openSocket()
+  const hello = { kind: 'hello', token: socket.token } as const
+  expect(await connect(socket.url, hello).refused).toBe('refused') // no page was loaded yet
+  socket.expectPage()
+  const strangers = [
+    connect(socket.url, hello, { origin: 'https://example.com' }),
+    connect(socket.url, hello, { headers: { Host: 'rebound.example.com' } }),
+    connect(socket.url, { kind: 'hello', token: 'guessed' }),
+    connect(socket.url, { kind: 'request', id: 1, channel: 'secret', args: [] }),
+  ]
+  for (const { refused, heard } of strangers) {
+    expect(await refused).toBe('refused')
+    expect(heard).toEqual([])
+  }
+  const { page, heard } = connect(socket.url, hello)
+  socket.push('first', [])
+  await vi.waitFor(() => expect(heard).toHaveLength(1))
+  expect(await connect(socket.url, hello).refused).toBe('refused')
+  expect(page.readyState).toBe(WebSocket.OPEN)
+  expect(warn).toHaveBeenCalled()
+})
+
+test('answers, failures and pushes reach the page, those from before it connected too', async () => {
+  const { socket, told } = await openSocket()
+  socket.push('lost', []) // no page, no reader
+  socket.expectPage()
+  socket.push('early', [1])
+  const { page, heard } = connect(socket.url, { kind: 'hello', token: socket.token })
+  await vi.waitFor(() => expect(heard).toHaveLength(1))
+  const args = [new Date(5), 2n ** 70n, NaN, undefined, { absent: undefined }]
+  page.send(encodeFrame({ kind: 'oneWay', channel: 'note', args }))
+  page.send(encodeFrame({ kind: 'request', id: 1, channel: 'echo', args }))
+  page.send(encodeFrame({ kind: 'request', id: 2, channel: 'fail', args: [] }))
+  await vi.waitFor(() => expect(heard).toHaveLength(3))
+  expect(told).toEqual([['note', args]])
+  expect(heard).toEqual([
+    { kind: 'push', channel: 'early', payload: [1] },
+    { kind: 'answer', id: 1, value: args },
+    { kind: 'failure', id: 2, message: 'The server refused.' },
+  ])
+})

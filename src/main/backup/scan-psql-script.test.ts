@@ -1,0 +1,31 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { afterAll, expect, test } from 'vitest'
+import { scanPsqlScript } from './scan-psql-script'
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-psql-script-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+const write = (name: string, bytes: string | Uint8Array) => {
+  const path = join(folder, name)
+  writeFileSync(path, bytes)
+  return path
+}
+
+test('a script is read to its end, packed or not', async () => {
+  const harmless = "INSERT INTO t VALUES ('é');\n".repeat(20_000)
+  const script = `${harmless}\\i other.sql\n`
+  const problem = { line: 20_001, text: '\\i other.sql' }
+  expect(await scanPsqlScript(write('a.sql', script), false)).toMatchObject(problem)
+  expect(await scanPsqlScript(write('a.sql.gz', gzipSync(script)), true)).toMatchObject(problem)
+  expect(await scanPsqlScript(write('b.sql', harmless), false)).toBeNull()
+  expect(await scanPsqlScript(write('empty.sql', ''), false)).toBeNull()
+})
+
+test('a script that cannot be read to its end is not called clean', async () => {
+  const half = gzipSync('SELECT 1;\n'.repeat(1_000)).subarray(0, -12)
+  await expect(scanPsqlScript(write('half.gz', half), true)).rejects.toThrow('unexpected end')
+  await expect(scanPsqlScript(join(folder, 'missing.sql'), false)).rejects.toThrow('ENOENT')
+})

@@ -1,0 +1,33 @@
+// Stands between a client and a server, so that a test can cut their connection as a bad network does.
+import { once } from 'node:events'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+
+export interface Relay {
+  readonly port: number // on 127.0.0.1
+  cut(): void
+  stop(): void
+}
+
+export async function startRelay(server: { host: string; port: number }): Promise<Relay> {
+  const sockets = new Set<Socket>()
+  const listener = createServer((client) => {
+    const onward = connect(server.port, server.host)
+    for (const socket of [client, onward]) {
+      sockets.add(socket)
+      socket.on('error', () => {}).on('close', () => sockets.delete(socket))
+    }
+    client.pipe(onward).pipe(client)
+  })
+  await once(listener.listen(0, '127.0.0.1'), 'listening')
+  const cut = () => {
+    for (const socket of sockets) socket.destroy()
+  }
+  return {
+    port: (listener.address() as AddressInfo).port,
+    cut,
+    stop() {
+      listener.close()
+      cut()
+    },
+  }
+}

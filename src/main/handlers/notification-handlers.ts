@@ -18,7 +18,7 @@ export function notificationHandlers({ session, audit }: AppContext) {
     },
     'ketrel:pg:notify': async (_sender, sent) => {
       const { channel, payload } = validated(PgNotifyRequest, sent)
-      const origin = session.origin()
+      const origin = await session.origin()
       const ts = Date.now()
       const record = (error?: string) => {
         const sql = `SELECT pg_notify(${quoted(channel)}, ${quoted(payload)})`

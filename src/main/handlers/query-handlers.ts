@@ -1,14 +1,42 @@
-// The statements that the user runs, on their way to the database and back.
+// The statements of the user and of the page's own look-ups, on their way to the database and back.
 
+import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
+import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { ExplainRequest } from '../../shared/results/explain-request'
+import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
+import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
+import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
+import { runRecorded } from './run-recorded'
+import { validated } from './validated'
 
-export function queryHandlers({ session }: AppContext) {
+const MEGABYTE = 1_024 * 1_024
+const LONGEST_SIDE_QUERY_MS = 600_000
+
+/** The page then writes the values into the statement and sends it again. */
+const NEEDS_WRITTEN_VALUES = /could not determine data type of parameter \$\d+/i
+
+export function queryHandlers(app: AppContext) {
+  const { session, settings } = app
   return {
     'ketrel:query:run': async (_sender, sent) => {
-      const { sql, params } = typeof sent === 'string' ? { sql: sent } : sent
-      const { result } = await session.callWorker({ kind: 'query', sql, params }, 'queryResult')
-      return result
+      const { sql, params, maxRows, internal, auditSource } = readStatement(sent, 'query')
+      const { transactionMode, resultMaxMegabytes } = settings.read()
+      const request = {
+        kind: 'query',
+        sql,
+        params,
+        maxRows: isCount(maxRows) ? Math.min(maxRows, MAX_RESULT_ROWS) : undefined,
+        maxBytes: resultMaxMegabytes && resultMaxMegabytes * MEGABYTE,
+        autoBegin: internal !== true && transactionMode,
+        internal: internal === true,
+      } as const
+      const run = async () => (await session.callWorker(request, 'queryResult')).result
+      if (request.internal) return run()
+      const source = auditSource === 'ai' ? 'ai' : 'editor'
+      const isTrial = (error: string) => params !== undefined && NEEDS_WRITTEN_VALUES.test(error)
+      return runRecorded(app, { sql, source, isTrial }, run)
     },
     'ketrel:query:cancel': async () => {
       const { delivered, failed } = await session.callWorker({ kind: 'cancel' }, 'cancelled')
@@ -16,5 +44,67 @@ export function queryHandlers({ session }: AppContext) {
       if (delivered === undefined) return 'unsupported'
       return delivered ? 'sent' : 'nothing-running'
     },
+
+    'ketrel:query:sideband': async (_sender, sent) => {
+      const { sql, params, timeoutMs: wanted } = readStatement(sent, 'sideband')
+      const timeoutMs = isCount(wanted) ? Math.min(wanted, LONGEST_SIDE_QUERY_MS) : undefined
+      const request = { kind: 'sidebandQuery', sql, params, timeoutMs } as const
+      return (await session.callWorker(request, 'queryResult')).result
+    },
+    'ketrel:query:cancelAux': async () => {
+      await session.callWorker({ kind: 'cancelAux' }, 'cancelled')
+    },
+
+    'ketrel:query:explain': async (_sender, sent) => {
+      const request = validated(ExplainRequest, sent)
+      const { engine } = (await session.origin()) ?? {}
+      if (request.analyze && session.isReadOnly && looksLikeWriteSql(request.sql, engine)) {
+        throw new Error(
+          'This connection is read-only — EXPLAIN ANALYZE of a data-changing statement is not allowed.',
+        )
+      }
+      return (await session.callWorker({ kind: 'explain', ...request }, 'queryResult')).result
+    },
+
+    'ketrel:txn:begin': () => changeTransaction('beginTxn'),
+    'ketrel:txn:commit': () => changeTransaction('commitTxn'),
+    'ketrel:txn:rollback': () => changeTransaction('rollbackTxn'),
+
+    'ketrel:ai:run-readonly': async (_sender, sent) => {
+      const sql = typeof sent === 'string' ? sent : ''
+      const { engine } = (await session.origin()) ?? {}
+      if (!isSqlEngine(engine)) throw new Error('no SQL connection')
+      if (!isSingleSqlStatement(sql, engine) || !isAgentReadSql(sql, engine)) {
+        throw new Error('rejected: only one read-only statement is allowed here')
+      }
+      return runRecorded(app, { sql, source: 'ai' }, async () => {
+        return (await session.callWorker({ kind: 'aiQuery', sql }, 'queryResult')).result
+      })
+    },
   } satisfies Handlers
+
+  async function changeTransaction(kind: 'beginTxn' | 'commitTxn' | 'rollbackTxn') {
+    return (await session.callWorker({ kind }, 'txnState')).state
+  }
+}
+
+interface SentStatement {
+  readonly sql: string
+  readonly params: unknown[] | undefined
+  readonly [option: string]: unknown
+}
+
+/** A bare text is a statement without options. */
+function readStatement(sent: unknown, family: 'query' | 'sideband'): SentStatement {
+  if (typeof sent === 'string') return { sql: sent, params: undefined }
+  if (typeof sent !== 'object' || sent === null || !('sql' in sent)) {
+    throw new Error(`invalid ${family} payload`)
+  }
+  const { sql, params, ...options } = sent as Record<string, unknown>
+  if (typeof sql !== 'string') throw new Error('sql must be a string')
+  return { ...options, sql, params: Array.isArray(params) ? params : undefined }
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isInteger(value) && (value as number) > 0
 }

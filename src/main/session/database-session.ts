@@ -76,8 +76,12 @@ export class DatabaseSession implements RecoverableSession {
     return this.#retained?.config.readOnly === true
   }
 
-  /** Of the statement that is about to be sent; undefined without a session. */
-  origin(): StatementOrigin | undefined {
+  /**
+   * Of the statement that is about to be sent; undefined without a session. Waits like the statement
+   * itself for connects and disconnects in progress, so that both mean the same connection.
+   */
+  async origin(): Promise<StatementOrigin | undefined> {
+    await this.#settled()
     if (!this.#retained) return undefined
     const { id, config, engine } = this.#retained
     const tag = this.#parts.settings.getSetting('connectionTags', {})[id]
@@ -97,13 +101,15 @@ export class DatabaseSession implements RecoverableSession {
     request: SentRequest,
     expected: Kind,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
-    if (!SESSION_PLUMBING_KINDS.has(request.kind)) {
-      while (!this.#gate.isSettled) await this.#gate.settled()
-    }
+    if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settled()
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)
     return this.#recovery.run(request.kind, policy, () => this.#send(request, expected))
+  }
+
+  async #settled(): Promise<void> {
+    while (!this.#gate.isSettled) await this.#gate.settled()
   }
 
   async #send<Kind extends WorkerReply['kind']>(

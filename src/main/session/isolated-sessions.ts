@@ -7,7 +7,6 @@ import { isSqlEngine } from '../../shared/engines/engine-caps'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import type { ConnectionServices } from '../connections/connection-services'
-import { logger } from '../log/logger'
 import type { QueryHistory, SettingsStore, Vault } from '../store/store'
 import type { CallWorker } from './database-session'
 import { prepareConnection } from './prepare-connection'
@@ -73,11 +72,11 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
           const request = { kind: 'compareQuery', config, sql, maxRows, runId, ...limit } as const
           const { result } = await callWorker(request, 'queryResult')
           const { rowCount, durationMs } = result
-          record({ ...statement, rowCount, durationMs, error: null })
+          history.recordHistory({ ...statement, rowCount, durationMs, error: null })
           return result
         } catch (failure) {
           const error = failure instanceof Error ? failure.message : String(failure)
-          record({ ...statement, rowCount: null, durationMs: null, error })
+          history.recordHistory({ ...statement, rowCount: null, durationMs: null, error })
           throw failure
         }
       }),
@@ -87,13 +86,5 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
         const { info } = await callWorker({ kind: 'compareSchema', config }, 'schemaInfo')
         return info
       }),
-  }
-
-  function record(entry: Parameters<QueryHistory['recordHistory']>[0]): void {
-    try {
-      history.recordHistory(entry)
-    } catch (error) {
-      logger.error('[ketrel] history write failed (non-fatal):', error)
-    }
   }
 }

@@ -3,6 +3,7 @@
 import type { Database } from 'better-sqlite3'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
 import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { logger } from '../log/logger'
 import { containsPattern } from './contains-pattern'
 import type { QueryHistory } from './store'
 
@@ -29,17 +30,25 @@ export function createQueryHistory(database: Database): QueryHistory {
     return database.prepare<unknown[], HistoryEntry>(sql).all(...values)
   }
 
+  const write = database.transaction((entry: Omit<HistoryEntry, 'id'>) => {
+    const { durationMs, error } = entry
+    insert.run({
+      ...entry,
+      sql: redactSqlSecrets(entry.sql),
+      durationMs: durationMs === null ? null : Math.round(durationMs),
+      error: error ? redactErrorText(error) : null,
+    })
+    trim.run()
+  })
+
   return {
-    recordHistory: database.transaction((entry: Omit<HistoryEntry, 'id'>) => {
-      const { durationMs, error } = entry
-      insert.run({
-        ...entry,
-        sql: redactSqlSecrets(entry.sql),
-        durationMs: durationMs === null ? null : Math.round(durationMs),
-        error: error ? redactErrorText(error) : null,
-      })
-      trim.run()
-    }),
+    recordHistory: (entry) => {
+      try {
+        write(entry)
+      } catch (error) {
+        logger.error('[ketrel] history write failed (non-fatal):', error)
+      }
+    },
     listHistory,
     latestHistory: (connectionId) => {
       const [succeeded] = listHistory({ connectionId, status: 'ok', limit: 1 })

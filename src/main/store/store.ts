@@ -80,6 +80,7 @@ export interface SettingsStore {
 }
 
 export interface QueryHistory {
+  /** Never throws: what counts for the user is the statement itself. */
   recordHistory(entry: Omit<HistoryEntry, 'id'>): void
   listHistory(options?: HistoryListOpts): HistoryEntry[]
   latestHistory(connectionId?: string): HistoryEntry | null

@@ -14,7 +14,7 @@ export interface Chord {
 export type BindingScope = 'global' | 'editor' | 'view' | 'grid' | 'results'
 
 export interface Binding {
-  readonly id: string // of a global binding: the command's id too
+  readonly id: BindingId // of a global binding: the command's id too
   readonly chord: Chord
   readonly altChords?: readonly Chord[] // matched, never shown
   readonly keys?: string // shown in place of the chord when the binding stands for several keys
@@ -96,7 +96,7 @@ const KEYS = [
 ]
 
 export type BindingId = (typeof KEYS)[number]['id']
-export const KEYMAP: readonly (Binding & { readonly id: BindingId })[] = KEYS
+export const KEYMAP: readonly Binding[] = KEYS
 
 const byId = new Map<string, Binding>(KEYMAP.map((binding) => [binding.id, binding]))
 

@@ -81,7 +81,7 @@ function notAllowed(command: string): string {
 
 // Those that run, read, write or connect to something.
 const REACHES_OUT =
-  /\\(?:!|(?:g(?:x|exec|set|desc)?|o|out|w|write|i|ir|include|include_relative|copy|e|edit|ef|ev|s|set|setenv|c|connect|cd|lo_\w+|watch)(?=[\s\\]|$))/iy
+  /^\\(?:!|(?:g(?:x|exec|set|desc)?|o|out|w|write|i|ir|include|include_relative|copy|e|edit|ef|ev|s|set|setenv|c|connect|cd|lo_\w+|watch)(?=[\s\\]|$))/i
 
 type OpenSpan =
   | { kind: 'quoted'; quote: string; backslash: boolean }
@@ -90,24 +90,25 @@ type OpenSpan =
 
 /**
  * A script can change how psql reads it, by ways that its text does not show: a backslash may escape
- * in every string, or be the second byte of a letter. So it is read in each way at once.
+ * in every string, or be the second byte of a letter. From the first backslash on, where it begins to
+ * matter, the script is read in each way at once.
  */
 class PsqlReaders {
-  private readonly readers = [new PsqlReader(false), new PsqlReader(true, true)]
-  private wideReaders: PsqlReader[] | undefined
+  private readonly usual = new PsqlReader(false)
+  private escaping: PsqlReader | undefined
+  private wide: PsqlReader[] = []
 
   read(line: string): string | null {
-    const wideLine = line.replace(/[\u0080-\uffff]\\/g, 'xx')
-    if (wideLine !== line) this.wideReaders ??= this.readers.map((reader) => reader.fork())
-    for (const reader of this.readers) {
-      const reason = reader.read(line)
-      if (reason !== null) return reason
+    const wideLine = line.includes('\\') ? line.replace(/[\u0080-\uffff]\\/g, 'xx') : line
+    if (line.includes('\\') && !this.usual.isInData) {
+      this.escaping ??= this.usual.fork(true)
+      if (wideLine !== line && this.wide.length === 0) {
+        this.wide = [this.usual.fork(false), this.escaping.fork(true)]
+      }
     }
-    for (const reader of this.wideReaders ?? []) {
-      const reason = reader.read(wideLine)
-      if (reason !== null) return reason
-    }
-    return null
+    let reason = this.usual.read(line) ?? this.escaping?.read(line) ?? null
+    for (const reader of this.wide) reason ??= reader.read(wideLine)
+    return reason
   }
 }
 
@@ -123,9 +124,13 @@ class PsqlReader {
     private readonly isUnlikely = false,
   ) {}
 
-  /** Another reader that has come as far. */
-  fork(): PsqlReader {
-    const fork = new PsqlReader(this.backslashes, true)
+  get isInData(): boolean {
+    return this.copies > 0
+  }
+
+  /** An unlikely reader that has come as far. */
+  fork(backslashes: boolean): PsqlReader {
+    const fork = new PsqlReader(backslashes, true)
     fork.open = this.open
     fork.copies = this.copies
     fork.statement = { ...this.statement }
@@ -143,14 +148,11 @@ class PsqlReader {
     while (i < line.length) {
       const char = line[i]!
       if (char === '\\') {
-        if (!this.isUnlikely) {
-          const command = line.slice(i)
-          const isAlone = line.slice(0, i).trim() === ''
-          const isAllowed = WHOLE_COMMAND.test(command) || CONNECT_TO_DATABASE.test(command)
-          return isAlone && isAllowed ? null : notAllowed(command)
+        const command = line.slice(i)
+        if (WHOLE_COMMAND.test(command) || CONNECT_TO_DATABASE.test(command)) {
+          if (line.slice(0, i).trim() === '') return null
         }
-        REACHES_OUT.lastIndex = i
-        if (REACHES_OUT.test(line)) return notAllowed(line.slice(i))
+        if (!this.isUnlikely || REACHES_OUT.test(command)) return notAllowed(command)
         i += 2
         continue
       }

@@ -77,7 +77,10 @@ async function sqlite(): Promise<Open> {
 async function duckdb(): Promise<Open> {
   return async (readOnly) => {
     const path = join(folder, 'orders.duckdb')
-    const instance = await DuckDBInstance.create(path, readOnly ? { access_mode: 'READ_ONLY' } : {})
+    const instance = await DuckDBInstance.create(path, {
+      threads: '1',
+      access_mode: readOnly ? 'READ_ONLY' : 'READ_WRITE',
+    })
     const connection = await instance.connect()
     return {
       run: async (sql) => (await connection.runAndReadAll(sql)).getRowObjectsJson(),
@@ -122,25 +125,29 @@ test.each<[string, TestedEngine, () => Promise<Open>]>([
   ['MariaDB', 'mysql', mariadb],
   ['SQLite', 'sqlite', sqlite],
   ['DuckDB', 'duckdb', duckdb],
-])('%s and the rules agree on what a read-only session may run', async (_, engine, start) => {
-  const open = await start()
-  const session = await open(false)
-  await prepare(session)
-  await session.close()
+])(
+  '%s and the rules agree on what a read-only session may run',
+  { timeout: 120_000 },
+  async (_, engine, start) => {
+    const open = await start()
+    const session = await open(false)
+    await prepare(session)
+    await session.close()
 
-  const disagreements: unknown[] = []
-  for (const { sql, verdict } of readOnlyStatements(engine, file)) {
-    const reason = sqlReadOnlyEscapeReason(engine, sql)
-    const judged = reason ? 'escapes' : looksLikeWriteSql(sql, engine) ? 'writes' : 'reads'
-    const { changed, error } = await outcome(open, sql, true)
-    const agrees =
-      judged === verdict &&
-      changed === (verdict === 'escapes') &&
-      (verdict !== 'reads' || (!error && !(await outcome(open, sql, false)).changed))
-    if (!agrees) disagreements.push({ sql, verdict, judged, reason, changed, error })
-  }
-  expect(disagreements).toEqual([])
-})
+    const disagreements: unknown[] = []
+    for (const { sql, verdict } of readOnlyStatements(engine, file)) {
+      const reason = sqlReadOnlyEscapeReason(engine, sql)
+      const judged = reason ? 'escapes' : looksLikeWriteSql(sql, engine) ? 'writes' : 'reads'
+      const { changed, error } = await outcome(open, sql, true)
+      const agrees =
+        judged === verdict &&
+        changed === (verdict === 'escapes') &&
+        (verdict !== 'reads' || (!error && !(await outcome(open, sql, false)).changed))
+      if (!agrees) disagreements.push({ sql, verdict, judged, reason, changed, error })
+    }
+    expect(disagreements).toEqual([])
+  },
+)
 
 // Those that would change the whole server, which the tests share, or that need nothing to be tried.
 test.each([

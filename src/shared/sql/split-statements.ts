@@ -25,14 +25,15 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
   // dollar-quoted body stays whole on every engine.
   const reading = { ...sqlReading(engine), carriageReturnEndsComment: false, dollarBodies: true }
   const ranges: StatementRange[] = []
-  let statement = newStatement(0)
+  const statement = { start: 0, ...emptyStatement }
   let i = 0
   while (i < sql.length) {
     const code = sql.charCodeAt(i)
     if (code === SEMICOLON) {
       if (statement.parentheses === 0 && statement.blocks === 0) {
         emit(i)
-        statement = newStatement(i + 1)
+        Object.assign(statement, emptyStatement)
+        statement.start = i + 1
       }
       i++
       continue
@@ -84,32 +85,25 @@ const SEMICOLON = 0x3b
 const OPEN = 0x28
 const CLOSE = 0x29
 
-interface Statement {
-  readonly start: number
-  hasCode: boolean
-  parentheses: number
-  blocks: number // open BEGIN and CASE within a routine body
-  head: string // the first four words, while they may yet begin a routine
-  headWords: number
-  isRoutine: boolean
+const emptyStatement = {
+  hasCode: false,
+  parentheses: 0,
+  blocks: 0, // open BEGIN and CASE within a routine body
+  head: '', // the first four words, while they may yet begin a routine
+  headWords: 0,
+  isRoutine: false,
 }
-
-function newStatement(start: number): Statement {
-  return {
-    start,
-    hasCode: false,
-    parentheses: 0,
-    blocks: 0,
-    head: '',
-    headWords: 0,
-    isRoutine: false,
-  }
-}
+type Statement = typeof emptyStatement
 
 const routineHead =
   /^ create (?:function|procedure|trigger|temp(?:orary)? trigger|or replace (?:function|procedure))$/
 
 function readHead(statement: Statement, sql: string, start: number, end: number): void {
+  // Nearly all statements end here, and a script may hold a million of them.
+  if (statement.headWords === 0 && (end - start !== 6 || !'cC'.includes(sql[start]!))) {
+    statement.headWords = 4
+    return
+  }
   statement.head += ' ' + sql.slice(start, end).toLowerCase()
   statement.headWords = statement.head.startsWith(' create') ? statement.headWords + 1 : 4
   statement.isRoutine ||= routineHead.test(statement.head)

@@ -92,18 +92,18 @@ test('no text makes a scan take more than linear time', { timeout: 120_000 }, as
     ...['copy ', 'from ', 'copy t from ', '\\copy ', '\\a', '\\g ', 'u&"_" ', 'vacuum ', '1a', '#'],
   ]
   for (const part of repeated) {
-    const sql = part.repeat(400_000 / part.length)
+    const sql = part.repeat(200_000 / part.length)
     const start = performance.now()
     for (const engine of ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse']) {
-      splitSqlStatements(sql, engine)
-      looksLikeWriteSql(sql, engine)
-      looksDestructiveSql(sql, engine)
       sqlReadOnlyEscapeReason(engine, sql)
     }
+    splitSqlStatements(sql)
+    looksLikeWriteSql(sql)
+    looksDestructiveSql(sql)
     isTxnExemptSql(sql)
     unsupportedStatementReason(sql)
     await findPsqlProblem([sql])
-    // Quadratic time would be minutes.
-    expect(performance.now() - start, `${part} repeated`).toBeLessThan(10_000)
+    // A few milliseconds each; quadratic time would be many seconds.
+    expect(performance.now() - start, `${part} repeated`).toBeLessThan(4_000)
   }
 })

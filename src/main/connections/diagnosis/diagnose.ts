@@ -37,7 +37,7 @@ export function diagnose(
     .filter((value) => value !== undefined)
     .join(', ')
   const raw = clean(message || code || 'connection failed') + (codes && `\n(${codes})`)
-  if (found) return { ...found, detail: clean(found.detail), raw }
+  if (found) return { ...found, raw } // in our own words, which hold no secret
   const [firstLine = ''] = raw.split('\n')
   return {
     cause: UNKNOWN_CAUSE,

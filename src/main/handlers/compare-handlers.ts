@@ -1,0 +1,35 @@
+// Reads one side of a comparison: beside the user's statements on the open connection, or on a short
+// session with another saved one.
+
+import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
+import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { CompareRunRequest } from '../../shared/jobs/compare'
+import { isSingleSqlStatement } from '../../shared/sql/split-statements'
+import type { AppContext } from '../app-context'
+import type { Handlers } from './register-handlers'
+import { validated } from './validated'
+
+const MOST_ROWS = 200_000
+
+export function compareHandlers({ session, isolated, vault }: AppContext) {
+  return {
+    'ketrel:compare:run': async (_sender, sent) => {
+      const { connectionId, sql, maxRows = MOST_ROWS, runId } = validated(CompareRunRequest, sent)
+      const open = await session.origin()
+      const isOpen = connectionId === null || connectionId === open?.connectionId
+      const engine = isOpen ? open?.engine : vault.getFullConnection(connectionId)?.engine
+      if (!isSingleSqlStatement(sql, engine) || !isAgentReadSql(sql, engine)) {
+        throw new Error(
+          'rejected: Compare runs one read-only statement (SELECT, WITH, SHOW, EXPLAIN)',
+        )
+      }
+      if (!isOpen) return isolated.runIsolatedRead(connectionId, sql, maxRows, { runId })
+      if (!isSqlEngine(engine)) throw new Error('no SQL connection')
+      return (await session.callWorker({ kind: 'aiQuery', sql, maxRows }, 'queryResult')).result
+    },
+    'ketrel:compare:cancel': async (_sender, runId) => {
+      if (!runId || typeof runId !== 'string') return
+      await session.callWorker({ kind: 'compareCancel', runId }, 'cancelled')
+    },
+  } satisfies Handlers
+}

@@ -1,0 +1,48 @@
+// Writes a result to a file that the user chooses: the rows that the page holds, or all that the statement
+// returns.
+
+import { ExportSaveRequest } from '../../shared/jobs/export'
+import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
+import { isSingleSqlStatement } from '../../shared/sql/split-statements'
+import type { AppContext } from '../app-context'
+import type { Handlers } from './register-handlers'
+import { validated } from './validated'
+
+const CANCELLED = 'export cancelled'
+
+export function exportHandlers({ session, settings, shell }: AppContext) {
+  return {
+    'ketrel:export:save': async (_sender, sent) => {
+      const wanted = validated(ExportSaveRequest, sent)
+      const { format, defaultPath, columns, rows, sql, params, targetTable, jobId } = wanted
+      const engine = session.retainedSession?.engine
+      const isRead = sql && isSingleSqlStatement(sql, engine) && !looksLikeWriteSql(sql, engine)
+      if (!rows && !isRead) throw new Error('Full export needs a single read-only query.')
+
+      const hasEnding = defaultPath.toLowerCase().endsWith(`.${format}`)
+      const filePath = await shell.dialogs.chooseSave({
+        suggestedPath: hasEnding ? defaultPath : `${defaultPath}.${format}`,
+        filters: [{ name: format.toUpperCase(), extensions: [format] }],
+      })
+      if (filePath === undefined) return { ok: false, canceled: true }
+
+      const csv = format === 'csv' ? settings.read().csvExport : undefined
+      const target = { format, filePath, targetTable, csv, jobId }
+      const request = rows
+        ? ({ kind: 'exportRows', ...target, columns, rows } as const)
+        : ({ kind: 'exportQuery', ...target, sql: sql!, params } as const)
+      try {
+        const written = await session.callWorker(request, 'exportDone')
+        const { rowCount, bytesWritten } = written
+        return { ok: true, filePath: written.filePath, rowCount, bytesWritten }
+      } catch (failure) {
+        if (!(failure instanceof Error) || failure.message !== CANCELLED) throw failure
+        return { ok: false, canceled: true }
+      }
+    },
+    'ketrel:export:cancel': async (_sender, jobId) => {
+      if (!jobId || typeof jobId !== 'string') return
+      await session.callWorker({ kind: 'exportCancel', jobId }, 'cancelled')
+    },
+  } satisfies Handlers
+}

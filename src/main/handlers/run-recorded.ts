@@ -1,0 +1,39 @@
+// Every statement that a user runs by itself leaves a row in the history and, where the connection is
+// audited, one in the audit log: with its rows and time, or with its error.
+
+import type { AuditSource } from '../../shared/audit/audit-log'
+import type { QueryResultInTransit } from '../../shared/results/packed-rows'
+import type { AppContext } from '../app-context'
+
+interface RecordedStatement {
+  readonly sql: string
+  readonly source: AuditSource
+  /** A failure that the user never hears of, because the statement is sent once more in another form. */
+  readonly isTrial?: (message: string) => boolean
+}
+
+export async function runRecorded(
+  { session, history, audit }: Pick<AppContext, 'session' | 'history' | 'audit'>,
+  { sql, source, isTrial = () => false }: RecordedStatement,
+  run: () => Promise<QueryResultInTransit>,
+): Promise<QueryResultInTransit> {
+  const executedAt = Date.now()
+  const origin = await session.origin()
+  const connectionId = origin?.connectionId ?? null
+  try {
+    const result = await run()
+    const { rowCount, durationMs } = result
+    history.recordHistory({ connectionId, sql, rowCount, durationMs, error: null, executedAt })
+    const statement = { sql, source, affectedRows: rowCount, durationMs, ts: executedAt }
+    audit.recordAuditStatements(origin, [statement])
+    return result
+  } catch (failure) {
+    const error = failure instanceof Error ? failure.message : String(failure)
+    if (isTrial(error)) throw failure
+    const outcome = { rowCount: null, durationMs: null, error }
+    history.recordHistory({ connectionId, sql, executedAt, ...outcome })
+    const durationMs = Date.now() - executedAt
+    audit.recordAuditStatements(origin, [{ sql, source, error, durationMs, ts: executedAt }])
+    throw failure
+  }
+}

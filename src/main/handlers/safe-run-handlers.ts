@@ -1,0 +1,98 @@
+// A Safe Run becomes part of the history and the audit log when its changes are kept, with those of its
+// statements that were kept.
+
+import {
+  SAFE_RUN_STILL_OPEN,
+  SafeRunFinishRequest,
+  SafeRunStartRequest,
+  SafeRunUndoRequest,
+} from '../../shared/safe-run/safe-run-records'
+import type { AppContext } from '../app-context'
+import type { StatementOrigin } from '../session/statement-origin'
+import { historySql, recordOfReport, type SafeRunRecord } from '../store/safe-run-record'
+import type { Handlers } from './register-handlers'
+import { validated } from './validated'
+
+interface PendingRun {
+  readonly record: SafeRunRecord
+  readonly origin: StatementOrigin | undefined
+}
+
+export function safeRunHandlers({ session, history, audit }: AppContext) {
+  let pending: PendingRun | undefined // the latest one; a connection holds no second
+
+  return {
+    'ketrel:query:safeRun': async (_sender, sent) => {
+      const request = validated(SafeRunStartRequest, sent)
+      const origin = await session.origin()
+      if (session.isReadOnly) {
+        throw new Error('This connection is read-only — Safe Run is not available.')
+      }
+      const executedAt = Date.now()
+      const started = await session.callWorker({ kind: 'safeRunStart', ...request }, 'safeRunReport')
+      pending = { record: recordOfReport(started.report, request.sql, executedAt), origin }
+      return started.report
+    },
+
+    'ketrel:query:safeRunUndo': async (_sender, sent) => {
+      const { runId } = validated(SafeRunUndoRequest, sent)
+      const request = { kind: 'safeRunUndoLast', runId } as const
+      const { result } = await session.callWorker(request, 'safeRunUndone')
+      const run = pendingRun(runId)
+      if (!run) return result
+      const { record, origin } = run
+      pending = result.report
+        ? { record: recordOfReport(result.report, record.sql, record.executedAt, record), origin }
+        : undefined
+      return result
+    },
+
+    'ketrel:query:safeRunFinish': async (_sender, sent) => {
+      const { runId, action } = validated(SafeRunFinishRequest, sent)
+      const run = pendingRun(runId)
+      try {
+        const request = { kind: 'safeRunFinish', runId, action } as const
+        const { outcome } = await session.callWorker(request, 'safeRunDone')
+        if (run && outcome.outcome === 'committed') record(run)
+        forget(runId)
+        return outcome
+      } catch (failure) {
+        const error = failure instanceof Error ? failure.message : String(failure)
+        if (error.startsWith(SAFE_RUN_STILL_OPEN)) throw failure
+        if (run && action !== 'rollback') record(run, error)
+        forget(runId)
+        throw failure
+      }
+    },
+  } satisfies Handlers
+
+  function pendingRun(runId: string): PendingRun | undefined {
+    return pending?.record.runId === runId ? pending : undefined
+  }
+
+  function forget(runId: string): void {
+    if (pendingRun(runId)) pending = undefined
+  }
+
+  function record({ record, origin }: PendingRun, error?: string): void {
+    const { statements, scripted, executedAt } = record
+    history.recordHistory({
+      connectionId: origin?.connectionId ?? null,
+      sql: historySql(record),
+      rowCount: statements.reduce((sum, { affected }) => sum + affected, 0),
+      durationMs: null,
+      error: error ?? null,
+      executedAt,
+    })
+    const sinceStart = Date.now() - executedAt
+    const rows = statements.map(({ sql, affected, durationMs }) => ({
+      sql,
+      source: 'safe-run' as const,
+      ts: executedAt,
+      ...(error === undefined
+        ? { affectedRows: affected, durationMs: scripted ? durationMs : sinceStart }
+        : { error, durationMs: sinceStart }),
+    }))
+    audit.recordAuditStatements(origin, rows)
+  }
+}

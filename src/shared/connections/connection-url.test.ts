@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { parseConnectionUrl, prefillFromConnectionUrl } from './connection-url'
+
+test.each([
+  [
+    'postgres://app@db1/sales',
+    { engine: 'postgres', host: 'db1', port: 5432, database: 'sales', user: 'app', ssl: false },
+  ],
+  [
+    ' POSTGRESQL://Db1:6543?dbname=sales&sslmode=ALLOW ',
+    { host: 'db1', port: 6543, database: 'sales', ssl: true, tls: { mode: 'prefer' } },
+  ],
+  ['postgres://db1/sales?sslmode=disable', { ssl: false }],
+  ['postgres://db1?ssl=true', { ssl: true, tls: { mode: 'verify-full' } }],
+  ['postgres://db1?ssl=TRUE', { ssl: false }],
+  ['mariadb://db1', { engine: 'mysql', port: 3306, database: '' }],
+  ['rediss://cache1', { engine: 'redis', port: 6379, database: '0', ssl: true }],
+  ['redis://cache1?db=2', { database: '2' }],
+  ['https://search1/anything', { engine: 'opensearch', port: 9200, database: '', ssl: true }],
+  ['http://search1:80', { port: 80 }],
+  ['postgres://[::1]:5433/x', { host: '::1', port: 5433 }],
+  ['postgres://a%40b:p%2525@db1/my%20db', { user: 'a@b', password: 'p%25', database: 'my db' }],
+  ['postgres://db1/x?user=me&password=50%25+off', { user: 'me', password: '50% off' }],
+])('%s', (url, expected) => {
+  expect(parseConnectionUrl(url)).toMatchObject(expected)
+})
+
+test.each([
+  ['db1:5432', 'Not a connection URL'],
+  ['sqlite:///tmp/x.db', 'Unsupported URL scheme "sqlite://"'],
+  ['postgres://db1:99999/x', 'Could not parse the connection URL'],
+  ['postgres:///x', 'The connection URL has no host'],
+  ['postgres://db1?sslmode=Strict', 'Unknown sslmode "strict"'],
+  ['postgres://db1/100%', 'Write it as "%25"'],
+])('%s is refused', (url, reason) => {
+  expect(() => parseConnectionUrl(url)).toThrow(reason)
+})
+
+test('a connection without a name of its own is called as its host', () => {
+  expect(prefillFromConnectionUrl('postgres://db1/x', { name: '  ' })).toMatchObject({
+    ...{ name: 'db1', readOnly: false },
+  })
+  expect(prefillFromConnectionUrl('postgres://db1/x', { name: ' Sales ', readOnly: true })).toEqual(
+    expect.objectContaining({ name: 'Sales', readOnly: true }),
+  )
+})

@@ -1,0 +1,118 @@
+// Reads a connection URL, as hosting providers hand them out and links carry them. What comes out is only
+// a proposal for the connection form: nothing connects by itself.
+
+import type { ConnectionPrefill } from '../workspace/launch-action'
+import { TlsMode, type ConnectionConfig, type ConnectionEngine } from './connection-config'
+
+export type ParsedConnectionUrl = Omit<ConnectionPrefill, 'name' | 'readOnly'>
+
+export const MAX_NAME_LENGTH = 80
+
+export const DEFAULT_PORT: Readonly<Record<ConnectionEngine, number>> = {
+  postgres: 5432,
+  redis: 6379,
+  opensearch: 9200,
+  mysql: 3306,
+  clickhouse: 8123,
+  sqlite: 1, // files have none, but a connection needs one
+  duckdb: 1,
+}
+
+const SCHEMES = new Map<string, { readonly engine: ConnectionEngine; readonly tls: boolean }>([
+  ['postgres', { engine: 'postgres', tls: false }],
+  ['postgresql', { engine: 'postgres', tls: false }],
+  ['mysql', { engine: 'mysql', tls: false }],
+  ['mariadb', { engine: 'mysql', tls: false }],
+  ['clickhouse', { engine: 'clickhouse', tls: false }],
+  ['redis', { engine: 'redis', tls: false }],
+  ['rediss', { engine: 'redis', tls: true }],
+  ['opensearch', { engine: 'opensearch', tls: false }],
+  ['http', { engine: 'opensearch', tls: false }],
+  ['https', { engine: 'opensearch', tls: true }],
+])
+
+const UrlTlsMode = TlsMode.exclude(['insecure'])
+
+/** In any letter case; undefined for a scheme that names no engine. */
+export function engineForScheme(scheme: string) {
+  return SCHEMES.get(scheme.toLowerCase())
+}
+
+/** Throws an error whose message is for the user. */
+export function parseConnectionUrl(text: string): ParsedConnectionUrl {
+  const [, scheme, rest] = /^([a-z][a-z\d+.-]*)(:\/\/.*)$/is.exec(text.trim()) ?? []
+  if (scheme === undefined) {
+    throw new Error('Not a connection URL — expected e.g. postgres://user@host/db')
+  }
+  const known = engineForScheme(scheme)
+  if (!known) throw new Error(`Unsupported URL scheme "${scheme}://"`)
+
+  const url = parseAddress(rest!)
+  const { engine } = known
+  const query = (name: string) => url.searchParams.get(name) || ''
+  const tls = tlsOf(query('sslmode').toLowerCase(), known.tls || query('ssl') === 'true')
+  return {
+    engine,
+    host: url.hostname.replace(/^\[(.*)\]$/, '$1').toLowerCase(),
+    port: url.port === '' ? DEFAULT_PORT[engine] : Number(url.port),
+    database: databaseOf(engine, decoded(url.pathname.replace(/^\/+/, '')), query),
+    user: decoded(url.username) || query('user'),
+    password: decoded(url.password) || query('password'),
+    ssl: tls !== undefined,
+    ...(tls && { tls }),
+  }
+}
+
+/** Throws as `parseConnectionUrl` does. Without a name of its own the connection is called as its host. */
+export function prefillFromConnectionUrl(
+  text: string,
+  { name = '', readOnly = false }: { name?: string; readOnly?: boolean } = {},
+): ConnectionPrefill {
+  const parsed = parseConnectionUrl(text)
+  return { ...parsed, name: name.trim().slice(0, MAX_NAME_LENGTH) || parsed.host, readOnly }
+}
+
+// Under a scheme that no browser knows, every address follows the same rules, and port 80 of "http" stays.
+function parseAddress(rest: string): URL {
+  let url: URL
+  try {
+    url = new URL(`server${rest}`)
+  } catch (cause) {
+    throw new Error('Could not parse the connection URL', { cause })
+  }
+  if (!url.hostname) throw new Error('The connection URL has no host')
+  return url
+}
+
+function tlsOf(sslmode: string, isOn: boolean): ConnectionConfig['tls'] {
+  if (!sslmode) return isOn ? { mode: 'verify-full' } : undefined
+  const mode = UrlTlsMode.safeParse(sslmode === 'allow' ? 'prefer' : sslmode).data
+  if (!mode) throw new Error(`Unknown sslmode "${sslmode}"`)
+  return mode === 'disable' ? undefined : { mode }
+}
+
+function databaseOf(
+  engine: ConnectionEngine,
+  path: string,
+  query: (name: string) => string,
+): string {
+  switch (engine) {
+    case 'postgres':
+      return path || query('dbname')
+    case 'mysql':
+    case 'clickhouse':
+      return path || query('database')
+    case 'redis':
+      return path || query('db') || '0'
+    default:
+      return ''
+  }
+}
+
+function decoded(part: string): string {
+  try {
+    return decodeURIComponent(part)
+  } catch (cause) {
+    throw new Error('A "%" in the connection URL stands for nothing. Write it as "%25".', { cause })
+  }
+}

@@ -1,0 +1,80 @@
+import { expect, test } from 'vitest'
+import { describePsqlProblem, findPsqlProblem, judgePsqlLine } from './psql-script'
+
+test.each([
+  ['\\connect db', null],
+  ['\\connect', null],
+  ['\\c db', null],
+  ['\\restrict k', null],
+  ['\\.', null],
+  ['\\N\tdata', null],
+  ['\\c', 'psql meta-command \\c is'],
+  ['  \\set x 1', 'psql meta-command \\set is'],
+  ['\\! ls', 'psql meta-command \\! is'],
+  ['SELECT 1; \\! ls', 'shell command'],
+  ['SELECT 1 \\g | cat', 'shell command'],
+  ["\\copy t from program 'x'", 'psql meta-command \\copy is'],
+  ['\\c db `x`', 'backticks'],
+  ['\\connect db user other.host 5432', 'psql meta-command \\connect is'],
+  ['\\connect host=other.host', 'psql meta-command \\connect is'],
+  ['\\connect postgresql://other.host/db', 'psql meta-command \\connect is'],
+  [`\\connect -reuse-previous=on "dbname='my db'"`, null],
+  [`\\connect -reuse-previous=on "dbname='db' host=other.host"`, 'psql meta-command \\connect is'],
+])('the line %j: %j', (line, reason) => {
+  if (reason === null) expect(judgePsqlLine(line)).toBeNull()
+  else expect(judgePsqlLine(line)).toContain(reason)
+})
+
+// Each of these was seen to run a command, write a file or run another script in psql.
+test.each([
+  'SELECT 1; \\out |cmd',
+  'SELECT 1 \\g file',
+  'SELECT 1; \\i other.sql',
+  'SELECT 1 \\g (format=csv) |cmd',
+  'SELECT 1 \\g\r|cmd',
+  '-- note\r\\out |cmd',
+  'SELECT 1 AS a$$ \\out |cmd\n$$;',
+  'SELECT 1 AS \u00a0$$ \\out |cmd\n$$;',
+  "SET standard_conforming_strings = off;\nSELECT 'a\\'' \\out |cmd #'",
+  "SET standard_conforming_strings = off;\nSELECT 'a\\';\nCOPY t FROM stdin;\nx' \\out |cmd #\n\\.",
+  "SET client_encoding = 'SJIS';\nSELECT E'\ufffd\\' \\out |cmd #'",
+  'CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT 1;\nCOPY t FROM stdin;\nx \\out |cmd',
+  'COPY (SELECT a FROM stdin) TO STDOUT;\nx \\out |cmd',
+  'SELECT (1; COPY t FROM stdin;\nx \\out |cmd',
+  'COPY t FROM stdin;\ndata\n\\.\n\\out |cmd',
+  `\\connect "k'x"\nSELECT :DBNAME' \\out |cmd\n`,
+  "SELECT 1 \0 '\n; \\out |cmd\n --'",
+])('%j is refused', async (script) => {
+  expect(await findPsqlProblem([script])).not.toBeNull()
+})
+
+test('what pg_dump writes may run', async () => {
+  const dump = `\\restrict a1B2
+SET client_encoding = 'UTF8';
+\\encoding UTF8
+SELECT pg_catalog.set_config('search_path', '', false);
+\\connect -reuse-previous=on "dbname='my-db 2'"
+CREATE FUNCTION f(t text) RETURNS text LANGUAGE plpgsql AS $_$
+BEGIN RETURN regexp_replace(t, ' \\d+ \\i x', ';'); END $_$;
+CREATE FUNCTION g() RETURNS int LANGUAGE sql BEGIN ATOMIC SELECT 1; SELECT 2; END;
+CREATE TABLE "a\\b" (path text DEFAULT 'C:\\', note text CHECK (note ~ '\\s+$'));
+COPY "a\\b" (path, note) FROM stdin;
+C:\\\\out |x\t\\N
+it's \\\\i\t"
+\\.
+COMMENT ON TABLE "a\\b" IS 'see D:\\data \\x';
+\\unrestrict a1B2
+`
+  expect(await findPsqlProblem(dump)).toBeNull() // one character at a time
+  expect(await findPsqlProblem([dump.replaceAll('\n', '\r\n')])).toBeNull()
+})
+
+test('the refusal names the line', async () => {
+  const long = `\\i ${'x'.repeat(200)}`
+  const problem = await findPsqlProblem([`SELECT 1;\r\n\r\n${long.slice(0, 50)}`, long.slice(50)])
+  expect(problem).toMatchObject({ line: 3, text: `${long.slice(0, 120)}…` })
+  expect(describePsqlProblem({ line: 3, text: ' \\i x', reason: 'no' })).toBe(
+    'Restore refused: line 3 (\\i x) — no. ' +
+      'Review the script, or run it yourself in psql if you trust it.',
+  )
+})

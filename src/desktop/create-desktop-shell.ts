@@ -178,6 +178,7 @@ export function createDesktopShell(): DesktopShell {
     quit: () => void quit({ force: false }),
     exitNow: (status) => process.exit(status),
     startAgain: (program) => {
+      lock.release() // the new one may be faster than our end
       const [command, ...args] = program
         ? [program]
         : [process.execPath, ...process.execArgv, ...process.argv.slice(1)]

@@ -1,3 +1,4 @@
+import { HostKeyDialog } from './connections/host-key-dialog'
 import { DataFilesDialogs } from './data-files/data-files-dialogs'
 import { AppShell } from './shell/app-shell'
 import { ErrorBoundary } from './shell/error-boundary'
@@ -11,6 +12,7 @@ export function App() {
   return (
     <ErrorBoundary>
       <AppShell />
+      <HostKeyDialog />
       <DataFilesDialogs />
       <TooltipLayer />
     </ErrorBoundary>

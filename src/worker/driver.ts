@@ -23,7 +23,10 @@ export interface SqlEngineDriver extends EngineDriver {
   getTxnState(): TxnState
   /** Edits, imports and structure changes that were prepared under another generation are refused. */
   setConnectionGen(generation: number): void
-  /** Whether the connection broke while a transaction of the user was open. */
+  /**
+   * Whether the connection broke while a transaction was open, so that its changes are gone. False when it
+   * broke during a COMMIT: then nobody knows.
+   */
   lostDuringTransaction(): boolean
   setStatementTimeout(timeoutMs: number): Promise<void>
 

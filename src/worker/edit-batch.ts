@@ -2,6 +2,7 @@
 // PostgreSQL, MySQL and SQLite share it; each hands over how it runs one statement.
 
 import type { EditConflict } from '../shared/edits/edit-batch'
+import { ConnectionLostError } from '../shared/errors/connection-lost'
 import type { TxnState } from '../shared/history/txn-state'
 import type { GridEdit } from './driver'
 import { TRANSACTION_ABORTED } from './statement-refusals'
@@ -75,6 +76,7 @@ async function applyEdits(run: RunEdit, edits: readonly GridEdit[]): Promise<Edi
       if (kind === 'insert' && isDuplicateKeyError(error)) {
         return [...conflicts, { index, reason: 'duplicate' }] // nothing runs after it on PostgreSQL
       }
+      if (error instanceof ConnectionLostError) throw error
       throw new Error(`${edit} failed: ${serverErrorText(error)}. Nothing was saved.`, {
         cause: error,
       })

@@ -2,6 +2,7 @@
 // the page's own, answers what the page asks to load, and tells what happens to the window.
 import type { GoneReason, WindowBounds } from '../desktop-shell'
 import { ignoreGone, type DevToolsEvent } from './devtools-connection'
+import { formerBrowserGone } from './former-browser'
 import { startBrowser, type Browser, type BrowserSetup } from './start-browser'
 
 export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
@@ -67,6 +68,7 @@ export class BrowserPage {
     setup: BrowserSetup & { scripts: readonly IsolatedScript[]; downloadFolder: string },
     events: BrowserPageEvents,
   ): Promise<BrowserPage> {
+    await formerBrowserGone(setup.profileFolder)
     const browser = startBrowser(setup)
     try {
       const target = await withTimeout(firstPage(browser), ATTACH_WITHIN_MS)
@@ -249,14 +251,12 @@ export class BrowserPage {
         void this.#answer(params as unknown as PausedRequest)
         return
       case 'Page.frameRequestedNavigation':
-        this.#navigating = true
-        return
       case 'Page.frameStartedNavigating':
-        if (params.navigationType === 'sameDocument' || params.frameId !== this.target) return
-        this.#navigating = true
+        if (params.frameId === this.target) this.#navigating = true
         return
       case 'Page.frameStoppedLoading':
-        this.#navigating = false
+      case 'Page.frameClearedScheduledNavigation':
+        if (params.frameId === this.target) this.#navigating = false
         return
       case 'Page.loadEventFired':
         this.#navigating = false

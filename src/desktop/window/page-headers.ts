@@ -16,16 +16,7 @@ export function pageHeaders(socketUrl: string, devUrl: string | undefined): Reco
     "base-uri 'none'",
     "form-action 'none'",
   ]
-  const devices = [
-    'usb',
-    'hid',
-    'serial',
-    'bluetooth',
-    'camera',
-    'microphone',
-    'geolocation',
-    'midi',
-  ]
+  const devices = ['usb', 'hid', 'serial', 'camera', 'microphone', 'geolocation', 'midi']
   return {
     'Content-Security-Policy': policy.join('; '),
     'Permissions-Policy': devices.map((device) => `${device}=()`).join(', '),

@@ -3,19 +3,39 @@
 import type { AppContext } from '../app-context'
 import { appHandlers } from './app-handlers'
 import { auditHandlers } from './audit-handlers'
+import { compareHandlers } from './compare-handlers'
 import { connectionHandlers } from './connection-handlers'
 import { dataFileHandlers } from './data-file-handlers'
+import { editHandlers } from './edit-handlers'
+import { exportHandlers } from './export-handlers'
+import { importHandlers } from './import-handlers'
 import { notificationHandlers } from './notification-handlers'
+import { opensearchHandlers } from './opensearch-handlers'
 import { queryHandlers } from './query-handlers'
 import { recordHandlers } from './record-handlers'
+import { redisHandlers } from './redis-handlers'
 import type { Handlers } from './register-handlers'
+import { safeRunHandlers } from './safe-run-handlers'
+import { settingsHandlers } from './settings-handlers'
+import { structureHandlers } from './structure-handlers'
+import { vaultHandlers } from './vault-handlers'
 
 export function allHandlers(app: AppContext): Handlers {
   return {
     ...appHandlers(app),
     ...connectionHandlers(app),
+    ...vaultHandlers(app),
+    ...settingsHandlers(app),
     ...dataFileHandlers(app),
     ...queryHandlers(app),
+    ...editHandlers(app),
+    ...safeRunHandlers(app),
+    ...exportHandlers(app),
+    ...compareHandlers(app),
+    ...structureHandlers(app),
+    ...importHandlers(app),
+    ...redisHandlers(app),
+    ...opensearchHandlers(app),
     ...notificationHandlers(app),
     ...recordHandlers(app),
     ...auditHandlers(app),

@@ -29,7 +29,10 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
         throw new Error('This connection is read-only — Safe Run is not available.')
       }
       const executedAt = Date.now()
-      const started = await session.callWorker({ kind: 'safeRunStart', ...request }, 'safeRunReport')
+      const started = await session.callWorker(
+        { kind: 'safeRunStart', ...request },
+        'safeRunReport',
+      )
       pending = { record: recordOfReport(started.report, request.sql, executedAt), origin }
       return started.report
     },

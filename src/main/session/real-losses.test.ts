@@ -55,6 +55,42 @@ test('a write after a killed session is not repeated, and names the lost transac
   await expect(run('SELECT page FROM visits')).resolves.toEqual([])
 })
 
+test('nobody claims to know how a COMMIT ended whose connection broke', async () => {
+  await run('CREATE TABLE slow (id int)')
+  await run(`CREATE FUNCTION take_long() RETURNS trigger LANGUAGE plpgsql
+    AS 'BEGIN PERFORM pg_sleep(0.5); RETURN NULL; END'`)
+  await run(`CREATE CONSTRAINT TRIGGER at_commit AFTER INSERT ON slow DEFERRABLE INITIALLY DEFERRED
+    FOR EACH ROW EXECUTE FUNCTION take_long()`)
+  const relay = await startRelay(servers.postgres18)
+  const insertInTransaction = async (id: number) => {
+    await session.callWorker({ kind: 'beginTxn' }, 'txnState')
+    await run(`INSERT INTO slow VALUES (${id})`)
+  }
+  try {
+    const { connectionGen = 0 } = await connect({ host: '127.0.0.1', port: relay.port })
+    const updates = [{ sql: 'INSERT INTO slow VALUES (1)' }]
+    await breakOff(
+      session.callWorker({ kind: 'commitEditBatch', connectionGen, updates }, 'editBatchResult'),
+    )
+    await insertInTransaction(2)
+    await breakOff(session.callWorker({ kind: 'commitTxn' }, 'txnState'))
+    await insertInTransaction(3)
+    await breakOff(run('/* done */ COMMIT'))
+  } finally {
+    relay.stop()
+    await connect()
+  }
+  // The server went on without us.
+  await expect.poll(() => run('SELECT id FROM slow ORDER BY id')).toEqual([[1], [2], [3]])
+
+  async function breakOff(commit: Promise<unknown>) {
+    const outcome = expect(commit).rejects.toThrow('it may or may not have been applied')
+    await new Promise((resolve) => setTimeout(resolve, 250))
+    relay.cut()
+    await outcome
+  }
+})
+
 test('a broken tunnel is opened anew, and the read goes through it', async () => {
   const relay = await startRelay(servers.ssh)
   const { host, user, privateKeyFile: privateKeyPath } = servers.ssh
@@ -84,8 +120,8 @@ test('a killed worker ends the session, and the next one serves a new connection
   await expect(run('SELECT 4')).resolves.toEqual([[4]])
 })
 
-function connect() {
-  const config = postgresConfig('postgres18', database)
+function connect(settings = {}) {
+  const config = postgresConfig('postgres18', database, settings)
   return session.serializeSessionChange(() => session.establishSession(config))
 }
 

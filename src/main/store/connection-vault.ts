@@ -48,6 +48,7 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
        updated_at = excluded.updated_at`,
   )
   const deleteOne = database.prepare('DELETE FROM connections WHERE id = ?')
+  const deleteNotes = database.prepare('DELETE FROM ai_memory WHERE connection_id = ?')
 
   const vault: Connections = {
     listConnections: () =>
@@ -97,6 +98,7 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
       const changes = database.transaction(() => {
         secrets.deleteSecretsByPrefix(`ssh:${id}:`)
         secrets.deleteSecretsByPrefix(`os:${id}:`)
+        deleteNotes.run(id)
         return deleteOne.run(id).changes
       })()
       logger.info(`[ketrel] vault: deleted connection ${id} changes=${changes}`)

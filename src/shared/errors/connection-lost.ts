@@ -56,7 +56,8 @@ export function isConnectionLostError(thrown: unknown): boolean {
 
 export function isConnectionLostMessage(message: string | undefined): boolean {
   if (!message) return false
-  const text = message.toLowerCase()
+  // What a server adds below its message quotes the user's data, which may say anything.
+  const text = message.split(/\n(?:DETAIL|HINT): /, 1)[0]!.toLowerCase()
   return (
     text.startsWith(LOST_PREFIX) ||
     LOST_PATTERNS.some((pattern) => text.includes(pattern)) ||

@@ -25,15 +25,14 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
   // dollar-quoted body stays whole on every engine.
   const reading = { ...sqlReading(engine), carriageReturnEndsComment: false, dollarBodies: true }
   const ranges: StatementRange[] = []
-  const statement = { start: 0, ...emptyStatement }
+  const statement = new Statement()
   let i = 0
   while (i < sql.length) {
     const code = sql.charCodeAt(i)
     if (code === SEMICOLON) {
       if (statement.parentheses === 0 && statement.blocks === 0) {
         emit(i)
-        Object.assign(statement, emptyStatement)
-        statement.start = i + 1
+        statement.begin(i + 1)
       }
       i++
       continue
@@ -85,21 +84,31 @@ const SEMICOLON = 0x3b
 const OPEN = 0x28
 const CLOSE = 0x29
 
-const emptyStatement = {
-  hasCode: false,
-  parentheses: 0,
-  blocks: 0, // open BEGIN and CASE within a routine body
-  head: '', // the first four words, while they may yet begin a routine
-  headWords: 0,
-  isRoutine: false,
+/** What is known of the statement at hand; one record for all, as there may be a million of them. */
+class Statement {
+  start = 0
+  hasCode = false
+  parentheses = 0
+  blocks = 0 // open BEGIN and CASE within a routine body
+  head = '' // the first four words, while they may yet begin a routine
+  headWords = 0
+  isRoutine = false
+
+  begin(start: number): void {
+    this.start = start
+    this.hasCode = false
+    this.parentheses = 0
+    this.blocks = 0
+    this.head = ''
+    this.headWords = 0
+    this.isRoutine = false
+  }
 }
-type Statement = typeof emptyStatement
 
 const routineHead =
   /^ create (?:function|procedure|trigger|temp(?:orary)? trigger|or replace (?:function|procedure))$/
 
 function readHead(statement: Statement, sql: string, start: number, end: number): void {
-  // Nearly all statements end here, and a script may hold a million of them.
   if (statement.headWords === 0 && (end - start !== 6 || !'cC'.includes(sql[start]!))) {
     statement.headWords = 4
     return

@@ -1,25 +1,39 @@
 // Saving the active editor to a file, and opening a file in an editor.
 
 import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from '../files/sql-files'
+import { errorText } from '../store/error-text'
 import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
+import { useUpdateToasts } from '../store/use-update-toasts'
 
 /** Does nothing unless an editor is active. The tab stays modified when nothing was written. */
 export async function saveActiveSqlTab(saveAs = false): Promise<void> {
   const tab = activeTab(useSession.getState())
   if (tab?.kind !== 'sql') return
-  const suggestedName = tab.fileName ?? fileNameForTitle(tab.title)
-  const name = await saveSqlFile(tab.id, tab.sql, suggestedName, saveAs)
-  if (name === null) return
-  useSession.getState().markTabClean(tab.id, { title: name, fileName: name })
+  const { id, sql, title, fileName = fileNameForTitle(title) } = tab
+  try {
+    const name = await saveSqlFile(id, sql, fileName, saveAs)
+    if (name === null) return
+    useSession.getState().markTabClean(id, { title: name, fileName: name, sql })
+  } catch (error) {
+    tell(`${fileName} was not saved`, error)
+  }
 }
 
 export async function openSqlFileInTab(): Promise<void> {
-  const file = await pickSqlFile()
-  if (!file) return
-  const { name, text, handle } = file
-  const tabId = useSession
-    .getState()
-    .openSqlInNewTab(text, { title: name, fileName: name, clean: true })
-  rememberFileHandle(tabId, handle)
+  try {
+    const file = await pickSqlFile()
+    if (!file) return
+    const { name, text, handle } = file
+    const { openSqlInNewTab } = useSession.getState()
+    const tabId = openSqlInNewTab(text, { title: name, fileName: name, clean: true })
+    rememberFileHandle(tabId, handle)
+  } catch (error) {
+    tell('The file could not be read', error)
+  }
+}
+
+function tell(title: string, error: unknown): void {
+  const detail = errorText(error)
+  useUpdateToasts.getState().push({ id: 'sql-file', tone: 'warn', title, detail, actions: [] })
 }

@@ -1,16 +1,33 @@
-import { Play } from 'lucide-react'
+import { TextAlignStart } from 'lucide-react'
 import { shortcut } from '../commands/shortcut'
-import { runCommand } from '../commands/run-command'
-import { Button } from '../ui/button'
+import { useSession } from '../store/use-session'
+import { IconButton } from '../ui/icon-button'
 import { Strip } from '../ui/strip'
+import { editorSlots } from './editor-slots'
+import { FileAndViewMenu } from './file-and-view-menu'
+import { RowLimitMenu } from './row-limit-menu'
+import { RunButton } from './run-button'
+import { VariablesButton } from './variables-button'
 
+/** The buttons below an editor's text: what runs it on the left, what shapes it on the right. */
 export function EditorActionBar() {
+  const { SafeRunButton, AskAiButton } = editorSlots
   return (
-    <Strip className="bg-background">
-      <Button size="pill" onClick={() => runCommand('runQuery')}>
-        <Play className="fill-accent text-accent" />
-        Run <span className="text-12 text-fg-2">{shortcut('runQuery')}</span>
-      </Button>
+    <Strip className="bg-background" role="toolbar" aria-label="Editor">
+      <RunButton />
+      {SafeRunButton && <SafeRunButton />}
+      <VariablesButton />
+      <span className="flex-1" />
+      <RowLimitMenu />
+      <IconButton
+        variant="plain"
+        label={`Beautify SQL (${shortcut('formatSql')})`}
+        onClick={() => void useSession.getState().formatActiveSql()}
+      >
+        <TextAlignStart />
+      </IconButton>
+      {AskAiButton && <AskAiButton />}
+      <FileAndViewMenu />
     </Strip>
   )
 }

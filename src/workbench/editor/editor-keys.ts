@@ -39,7 +39,7 @@ export interface EditorActions {
   readonly onRun?: () => void
   readonly onRunAll?: () => void
   readonly onFormat?: () => void
-  readonly onAskAi?: (text: string) => void
+  readonly onAskAi?: ((text: string) => void) | undefined
 }
 
 export function bindEditorKeys(

@@ -59,6 +59,7 @@ function defineTheme(): void {
       'editorWhitespace.foreground': color('--line-strong'),
       'editorBracketMatch.background': color('--control'),
       'editorBracketMatch.border': transparent,
+      ...plainBrackets(color('--foreground')),
       'editorError.foreground': color('--danger'),
       'editorWarning.foreground': color('--warning'),
       'editorInfo.foreground': color('--accent'),
@@ -111,6 +112,17 @@ function defineTheme(): void {
     },
   })
   monaco.editor.setTheme(KETREL_THEME_ID)
+}
+
+function plainBrackets(foreground: string): Record<string, string> {
+  const colors = [1, 2, 3, 4, 5, 6].map((depth) => [
+    `editorBracketHighlight.foreground${depth}`,
+    foreground,
+  ])
+  return {
+    ...Object.fromEntries(colors),
+    'editorBracketHighlight.unexpectedBracket.foreground': foreground,
+  }
 }
 
 /** The kinds of suggestions differ by shape; a colour for each would say nothing. */

@@ -8,11 +8,11 @@ import type { TextRange } from '../store/workbench-tab'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
 import { applyEditorTheme, KETREL_THEME_ID } from './editor-theme'
+import { rememberFocusedEditor } from './last-focused-editor'
 import { markStatements } from './mark-statements'
 import { monaco } from './monaco'
 import { replaceText } from './replace-text'
 import { sqlLanguageId } from './sql-language'
-import './sql-completion-provider'
 
 export interface MonacoSqlEditorProps {
   value: string
@@ -31,7 +31,7 @@ export interface MonacoSqlEditorProps {
   onRun?: () => void
   onRunAll?: () => void
   onFormat?: () => void
-  onAskAi?: (text: string) => void
+  onAskAi?: ((text: string) => void) | undefined
   onCaret?: (caret: Caret) => void
   onCursor?: (cursor: EditorCursor | null) => void // null when the editor loses the focus
   onContextMenu?: (at: { x: number; y: number }) => void
@@ -79,7 +79,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const openMenu = useEffectEvent((event: monaco.editor.IEditorMouseEvent) => {
     if (!props.onContextMenu) return
     event.event.preventDefault()
-    props.onContextMenu({ x: event.event.browserEvent.clientX, y: event.event.browserEvent.clientY })
+    props.onContextMenu({
+      x: event.event.browserEvent.clientX,
+      y: event.event.browserEvent.clientY,
+    })
   })
   const actions = useEffectEvent(() => props)
   const firstOptions = useEffectEvent(() => options)
@@ -99,7 +102,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       tellCaret(editor)
     })
     editor.onDidChangeCursorSelection(() => tellCaret(editor))
-    editor.onDidFocusEditorText(() => tellCaret(editor))
+    editor.onDidFocusEditorText(() => {
+      rememberFocusedEditor(editor)
+      tellCaret(editor)
+    })
     editor.onDidBlurEditorText(() => tellBlur())
     editor.onContextMenu((event) => openMenu(event))
     const remeasure = () => monaco.editor.remeasureFonts()
@@ -167,8 +173,8 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   automaticLayout: true,
   fontFamily: 'var(--font-mono)',
   fontLigatures: false,
-  lineNumbersMinChars: 3,
-  lineDecorationsWidth: 14,
+  lineNumbersMinChars: 4,
+  lineDecorationsWidth: 5,
   glyphMargin: false,
   folding: true,
   showFoldingControls: 'mouseover',
@@ -197,7 +203,7 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   quickSuggestionsDelay: 0,
   suggestOnTriggerCharacters: true,
   acceptSuggestionOnCommitCharacter: false,
-  acceptSuggestionOnEnter: 'on',
+  acceptSuggestionOnEnter: 'smart', // a word that is already complete gets its new line
   wordBasedSuggestions: 'off',
   tabCompletion: 'off',
   snippetSuggestions: 'inline',

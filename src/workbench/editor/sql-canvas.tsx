@@ -1,10 +1,12 @@
-import { useContext } from 'react'
+import { useContext, useState } from 'react'
 import { PaneTabContext } from '../store/pane-tab-context'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { cn } from '../ui/cn'
 import { EditorActionBar } from './editor-action-bar'
+import { EditorMenu } from './editor-menu'
+import { editorSlots } from './editor-slots'
 import { SqlCodeEditor } from './sql-code-editor'
 
 export interface SqlCanvasProps {
@@ -24,6 +26,7 @@ export function SqlCanvas({ expanded }: SqlCanvasProps) {
     runningRange: tab?.queryRunningRange ?? null,
   }))
   const isActive = useSession((session) => session.activeTabId === tab.id)
+  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
   const { runQuery, setSql, formatActiveSql } = useSession.getState()
   const { setCaret, setEditorCursor } = useWorkbench.getState()
 
@@ -44,12 +47,15 @@ export function SqlCanvas({ expanded }: SqlCanvasProps) {
           onRun={() => void runQuery()}
           onRunAll={() => void runQuery({ all: true })}
           onFormat={() => void formatActiveSql()}
+          onAskAi={editorSlots.askAi}
+          onContextMenu={setMenu}
           onCaret={(caret) => setCaret(tab.id, caret)}
           onCursor={setEditorCursor}
           focusNonce={isActive || !isInPane ? focusNonce : 0}
         />
       </div>
       <EditorActionBar />
+      <EditorMenu at={menu} onClose={() => setMenu(null)} />
     </section>
   )
 }

@@ -1,1 +1,116 @@
-export {}
+// Offers completions for the open connection in every SQL editor.
+
+import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
+import { offeredSnippets } from '../snippets/snippet-list'
+import { defaultSchemaName } from '../store/schema-slice'
+import { useSession } from '../store/use-session'
+import { completeSql } from './completion/complete-sql'
+import type { Suggestion, SuggestionKind } from './completion/suggestion-writer'
+import { monaco } from './monaco'
+
+const COLUMNS_PATIENCE_MS = 1_500
+const MAX_SUGGESTIONS = 1_000 // the list is asked for again as one types on
+
+export function registerSqlCompletion(languageId: string, engine: SqlEngine): void {
+  monaco.languages.registerCompletionItemProvider(languageId, {
+    triggerCharacters: ['.', ':', '"', '`', '['],
+    async provideCompletionItems(model, position, _context, token) {
+      const complete = () => completeAt(model, position, engine)
+      let completions = complete()
+      if (completions.schemasToLoad.length > 0) {
+        const { ensureSchemaColumns } = useSession.getState()
+        const loaded = Promise.all(completions.schemasToLoad.map(ensureSchemaColumns))
+        await Promise.race([loaded, delay(COLUMNS_PATIENCE_MS)])
+        if (token.isCancellationRequested) return { suggestions: [] }
+        completions = complete()
+      }
+      const range = monaco.Range.fromPositions(
+        model.getPositionAt(completions.start),
+        model.getPositionAt(completions.end),
+      )
+      const typed = model.getValueInRange(
+        range.setEndPosition(position.lineNumber, position.column),
+      )
+      const fitting = narrowed(completions.suggestions, typed)
+      return {
+        suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),
+        incomplete: fitting.length < completions.suggestions.length,
+      }
+    },
+  })
+}
+
+function completeAt(model: monaco.editor.ITextModel, at: monaco.Position, engine: SqlEngine) {
+  const { schema, currentSchema, settings } = useSession.getState()
+  return completeSql({
+    text: model.getValue(),
+    offset: model.getOffsetAt(at),
+    engine,
+    schema: engineCaps(engine).sql ? schema : null,
+    currentSchema: currentSchema ?? (schema ? defaultSchemaName(schema) : undefined),
+    snippets: offeredSnippets(settings.snippets),
+  })
+}
+
+/** Drops what cannot match before the editor scores it: a large schema has thousands of tables. */
+function narrowed(suggestions: readonly Suggestion[], typed: string): readonly Suggestion[] {
+  if (suggestions.length <= MAX_SUGGESTIONS) return suggestions
+  const letters = typed.replace(/^["`[]/, '').toLowerCase()
+  const matching = letters
+    ? suggestions.filter(({ label }) => hasLettersInOrder(label.toLowerCase(), letters))
+    : suggestions
+  return matching.slice(0, MAX_SUGGESTIONS)
+}
+
+function hasLettersInOrder(label: string, letters: string): boolean {
+  let at = 0
+  for (const letter of letters) {
+    at = label.indexOf(letter, at) + 1
+    if (at === 0) return false
+  }
+  return true
+}
+
+function itemOf(
+  { label, kind, insert, detail, documentation, isSnippet }: Suggestion,
+  index: number,
+  range: monaco.IRange,
+  typed: string,
+): monaco.languages.CompletionItem {
+  const quote = /^["`[]/.exec(typed)?.[0] ?? ''
+  return {
+    label: detail ? { label, description: detail } : label,
+    kind: kinds[kind],
+    // What is complete but for its capitals stays as it was typed.
+    insertText: kind === 'keyword' && isSameWord(insert, typed) ? typed : insert,
+    range,
+    sortText: String(index).padStart(5, '0'),
+    ...(quote && { filterText: quote + label }),
+    ...(documentation && { documentation }),
+    ...(isSnippet && {
+      insertTextRules: monaco.languages.CompletionItemInsertTextRule.InsertAsSnippet,
+    }),
+  }
+}
+
+function isSameWord(one: string, other: string): boolean {
+  return one.toLowerCase() === other.toLowerCase()
+}
+
+const { CompletionItemKind } = monaco.languages
+
+const kinds: Record<SuggestionKind, monaco.languages.CompletionItemKind> = {
+  column: CompletionItemKind.Field,
+  table: CompletionItemKind.Struct,
+  view: CompletionItemKind.Interface,
+  schema: CompletionItemKind.Module,
+  function: CompletionItemKind.Function,
+  keyword: CompletionItemKind.Keyword,
+  type: CompletionItemKind.TypeParameter,
+  snippet: CompletionItemKind.Snippet,
+  variable: CompletionItemKind.Variable,
+}
+
+function delay(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}

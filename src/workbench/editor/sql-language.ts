@@ -4,6 +4,7 @@
 import { isSqlEngine, type SqlEngine } from '../../shared/engines/engine-caps'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { monaco } from './monaco'
+import { registerSqlCompletion } from './sql-completion-provider'
 import { sqlWords } from './sql-words'
 
 const registered = new Set<string>()
@@ -17,13 +18,9 @@ export function sqlLanguageId(engine?: string | null): string {
     monaco.languages.register({ id })
     monaco.languages.setMonarchTokensProvider(id, tokensOf(known))
     monaco.languages.setLanguageConfiguration(id, configurationOf(known))
+    registerSqlCompletion(id, known)
   }
   return id
-}
-
-export function engineOfLanguage(languageId: string): SqlEngine {
-  const engine = languageId.replace(/^sql-/, '')
-  return isSqlEngine(engine) ? engine : 'postgres'
 }
 
 function tokensOf(engine: SqlEngine): monaco.languages.IMonarchLanguage {
@@ -47,7 +44,9 @@ function tokensOf(engine: SqlEngine): monaco.languages.IMonarchLanguage {
         [lineComment, 'comment'],
         ...(reading.hashComments ? ([[/#.*$/, 'comment']] as [RegExp, string][]) : []),
         [/\/\*/, 'comment', '@comment'],
-        ...(reading.escapeStrings ? ([[/e'/, 'string', '@escaped']] as [RegExp, string, string][]) : []),
+        ...(reading.escapeStrings
+          ? ([[/e'/, 'string', '@escaped']] as [RegExp, string, string][])
+          : []),
         ...['"', "'", '`'].flatMap(quoted),
         ...(reading.bracketedNames ? ([[/\[[^\]]*\]/, 'identifier']] as [RegExp, string][]) : []),
         ...(reading.dollarBodies

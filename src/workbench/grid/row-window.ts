@@ -1,6 +1,7 @@
 // Which rows of a long list are worth drawing: those in sight and a few around them.
 
 export const ROW_HEIGHT_PX = 24
+export const HEADER_HEIGHT_PX = 26
 export const ROW_OVERSCAN = 20
 
 export interface RowWindow {

@@ -1,4 +1,5 @@
 import { useSession } from '../store/use-session'
+import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
 import { IconRail } from './icon-rail'
 import { MainCanvas } from './main-canvas'
@@ -17,6 +18,7 @@ export function AppShell() {
       rail={connected && <IconRail />}
       sidebar={connected && showsDatabase && <LeftSidebar />}
       canvas={<MainCanvas />}
+      dialogs={<AppDialogs />}
     />
   )
 }

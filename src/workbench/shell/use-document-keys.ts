@@ -10,12 +10,19 @@ import { keepKeyFromBrowser } from './keep-keys-from-browser'
 export function useDocumentKeys(): void {
   useEffect(() => {
     document.addEventListener('keydown', giveCommand)
-    window.addEventListener('keydown', keepKeyFromBrowser)
+    window.addEventListener('keydown', comeLast, true)
     return () => {
       document.removeEventListener('keydown', giveCommand)
+      window.removeEventListener('keydown', comeLast, true)
       window.removeEventListener('keydown', keepKeyFromBrowser)
     }
   }, [])
+}
+
+/** Screens listen at the window too, and later ones come after earlier ones: so this is added at each key. */
+function comeLast(): void {
+  window.removeEventListener('keydown', keepKeyFromBrowser)
+  window.addEventListener('keydown', keepKeyFromBrowser)
 }
 
 // In a text field these keys belong to the field.

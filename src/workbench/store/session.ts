@@ -226,7 +226,8 @@ export interface TabsSlice {
   renameActiveTab(title: string): void
   pinTab(id: string): void
   moveTab(id: string, index: number): void
-  markTabClean(id: string, patch?: { title?: string; fileName?: string }): void
+  /** `sql` is the text that was saved, when the tab may have gone on since. */
+  markTabClean(id: string, patch?: { title?: string; fileName?: string; sql?: string }): void
   setActiveTab(id: string): void
   setTabViewMode(mode: TabViewMode): void
 }

@@ -168,11 +168,11 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
       })
     },
 
-    markTabClean(id, { title, fileName } = {}) {
+    markTabClean(id, { title, fileName, sql } = {}) {
       const tab = get().tabs.find((candidate) => candidate.id === id)
       if (!tab) return
       const names: TabPatch = { ...(title && { title }), ...(fileName && { fileName }) }
-      patchTabById(set, id, { cleanSql: tab.sql, ...names })
+      patchTabById(set, id, { cleanSql: sql ?? tab.sql, ...names })
     },
 
     setActiveTab(id) {

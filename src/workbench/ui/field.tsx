@@ -13,6 +13,7 @@ export interface FieldControl {
 
 export interface FieldProps {
   label: ReactNode
+  id?: string // where something else has to find the control
   hint?: ReactNode
   error?: ReactNode // replaces the hint
   layout?: 'stack' | 'row' // row: the label right-aligned in a column of 124 px, as forms have it
@@ -21,8 +22,17 @@ export interface FieldProps {
 }
 
 /** `<Field label="Port" error={problem}>{(control) => <Input {...control} value={port} />}</Field>` */
-export function Field({ label, hint, error, layout = 'stack', className, children }: FieldProps) {
-  const id = useId()
+export function Field({
+  label,
+  id: givenId,
+  hint,
+  error,
+  layout = 'stack',
+  className,
+  children,
+}: FieldProps) {
+  const ownId = useId()
+  const id = givenId ?? ownId
   const noteId = `${id}-note`
   const hasNote = Boolean(error || hint)
   const row = layout === 'row'
@@ -31,7 +41,7 @@ export function Field({ label, hint, error, layout = 'stack', className, childre
       <Label
         htmlFor={id}
         className={cn(
-          row && 'flex min-h-6.5 w-31 shrink-0 items-center justify-end font-normal text-fg-2',
+          row && 'flex h-6.5 w-31 shrink-0 items-center justify-end font-normal text-fg-2',
         )}
       >
         {label}

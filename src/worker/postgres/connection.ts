@@ -168,7 +168,7 @@ export class PostgresConnection {
     if (client && !all.some((session) => session.client === client)) return
     console.error(`[ketrel] postgres connection lost: ${reason}`)
     this.#lostReason = reason
-    this.#lostInTxn = primary.txnState === 'active'
+    this.#lostInTxn = primary.txnState === 'active' && !primary.isCommitting
     this.#sessions = undefined
     this.#releaseHolder()
     this.notices.take()

@@ -18,6 +18,7 @@ import { runEditBatch } from '../edit-batch'
 import { AI_NEEDS_ONE_STATEMENT, TRANSACTION_ABORTED } from '../statement-refusals'
 import { PostgresConnection } from './connection'
 import { runExplain, sparingTransaction } from './explain'
+import { withFailureDetails } from './failure-details'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
 import { readBounded, streamRows, type ReadOptions } from './reads'
@@ -79,7 +80,7 @@ export class PostgresDriver implements SqlEngineDriver {
         txnState: connection.txnState,
       }
     } catch (error) {
-      throw withNotices(error, connection.notices.take())
+      throw withNotices(withFailureDetails(error, sql), connection.notices.take())
     }
   }
 

@@ -4,7 +4,10 @@
 import type pg from 'pg'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
+import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { Statement, type Batch } from './statement'
+
+const COMMITS = /^(?:commit|end|prepare transaction)\b/
 
 export type SessionRole = 'primary' | 'control' | 'aux'
 
@@ -31,6 +34,11 @@ export class PostgresSession {
 
   get isBusy(): boolean {
     return this.#openStatements.size > 0
+  }
+
+  /** The transaction may be saved by now, although the server has not said so. */
+  get isCommitting(): boolean {
+    return this.openStatements.some(({ sql }) => COMMITS.test(sqlSkeleton(sql)))
   }
 
   /** As the server reported it when it was last ready for a statement. */

@@ -48,7 +48,7 @@ export class Statement implements pg.Submittable {
   /** `onEnd` is told of the failure, if any, and gives the error that the reader gets. */
   constructor(
     private readonly client: pg.Client,
-    private readonly sql: string,
+    readonly sql: string,
     private readonly params: readonly unknown[],
     private readonly onEnd: (error: unknown) => unknown,
   ) {}

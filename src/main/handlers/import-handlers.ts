@@ -1,0 +1,68 @@
+// Reading a file into a table: the user picks it here, sees a preview, and the worker does the rest.
+
+import { stat } from 'node:fs/promises'
+import { baseName, formatFromPath } from '../../shared/data-files/data-file-kind'
+import { ImportJobSpec, ImportPreviewRequest, type ImportResult } from '../../shared/jobs/import'
+import type { AppContext } from '../app-context'
+import { buildImportPreview } from '../imports/build-import-preview'
+import { allowImportPath, assertPicked } from '../imports/import-files'
+import { readHead } from '../imports/read-head'
+import type { Handlers } from './register-handlers'
+import { READ_ONLY_MESSAGE } from './structure-handlers'
+import { validated } from './validated'
+
+const PREVIEW_SAMPLE_BYTES = 512 * 1_024
+
+const FILES = [
+  { name: 'Data files', extensions: ['csv', 'tsv', 'txt', 'json', 'ndjson', 'jsonl', 'sql'] },
+  { name: 'All files', extensions: ['*'] },
+]
+
+export function importHandlers({ session, audit, shell }: AppContext) {
+  return {
+    'ketrel:import:pickFile': async () => {
+      const question = { title: 'Import into table', kind: 'file', filters: FILES } as const
+      const [path] = await shell.dialogs.chooseOpen(question)
+      if (path === undefined) return null
+      const { size } = await stat(path)
+      allowImportPath(path)
+      return { path, name: baseName(path), size, format: formatFromPath(path) ?? null }
+    },
+
+    'ketrel:import:preview': async (_sender, sent) => {
+      const request = validated(ImportPreviewRequest, sent)
+      assertPicked(request.path)
+      const head = await readHead(request.path, PREVIEW_SAMPLE_BYTES)
+      return buildImportPreview(request, head, head.size > PREVIEW_SAMPLE_BYTES)
+    },
+
+    'ketrel:import:run': async (_sender, sent) => {
+      const job = validated(ImportJobSpec, sent)
+      const origin = await session.origin()
+      if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
+      assertPicked(job.filePath)
+      const ts = Date.now()
+      const { result } = await session.callWorker({ kind: 'importRun', job }, 'importResult')
+      const { format, filePath, schema, table } = job
+      const statement = {
+        sql: `IMPORT ${format.toUpperCase()} ${baseName(filePath)} INTO ${schema}.${table}`,
+        source: 'import',
+        error: failureOf(result),
+        affectedRows: result.rowsImported,
+        durationMs: Date.now() - ts,
+        ts,
+      } as const
+      audit.recordAuditStatements(origin, [statement])
+      return result
+    },
+    'ketrel:import:cancel': async (_sender, jobId) => {
+      if (!jobId || typeof jobId !== 'string') return
+      await session.callWorker({ kind: 'importCancel', jobId }, 'cancelled')
+    },
+  } satisfies Handlers
+}
+
+function failureOf({ ok, error, cancelled }: ImportResult): string | undefined {
+  if (ok) return undefined
+  return error?.message ?? (cancelled ? 'cancelled' : 'import failed')
+}

@@ -1,0 +1,39 @@
+// Changes of a database's structure, with what became of each statement in the audit log.
+
+import { DdlApplyRequest, type DdlApplyResult } from '../../shared/jobs/ddl'
+import type { AppContext } from '../app-context'
+import type { AuditedStatement } from '../store/store'
+import type { Handlers } from './register-handlers'
+import { validated } from './validated'
+
+export const READ_ONLY_MESSAGE = 'This connection is read-only — it cannot be changed.'
+const ROLLED_BACK = 'Rolled back: a later statement of the same change failed.'
+
+export function structureHandlers({ session, audit }: AppContext) {
+  return {
+    'ketrel:structure:apply': async (_sender, sent) => {
+      const request = validated(DdlApplyRequest, sent)
+      const origin = await session.origin()
+      if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
+      const ts = Date.now()
+      const { result } = await session.callWorker({ kind: 'applyDdl', request }, 'ddlResult')
+      const details = { source: 'structure', ts, durationMs: Date.now() - ts } as const
+      const statements = whatRan(request, result).map((ran) => ({ ...ran, ...details }))
+      audit.recordAuditStatements(origin, statements)
+      return result
+    },
+  } satisfies Handlers
+}
+
+function whatRan(
+  { transactional, concurrent }: DdlApplyRequest,
+  { executed, error }: DdlApplyResult,
+): Pick<AuditedStatement, 'sql' | 'error'>[] {
+  const all = [...transactional, ...concurrent]
+  if (!error) return all.map((sql) => ({ sql }))
+  const before = all.slice(0, error.index)
+  return [
+    ...before.map((sql, index) => (index < executed ? { sql } : { sql, error: ROLLED_BACK })),
+    { sql: error.statement, error: error.message },
+  ]
+}

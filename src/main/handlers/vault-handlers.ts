@@ -1,0 +1,49 @@
+// The saved connections as the page lists and edits them. Their secrets stay here.
+
+import { randomUUID } from 'node:crypto'
+import type { SettingsPatch } from '../../shared/settings/settings-patch'
+import type { AppContext } from '../app-context'
+import { parseConnectionConfig } from '../connections/parse-connection-config'
+import type { Handlers } from './register-handlers'
+import { requireId } from './validated'
+
+export function vaultHandlers({ vault, settings, connections, database }: AppContext) {
+  return {
+    'ketrel:vault:list': () => vault.listConnections(),
+    'ketrel:vault:getConfig': (_sender, id) => vault.getConnectionForEdit(requireId(id)),
+    'ketrel:vault:save': (_sender, sent) => {
+      const config = vault.withStoredPassword(parseConnectionConfig(sent, vault, connections))
+      vault.saveConnection(config)
+      return vault.redactConnectionForRenderer(config)
+    },
+    'ketrel:vault:delete': (_sender, id) => vault.deleteConnection(requireId(id)),
+    'ketrel:vault:duplicate': (_sender, sent) => {
+      const id = requireId(sent)
+      const newId = randomUUID()
+      // Together or not at all: without its tag, the copy of a production connection would lose its guards.
+      return database.transaction(() => {
+        const copy = vault.duplicateConnection(id, newId)
+        if (!copy) throw new Error(`no saved connection with id ${id}`)
+        settings.applySettingsPatch(settingsOfCopy(id, newId))
+        return copy
+      })()
+    },
+  } satisfies Handlers
+
+  function settingsOfCopy(id: string, newId: string): SettingsPatch {
+    const current = settings.read()
+    const withCopy = <Value>(map: Readonly<Record<string, Value>>, value = ownValue(map, id)) =>
+      value === undefined ? undefined : { ...map, [newId]: value }
+    const tunnel = vault.getFullSshConfig(id, current.connectionSsh) ?? undefined
+    return {
+      connectionTags: withCopy(current.connectionTags),
+      connectionSafeMode: withCopy(current.connectionSafeMode),
+      connectionAlwaysSafeRun: withCopy(current.connectionAlwaysSafeRun),
+      connectionSsh: tunnel && { ...current.connectionSsh, [newId]: tunnel },
+    }
+  }
+}
+
+function ownValue<Value>(map: Readonly<Record<string, Value>>, id: string): Value | undefined {
+  return Object.hasOwn(map, id) ? map[id] : undefined
+}

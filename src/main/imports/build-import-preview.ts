@@ -1,0 +1,103 @@
+// What an import would read from a file, judged by the file's beginning: its columns with the type that
+// fits them, and the first rows.
+
+import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
+import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
+import { JsonArrayStream } from '../../shared/imports/json-array-stream'
+import { jsonCell, jsonKeys, parseJsonObject } from '../../shared/imports/json-objects'
+import { LineSplitter } from '../../shared/imports/line-splitter'
+import { inferColumnTypes } from '../../shared/imports/type-inferrer'
+import type { ImportPreviewRequest, ImportPreviewResult } from '../../shared/jobs/import'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import type { FileHead } from './read-head'
+
+const PREVIEW_ROWS = 20
+const INFER_ROWS = 500
+const LONGEST_STATEMENT = 400
+
+type Content = Omit<ImportPreviewResult, 'path' | 'format' | 'size' | 'truncated'>
+
+/** `truncated` when the text is only the beginning of the file. */
+export function buildImportPreview(
+  { path, format, csv }: ImportPreviewRequest,
+  { text: textWithMark, size }: FileHead,
+  truncated: boolean,
+): ImportPreviewResult {
+  const text = textWithMark.replace(/^\uFEFF/, '')
+  const file = { path, format, size, truncated }
+  switch (format) {
+    case 'sql':
+      return { ...file, ...previewSql(text, truncated) }
+    case 'csv':
+    case 'tsv':
+      return { ...file, ...previewCsv(text, truncated, { ...(format === 'tsv' && TABS), ...csv }) }
+    case 'json':
+    case 'ndjson':
+      return { ...file, ...previewJson(recordsOf(text, truncated, format)) }
+  }
+}
+
+const TABS = { delimiter: '\t' }
+
+function previewSql(text: string, truncated: boolean): Content {
+  const found = splitSqlStatements(text)
+  const whole = truncated ? found.slice(0, -1) : found
+  const statements = whole
+    .slice(0, PREVIEW_ROWS)
+    .map((statement) => statement.slice(0, LONGEST_STATEMENT))
+  return { columns: [], rows: [], types: [], statements }
+}
+
+function previewCsv(
+  text: string,
+  truncated: boolean,
+  given: NonNullable<ImportPreviewRequest['csv']>,
+): Content {
+  const { delimiter = detectDelimiter(text), quote = '"', nullString = '' } = given
+  const rows = parseCsv(text, truncated, new CsvParser({ delimiter, quote, nullString }))
+  const { header = detectHeader(rows) } = given
+  const width = widthOf(rows.slice(0, INFER_ROWS))
+  const names = header ? rows[0] : undefined
+  const data = header ? rows.slice(1) : rows
+  return {
+    csv: { delimiter, quote, header, nullString },
+    columns: Array.from({ length: width }, (_, index) => {
+      return names?.[index]?.trim() ? names[index] : `column ${index + 1}`
+    }),
+    rows: data.slice(0, PREVIEW_ROWS).map((row) => {
+      return Array.from({ length: width }, (_, index) => row[index] ?? null)
+    }),
+    types: inferColumnTypes(data.slice(0, INFER_ROWS), width),
+  }
+}
+
+function parseCsv(text: string, truncated: boolean, parser: CsvParser): CsvCell[][] {
+  const rows = parser.push(text)
+  if (truncated) return rows
+  try {
+    return [...rows, ...parser.end()]
+  } catch {
+    return rows // the last quote is never closed; the import will say so
+  }
+}
+
+function widthOf(rows: readonly CsvCell[][]): number {
+  return rows.reduce((widest, row) => Math.max(widest, row.length), 0)
+}
+
+function recordsOf(text: string, truncated: boolean, format: 'json' | 'ndjson'): string[] {
+  const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
+  const records = reader.push(text)
+  return truncated ? records : [...records, ...(reader.end() ?? [])]
+}
+
+function previewJson(records: readonly string[]): Content {
+  const objects = records.slice(0, INFER_ROWS).map(parseJsonObject)
+  const columns = jsonKeys(objects)
+  const rows = objects.map((object) => columns.map((column) => jsonCell(object[column])))
+  return {
+    columns,
+    rows: rows.slice(0, PREVIEW_ROWS),
+    types: inferColumnTypes(rows, columns.length),
+  }
+}

@@ -1,0 +1,103 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../tests/support/session-store'
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
+
+afterEach(() => vi.unstubAllGlobals())
+
+async function openCommands(engine?: ConnectionEngine) {
+  const { session, bridge } = await openSessionStore()
+  const { runCommand } = await import('./run-command')
+  const { commandAvailable } = await import('./command-available')
+  await session.getState().connectSaved('a')
+  session.setState(({ activeConfig }) => ({
+    ...(engine && activeConfig && { activeConfig: { ...activeConfig, engine } }),
+  }))
+  const available = (id: string) => commandAvailable(id, engine, engine !== undefined)
+  return { session, bridge, runCommand, available }
+}
+
+const commands = [
+  ...['palette', 'refresh', 'runQuery', 'erDiagram', 'safeRun', 'sqliteBackup', 'redisKeyspace'],
+  'attachPostgres',
+]
+
+test.each([
+  [undefined, ['palette']],
+  ['postgres', ['palette', 'refresh', 'runQuery', 'erDiagram', 'safeRun']],
+  ['sqlite', ['palette', 'refresh', 'runQuery', 'erDiagram', 'sqliteBackup']],
+  ['duckdb', ['palette', 'refresh', 'runQuery']],
+  ['redis', ['palette', 'refresh', 'redisKeyspace']],
+  ['opensearch', ['palette', 'refresh']],
+] as const)('what is offered on %s', async (engine, expected) => {
+  const { available } = await openCommands(engine)
+  expect(commands.filter(available)).toEqual(expected)
+})
+
+test('a command tells whether it had anything to do', async () => {
+  const { session, runCommand } = await openCommands('postgres')
+  const { setCanvasMode, openTable } = session.getState()
+  expect(runCommand('no such command')).toBe(false)
+  expect(runCommand('constructor')).toBe(false)
+
+  expect(runCommand('toggleRightSidebar')).toBe(true)
+  expect(session.getState().rightPanelMode).toBeNull()
+  setCanvasMode('settings')
+  expect(runCommand('toggleRightSidebar')).toBe(false)
+
+  void openTable('public', 'orders')
+  expect(runCommand('commitEdits')).toBe(false) // no staged edits
+  expect(runCommand('saveFileAs')).toBe(false)
+
+  await session.getState().disconnect()
+  expect(['runQuery', 'closeTab', 'disconnect'].map(runCommand)).toEqual([false, false, false])
+})
+
+test('a tab is chosen by its place among those that can be seen', async () => {
+  const { session, runCommand } = await openCommands('postgres')
+  const { selectTabAt } = await import('./visible-tabs')
+  const { openSqlInNewTab } = session.getState()
+  const first = session.getState().activeTabId
+  const [second, third] = [openSqlInNewTab('b'), openSqlInNewTab('c')]
+  const active = () => session.getState().activeTabId
+
+  selectTabAt(1)
+  expect(active()).toBe(second)
+  selectTabAt(4)
+  expect(active()).toBe(second)
+  selectTabAt(8)
+  expect(active()).toBe(third)
+  runCommand('nextTab')
+  expect(active()).toBe(first)
+  runCommand('prevTab')
+  expect(active()).toBe(third)
+
+  // Redis shows one SQL tab, its overview.
+  session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, engine: 'redis' } }))
+  selectTabAt(8)
+  expect(active()).toBe(first)
+})
+
+test('what is typed while a file is being written stays modified', async () => {
+  const { session, runCommand } = await openCommands('postgres')
+  const { isTabDirty } = await import('../store/is-tab-dirty')
+  const { useUpdateToasts } = await import('../store/use-update-toasts')
+  const write = vi.fn(async () => session.getState().setSql('select 12'))
+  const file = { write, close: async () => {}, abort: async () => {} }
+  const handle = { name: 'work.sql', createWritable: async () => file }
+  Object.assign(window, { showSaveFilePicker: async () => handle })
+  const tab = () => session.getState().tabs.find(({ id }) => id === session.getState().activeTabId)!
+
+  session.getState().setSql('select 1')
+  runCommand('commitEdits')
+  await vi.waitFor(() => expect(tab().title).toBe('work.sql'))
+  expect(isTabDirty(tab())).toBe(true)
+
+  write.mockRejectedValueOnce(new Error('The disk is full.'))
+  runCommand('commitEdits')
+  await vi.waitFor(() =>
+    expect(useUpdateToasts.getState().toasts).toMatchObject([
+      { title: 'work.sql was not saved', detail: 'The disk is full.' },
+    ]),
+  )
+  expect(isTabDirty(tab())).toBe(true)
+})

@@ -1,0 +1,14 @@
+// Where a saved connection leads, in one short line: "db.shop.net:5432 / shop".
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { databaseLabel } from '../../shared/connections/database-label'
+import { hostLabel } from '../presentation/host-label'
+import { opensFile } from './field-element-id'
+
+export function connectionAddress(connection: ConnectionConfig, presenting: boolean): string {
+  const { engine, host, port } = connection
+  const database = databaseLabel(connection)
+  if (opensFile(engine)) return presenting ? 'database file' : database
+  const server = hostLabel(presenting, host, port)
+  return database ? `${server} / ${database}` : server
+}

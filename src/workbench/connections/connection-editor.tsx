@@ -1,0 +1,269 @@
+// The form in which a connection is added or changed.
+
+import { Copy, Trash2, X } from 'lucide-react'
+import {
+  useEffect,
+  useMemo,
+  type ClipboardEvent,
+  type FormEvent,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { IconButton } from '../ui/icon-button'
+import { Spinner } from '../ui/spinner'
+import { Tag } from '../ui/tag'
+import { ViewTitle } from '../ui/view-title'
+import { ViewToolbar } from '../ui/view-toolbar'
+import { ConnectionReportPanel } from './connection-report'
+import { withEngine } from './connection-form'
+import { ConnectionUrlField } from './connection-url-field'
+import { diagnosisFix } from './diagnosis-fix'
+import { EnginePicker } from './engine-picker'
+import { fieldElementId, opensFile, type DiagnosisField } from './field-element-id'
+import { focusElement } from './focus-field'
+import { FileSection } from './file-section'
+import { filledFromUrl, isConnectionUrl } from './fill-from-url'
+import { formProblems, type FormProblem } from './form-problems'
+import { FormViewContext, type FormView } from './form-view'
+import { IdentitySection } from './identity-section'
+import { SafetySection } from './safety-section'
+import { SecuritySection } from './security-section'
+import { ServerSection } from './server-section'
+import { storedSecrets } from './stored-secrets'
+import {
+  cancel,
+  changeForm,
+  connect,
+  discardChanges,
+  hasChanges,
+  reportFailure,
+  saveConnection,
+  showProblemsOf,
+  testConnection,
+  useConnectionEditor,
+  type ConnectionEditor as Editor,
+} from './use-connection-editor'
+import { errorText } from '../store/error-text'
+
+export function ConnectionEditor() {
+  const editor = useConnectionEditor()
+  const { form, isPrefilled, activity } = editor
+  const view = useFormView(editor)
+  const focusField = (field: DiagnosisField) => focusElement(fieldElementId(field, form.engine))
+  useFocusOnFailure(editor)
+  useEffect(() => {
+    if (!useConnectionEditor.getState().saved) focusElement('conn-host')
+  }, [])
+
+  /** What is missing is shown first. */
+  function start(action: () => Promise<void>) {
+    const [firstProblem] = view.all.keys()
+    void action()
+    focusElement(firstProblem)
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (activity === 'idle') start(connect)
+  }
+
+  return (
+    <FormViewContext value={view}>
+      <Toolbar editor={editor} />
+      <form
+        noValidate
+        onSubmit={submit}
+        onPaste={takeUrl}
+        onBlur={({ target }) => target.id && showProblemsOf(target.id)}
+        onKeyDown={leaveField}
+        className="@container flex min-h-0 flex-1 flex-col"
+      >
+        <div className="flex min-h-0 flex-1 flex-col items-center gap-6 overflow-auto px-8 py-5 @min-[1040px]:flex-row @min-[1040px]:items-start @min-[1040px]:justify-center @min-[1040px]:gap-14">
+          <div className="w-full max-w-143 min-w-0 shrink-0 @min-[1040px]:shrink">
+            {!isPrefilled && (
+              <EnginePicker
+                value={form.engine}
+                onChange={(engine) => changeForm((to) => withEngine(to, engine))}
+              />
+            )}
+            <Section>
+              <IdentitySection />
+            </Section>
+            <Section>{opensFile(form.engine) ? <FileSection /> : <ServerSection />}</Section>
+            {!opensFile(form.engine) && (
+              <Section>
+                <SecuritySection />
+              </Section>
+            )}
+            <Section>
+              <SafetySection />
+            </Section>
+          </div>
+          {/* Without room beside the form, the test goes above it and the URL below. */}
+          <aside className="contents w-93 shrink-0 flex-col gap-6 @min-[1040px]:flex">
+            <ConnectionReportPanel onFocusField={focusField} />
+            {!opensFile(form.engine) && <ConnectionUrlField />}
+          </aside>
+        </div>
+        <Actions
+          editor={editor}
+          onTest={() => start(testConnection)}
+          onSave={() => start(saveConnection)}
+        />
+      </form>
+    </FormViewContext>
+  )
+}
+
+function Section({ children }: { children: ReactNode }) {
+  return (
+    <section className="flex flex-col gap-2.5 not-first-of-type:mt-4.5 not-first-of-type:border-t not-first-of-type:border-line-soft not-first-of-type:pt-4.5">
+      {children}
+    </section>
+  )
+}
+
+function Toolbar({ editor }: { editor: Editor }) {
+  const { saved, form } = editor
+  const tag = useSession((session) => session.settings.connectionTags[form.id])
+  const closeDialog = useSession((session) => session.closeDialog)
+  const duplicateSaved = useSession((session) => session.duplicateSaved)
+  const editConnection = useSession((session) => session.editConnection)
+  const changed = hasChanges(editor)
+
+  async function duplicate(id: string) {
+    try {
+      const copy = await duplicateSaved(id)
+      await editConnection(copy.id)
+    } catch (error) {
+      reportFailure(errorText(error))
+    }
+  }
+
+  return (
+    <ViewToolbar>
+      <ViewTitle title={saved ? saved.name : 'New connection'} />
+      {saved && tag && <Tag tag={tag} />}
+      {changed && <span className="text-12 text-fg-2">{saved ? 'Changed' : 'Not saved'}</span>}
+      <span className="flex-1" />
+      {changed && (
+        <Button type="button" variant="ghost" size="sm" onClick={discardChanges}>
+          {saved ? 'Discard changes' : 'Start over'}
+        </Button>
+      )}
+      {saved && (
+        <IconButton label="Duplicate" variant="plain" onClick={() => void duplicate(saved.id)}>
+          <Copy />
+        </IconButton>
+      )}
+      <IconButton label="Close" title="Close (Esc)" variant="plain" onClick={closeDialog}>
+        <X />
+      </IconButton>
+    </ViewToolbar>
+  )
+}
+
+function Actions({
+  editor,
+  onTest,
+  onSave,
+}: {
+  editor: Editor
+  onTest: () => void
+  onSave: () => void
+}) {
+  const { saved, activity } = editor
+  const requestDelete = useSession((session) => session.requestDeleteConnection)
+  const isOtherConnecting = useSession((session) => session.connectionState === 'connecting')
+  const isBusy = activity !== 'idle'
+  return (
+    <footer className="flex h-13 shrink-0 items-center gap-2 border-t border-line bg-surface px-4">
+      {saved && (
+        <Button type="button" variant="ghost" onClick={() => requestDelete(saved.id)}>
+          <Trash2 /> Delete…
+        </Button>
+      )}
+      <span className="flex-1" />
+      {isBusy && activity !== 'saving' && (
+        <Button type="button" variant="ghost" onClick={cancel}>
+          Cancel
+        </Button>
+      )}
+      <Button type="button" disabled={isBusy} onClick={onTest}>
+        {activity === 'testing' && <Spinner />} Test connection
+      </Button>
+      <Button type="button" disabled={isBusy} onClick={onSave}>
+        Save
+      </Button>
+      <Button
+        type="submit"
+        variant="primary"
+        disabled={isBusy || isOtherConnecting}
+        title={isOtherConnecting && !isBusy ? 'Another connection is being opened' : undefined}
+      >
+        {activity === 'connecting' && <Spinner />} Connect
+      </Button>
+    </footer>
+  )
+}
+
+/** The problems of the form, and those among them that the user may see by now. */
+function useFormView({
+  form,
+  saved,
+  checked,
+  report,
+}: Editor): FormView & { all: FormView['problems'] } {
+  const settings = useSession((session) => session.settings)
+  return useMemo(() => {
+    const stored = storedSecrets(form, saved, settings)
+    const all = formProblems(form, stored)
+    const shown = [...all].filter(([id]) => checked === 'all' || checked.has(id))
+    // What the server said about a field holds until the form is another one.
+    const said = report?.form === form ? serverProblem(report) : []
+    return { form, saved, stored, all, problems: new Map([...said, ...shown]) }
+  }, [form, saved, checked, report, settings])
+}
+
+function serverProblem({
+  diagnosis,
+  form,
+}: NonNullable<Editor['report']>): [string, FormProblem][] {
+  const id = diagnosis && fieldElementId(diagnosis.field, form.engine)
+  if (!id) return []
+  const fix = diagnosisFix(diagnosis, form)
+  return [[id, { message: `${diagnosis.title}.`, ...(fix && { fix }) }]]
+}
+
+/** The next thing to do is to type something else there, unless the user is already elsewhere. */
+function useFocusOnFailure({ report, form }: Editor): void {
+  useEffect(() => {
+    const field = report?.diagnosis?.field
+    const { activeElement } = document
+    const isTyping = activeElement?.matches('input, textarea') && activeElement.id !== ''
+    const isFree = !isTyping || activeElement?.id === fieldElementId(field, form.engine)
+    if (field && report?.form === form && isFree) focusElement(fieldElementId(field, form.engine))
+    // Only a new report moves the focus.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [report])
+}
+
+/** Escape leaves the field first, and the screen when it is pressed again. */
+function leaveField({ key, target }: KeyboardEvent): void {
+  const isField = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement
+  if (key === 'Escape' && isField) target.blur()
+}
+
+/** A URL that is pasted into any field is meant for all of them. */
+function takeUrl(event: ClipboardEvent): void {
+  const text = event.clipboardData.getData('text/plain')
+  if (!isConnectionUrl(text)) return
+  event.preventDefault()
+  try {
+    changeForm((form) => filledFromUrl(form, text))
+  } catch (error) {
+    reportFailure(errorText(error))
+  }
+}

@@ -1,0 +1,114 @@
+import { Plug, Plus } from 'lucide-react'
+import { useState, type KeyboardEvent } from 'react'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { usePresenting } from '../presentation/use-presenting'
+import { useSession } from '../store/use-session'
+import { arrowTarget } from '../ui/arrow-target'
+import { Button } from '../ui/button'
+import { IconButton } from '../ui/icon-button'
+import { SidebarEmpty } from '../ui/sidebar-empty'
+import { SidebarSearch } from '../ui/sidebar-search'
+import { connectionAddress } from './connection-address'
+import { groupConnections } from './connection-groups'
+import { ConnectionTile } from './connection-tile'
+import { ENGINE_LABEL } from './engine-look'
+import { useConnectionEditor } from './use-connection-editor'
+
+/** The saved connections beside the form. A click shows one in the form, a double click connects it. */
+export function ConnectionList() {
+  const connections = useSession((session) => session.savedConnections)
+  const openDialog = useSession((session) => session.openDialog)
+  const [search, setSearch] = useState('')
+  const found = connections.filter((connection) => matches(connection, search))
+  return (
+    <nav aria-label="Saved connections" className="flex h-full flex-col">
+      <div className="flex h-9 shrink-0 items-center px-2">
+        <SidebarSearch value={search} onChange={setSearch} placeholder="Search connections…" />
+      </div>
+      <div onKeyDown={moveFocus} className="min-h-0 flex-1 overflow-auto px-2 py-1">
+        {connections.length === 0 && (
+          <SidebarEmpty title="No saved connections yet" hint="The first one appears here." />
+        )}
+        {connections.length > 0 && found.length === 0 && (
+          <SidebarEmpty title="No connection matches" />
+        )}
+        {groupConnections(found).map(({ group, items }) => (
+          <section key={group ?? ''} aria-label={group ?? undefined}>
+            {group !== null && (
+              <h3 className="px-2 pt-3 pb-1 text-11/3.5 font-semibold text-fg-2">{group}</h3>
+            )}
+            {items.map((connection) => (
+              <ConnectionRow key={connection.id} connection={connection} />
+            ))}
+          </section>
+        ))}
+      </div>
+      <div className="shrink-0 border-t border-line p-2">
+        <Button type="button" className="w-full" onClick={() => openDialog()}>
+          <Plus /> New connection
+        </Button>
+      </div>
+    </nav>
+  )
+}
+
+function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
+  const { id, name, engine } = connection
+  const tag = useSession((session) => session.settings.connectionTags[id])
+  const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  const editConnection = useSession((session) => session.editConnection)
+  const connectSaved = useSession((session) => session.connectSaved)
+  const isShown = useConnectionEditor(({ saved }) => saved?.id === id)
+  const presenting = usePresenting()
+  return (
+    <div className="group relative">
+      <button
+        type="button"
+        data-row=""
+        aria-current={isShown || undefined}
+        onClick={() => void editConnection(id)}
+        onDoubleClick={() => void connectSaved(id)}
+        className="flex h-10 w-full items-center gap-2 rounded-sm pr-9 pl-2 text-left outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection"
+      >
+        <ConnectionTile engine={engine} tag={tag} />
+        <span className="min-w-0 flex-1">
+          <span className="block truncate text-13/4.25 group-has-aria-[current]:font-medium">
+            {name}
+          </span>
+          <span className="block truncate font-mono text-11/3.75 text-fg-2">
+            {connectionAddress(connection, presenting)}
+          </span>
+        </span>
+      </button>
+      <IconButton
+        label={`Connect to ${name}`}
+        variant="plain"
+        disabled={isConnecting}
+        onClick={() => void connectSaved(id)}
+        className="absolute top-2 right-2 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+      >
+        <Plug />
+      </IconButton>
+    </div>
+  )
+}
+
+function matches(connection: ConnectionConfig, search: string): boolean {
+  const { name, engine, group = '' } = connection
+  const text = [name, ENGINE_LABEL[engine], group, connectionAddress(connection, false)].join(' ')
+  const words = search.toLowerCase().split(/\s+/)
+  return words.every((word) => text.toLowerCase().includes(word))
+}
+
+/** Up and down lead from row to row, without the buttons between. */
+function moveFocus(event: KeyboardEvent<HTMLElement>): void {
+  const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row]')]
+  const position = rows.indexOf(event.target as HTMLElement)
+  const next =
+    position < 0
+      ? undefined
+      : arrowTarget(event.key, ['ArrowUp', 'ArrowDown'], position, rows.length)
+  if (next === undefined) return
+  event.preventDefault()
+  rows[next]?.focus()
+}

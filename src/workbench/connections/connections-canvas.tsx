@@ -1,0 +1,27 @@
+// The screen for adding, changing and opening connections: the saved ones at the left, the form beside it.
+
+import { useLayoutEffect } from 'react'
+import { useSession } from '../store/use-session'
+import { ConnectionEditor } from './connection-editor'
+import { ConnectionList } from './connection-list'
+import { openEditor } from './use-connection-editor'
+
+export function ConnectionsCanvas() {
+  const opening = useSession((session) => session.dialogNonce)
+  const width = useSession((session) => session.settings.sidebarWidth)
+
+  // Before anything is drawn, or the form of the last time would show for a moment.
+  useLayoutEffect(() => openEditor(useSession.getState().dialogPrefill), [opening])
+
+  return (
+    <div className="flex min-h-0 flex-1">
+      {/* On the ground of the window's frame, over the line that the main area has at its top. */}
+      <div style={{ width }} className="-mt-px shrink-0 border-r border-line bg-frame pt-px">
+        <ConnectionList />
+      </div>
+      <div className="flex min-w-0 flex-1 flex-col">
+        <ConnectionEditor key={opening} />
+      </div>
+    </div>
+  )
+}

@@ -1,0 +1,81 @@
+// The database file of SQLite and DuckDB.
+
+import { FileSpreadsheet } from 'lucide-react'
+import { pickAndOpenDataFiles } from '../data-files/use-data-files'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { Input } from '../ui/input'
+import { fieldLabel } from './field-label'
+import { FormRow } from './form-row'
+import { useFormView } from './form-view'
+import { pickDuckdbFile, pickSqliteFile } from './pick-file'
+import { changeForm } from './use-connection-editor'
+
+export function FileSection() {
+  const { form } = useFormView()
+  const isSqlite = form.engine === 'sqlite'
+  return (
+    <>
+      <FormRow id="conn-file" label={fieldLabel('database', form.engine)}>
+        {(control) => (
+          <>
+            <Input
+              {...control}
+              readOnly
+              value={form.file}
+              title={form.file || undefined}
+              placeholder={isSqlite ? 'None chosen' : 'In memory'}
+              className="font-mono placeholder:font-sans"
+            />
+            {!isSqlite && form.file && (
+              <Button
+                type="button"
+                variant="ghost"
+                size="sm"
+                onClick={() => changeForm((to) => ({ ...to, file: '' }))}
+              >
+                In memory
+              </Button>
+            )}
+            <Button
+              type="button"
+              size="sm"
+              onClick={() => void (isSqlite ? pickSqliteFile('open') : pickDuckdbFile())}
+            >
+              Open…
+            </Button>
+            {isSqlite && (
+              <Button type="button" size="sm" onClick={() => void pickSqliteFile('create')}>
+                Create…
+              </Button>
+            )}
+          </>
+        )}
+      </FormRow>
+      {!isSqlite && <DataFilesRow />}
+    </>
+  )
+}
+
+function DataFilesRow() {
+  const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  return (
+    <FormRow
+      id="conn-data-files"
+      label="Data files"
+      hint="CSV, Excel, Parquet or JSON: each file becomes a table, without a saved connection."
+    >
+      {({ id }) => (
+        <Button
+          id={id}
+          type="button"
+          size="sm"
+          disabled={isConnecting}
+          onClick={() => void pickAndOpenDataFiles()}
+        >
+          <FileSpreadsheet /> Open data file…
+        </Button>
+      )}
+    </FormRow>
+  )
+}

@@ -1,0 +1,39 @@
+// A URL typed or pasted into the connection form fills in the server and the login. The rest, the name and
+// the environment among them, stays as it is.
+
+import {
+  DEFAULT_PORT,
+  engineForScheme,
+  parseConnectionUrl,
+} from '../../shared/connections/connection-url'
+import type { ConnectionForm, TlsForm } from './connection-form'
+
+const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
+
+/** Whether a pasted text is meant for the whole form and not for the field that it was pasted into. */
+export function isConnectionUrl(text: string): boolean {
+  const [, scheme] = URL_SCHEME.exec(text) ?? []
+  return scheme !== undefined && engineForScheme(scheme) !== undefined
+}
+
+/** Throws an error for the user when the text is no such URL. */
+export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
+  const { engine, host, port, database, user, password, tls } = parseConnectionUrl(text)
+  // ClickHouse speaks HTTP too, and its addresses do not say more than that.
+  const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
+  const isUsualPort = isClickhouse && port === DEFAULT_PORT[engine]
+  return {
+    ...form,
+    engine: isClickhouse ? 'clickhouse' : engine,
+    host,
+    port: isUsualPort ? (tls ? '8443' : '8123') : String(port),
+    database: isClickhouse ? form.database : database,
+    ...{ user, password },
+    tls: { ...form.tls, mode: tls ? (tls.mode as TlsForm['mode']) : modeWithoutTls(engine, text) },
+  }
+}
+
+// PostgreSQL's own tools try TLS first where a URL says nothing, and many hosts accept nothing else.
+function modeWithoutTls(engine: string, text: string): TlsForm['mode'] {
+  return engine === 'postgres' && !/[?&]sslmode=disable/i.test(text) ? 'prefer' : 'disable'
+}

@@ -1,0 +1,21 @@
+// Leads the user to a field of the connection form.
+
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { fieldElementId, type DiagnosisField } from './field-element-id'
+
+const SCREEN_IS_SHOWN_MS = 250
+
+/** Selects what stands in it, so that typing replaces it. */
+export function focusElement(id: string | undefined): void {
+  const element = id === undefined ? null : document.getElementById(id)
+  element?.focus()
+  if (element instanceof HTMLInputElement) element.select()
+}
+
+/** After the form was asked for: its screen may have to be fetched first. */
+export function focusFieldOnceShown(
+  field: DiagnosisField,
+  engine: ConnectionEngine | undefined,
+): void {
+  setTimeout(() => focusElement(fieldElementId(field, engine)), SCREEN_IS_SHOWN_MS)
+}

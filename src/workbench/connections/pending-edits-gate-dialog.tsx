@@ -1,0 +1,74 @@
+import { pendingEditCount } from '../edits/edits-by-tab'
+import type { ConnectionActionGate } from '../store/session'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../ui/dialog'
+import { Notice } from '../ui/notice'
+
+/** Staged edits belong to the connection that is about to be left. Mounted once for the window. */
+export function PendingEditsGateDialog() {
+  const gate = useSession((session) => session.connectionActionGate)
+  const cancel = useSession((session) => session.cancelConnectionAction)
+  const isBusy = useSession((session) => session.pendingEditsBusy)
+  return (
+    <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
+      <DialogContent hideClose={isBusy} className="max-w-110">
+        {gate && <Question action={ACTION[gate.kind]} isBusy={isBusy} onCancel={cancel} />}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const ACTION: Readonly<Record<ConnectionActionGate['kind'], string>> = {
+  disconnect: 'disconnect',
+  connect: 'switch connections',
+  connectSaved: 'switch connections',
+}
+
+function Question({
+  action,
+  isBusy,
+  onCancel,
+}: {
+  action: string
+  isBusy: boolean
+  onCancel: () => void
+}) {
+  const count = useSession((session) => pendingEditCount(session.pendingEditsByTab))
+  const error = useSession((session) => session.pendingEditsError)
+  const resolve = useSession((session) => session.resolveConnectionAction)
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Uncommitted edits</DialogTitle>
+        <DialogDescription>
+          {`You have ${count} pending ${count === 1 ? 'change' : 'changes'} buffered against the current connection. Commit or discard them before you ${action}.`}
+        </DialogDescription>
+      </DialogHeader>
+      {error && <Notice tone="danger">{error.message}</Notice>}
+      <DialogFooter>
+        <Button type="button" data-autofocus disabled={isBusy} onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="button" disabled={isBusy} onClick={() => void resolve('discard')}>
+          Discard
+        </Button>
+        <Button
+          type="button"
+          variant="primary"
+          disabled={isBusy}
+          onClick={() => void resolve('commit')}
+        >
+          {isBusy ? 'Committing…' : 'Commit'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

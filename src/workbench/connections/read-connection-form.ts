@@ -1,0 +1,139 @@
+// From what was typed to what is tested, connected and saved. The form has been checked by then.
+
+import { DEFAULT_PORT } from '../../shared/connections/connection-url'
+import type {
+  ConnectionConfig,
+  ConnectionTls,
+  OpenSearchOptions,
+} from '../../shared/connections/connection-config'
+import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import { baseName } from '../../shared/data-files/data-file-kind'
+import type { SettingsPatch } from '../../shared/settings/settings-patch'
+import type { SshSecretField } from '../../shared/settings/settings-secrets'
+import { normaliseGroup } from './connection-groups'
+import {
+  IN_MEMORY,
+  type ConnectionForm,
+  type ConnectionSettings,
+  type SearchForm,
+  type TlsForm,
+} from './connection-form'
+import { ENGINE_LABEL } from './engine-look'
+import { opensFile } from './field-element-id'
+import { parseSshAddress } from './ssh-address'
+import { hasTunnel } from './has-tunnel'
+
+export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
+  const { id, engine, group, readOnly, startupSql } = form
+  const common = {
+    ...{ id, engine, readOnly },
+    name: form.name.trim() || suggestedName(form),
+    group: normaliseGroup(group) ?? undefined,
+  }
+  if (opensFile(engine)) {
+    const database = form.file || (engine === 'duckdb' ? IN_MEMORY : '')
+    const nowhere = {
+      host: 'local',
+      port: DEFAULT_PORT[engine],
+      user: '',
+      password: '',
+      ssl: false,
+    }
+    return { ...common, ...nowhere, database }
+  }
+  const ssl = form.tls.mode !== 'disable'
+  return {
+    ...common,
+    host: form.host.trim(),
+    port: Number(form.port),
+    database: engine === 'opensearch' ? '' : form.database.trim(),
+    user: form.user.trim(),
+    password: form.password,
+    ssl,
+    ...(ssl && { tls: tlsFromForm(form.tls) }),
+    ...(engine === 'postgres' && startupSql.trim() && { bootstrapSql: startupSql }),
+    ...(engine === 'opensearch' && { opensearch: searchFromForm(form.search) }),
+  }
+}
+
+/** Null for a connection without a tunnel. Empty secrets stand for the stored ones. */
+export function tunnelFromForm(form: ConnectionForm): ConnectionSshConfig | null {
+  const address = parseSshAddress(form.ssh.address)
+  if (!hasTunnel(form) || !address) return null
+  const { login, password, keyFile, keyText, passphrase } = form.ssh
+  const usesKey = login === 'keyFile' || login === 'keyText'
+  return {
+    ...address,
+    useAgent: login === 'agent',
+    password: login === 'password' ? password : '',
+    privateKeyPath: login === 'keyFile' ? keyFile.trim() : '',
+    privateKey: login === 'keyText' ? keyText : '',
+    passphrase: usesKey ? passphrase : '',
+  }
+}
+
+/** Only what differs from the settings, since each map is written as a whole. */
+export function settingsFromForm(
+  form: ConnectionForm,
+  settings: ConnectionSettings,
+  tunnelChanged: boolean,
+): SettingsPatch {
+  const { id } = form
+  const patch: SettingsPatch = {}
+  const { connectionTags, connectionSafeMode, connectionAlwaysSafeRun, connectionSsh } = settings
+  if (form.tag !== (connectionTags[id] ?? null)) {
+    patch.connectionTags = withEntry(connectionTags, id, form.tag)
+  }
+  if (form.safeMode !== (connectionSafeMode[id] ?? null)) {
+    patch.connectionSafeMode = withEntry(connectionSafeMode, id, form.safeMode)
+  }
+  if (form.alwaysSafeRun !== (connectionAlwaysSafeRun[id] ?? null)) {
+    patch.connectionAlwaysSafeRun = withEntry(connectionAlwaysSafeRun, id, form.alwaysSafeRun)
+  }
+  // An engine that takes no tunnel must not keep the one of the engine before.
+  if (!tunnelChanged && hasTunnel(form) === id in connectionSsh) return patch
+  patch.connectionSsh = withEntry(connectionSsh, id, tunnelFromForm(form))
+  patch.clearSshSecrets = { [id]: unusedSecrets(form) }
+  return patch
+}
+
+export function suggestedName({ engine, file, host, database }: ConnectionForm): string {
+  if (opensFile(engine)) return baseName(file) || `${ENGINE_LABEL[engine]} in memory`
+  const server = host.trim() || ENGINE_LABEL[engine]
+  const names = engine === 'opensearch' || engine === 'redis' ? '' : database.trim()
+  return names ? `${names} on ${server}` : `${ENGINE_LABEL[engine]} on ${server}`
+}
+
+function tlsFromForm({ mode, ...texts }: TlsForm): ConnectionTls {
+  const filled = Object.entries(texts).flatMap(([field, text]) => {
+    const value = text.trim()
+    return value ? [[field, value]] : []
+  })
+  return { mode, ...Object.fromEntries(filled) }
+}
+
+function searchFromForm({ nodes, ...options }: SearchForm): OpenSearchOptions {
+  return { ...options, nodes: nodes.split(/[\s,]+/).filter(Boolean) }
+}
+
+// Another way to log in replaces the old one, and its secret must not stay behind unseen.
+function unusedSecrets(form: ConnectionForm): SshSecretField[] {
+  const { ssh } = form
+  const used: Record<typeof ssh.login, SshSecretField[]> = {
+    agent: [],
+    password: ['password'],
+    keyFile: ['passphrase'],
+    keyText: ['privateKey', 'passphrase'],
+  }
+  const all: SshSecretField[] = ['password', 'privateKey', 'passphrase']
+  return all.filter((field) => !hasTunnel(form) || !used[ssh.login].includes(field))
+}
+
+function withEntry<Value>(
+  map: Readonly<Record<string, Value>>,
+  id: string,
+  value: Value | null,
+): Record<string, Value> {
+  const { [id]: _, ...others } = map
+  return value === null ? others : { ...others, [id]: value }
+}

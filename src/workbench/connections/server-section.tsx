@@ -1,0 +1,93 @@
+// Where the database is and who logs in.
+
+import { Input } from '../ui/input'
+import { fieldLabel } from './field-label'
+import { FormRow, TextRow } from './form-row'
+import { useFormView } from './form-view'
+import { SearchLoginRows } from './search-login-rows'
+import { changeForm } from './use-connection-editor'
+
+export function ServerSection() {
+  const { form, problems } = useFormView()
+  const { engine } = form
+  return (
+    <>
+      <FormRow id="conn-host" label={fieldLabel('host')} beside="conn-port">
+        {(control) => (
+          <>
+            <Input
+              {...control}
+              value={form.host}
+              autoComplete="off"
+              spellCheck={false}
+              className="font-mono"
+              onChange={({ target }) => changeForm((to) => ({ ...to, host: target.value }))}
+            />
+            <label htmlFor="conn-port" className="text-fg-2">
+              {fieldLabel('port')}
+            </label>
+            <Input
+              id="conn-port"
+              inputMode="numeric"
+              aria-invalid={problems.has('conn-port') || undefined}
+              aria-describedby={problems.has('conn-port') ? 'conn-host-note' : undefined}
+              value={form.port}
+              autoComplete="off"
+              className="w-18 shrink-0 font-mono"
+              onChange={({ target }) => changeForm((to) => ({ ...to, port: target.value }))}
+            />
+          </>
+        )}
+      </FormRow>
+      {engine !== 'opensearch' && (
+        <TextRow
+          id="conn-db"
+          label={fieldLabel('database')}
+          value={form.database}
+          placeholder={DATABASE_HINT[engine]}
+          onChange={(to, database) => ({ ...to, database })}
+        />
+      )}
+      {engine === 'opensearch' ? <SearchLoginRows /> : <LoginRows />}
+    </>
+  )
+}
+
+const DATABASE_HINT: Partial<Record<string, string>> = {
+  postgres: 'The one named like the user',
+  mysql: 'All of them',
+  clickhouse: 'default',
+  redis: '0',
+}
+
+export function LoginRows() {
+  const { form, saved, stored } = useFormView()
+  const { engine, user } = form
+  const optional = engine === 'redis' || engine === 'opensearch'
+  return (
+    <>
+      <TextRow
+        id="conn-user"
+        label={fieldLabel('user')}
+        value={user}
+        placeholder={optional ? 'None' : undefined}
+        onChange={(to, name) => ({ ...to, user: name })}
+      />
+      <TextRow
+        id="conn-password"
+        label={fieldLabel('password')}
+        secret
+        value={form.password}
+        placeholder={stored.has('password') ? 'Unchanged' : undefined}
+        hint={
+          saved && form.password === ''
+            ? stored.has('password')
+              ? 'Leave it empty to keep the stored password.'
+              : 'The stored password is not sent to another address or user. Type it again.'
+            : undefined
+        }
+        onChange={(to, password) => ({ ...to, password })}
+      />
+    </>
+  )
+}

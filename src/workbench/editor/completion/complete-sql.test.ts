@@ -1,0 +1,178 @@
+import { describe, expect, test } from 'vitest'
+import { SchemaInfo } from '../../../shared/schema/schema-info'
+import { BUILTIN_SNIPPETS } from '../../snippets/builtin-snippets'
+import { completeSql, type CompletionRequest } from './complete-sql'
+
+const tables: Record<string, string> = {
+  'public.customers': 'id name email',
+  'public.orders': 'id customer_id status total "Ship To"',
+  'public.order_items': 'order_id line quantity',
+  'audit.events': 'id at',
+}
+
+const schema = SchemaInfo.parse({
+  schemas: [{ name: 'public' }, { name: 'audit' }],
+  tables: Object.keys(tables).map((path) => ({
+    ...named(path),
+    kind: 'table',
+    rowCountEstimate: 0,
+  })),
+  columns: Object.entries(tables).flatMap(([path, columns]) =>
+    (columns.match(/"[^"]+"|\S+/g) ?? []).map((column, index) => ({
+      ...{ schema: named(path).schema, table: named(path).name, dataType: 'text' },
+      ...{ name: column.replaceAll('"', ''), ordinal: index + 1 },
+    })),
+  ),
+  foreignKeys: [
+    key('orders.customer_id', 'customers.id'),
+    key('order_items.order_id', 'orders.id'),
+  ],
+  routines: [
+    {
+      schema: 'public',
+      name: 'late_orders',
+      kind: 'function',
+      args: 'n int',
+      returns: 'x',
+      oid: 1,
+    },
+  ],
+})
+
+function named(path: string) {
+  const [schema, name] = path.split('.')
+  return { schema, name }
+}
+
+function key(from: string, to: string) {
+  const [table, column] = from.split('.')
+  const [refTable, refColumn] = to.split('.')
+  return { schema: 'public', table, column, refSchema: 'public', refTable, refColumn }
+}
+
+/** `|` stands for the caret. */
+function complete(marked: string, more: Partial<CompletionRequest> = {}) {
+  const offset = marked.indexOf('|')
+  const text = marked.replace('|', '')
+  return completeSql({
+    ...{ text, offset, engine: 'postgres', schema, currentSchema: 'public' },
+    ...{ snippets: BUILTIN_SNIPPETS, ...more },
+  })
+}
+
+const offers = (marked: string, more?: Partial<CompletionRequest>) =>
+  complete(marked, more).suggestions.map(({ insert }) => insert)
+
+describe('columns', () => {
+  test.each([
+    ['select o.| from orders o', 'id customer_id status total "Ship To"'],
+    ['select * from orders as o where O.|', 'id customer_id status total "Ship To"'],
+    ['select audit.events.| ', 'id at'],
+    ['update orders o set total = 1 where o.|', 'id customer_id status total "Ship To"'],
+    ['select 1; select c.na| from customers c; select 2', 'id name email'],
+    ['select x.| from (select id, count(*) as n from orders group by 1) x', 'id n'],
+    [
+      'with big as (select o.*, 1 as one from orders o) select b.| from big b',
+      'id customer_id status total "Ship To" one',
+    ],
+    [
+      'select * from orders o where exists (select 1 from order_items i where i.order_id = o.|)',
+      'id customer_id status total "Ship To"',
+    ],
+    ['insert into customers (id, |', 'id name email'],
+  ])('%s', (marked, columns) => {
+    expect(offers(marked)).toEqual(columns.match(/"[^"]+"|\S+/g))
+  })
+
+  test('of all joined tables, with the table where a name is shared', () => {
+    const offered = offers('select | from orders o join customers c on c.id = o.customer_id')
+    expect(offered.slice(0, 8)).toEqual([
+      'o.id',
+      'customer_id',
+      'status',
+      'total',
+      '"Ship To"',
+      'c.id',
+      'name',
+      'email',
+    ])
+    expect(offered).toContain('c')
+  })
+
+  test('of a union belong to their own half', () => {
+    expect(offers('select name from customers union select | from audit.events')[0]).toBe('id')
+  })
+
+  test('that are not loaded yet are asked for', () => {
+    const { schemasToLoad } = complete('select e.| from audit.events e', {
+      schema: { ...schema, columns: [] },
+    })
+    expect(schemasToLoad).toEqual(['audit'])
+  })
+})
+
+describe('tables', () => {
+  test.each([
+    'select * from |',
+    'select * from customers, |',
+    'insert into |',
+    'update |',
+    'delete from |',
+    'truncate table |',
+  ])('after %s', (marked) =>
+    expect(offers(marked)).toEqual(expect.arrayContaining(['orders', 'audit.events'])),
+  )
+
+  test('of a schema', () => expect(offers('select * from audit.|')).toEqual(['events']))
+
+  test('joined over their foreign keys come first, in the case that is written', () => {
+    expect(offers('select * from orders o join |').slice(0, 2)).toEqual([
+      'customers c on c.id = o.customer_id',
+      'order_items oi on oi.order_id = o.id',
+    ])
+    expect(offers('SELECT * FROM orders o JOIN customers c ON |')[0]).toBe('c.id = o.customer_id')
+  })
+
+  test('named by WITH are offered beside the others', () => {
+    expect(offers('with recent as (select 1) select * from |')[0]).toBe('recent')
+  })
+})
+
+describe('words', () => {
+  test.each([
+    ['|', 'SELECT', 'lower'],
+    ['sel|', 'select', 'SELECT'],
+    ['SELECT * FROM orders |', 'WHERE', 'customer_id'],
+    ['select * from orders o |', 'where', 'orders'],
+    ['select id, cou| from orders', 'count($0)', 'COUNT'],
+    ['select total::|', 'numeric', 'total'],
+    ['create table t (id |', 'bigint', 'id'],
+    ['select late|', 'late_orders($0)', 'LATE'],
+  ])('%s offers %s', (marked, offered, missing) => {
+    expect(offers(marked)).toContain(offered)
+    expect(offers(marked)).not.toContain(missing)
+  })
+
+  test.each([
+    "select 'it|",
+    'select 1 -- so|',
+    '/* a |',
+    'select 12|',
+    'select id as |',
+    'with a as (select 1), |',
+  ])('nothing within %s', (marked) => expect(offers(marked)).toEqual([]))
+})
+
+test('variables that the text already uses follow a colon, but not a cast', () => {
+  expect(offers('select :from_day, :to_day; select :|')).toEqual(['from_day', 'to_day'])
+})
+
+test('a quoted name is replaced together with its quotes', () => {
+  const marked = 'select o."Shi|" from orders o'
+  expect(complete(marked)).toMatchObject({ start: 9, end: 14 })
+  expect(offers(marked)).toContain('"Ship To"')
+})
+
+test('names are quoted as the engine wants them', () => {
+  expect(offers('select o.| from orders o', { engine: 'mysql' })).toContain('`Ship To`')
+})

@@ -1,0 +1,155 @@
+// What to offer at a place in a SQL text: the columns of the tables in reach, tables, join conditions from
+// foreign keys, functions, keywords, snippets and variables, written as the engine wants them.
+
+import type { SqlEngine } from '../../../shared/engines/engine-caps'
+import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
+import type { Snippet } from '../../snippets/snippet'
+import { listVariables } from '../../variables/find-variables'
+import { sqlWords } from '../sql-words'
+import { keywordSet } from './plain-names'
+import { readTokens, type SqlToken } from './read-tokens'
+import { schemaIndex, type SchemaIndex } from './schema-index'
+import { placeOfCaret, type CaretPlace } from './statement-scope'
+import { createSuggestionWriter, type Suggestion, type SuggestionWriter } from './suggestion-writer'
+import { tablesInReachOf } from './tables-in-reach'
+
+export interface CompletionRequest {
+  readonly text: string
+  readonly offset: number
+  readonly engine: SqlEngine
+  readonly schema: SchemaInfo | null
+  readonly currentSchema: string | undefined
+  readonly snippets: readonly Snippet[]
+}
+
+export interface Completions {
+  /** What the chosen suggestion replaces. */
+  readonly start: number
+  readonly end: number
+  readonly suggestions: readonly Suggestion[] // the likeliest first
+  /** Schemas whose columns are needed but not loaded. The caller loads them and asks again. */
+  readonly schemasToLoad: readonly string[]
+}
+
+export function completeSql(request: CompletionRequest): Completions {
+  const { text, offset, engine, schema } = request
+  const statement = statementAround(text, offset, engine)
+  const at = offset - statement.start
+  const allTokens = readTokens(statement.text, engine)
+  const around = allTokens.find(({ start, end }) => start < at && at <= end)
+  const none = { start: offset, end: offset, suggestions: [], schemasToLoad: [] }
+  if (around && isInside(around, at)) return none
+
+  const variable = /(?:^|[^:\w$]):(\w*)$/.exec(statement.text.slice(0, at))
+  if (variable) return completeVariable(request, variable[1] ?? '')
+
+  const word = around?.kind === 'word' || around?.kind === 'name' ? around : undefined
+  const caret: SqlToken = word ?? { kind: 'word', text: '', start: at, end: at, isOpen: false }
+  const tokens = allTokens.filter(({ kind }) => kind !== 'comment')
+  if (!word) {
+    const next = tokens.findIndex(({ start }) => start >= at)
+    tokens.splice(next < 0 ? tokens.length : next, 0, caret)
+  }
+  const keywords = keywordSet(engine)
+  const place = placeOfCaret(tokens, caret, (name) => keywords.has(name))
+  const writer = createSuggestionWriter(request, place.query.tables.length > 1, caret, tokens)
+  const range = { start: statement.start + caret.start, end: statement.start + caret.end }
+  return { ...range, ...suggest(request, place, writer, schema && schemaIndex(schema), caret.text) }
+}
+
+function suggest(
+  request: CompletionRequest,
+  place: CaretPlace,
+  writer: SuggestionWriter,
+  index: SchemaIndex | null,
+  typed: string,
+): Pick<Completions, 'suggestions' | 'schemasToLoad'> {
+  const { engine, schema, snippets } = request
+  const reach = tablesInReachOf(request, place, index)
+  const words = sqlWords(engine)
+  const keywords = () => words.keywords.map((word) => writer.keyword(word))
+  const types = () => words.types.map((type) => writer.type(type))
+  const routines = () => schema?.routines.map((routine) => writer.routine(routine)) ?? []
+  const done = (...groups: (readonly Suggestion[])[]) => ({
+    suggestions: groups.flat(),
+    schemasToLoad: [...reach.schemasToLoad],
+  })
+
+  const owner = place.qualifier.at(-1)
+  if (owner !== undefined) {
+    const table = place.expects === 'table' ? undefined : reach.tableCalled(place.qualifier)
+    if (table) return done(table.map((column) => writer.column(column)))
+    const named = index?.schemaNamed(owner)
+    if (!index || named === undefined) return done()
+    const tables = index.tablesIn(named).map((table) => writer.table(table, true))
+    const own = schema?.routines.filter((routine) => routine.schema === named) ?? []
+    const functions = place.expects === 'table' ? [] : own
+    return done(
+      tables,
+      functions.map((routine) => writer.routine(routine, true)),
+    )
+  }
+
+  switch (place.expects) {
+    case 'new-name':
+      return done()
+    case 'statement':
+      return done(snippets.map(writer.snippet), keywords())
+    case 'type':
+      return done(types(), schema?.types.map(({ name }) => writer.type(name)) ?? [])
+    case 'keyword':
+      // One or two letters are an alias more often than a keyword, and Enter must not replace them.
+      if (typed.length === 1 || typed.length === 2) return done()
+      return done(keywords(), snippets.map(writer.snippet))
+    case 'table': {
+      const joins = place.clause === 'join' ? reach.joins().map(writer.join) : []
+      const common = [...place.commonTables.keys()].map((name) => writer.commonTable(name))
+      const schemas = schema?.schemas.map(({ name }) => writer.schema(name)) ?? []
+      return done(joins, common, writer.allTables(schema), schemas, keywords())
+    }
+    case 'insert-columns':
+      return done(reach.columns().map(({ column }) => writer.column(column)))
+    case 'expression': {
+      const conditions = place.clause === 'on' ? reach.conditions().map(writer.condition) : []
+      const columns = reach.columns().map(({ column, owner }) => writer.column(column, owner))
+      return done(
+        conditions,
+        columns,
+        reach.aliases().map(writer.alias),
+        words.functions.map(writer.function),
+        keywords(),
+        routines(),
+        snippets.map(writer.snippet),
+      )
+    }
+  }
+}
+
+/** The statement that holds the caret, or what has been written since the last semicolon. */
+function statementAround(text: string, offset: number, engine: SqlEngine) {
+  const statements = splitSqlStatementRanges(text, engine)
+  const statement = statements.findLast(({ start }) => start <= offset)
+  if (!statement) return { start: 0, text: text.slice(0, offset) }
+  if (offset <= statement.end) return statement
+  const semicolon = text.indexOf(';', statement.end)
+  const isOver = semicolon >= 0 && semicolon < offset
+  const start = isOver ? semicolon + 1 : statement.start
+  return { start, text: text.slice(start, offset) }
+}
+
+/** In a comment, a string or a number there is nothing to complete. */
+function isInside({ kind, end, isOpen }: SqlToken, at: number): boolean {
+  return kind === 'value' || (kind === 'comment' && (at < end || isOpen))
+}
+
+function completeVariable({ text, offset, engine }: CompletionRequest, typed: string): Completions {
+  const start = offset - typed.length
+  const names = listVariables(text.slice(0, start - 1) + text.slice(offset), engine)
+  return {
+    ...{ start, end: offset, schemasToLoad: [] },
+    suggestions: names.map((name) => ({
+      ...{ label: name, kind: 'variable', insert: name, detail: 'variable' },
+    })),
+  }
+}

@@ -1,0 +1,61 @@
+// Finds tables, columns and keys by name without walking through the whole schema at each key press. The
+// index of a schema is made once, when it is first asked for, and goes with it.
+
+import type {
+  SchemaColumn,
+  SchemaForeignKey,
+  SchemaInfo,
+  SchemaTable,
+} from '../../../shared/schema/schema-info'
+import { groupBy } from './group-by'
+
+export interface SchemaIndex {
+  schemaNamed(name: string): string | undefined
+  tablesIn(schema: string): readonly SchemaTable[]
+  /** Of the preferred schema, or of whichever has one. */
+  tableNamed(name: string, preferredSchema: string | undefined): SchemaTable | undefined
+  columnsOf(table: TableName): readonly SchemaColumn[]
+  /** Of the table itself and of those that point at it. */
+  keysOf(table: TableName): readonly SchemaForeignKey[]
+}
+
+export interface TableName {
+  readonly schema: string
+  readonly name: string
+}
+
+const indexes = new WeakMap<SchemaInfo, SchemaIndex>()
+
+export function schemaIndex(schema: SchemaInfo): SchemaIndex {
+  const known = indexes.get(schema)
+  if (known) return known
+  const index = createIndex(schema)
+  indexes.set(schema, index)
+  return index
+}
+
+function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): SchemaIndex {
+  const bySchema = groupBy(tables, (table) => lower(table.schema))
+  const byName = groupBy(tables, (table) => lower(table.name))
+  const columnsByTable = groupBy(columns, ({ schema, table }) => key(schema, table))
+  const keysByTable = groupBy(foreignKeys, ({ schema, table }) => key(schema, table))
+  const keysByTarget = groupBy(foreignKeys, ({ refSchema, refTable }) => key(refSchema, refTable))
+  const names = new Map(schemas.map(({ name }) => [lower(name), name]))
+  return {
+    schemaNamed: (name) => names.get(lower(name)),
+    tablesIn: (schema) => bySchema.get(lower(schema)) ?? [],
+    tableNamed(name, preferredSchema) {
+      const named = byName.get(lower(name)) ?? []
+      return named.find(({ schema }) => schema === preferredSchema) ?? named[0]
+    },
+    columnsOf: ({ schema, name }) => columnsByTable.get(key(schema, name)) ?? [],
+    keysOf({ schema, name }) {
+      const own = keysByTable.get(key(schema, name)) ?? []
+      const pointing = keysByTarget.get(key(schema, name)) ?? []
+      return [...own, ...pointing.filter((foreignKey) => !own.includes(foreignKey))]
+    },
+  }
+}
+
+const lower = (name: string) => name.toLowerCase()
+const key = (schema: string, table: string) => `${lower(schema)}\n${lower(table)}`

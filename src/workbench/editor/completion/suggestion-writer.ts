@@ -1,0 +1,135 @@
+// Writes suggestions as the engine wants them and as the user writes: quoted where needed, with a schema
+// where the table is not in the current one, keywords in the user's case.
+
+import type { SqlEngine } from '../../../shared/engines/engine-caps'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+import { escapeTabStops, type Snippet } from '../../snippets/snippet'
+import { keywordSet, needsQuotes } from './plain-names'
+import type { SqlToken } from './read-tokens'
+import type { Join, ReachedColumn } from './tables-in-reach'
+
+export interface Suggestion {
+  readonly label: string
+  readonly kind: SuggestionKind
+  readonly insert: string
+  readonly detail?: string | undefined // beside the label: a type, a table, parameters
+  readonly documentation?: string | undefined
+  readonly isSnippet?: boolean // `insert` has tab stops
+}
+
+export type SuggestionKind =
+  'column' | 'table' | 'view' | 'schema' | 'function' | 'keyword' | 'type' | 'snippet' | 'variable'
+
+export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
+
+export function createSuggestionWriter(
+  { engine, currentSchema }: { engine: SqlEngine; currentSchema: string | undefined },
+  namesTables: boolean, // of columns, because there are several
+  caret: SqlToken,
+  tokens: readonly SqlToken[],
+) {
+  const dialect = dialectFor(engine)
+  const inLowerCase = writesLowerCase(caret, tokens, engine)
+  const isQuoted = caret.kind === 'name'
+  const asWritten = (word: string) => (inLowerCase ? word : word.toUpperCase())
+  const name = (text: string) =>
+    isQuoted || needsQuotes(text, engine) ? dialect.quoteIdent(text) : text
+  const isElsewhere = (schema: string) => currentSchema !== undefined && schema !== currentSchema
+
+  function table({ schema, name: table, kind }: SchemaTable, isQualified = false): Suggestion {
+    const needsSchema = !isQualified && isElsewhere(schema)
+    const isView = kind === 'view' || kind === 'matview'
+    return {
+      label: needsSchema ? `${schema}.${table}` : table,
+      kind: isView ? 'view' : 'table',
+      insert: needsSchema ? `${schema.split('.').map(name).join('.')}.${name(table)}` : name(table),
+      detail: isView ? 'view' : undefined,
+    }
+  }
+
+  return {
+    table,
+    /** Those of the current schema first. */
+    allTables(schema: SchemaInfo | null): Suggestion[] {
+      const tables = schema?.tables.filter(({ partitionOf }) => !partitionOf) ?? []
+      const [near, far] = [false, true].map((isFar) =>
+        tables.filter((candidate) => isElsewhere(candidate.schema) === isFar),
+      )
+      return [...(near ?? []), ...(far ?? [])].map((candidate) => table(candidate))
+    },
+
+    column: (column: ReachedColumn, owner?: string): Suggestion => ({
+      label: owner ? `${owner}.${column.name}` : column.name,
+      kind: 'column',
+      insert: owner ? `${name(owner)}.${name(column.name)}` : name(column.name),
+      detail: [column.type, namesTables && column.table].filter(Boolean).join(' · '),
+    }),
+    schema: (schema: string): Suggestion => ({
+      ...{ label: schema, kind: 'schema', detail: 'schema' },
+      insert: schema.split('.').map(name).join('.'),
+    }),
+    commonTable: (table: string): Suggestion => ({
+      ...{ label: table, kind: 'table', insert: name(table), detail: 'WITH' },
+    }),
+    alias: (alias: string): Suggestion => ({
+      ...{ label: alias, kind: 'table', insert: name(alias), detail: 'table' },
+    }),
+    join({ table, alias, condition }: Join): Suggestion {
+      const path = isElsewhere(table.schema) ? [table.schema, table.name] : [table.name]
+      const written = path.map(name).join('.')
+      const insert = `${written} ${alias} ${asWritten('on')} ${condition.replaceAll(' AND ', ` ${asWritten('and')} `)}`
+      return { label: table.name, kind: 'table', insert, detail: `ON ${condition}` }
+    },
+    condition: (condition: string): Suggestion => ({
+      ...{ label: condition, kind: 'column', detail: 'foreign key' },
+      insert: condition.replaceAll(' AND ', ` ${asWritten('and')} `),
+    }),
+    keyword: (word: string): Suggestion => ({
+      ...{ label: asWritten(word), kind: 'keyword', insert: asWritten(word) },
+    }),
+    type: (type: string): Suggestion => ({ label: type, kind: 'type', insert: type }),
+    function(signature: string): Suggestion {
+      const called = signature.slice(0, signature.indexOf('('))
+      const parameters = signature.slice(called.length)
+      const insert = parameters === '()' ? `${called}()` : `${called}($0)`
+      return { label: called, kind: 'function', insert, detail: parameters, isSnippet: true }
+    },
+    routine(
+      routine: { schema: string; name: string; args: string; returns: string | null },
+      isQualified = false,
+    ): Suggestion {
+      const { schema, name: called, args, returns } = routine
+      const needsSchema = !isQualified && isElsewhere(schema)
+      const written = needsSchema ? `${name(schema)}.${name(called)}` : name(called)
+      return {
+        ...{ label: needsSchema ? `${schema}.${called}` : called, kind: 'function' },
+        insert: `${escapeTabStops(written)}(${args ? '$0' : ''})`,
+        ...{ detail: `(${args})${returns ? ` → ${returns}` : ''}`, isSnippet: true },
+      }
+    },
+    snippet: (snippet: Snippet): Suggestion => ({
+      ...{ label: snippet.prefix, kind: 'snippet', insert: snippet.body, isSnippet: true },
+      ...{ detail: snippet.name, documentation: snippet.description },
+    }),
+  }
+}
+
+/** Whoever writes "select" gets "from"; a new text gets upper case. */
+function writesLowerCase(caret: SqlToken, tokens: readonly SqlToken[], engine: SqlEngine): boolean {
+  if (caret.text) return caret.text === caret.text.toLowerCase() && !saysUpperCase()
+  return tokens.some(isLowerKeyword)
+
+  function saysUpperCase(): boolean {
+    const keyword = tokens.find((token) => token !== caret && isKeyword(token))
+    return keyword !== undefined && !isLowerKeyword(keyword)
+  }
+
+  function isKeyword({ kind, text }: SqlToken): boolean {
+    return kind === 'word' && keywordSet(engine).has(text.toLowerCase())
+  }
+
+  function isLowerKeyword(token: SqlToken): boolean {
+    return isKeyword(token) && token.text === token.text.toLowerCase()
+  }
+}

@@ -1,0 +1,184 @@
+// The columns that can be named at the caret, and the tables that foreign keys connect with those already
+// there.
+
+import type { SqlEngine } from '../../../shared/engines/engine-caps'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { SchemaForeignKey, SchemaTable } from '../../../shared/schema/schema-info'
+import { groupBy } from './group-by'
+import { needsQuotes } from './plain-names'
+import type { SchemaIndex, TableName } from './schema-index'
+import type { CaretPlace, Query, TableRef } from './statement-scope'
+
+export interface ReachedColumn {
+  readonly name: string
+  readonly type?: string
+  readonly table?: string
+}
+
+export interface Join {
+  readonly table: TableName
+  readonly alias: string
+  readonly condition: string
+}
+
+export function tablesInReachOf(
+  { engine, currentSchema }: { engine: SqlEngine; currentSchema: string | undefined },
+  place: CaretPlace,
+  index: SchemaIndex | null,
+) {
+  const { quoteIdent } = dialectFor(engine)
+  const schemasToLoad = new Set<string>()
+  const refs = tablesInReach(place.query)
+
+  function realTable({ path }: TableRef): SchemaTable | undefined {
+    const name = path.at(-1)
+    if (name === undefined || place.commonTables.has(name.toLowerCase())) return undefined
+    return index?.tableNamed(name, path.at(-2) ?? currentSchema)
+  }
+
+  function columnsOfTable(table: TableName): ReachedColumn[] {
+    const columns = index?.columnsOf(table) ?? []
+    if (columns.length === 0) schemasToLoad.add(table.schema)
+    return columns.map(({ name, dataType }) => ({ name, type: dataType, table: table.name }))
+  }
+
+  function columnsOfRef(ref: TableRef, depth = 0): ReachedColumn[] {
+    const query = ref.columns ?? place.commonTables.get(ref.path.at(-1)?.toLowerCase() ?? '')
+    if (query) return depth > 8 ? [] : columnsOfQuery(query, nameOf(ref), depth + 1)
+    const table = realTable(ref)
+    return table ? columnsOfTable(table) : []
+  }
+
+  function columnsOfQuery(query: Query, table: string, depth: number): ReachedColumn[] {
+    return query.output.flatMap((column) => {
+      if ('name' in column) return [{ name: column.name, table }]
+      const sources = query.tables.filter(
+        (ref) => column.allOf === undefined || isCalled(ref, column.allOf),
+      )
+      return sources.flatMap((ref) => columnsOfRef(ref, depth))
+    })
+  }
+
+  function keysBetween(table: TableName, other: SchemaTable): readonly SchemaForeignKey[] {
+    const joins = (key: SchemaForeignKey) =>
+      (isTable(table, key.schema, key.table) && isTable(other, key.refSchema, key.refTable)) ||
+      (isTable(other, key.schema, key.table) && isTable(table, key.refSchema, key.refTable))
+    return index?.keysOf(table).filter(joins) ?? []
+  }
+
+  /** One condition for each foreign key, with all of its columns. */
+  function conditionsBetween(table: TableName, name: string, other: SchemaTable, ref: TableRef) {
+    const keys = keysBetween(table, other)
+    const byConstraint = groupBy(keys, (key) => key.constraint ?? `${key.table}.${key.column}`)
+    return [...byConstraint.values()].map((columns) =>
+      columns
+        .map((key) => {
+          const pointsAway = isTable(table, key.schema, key.table)
+          const own = pointsAway ? key.column : key.refColumn
+          const others = pointsAway ? key.refColumn : key.column
+          return `${plainOrQuoted(name)}.${plainOrQuoted(own)} = ${plainOrQuoted(nameOf(ref))}.${plainOrQuoted(others)}`
+        })
+        .join(' AND '),
+    )
+  }
+
+  function plainOrQuoted(name: string): string {
+    return needsQuotes(name, engine) ? quoteIdent(name) : name
+  }
+
+  return {
+    schemasToLoad,
+    aliases: () => refs.map(nameOf).filter((name) => name !== ''),
+
+    /** With the table's name where a column of another table has the same one. */
+    columns(): { column: ReachedColumn; owner: string | undefined }[] {
+      const isInsert = place.expects === 'insert-columns' || place.clause === 'set'
+      const own = isInsert ? refs.slice(0, 1) : refs
+      const found = own.flatMap((ref) => columnsOfRef(ref).map((column) => ({ column, ref })))
+      const times = groupBy(found, ({ column }) => column.name)
+      return found.map(({ column, ref }) => {
+        const isShared = (times.get(column.name)?.length ?? 0) > 1
+        return { column, owner: isShared ? nameOf(ref) : undefined }
+      })
+    },
+
+    /** The columns of what stands before the dot; undefined when that is no table. */
+    tableCalled(qualifier: readonly string[]): ReachedColumn[] | undefined {
+      const name = qualifier.at(-1)!
+      const ref = refs.find((candidate) => isCalled(candidate, name))
+      if (ref && qualifier.length === 1) return columnsOfRef(ref)
+      if (qualifier.length === 1 && index?.schemaNamed(name) !== undefined) return undefined
+      const table = index?.tableNamed(name, qualifier.at(-2) ?? currentSchema)
+      return table && columnsOfTable(table)
+    },
+
+    /** The tables that a foreign key connects with one that is already there. */
+    joins(): Join[] {
+      const taken = new Set(refs.map((ref) => nameOf(ref).toLowerCase()))
+      return refs.flatMap((ref) => {
+        const table = realTable(ref)
+        if (!table || !index) return []
+        if (index.columnsOf(table).length === 0) schemasToLoad.add(table.schema)
+        const others = index
+          .keysOf(table)
+          .map((key) =>
+            isTable(table, key.schema, key.table)
+              ? { schema: key.refSchema, name: key.refTable }
+              : { schema: key.schema, name: key.table },
+          )
+        const distinct = new Map(others.map((other) => [`${other.schema}.${other.name}`, other]))
+        return [...distinct.values()].flatMap((other) => {
+          const alias = freeAlias(other.name, taken)
+          return conditionsBetween(other, alias, table, ref).map((condition) => ({
+            ...{ table: other, alias, condition },
+          }))
+        })
+      })
+    },
+
+    /** For the ON of the table that was joined last. */
+    conditions(): string[] {
+      const joined = refs.find(({ path }) => path.length > 0) && place.query.tables.at(-1)
+      const table = joined && realTable(joined)
+      if (!joined || !table) return []
+      return place.query.tables.slice(0, -1).flatMap((ref) => {
+        const other = realTable(ref)
+        return other ? conditionsBetween(table, nameOf(joined), other, ref) : []
+      })
+    },
+  }
+}
+
+function tablesInReach(query: Query): TableRef[] {
+  const refs: TableRef[] = []
+  for (let at: Query | undefined = query; at; at = at.parent) refs.push(...at.tables)
+  return refs
+}
+
+function nameOf({ alias, path }: TableRef): string {
+  return alias ?? path.at(-1) ?? ''
+}
+
+function isCalled(ref: TableRef, name: string): boolean {
+  return nameOf(ref).toLowerCase() === name.toLowerCase()
+}
+
+function isTable({ schema, name }: TableName, otherSchema: string, other: string): boolean {
+  return schema === otherSchema && name === other
+}
+
+/** "oi" for order_items, "oi2" when that is taken. */
+function freeAlias(table: string, taken: ReadonlySet<string>): string {
+  const initials = table
+    .split(/[^A-Za-z]+/)
+    .map((part) => part[0] ?? '')
+    .join('')
+    .toLowerCase()
+  const short = initials || 't'
+  for (let number = 1; ; number++) {
+    const alias = number === 1 ? short : `${short}${number}`
+    if (!taken.has(alias) && !NOT_ALIASES.has(alias)) return alias
+  }
+}
+
+const NOT_ALIASES = new Set(['as', 'by', 'do', 'if', 'in', 'is', 'no', 'of', 'on', 'or', 'to'])

@@ -1,0 +1,68 @@
+import { ClipboardPaste, Copy, Play, Scissors, TextAlignStart } from 'lucide-react'
+import { kbd, shortcut } from '../commands/shortcut'
+import { useSession } from '../store/use-session'
+import { ContextMenu } from '../ui/context-menu'
+import { MenuSeparator } from '../ui/menu'
+import { MenuItem } from '../ui/menu-item'
+import { lastFocusedEditor } from './last-focused-editor'
+import { runRefusal } from './run-refusal'
+
+/** The menu of a right click into the text. */
+export function EditorMenu({
+  at,
+  onClose,
+}: {
+  at: { x: number; y: number } | null
+  onClose: () => void
+}) {
+  const refusal = useSession(runRefusal)
+  const { runQuery, formatActiveSql } = useSession.getState()
+  const hasSelection = at !== null && !lastFocusedEditor()?.getSelection()?.isEmpty()
+  return (
+    <ContextMenu at={at} onClose={onClose} label="Editor">
+      <MenuItem
+        icon={<Play />}
+        label={hasSelection ? 'Run selection' : 'Run statement'}
+        hint={shortcut('runQuery')}
+        disabled={refusal !== undefined}
+        title={refusal}
+        onClick={() => void runQuery()}
+      />
+      <MenuSeparator />
+      <MenuItem
+        icon={<Scissors />}
+        label="Cut"
+        hint={kbd('X')}
+        disabled={!hasSelection}
+        onClick={() => act('editor.action.clipboardCutAction')}
+      />
+      <MenuItem
+        icon={<Copy />}
+        label="Copy"
+        hint={kbd('C')}
+        disabled={!hasSelection}
+        onClick={() => act('editor.action.clipboardCopyAction')}
+      />
+      <MenuItem
+        icon={<ClipboardPaste />}
+        label="Paste"
+        hint={kbd('V')}
+        onClick={() => act('editor.action.clipboardPasteAction')}
+      />
+      <MenuItem label="Select all" hint={kbd('A')} onClick={() => act('editor.action.selectAll')} />
+      <MenuSeparator />
+      <MenuItem
+        icon={<TextAlignStart />}
+        label="Beautify SQL"
+        hint={shortcut('formatSql')}
+        onClick={() => void formatActiveSql()}
+      />
+    </ContextMenu>
+  )
+}
+
+function act(action: string): void {
+  const editor = lastFocusedEditor()
+  editor?.focus()
+  editor?.trigger('menu', action, null)
+}

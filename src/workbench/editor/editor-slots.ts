@@ -1,0 +1,14 @@
+// Places for buttons of other subjects, filled by those when their modules load. An empty place draws
+// nothing.
+
+import type { ComponentType } from 'react'
+
+export interface EditorSlots {
+  SafeRunButton?: ComponentType // beside Run
+  ExplainMenuItem?: ComponentType // at the end of the run menu
+  AskAiButton?: ComponentType // beside Beautify
+  /** What the ask-AI keys do with the selection, or with the whole text when nothing is selected. */
+  askAi?: (sql: string) => void
+}
+
+export const editorSlots: EditorSlots = {}

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { errorPlace } from './error-place'
+
+const statement = "SELECT id,\n  'ö' fro, nme\nFROM orders"
+
+test.each([
+  ['column "nme" does not exist\nHINT: Try name.\nLINE 2, COLUMN 12', 'nme'],
+  ["You have an error in your SQL syntax near 'fro, nme\nFROM orders' at line 2", 'fro'],
+  ['near "fro": syntax error', 'fro'],
+  ['no such column: nme', 'nme'],
+  ['Binder Error: no such column\n\nLINE 2:   \'ö\' fro, nme\n                   ^', 'nme'],
+  ["Syntax error: failed at position 18 ('fro') (line 2, col 7)", 'fro'],
+  ['relation "orders" does not exist', 'orders'],
+  ['syntax error at end of input', undefined],
+  ['division by zero', undefined],
+])('%j lies at %s', (message, word) => {
+  const place = errorPlace(statement, message)
+  expect(place && statement.slice(place.start, place.end)).toBe(word)
+})
+
+test('a word that occurs twice could be either', () => {
+  expect(errorPlace('select a + a', 'column "a" does not exist')).toBeUndefined()
+})

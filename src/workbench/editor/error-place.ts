@@ -1,0 +1,64 @@
+// Where in a statement does its error lie? Each engine tells it in its own way, if at all: by line and
+// column, by an arrow under the line, or by quoting the word that it stumbled over.
+
+import type { TextRange } from '../store/workbench-tab'
+
+/** Undefined when the message does not tell, or could mean several places. */
+export function errorPlace(statement: string, message: string): TextRange | undefined {
+  const place =
+    /\bLINE (\d+), COLUMN (\d+)/.exec(message) ?? // PostgreSQL
+    /\(line (\d+), col (\d+)\)/.exec(message) // ClickHouse
+  if (place) return wordAt(statement, offsetOf(statement, Number(place[1]), Number(place[2])))
+
+  const pointed = /\bLINE (\d+): (.*)\n( *)\^/.exec(message) // DuckDB, which may shorten the line
+  if (pointed) {
+    const [, line, text = '', blanks = ''] = pointed
+    const before = blanks.length - `LINE ${line}: `.length
+    const word = /^[\w$]+|^./.exec(text.slice(before))?.[0]
+    return onlyOccurrence(statement, word, offsetOf(statement, Number(line), 1))
+  }
+
+  const near = /near '([^]*?)' at line (\d+)/.exec(message) // MySQL quotes all that follows
+  if (near) {
+    const start = statement.indexOf(near[1]!, offsetOf(statement, Number(near[2]), 1))
+    return start < 0 || !near[1] ? undefined : wordAt(statement, start)
+  }
+  const named = /near "([^"]+)"|no such (?:column|table|function): (\S+)|["'`]([^"'`]+)["'`]/.exec(
+    message,
+  )
+  return onlyOccurrence(statement, named?.[1] ?? named?.[2] ?? named?.[3], 0)
+}
+
+/** The offset of a line and a column, both counted from 1. */
+function offsetOf(text: string, line: number, column: number): number {
+  let start = 0
+  for (let skipped = 1; skipped < line; skipped++) {
+    const end = text.indexOf('\n', start)
+    if (end < 0) break
+    start = end + 1
+  }
+  return start + column - 1
+}
+
+function wordAt(text: string, start: number): TextRange | undefined {
+  const word = /^[\w$\u0080-\uffff]+|^\S/.exec(text.slice(start, start + 200))?.[0]
+  return word === undefined ? undefined : { start, end: start + word.length }
+}
+
+function onlyOccurrence(
+  text: string,
+  word: string | undefined,
+  from: number,
+): TextRange | undefined {
+  if (!word) return undefined
+  const start = indexOfWord(text, word, from)
+  const isUnique = start >= 0 && indexOfWord(text, word, start + 1) < 0
+  return isUnique ? { start, end: start + word.length } : undefined
+}
+
+function indexOfWord(text: string, word: string, from: number): number {
+  const escaped = word.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
+  const whole = new RegExp(String.raw`(?<![\w$])${escaped}(?![\w$])`, 'gi')
+  whole.lastIndex = from
+  return whole.exec(text)?.index ?? -1
+}

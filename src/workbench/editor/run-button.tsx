@@ -1,0 +1,46 @@
+import { Play, Square } from 'lucide-react'
+import { useState } from 'react'
+import { runCommand } from '../commands/run-command'
+import { shortcut } from '../commands/shortcut'
+import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { Pill, PillChevron, SplitPill } from '../ui/pill'
+import { Popover, PopoverTrigger } from '../ui/popover'
+import { RunMenu } from './run-menu'
+import { runRefusal } from './run-refusal'
+
+/** Runs the text; while it runs, stops it. */
+export function RunButton() {
+  const [open, setOpen] = useState(false)
+  const refusal = useSession(runRefusal)
+  const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
+
+  if (isRunning) {
+    return (
+      <Pill onClick={() => runCommand('cancelQuery')}>
+        <Square className="size-3 fill-current" />
+        Cancel
+        <Keys>{shortcut('cancelQuery')}</Keys>
+      </Pill>
+    )
+  }
+  return (
+    <SplitPill>
+      <Pill disabled={refusal !== undefined} title={refusal} onClick={() => runCommand('runQuery')}>
+        <Play className="fill-accent text-accent" />
+        Run
+        <Keys>{shortcut('runQuery')}</Keys>
+      </Pill>
+      <Popover open={open} onOpenChange={setOpen}>
+        <PopoverTrigger asChild>
+          <PillChevron disabled={refusal !== undefined} aria-label="Run options" />
+        </PopoverTrigger>
+        <RunMenu />
+      </Popover>
+    </SplitPill>
+  )
+}
+
+function Keys({ children }: { children: string }) {
+  return <span className="text-12 text-fg-2">{children}</span>
+}

@@ -1,0 +1,57 @@
+import { shortcut } from '../commands/shortcut'
+import { activeTab } from '../store/patch-tab'
+import { resolveRunTarget, statementPosition, trustedCaret } from '../store/run-target'
+import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
+import { MenuContent } from '../ui/menu-content'
+import { MenuItem } from '../ui/menu-item'
+import { editorSlots } from './editor-slots'
+
+/** What of the text is to run. The choices are counted when the menu opens. */
+export function RunMenu() {
+  return (
+    <MenuContent
+      aria-label="Run options"
+      onCloseAutoFocus={(event) => {
+        event.preventDefault()
+        useWorkbench.getState().showEditor() // one goes on writing
+      }}
+    >
+      <Choices />
+    </MenuContent>
+  )
+}
+
+function Choices() {
+  const { ExplainMenuItem } = editorSlots
+  const { runQuery, activeConfig } = useSession.getState()
+  const tab = activeTab(useSession.getState())
+  if (!tab) return null
+  const engine = activeConfig?.engine
+  const caret = trustedCaret(tab, useWorkbench.getState().carets)
+  const place = statementPosition(tab.sql, caret?.cursorOffset ?? 0, engine)
+  const hasSelection = resolveRunTarget(tab.sql, 'selection', caret, engine) !== undefined
+  const total = place?.total ?? 0
+  return (
+    <>
+      <MenuItem
+        label="Run selection"
+        disabled={!hasSelection}
+        hint={hasSelection ? shortcut('runQuery') : undefined}
+        onClick={() => void runQuery({ mode: 'selection' })}
+      />
+      <MenuItem
+        label={total > 1 ? `Run statement ${place?.index} of ${total}` : 'Run statement'}
+        disabled={!place}
+        hint={hasSelection ? undefined : shortcut('runQuery')}
+        onClick={() => void runQuery({ mode: 'current' })}
+      />
+      <MenuItem
+        label={total > 1 ? `Run all ${total} statements` : 'Run all'}
+        hint={shortcut('runQueryAll')}
+        onClick={() => void runQuery({ all: true })}
+      />
+      {ExplainMenuItem && <ExplainMenuItem />}
+    </>
+  )
+}

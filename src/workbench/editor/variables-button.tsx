@@ -1,0 +1,29 @@
+import { Variable } from 'lucide-react'
+import { patchTabById } from '../store/patch-tab'
+import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { useTabVariables } from './use-tab-variables'
+
+/** Opens the bar with the values of variables such as :name. Without any there is nothing to open. */
+export function VariablesButton() {
+  const count = useTabVariables().length
+  const { id, isOpen } = useActiveTabSelect((tab) => ({
+    id: tab?.id ?? '',
+    isOpen: tab?.varsBarOpen === true,
+  }))
+  if (count === 0) return null
+  return (
+    <Button
+      type="button"
+      variant="ghost"
+      size="pill"
+      aria-pressed={isOpen}
+      title="Values of the variables in this text"
+      onClick={() => patchTabById(useSession.setState, id, { varsBarOpen: !isOpen })}
+    >
+      <Variable />
+      {count === 1 ? '1 variable' : `${count} variables`}
+    </Button>
+  )
+}

@@ -1,0 +1,42 @@
+// What a cell says. Its text is the one that is edited and copied; what is drawn of it is short enough for
+// a page that holds hundreds of cells.
+
+import type { ColumnMeta } from '../../shared/results/query-result'
+import { cellToText } from '../tables/cell-to-text'
+import type { DisplayRow } from './display-rows'
+
+/** Null for NULL; undefined where a new row leaves the column to its default. */
+export type CellText = string | null | undefined
+
+export const MAX_CELL_CHARS = 1_000
+const MAX_TITLE_CHARS = 2_000
+
+export function cellTextOf(
+  { row, status, editedCols }: DisplayRow,
+  index: number,
+  { dataTypeName }: ColumnMeta,
+): CellText {
+  const value = row[index]
+  const isStaged = status === 'inserted' || editedCols.has(index)
+  return isStaged ? (value as CellText) : cellToText(value, dataTypeName)
+}
+
+export interface FormattedCell {
+  readonly text: string
+  readonly isValue: boolean // false for the words that stand in for a missing value
+}
+
+export function formatCell(text: CellText, isNewRow = false): FormattedCell {
+  if (text === undefined) return { text: isNewRow ? 'DEFAULT' : '', isValue: false }
+  if (text === null) return { text: 'NULL', isValue: false }
+  if (text === '') return { text: "''", isValue: false }
+  return { text: cut(text, MAX_CELL_CHARS), isValue: true }
+}
+
+export function cellTitle(text: CellText): string | undefined {
+  return text === null ? 'NULL' : text === undefined ? undefined : cut(text, MAX_TITLE_CHARS)
+}
+
+function cut(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length)}…` : text
+}

@@ -1,0 +1,24 @@
+// The cell that Tab goes to: in reading order, round and round. Columns are positions among the visible ones.
+
+import { clamp } from './clamp'
+
+export interface CellPlace {
+  readonly row: number
+  readonly col: number
+}
+
+export function nextCell(current: CellPlace, rows: number, cols: number): CellPlace | undefined {
+  return step(current, rows, cols, 1)
+}
+
+export function prevCell(current: CellPlace, rows: number, cols: number): CellPlace | undefined {
+  return step(current, rows, cols, -1)
+}
+
+function step({ row, col }: CellPlace, rows: number, cols: number, by: 1 | -1) {
+  if (rows <= 0 || cols <= 0) return undefined
+  const count = rows * cols
+  const place = clamp(row, 0, rows - 1) * cols + clamp(col, 0, cols - 1)
+  const next = (place + by + count) % count
+  return { row: Math.floor(next / cols), col: next % cols }
+}

@@ -1,0 +1,56 @@
+// Which columns are worth drawing: those in sight, one or two beside them, and the pinned ones, which are
+// always in sight.
+
+import type { PlacedColumn } from './visible-columns'
+
+const OVERSCAN_PX = 240
+
+export interface ColumnWindow {
+  readonly start: number
+  readonly end: number // excluded
+}
+
+export function computeColumnWindow(
+  columns: readonly PlacedColumn[],
+  scrollLeft: number,
+  viewportWidth: number,
+): ColumnWindow {
+  const start = firstEndingAfter(columns, Math.max(0, scrollLeft - OVERSCAN_PX))
+  const right = scrollLeft + viewportWidth + OVERSCAN_PX
+  let end = start
+  while (end < columns.length && columns[end]!.left < right) end++
+  return { start, end }
+}
+
+export interface DrawnColumn extends PlacedColumn {
+  readonly gap: number // the room of the columns before it that are not drawn
+}
+
+export function drawnColumns(
+  columns: readonly PlacedColumn[],
+  { start, end }: ColumnWindow,
+): DrawnColumn[] {
+  const before = columns.slice(0, start).filter(isPinned)
+  const after = columns.slice(end).filter(isPinned)
+  let edge: number | undefined
+  return [...before, ...columns.slice(start, end), ...after].map((column) => {
+    const gap = column.left - (edge ?? columns[0]!.left)
+    edge = column.left + column.width
+    return { ...column, gap }
+  })
+}
+
+function isPinned({ pinnedAt }: PlacedColumn): boolean {
+  return pinnedAt !== undefined
+}
+
+function firstEndingAfter(columns: readonly PlacedColumn[], left: number): number {
+  let [low, high] = [0, columns.length]
+  while (low < high) {
+    const middle = (low + high) >> 1
+    const { left: start, width } = columns[middle]!
+    if (start + width <= left) low = middle + 1
+    else high = middle
+  }
+  return low
+}

@@ -1,0 +1,75 @@
+// The rows as the grid shows them: a SQL result sorted and cut into pages here, a table's page as the
+// server sent it, with the staged changes laid over it.
+
+import type { QueryResult, Row } from '../../shared/results/query-result'
+import { overlayRows, pendingInsertsFor } from '../edits/overlay-rows'
+import type { PendingEdit, PendingEdits } from '../edits/pending-edit'
+import type { IndexedRow } from './sort-rows'
+
+export interface DisplayRow {
+  readonly key: string
+  readonly row: Row // staged changes included
+  readonly originalIndex: number // in the result; -1 for a staged new row
+  readonly status: 'clean' | 'edited' | 'deleted' | 'inserted'
+  readonly editedCols: ReadonlySet<number>
+  readonly editIdByCol: ReadonlyMap<number, string>
+  readonly rowKey: string | null
+  readonly insert?: PendingEdit
+}
+
+export function pageOfResult(
+  rows: readonly Row[],
+  sorted: readonly IndexedRow[] | undefined,
+  page: number,
+  pageSize: number,
+): DisplayRow[] {
+  return sorted
+    ? slicePageSorted(sorted, page, pageSize).map(cleanRow)
+    : slicePageUnsorted(rows, page, pageSize).map(cleanRow)
+}
+
+export function slicePageUnsorted(
+  rows: readonly Row[],
+  page: number,
+  pageSize: number,
+): IndexedRow[] {
+  const start = Math.max(0, page * pageSize)
+  return rows
+    .slice(start, start + pageSize)
+    .map((row, offset) => ({ row, originalIndex: start + offset }))
+}
+
+export function slicePageSorted(
+  ordered: readonly IndexedRow[],
+  page: number,
+  pageSize: number,
+): readonly IndexedRow[] {
+  const start = Math.max(0, page * pageSize)
+  return ordered.slice(start, start + pageSize)
+}
+
+export function rowsOfTable(
+  tabId: string,
+  { columns, rows }: QueryResult,
+  pkNames: readonly string[],
+  edits: PendingEdits,
+): DisplayRow[] {
+  const loaded = overlayRows(tabId, columns, rows, pkNames, edits)
+  return [
+    ...loaded.map((row, index) => ({ ...row, key: `r-${index}`, originalIndex: index })),
+    ...pendingInsertsFor(tabId, edits).map((insert) => ({
+      ...cleanRow({ row: columns.map(({ name }) => insert.values?.[name]), originalIndex: -1 }),
+      ...{ key: `ins-${insert.id}`, status: 'inserted' as const, insert },
+    })),
+  ]
+}
+
+const noColumns: ReadonlySet<number> = new Set()
+const noEdits: ReadonlyMap<number, string> = new Map()
+
+function cleanRow({ row, originalIndex }: IndexedRow): DisplayRow {
+  return {
+    ...{ key: `r-${originalIndex}`, row, originalIndex, status: 'clean', rowKey: null },
+    ...{ editedCols: noColumns, editIdByCol: noEdits },
+  }
+}

@@ -1,0 +1,118 @@
+// The keyboard in the grid. The grid itself holds the focus; its anchor cell moves.
+
+import type { KeyboardEvent } from 'react'
+import { isMac } from '../commands/shortcut'
+import { nextCell, prevCell } from './cell-steps'
+import { clamp } from './clamp'
+import { copySelection } from './copy-selection'
+import type { GridCommand, GridModel } from './grid-model'
+import { positionOf, type GridCell } from './selection-range'
+
+/** `rangeEnd` is the corner of the selected block that Shift moves. */
+export interface GridKeyState {
+  readonly rangeEnd: GridCell | null
+  readonly selectAll: () => void
+  readonly pageRows: number // that Page Down goes by
+}
+
+/** True when the key was used, and nothing else may come of it. */
+export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: GridKeyState): boolean {
+  const { anchor, rows, columns, writable } = grid
+  const { key, shiftKey: shift, altKey: alt } = event
+  const mod = isMac ? event.metaKey : event.ctrlKey
+  const isErase = key === 'Backspace' || key === 'Delete'
+  const letter = mod && !alt ? key.toLowerCase() : ''
+
+  if (letter === 'c' && !shift) {
+    copySelection(grid)
+    return true
+  }
+  if (letter === 'a' && !shift) {
+    if (rows.length === 0) return false
+    state.selectAll()
+    return true
+  }
+  const edit = writable && mod ? editCommand(letter, isErase, shift) : undefined
+  if (edit) return anchor !== null && grid.run(edit, anchor)
+
+  if (key === 'ContextMenu' || (key === 'F10' && shift)) {
+    return anchor !== null && grid.run('openMenu', anchor)
+  }
+  if (!anchor) {
+    const first = columns[0]
+    if (!/^(?:Arrow|Home$|End$)/.test(key) || !first || rows.length === 0) return false
+    grid.select({ row: 0, col: first.originalIndex })
+    return true
+  }
+  switch (key) {
+    case ' ':
+      if (!mod) return grid.run('viewValue', anchor)
+      break
+    case 'Enter':
+      if (mod || shift) return false
+      return grid.run(alt ? 'peekForeignRow' : 'viewRow', anchor)
+    case 'F2':
+      return grid.run('editCell', anchor)
+    case 'Tab': {
+      const place = { row: anchor.row, col: Math.max(0, positionOf(columns, anchor.col)) }
+      const next = (shift ? prevCell : nextCell)(place, rows.length, columns.length)
+      const column = next && columns[next.col]
+      if (column) grid.select({ row: next.row, col: column.originalIndex })
+      return column !== undefined
+    }
+    case 'Escape':
+      grid.select(state.rangeEnd ? anchor : null)
+      return true
+  }
+  const target = movedCell(key, mod, (shift && state.rangeEnd) || anchor, grid, state.pageRows)
+  if (target) {
+    grid.select(target, { extend: shift })
+    return true
+  }
+  const isTyped = [...key].length === 1 && !mod && !alt && !event.ctrlKey && !event.metaKey
+  return isTyped && writable && grid.run('editCell', anchor, { typed: key })
+}
+
+function editCommand(letter: string, isErase: boolean, shift: boolean): GridCommand | undefined {
+  if (isErase) return shift ? 'setNull' : 'deleteRows'
+  if (letter === 'd' && !shift) return 'fillDown'
+  return letter === 'h' && shift ? 'findAndReplace' : undefined
+}
+
+function movedCell(
+  key: string,
+  mod: boolean,
+  { row, col }: GridCell,
+  { rows, columns }: GridModel,
+  pageRows: number,
+): GridCell | undefined {
+  const lastRow = rows.length - 1
+  const last = columns.length - 1
+  const position = Math.max(0, positionOf(columns, col))
+  const at = (toRow: number, toPosition: number): GridCell | undefined => {
+    const column = columns[clamp(toPosition, 0, last)]
+    return column && lastRow >= 0
+      ? { row: clamp(toRow, 0, lastRow), col: column.originalIndex }
+      : undefined
+  }
+  switch (key) {
+    case 'ArrowDown':
+      return at(mod ? lastRow : row + 1, position)
+    case 'ArrowUp':
+      return at(mod ? 0 : row - 1, position)
+    case 'ArrowRight':
+      return at(row, mod ? last : position + 1)
+    case 'ArrowLeft':
+      return at(row, mod ? 0 : position - 1)
+    case 'Home':
+      return at(mod ? 0 : row, 0)
+    case 'End':
+      return at(mod ? lastRow : row, last)
+    case 'PageDown':
+      return at(row + pageRows, position)
+    case 'PageUp':
+      return at(row - pageRows, position)
+    default:
+      return undefined
+  }
+}

@@ -1,0 +1,53 @@
+// What the grid knows while it shows rows, for everything that works on them: menus, editors, dialogs.
+
+import type { QueryResult } from '../../shared/results/query-result'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import type { CellText } from './cell-display'
+import type { DisplayRow } from './display-rows'
+import type { GridMasking } from './grid-masking'
+import type { GridCell, SelectionRange } from './selection-range'
+import type { PlacedColumn } from './visible-columns'
+
+export interface GridModel {
+  readonly tab: WorkbenchTab // without the text of a SQL tab
+  readonly result: QueryResult
+  readonly rows: readonly DisplayRow[]
+  readonly columns: readonly PlacedColumn[] // hidden ones left out
+  readonly masking: GridMasking
+  readonly writable: boolean
+  readonly anchor: GridCell | null
+  readonly range: SelectionRange | null
+  /** The staged value, else the loaded one; never masked. */
+  readonly textAt: (row: number, col: number) => CellText
+  /** What the grid shows. */
+  readonly shownTextAt: (row: number, col: number) => CellText
+  readonly select: (cell: GridCell | null, options?: { extend?: boolean }) => void
+  /** Undefined while the cell is out of sight. */
+  readonly elementOf: (cell: GridCell) => HTMLElement | undefined
+  /** After a menu, a dialog or an editor: unless another field has the focus by then. */
+  readonly refocus: () => void
+  /** Offers an action to whoever answers it; false when nobody did. */
+  readonly run: (command: GridCommand, cell: GridCell, how?: GridCommandDetail) => boolean
+  /** Answers an action until the returned function is called; see `useGridCommand`. */
+  readonly answer: (command: GridCommand, answer: GridAnswer) => () => void
+}
+
+/** Actions that the keyboard and the mouse ask for and a part of the grid carries out. */
+export type GridCommand =
+  | 'editCell' // F2, a double click, or a typed character
+  | 'setNull'
+  | 'deleteRows'
+  | 'fillDown' // or duplicate the row
+  | 'findAndReplace'
+  | 'openMenu'
+  | 'viewValue'
+  | 'viewRow'
+  | 'peekForeignRow'
+
+export interface GridCommandDetail {
+  readonly typed?: string // 'editCell': the character that opened the editor
+  readonly at?: { readonly x: number; readonly y: number } // 'openMenu': where the pointer was
+}
+
+/** False, when it did nothing after all. */
+export type GridAnswer = (cell: GridCell, how: GridCommandDetail) => boolean

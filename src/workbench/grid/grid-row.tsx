@@ -1,0 +1,162 @@
+import { clsx } from 'clsx'
+import { memo } from 'react'
+import { cellTitle, formatCell, type CellText } from './cell-display'
+import type { DrawnColumn } from './column-window'
+import type { DisplayRow } from './display-rows'
+import { ROW_HEIGHT_PX } from './row-window'
+import type { CellButton } from './use-cell-button'
+
+/** What all rows share; the same record as long as it says the same. */
+export interface GridTexts {
+  readonly shownText: (row: DisplayRow, col: number) => CellText
+  /** Why the cell looks as it does; undefined when its text says it all. */
+  readonly note: (row: DisplayRow, col: number) => string | undefined
+  /** Whether the change of a cell could not be saved, or without an edit, that of a whole row. */
+  readonly hasFailed: (row: DisplayRow, editId?: string) => boolean
+  readonly cellButton: CellButton | undefined
+}
+
+export interface GridRowProps {
+  readonly tabId: string
+  readonly index: number // among the rows shown
+  readonly number: number // as the user counts them
+  readonly row: DisplayRow
+  readonly columns: readonly DrawnColumn[]
+  readonly texts: GridTexts
+  readonly isChecked: boolean
+  readonly anchorCol: number | undefined
+  readonly rangeStart: number | undefined // positions of the columns selected in this row
+  readonly rangeEnd: number | undefined
+  readonly matches: ReadonlySet<number> | undefined // columns in which the searched text was found
+  readonly currentMatch: number | undefined
+}
+
+/** Drawn again only when something in the row changes: while scrolling, only rows that are new. */
+export const GridRow = memo(function GridRow(props: GridRowProps) {
+  const { tabId, index, row, columns, texts, isChecked, anchorCol } = props
+  const { rangeStart = Infinity, rangeEnd = -1, matches, currentMatch } = props
+  const isNew = row.status === 'inserted'
+  const isDeleted = row.status === 'deleted'
+  const isAnchor = anchorCol !== undefined
+  return (
+    <div
+      role="row"
+      aria-rowindex={index + 2}
+      aria-selected={isChecked}
+      style={{ top: index * ROW_HEIGHT_PX }}
+      className={clsx(
+        'absolute left-0 flex h-6 w-full',
+        isDeleted
+          ? 'bg-(--row-delete)'
+          : isNew
+            ? 'bg-(--row-insert)'
+            : isAnchor
+              ? 'bg-(--row-selected)'
+              : isChecked
+                ? 'bg-(--row-checked)'
+                : index % 2 === 0
+                  ? 'bg-(--row-a)'
+                  : 'bg-(--row-b)',
+        texts.hasFailed(row) && 'z-1 outline-2 -outline-offset-2 outline-danger',
+      )}
+    >
+      <Gutter {...props} />
+      {columns.map((column) => {
+        const { originalIndex: col, position, width, gap, pinnedAt, isNumeric } = column
+        const text = texts.shownText(row, col)
+        const drawn = formatCell(text, isNew)
+        const editId = row.editIdByCol.get(col)
+        const hasFailed = editId !== undefined && texts.hasFailed(row, editId)
+        const isSelected = position >= rangeStart && position <= rangeEnd
+        const button = texts.cellButton?.(row, column)
+        return (
+          <div
+            key={col}
+            id={cellId(tabId, index, col)}
+            role="gridcell"
+            aria-colindex={position + 2}
+            aria-selected={isSelected || col === anchorCol}
+            aria-invalid={hasFailed || undefined}
+            title={texts.note(row, col) ?? cellTitle(text)}
+            style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
+            className={clsx(
+              'shrink-0 truncate border-r px-2',
+              pinnedAt === undefined ? 'border-line-soft' : 'sticky z-1 border-line bg-inherit',
+              isNumeric && 'text-right',
+              isDeleted ? 'text-fg-2 line-through' : !drawn.isValue && 'text-null',
+              col === currentMatch
+                ? tint.currentMatch
+                : matches?.has(col)
+                  ? tint.match
+                  : isSelected && col !== anchorCol
+                    ? tint.range
+                    : row.editedCols.has(col) && tint.edited,
+              hasFailed
+                ? 'inset-ring-2 inset-ring-danger'
+                : col === anchorCol
+                  ? 'inset-ring-2 inset-ring-accent'
+                  : col === currentMatch && 'inset-ring inset-ring-accent',
+              button !== undefined && button !== null && 'group relative pr-7',
+            )}
+          >
+            {drawn.text}
+            {button}
+          </div>
+        )
+      })}
+    </div>
+  )
+})
+
+/** Also how the grid names its anchor to a screen reader. */
+export function cellId(tabId: string, row: number, col: number): string {
+  return `grid-${tabId}-${row}-${col}`
+}
+
+function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
+  const isDeleted = row.status === 'deleted'
+  const label = number.toLocaleString()
+  return (
+    <div
+      role="rowheader"
+      aria-colindex={1}
+      className={clsx(
+        'sticky left-0 z-2 w-11 shrink-0 border-r border-line-soft font-sans text-11/6',
+        isChecked ? 'bg-(--gutter-checked)' : 'bg-inherit',
+      )}
+    >
+      {row.status === 'inserted' ? (
+        <span
+          title="New row — inserted on commit"
+          className="block pr-2 text-right text-success-text"
+        >
+          new
+        </span>
+      ) : (
+        <button
+          type="button"
+          tabIndex={-1}
+          data-check={index}
+          aria-label={`Select row ${label}`}
+          aria-pressed={isChecked}
+          title={isDeleted ? 'Marked for deletion' : isChecked ? 'Deselect row' : 'Select row'}
+          className={clsx(
+            'block size-full pr-2 pl-1 text-right outline-none',
+            isChecked || anchorCol !== undefined ? 'text-fg' : 'text-fg-3 hover:text-fg',
+            isDeleted && 'line-through',
+          )}
+        >
+          {label}
+        </button>
+      )}
+    </div>
+  )
+}
+
+// Painted as images, so that a pinned cell keeps its opaque ground below them.
+const tint = {
+  currentMatch: 'bg-[linear-gradient(var(--cell-match-current)_0_0)]',
+  match: 'bg-[linear-gradient(var(--cell-match)_0_0)]',
+  range: 'bg-[linear-gradient(var(--cell-range)_0_0)]',
+  edited: 'bg-[linear-gradient(var(--cell-edit)_0_0)]',
+}

@@ -1,0 +1,22 @@
+// Where the parts of the grid that are built on their own take their places. What has no entry here is not
+// drawn, and its keys are left to the window. The buttons in cells have theirs in `useCellButton`, masking in
+// `useGridMasking`.
+
+import type { ComponentType } from 'react'
+import type { GridModel } from './grid-model'
+import type { PlacedColumn } from './visible-columns'
+
+export interface GridSlots {
+  /** Shown in place of the rows in these views of a table tab; the footer offers the views that are here. */
+  readonly views: Partial<Record<'structure' | 'definition', ComponentType>>
+  /** Below the error of a SQL run. */
+  readonly FixWithAi?: ComponentType<{ tabId: string; sql: string; error: string }>
+  /** At the right end of a header. */
+  readonly ColumnMenu?: ComponentType<{ grid: GridModel; column: PlacedColumn }>
+  /** Mounted once beside the rows: menus, dialogs, notes. They answer the keys with `useGridCommand`. */
+  readonly beside: readonly ComponentType<{ grid: GridModel }>[]
+  /** Mounted once among the rows, and scrolled with them: a cell lies at its column's `left` and its row × 24. */
+  readonly among: readonly ComponentType<{ grid: GridModel }>[]
+}
+
+export const gridSlots: GridSlots = { views: {}, beside: [], among: [] }

@@ -1,0 +1,211 @@
+import { useCallback, useEffect, useEffectEvent, useRef, type KeyboardEvent } from 'react'
+import type { QueryResult } from '../../shared/results/query-result'
+import { isMac } from '../commands/shortcut'
+import { useSession } from '../store/use-session'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { cn } from '../ui/cn'
+import { autoFitWidth } from './auto-fit-width'
+import { cellTextOf, formatCell } from './cell-display'
+import { FindBar } from './find-bar'
+import { GridHeader } from './grid-header'
+import { handleGridKey } from './grid-keys'
+import { useGridMasking } from './grid-masking'
+import type { GridModel } from './grid-model'
+import { cellId, GridRow } from './grid-row'
+import { gridSlots } from './grid-slots'
+import { isWritable } from './is-writable'
+import { measureIn, measureMonospaceIn } from './measure-text'
+import { usePublishedRow, usePublishedStats } from './publish-selection'
+import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { CELL_FONT, HEADER_FONT, useColumnLayout } from './use-column-layout'
+import { useDisplayRows } from './use-display-rows'
+import { useFocusInView } from './use-focus-in-view'
+import { useGridCommands } from './use-grid-commands'
+import { useGridFind } from './use-grid-find'
+import { useGridPointer } from './use-grid-pointer'
+import { useGridSelection } from './use-grid-selection'
+import { useGridTexts } from './use-grid-texts'
+import { useGridWindow } from './use-grid-window'
+import { tableWidth, type PlacedColumn } from './visible-columns'
+
+/** The rows of a result that has columns. Only what is in sight is drawn, in both directions. */
+export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryResult }) {
+  const area = useRef<HTMLDivElement>(null)
+  const findField = useRef<HTMLInputElement>(null)
+  const rows = useDisplayRows(tab, result)
+  const columns = useColumnLayout(result, tab)
+  const drawn = useGridWindow(area, rows.length, columns)
+  const { anchor, range, rangeEnd, select, setRangeEnd } = useGridSelection(tab, result, columns)
+  const masking = useGridMasking(tab.id, result.columns, result.rows)
+  const texts = useGridTexts(tab, result, masking)
+  const commands = useGridCommands()
+  const writable = useSession((session) => isWritable(session, tab))
+  const refocus = useCallback(() => refocusGrid(area.current), [])
+  const find = useGridFind(rows, result.columns, texts.shownText, select, refocus)
+
+  const grid: GridModel = {
+    ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
+    ...commands,
+    textAt: (row, col) => rows[row] && cellTextOf(rows[row], col, result.columns[col]!),
+    shownTextAt: useCallback(
+      (row, col) => rows[row] && texts.shownText(rows[row], col),
+      [rows, texts],
+    ),
+    elementOf: ({ row, col }) => document.getElementById(cellId(tab.id, row, col)) ?? undefined,
+  }
+  usePublishedRow(grid)
+  usePublishedStats(grid)
+  useFocusInView(area, rangeEnd ?? anchor, columns)
+  useFindRequests(tab.id, find.open, findField)
+  const pointer = useGridPointer(grid, setRangeEnd)
+
+  function useKey(event: KeyboardEvent) {
+    if (event.target !== event.currentTarget) return // typed into a field inside
+    const [first, last] = [columns[0], columns.at(-1)]
+    const used = handleGridKey(event, grid, {
+      rangeEnd,
+      pageRows: Math.max(1, Math.floor(drawn.height / ROW_HEIGHT_PX) - 1),
+      selectAll() {
+        if (!first || !last) return
+        select({ row: 0, col: first.originalIndex })
+        setRangeEnd({ row: rows.length - 1, col: last.originalIndex })
+      },
+    })
+    if (used) event.preventDefault()
+  }
+
+  function focusFirstCell() {
+    const tabNow = useSession.getState().tabs.find(({ id }) => id === tab.id)
+    const first = columns[0]
+    if (first && rows.length > 0 && !tabNow?.selectedCell) {
+      select({ row: 0, col: first.originalIndex })
+    }
+  }
+
+  function fitColumn({ originalIndex, col }: PlacedColumn) {
+    const width = autoFitWidth(
+      col.name,
+      rows.map((row) => formatCell(texts.shownText(row, originalIndex)).text),
+      measureMonospaceIn(CELL_FONT),
+      { padding: 18, measureHeader: measureIn(HEADER_FONT) },
+    )
+    useSession.getState().setColumnWidth(originalIndex, width)
+  }
+
+  const isRunning = tab.queryRunState === 'running'
+  const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length
+  const firstNumber = tab.page * tab.pageSize + 1
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <div
+        ref={area}
+        role="grid"
+        tabIndex={0}
+        aria-label={tab.kind === 'table' ? `${tab.tableName ?? 'Table'} rows` : 'Query results'}
+        aria-multiselectable
+        aria-readonly={!writable}
+        aria-busy={isRunning}
+        aria-rowcount={total + 1}
+        aria-colcount={columns.length + 1}
+        aria-activedescendant={anchor ? cellId(tab.id, anchor.row, anchor.col) : undefined}
+        onKeyDown={useKey}
+        onFocus={(event) => {
+          if (event.target === event.currentTarget) focusFirstCell()
+        }}
+        className={cn(
+          'min-h-0 flex-1 overflow-auto bg-background outline-none',
+          'bg-[linear-gradient(var(--row-a)_50%,var(--row-b)_0)] bg-size-[100%_48px] bg-local bg-position-[0_26px]',
+          isRunning && 'opacity-60',
+        )}
+      >
+        <div style={{ width: tableWidth(columns) }} className="min-w-full">
+          <GridHeader grid={grid} columns={drawn.columns} onFit={fitColumn} />
+          <div
+            role="rowgroup"
+            style={{ height: rows.length * ROW_HEIGHT_PX }}
+            className="relative font-mono text-13/6 tabular-nums"
+            {...pointer}
+          >
+            {rows.slice(drawn.start, drawn.end).map((row, offset) => {
+              const index = drawn.start + offset
+              const isSelected = range !== null && index >= range.r0 && index <= range.r1
+              return (
+                <GridRow
+                  key={row.key}
+                  tabId={tab.id}
+                  index={index}
+                  number={firstNumber + index}
+                  row={row}
+                  columns={drawn.columns}
+                  texts={texts}
+                  isChecked={tab.selectedRows.has(row.originalIndex)}
+                  anchorCol={anchor?.row === index ? anchor.col : undefined}
+                  rangeStart={isSelected ? range.p0 : undefined}
+                  rangeEnd={isSelected ? range.p1 : undefined}
+                  matches={find.colsByRow.get(index)}
+                  currentMatch={
+                    find.matches[find.current]?.row === index
+                      ? find.matches[find.current]?.col
+                      : undefined
+                  }
+                />
+              )
+            })}
+            {gridSlots.among.map((Part, index) => (
+              <Part key={index} grid={grid} />
+            ))}
+          </div>
+          {result.truncated && (
+            <p className="sticky left-0 w-max max-w-full bg-box-warning px-3 py-1 text-12 text-fg-2">
+              Showing the first {result.rows.length.toLocaleString()} rows — the result hit the row
+              limit. Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit
+              menu.
+            </p>
+          )}
+        </div>
+      </div>
+      {find.isOpen && <FindBar find={find} field={findField} onReplace={undefined} />}
+      {gridSlots.beside.map((Part, index) => (
+        <Part key={index} grid={grid} />
+      ))}
+    </div>
+  )
+}
+
+/** From the footer's button, and from Mod+F anywhere but in another field or a dialog. */
+function useFindRequests(
+  tabId: string,
+  open: () => void,
+  field: React.RefObject<HTMLInputElement | null>,
+) {
+  const openAndFocus = useEffectEvent(() => {
+    open()
+    if (useSession.getState().activeTabId !== tabId) return
+    requestAnimationFrame(() => field.current?.select())
+  })
+  useEffect(() => {
+    const asked = () => openAndFocus()
+    const pressed = (event: globalThis.KeyboardEvent) => {
+      const mod = isMac ? event.metaKey : event.ctrlKey
+      if (!mod || event.shiftKey || event.altKey || event.key.toLowerCase() !== 'f') return
+      const { activeElement } = document
+      if (activeElement !== field.current && activeElement?.closest(FOCUS_OWNERS)) return
+      event.preventDefault()
+      openAndFocus()
+    }
+    window.addEventListener('ketrel:grid-find', asked)
+    window.addEventListener('keydown', pressed)
+    return () => {
+      window.removeEventListener('ketrel:grid-find', asked)
+      window.removeEventListener('keydown', pressed)
+    }
+  }, [field])
+}
+
+const FOCUS_OWNERS = 'input, textarea, select, [contenteditable], [role="dialog"], dialog'
+
+function refocusGrid(grid: HTMLElement | null): void {
+  requestAnimationFrame(() => {
+    if (!document.activeElement?.closest(FOCUS_OWNERS)) grid?.focus({ preventScroll: true })
+  })
+}

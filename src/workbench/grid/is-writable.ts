@@ -1,0 +1,20 @@
+// May the rows of this grid be changed? The staged edits check the same before they take anything.
+
+import { engineCaps } from '../../shared/engines/engine-caps'
+import type { Session } from '../store/session'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { tablePkNames } from '../tables/table-key'
+
+export function isWritable(
+  { editMode, activeConfig, schema }: Session,
+  { kind, tableSchema, tableName }: WorkbenchTab,
+): boolean {
+  return (
+    kind === 'table' &&
+    editMode &&
+    !activeConfig?.readOnly &&
+    engineCaps(activeConfig?.engine).rowEdits &&
+    Boolean(tableSchema && tableName) &&
+    tablePkNames(schema, tableSchema ?? '', tableName ?? '').length > 0
+  )
+}

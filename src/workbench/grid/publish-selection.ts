@@ -1,0 +1,59 @@
+// What the rest of the window learns of the selection: the row under the cursor for the details panel, and
+// figures about the selected block for the footer.
+
+import { useEffect } from 'react'
+import { computeColumnStats } from '../results/selection-stats'
+import { useWorkbench } from '../store/use-workbench'
+import type { GridModel } from './grid-model'
+
+const STATS_DELAY_MS = 120 // a drag passes many cells
+
+export function usePublishedRow({ tab, result, rows, anchor, masking }: GridModel): void {
+  const { id: tabId, page, pageSize } = tab
+  useEffect(() => {
+    const shown = anchor ? rows[anchor.row] : undefined
+    const { setInspectedRow } = useWorkbench.getState()
+    if (!anchor || !shown) {
+      setInspectedRow(null)
+      return
+    }
+    setInspectedRow({
+      tabId,
+      rowNumber: page * pageSize + anchor.row + 1,
+      columnIndex: anchor.col,
+      columns: result.columns,
+      row: shown.row,
+      resultRowIndex: shown.originalIndex,
+      ...(masking.active && {
+        maskedColumns: new Map([...masking.masked].map(([col, { kind }]) => [col, kind])),
+      }),
+    })
+  }, [tabId, page, pageSize, result, rows, anchor, masking])
+}
+
+export function usePublishedStats(grid: GridModel): void {
+  const { tab, rows, columns, range, shownTextAt } = grid
+  const tabId = tab.id
+  useEffect(() => {
+    const { setSelectionStats } = useWorkbench.getState()
+    if (!range) {
+      setSelectionStats(null)
+      return
+    }
+    const timer = setTimeout(() => {
+      const lastRow = Math.min(range.r1, rows.length - 1)
+      const count = lastRow - range.r0 + 1
+      const selected = columns.slice(range.p0, range.p1 + 1).map(({ col, originalIndex }) => ({
+        ...{ col: originalIndex, name: col.name, typeName: col.dataTypeName },
+      }))
+      setSelectionStats({
+        tabId,
+        rows: count,
+        cells: count * selected.length,
+        stats: computeColumnStats(selected, range.r0, lastRow, shownTextAt),
+      })
+    }, STATS_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [tabId, rows, columns, range, shownTextAt])
+  useEffect(() => () => useWorkbench.getState().setSelectionStats(null), [])
+}

@@ -1,0 +1,43 @@
+import { useSession } from '../store/use-session'
+import { cn } from '../ui/cn'
+import type { DisplayRow } from './display-rows'
+
+/** In the corner of the grid: how many rows of the page are ticked, and a way to tick them all. */
+export function SelectAllCheckbox({
+  rows,
+  selected,
+}: {
+  rows: readonly DisplayRow[]
+  selected: ReadonlySet<number>
+}) {
+  const loaded = rows.filter(({ status }) => status !== 'inserted')
+  const checked = loaded.filter(({ originalIndex }) => selected.has(originalIndex)).length
+  const areAllChecked = loaded.length > 0 && checked === loaded.length
+
+  function toggle() {
+    const all = areAllChecked ? [] : loaded.map(({ originalIndex }) => originalIndex)
+    useSession.getState().setSelectedRows(new Set(all))
+  }
+
+  return (
+    <div
+      role="columnheader"
+      aria-colindex={1}
+      className={cn(
+        'sticky left-0 z-2 w-11 shrink-0 border-r border-line-soft bg-surface',
+        checked > 0 && 'bg-(--gutter-checked)',
+      )}
+    >
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={areAllChecked ? 'Deselect all rows' : 'Select all rows'}
+        title={areAllChecked ? 'Deselect all visible' : 'Select all visible'}
+        onClick={toggle}
+        className="size-full text-11 text-fg-3 tabular-nums hover:text-fg"
+      >
+        {checked > 0 ? checked.toLocaleString() : '#'}
+      </button>
+    </div>
+  )
+}

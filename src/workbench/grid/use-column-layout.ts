@@ -1,0 +1,49 @@
+// Where the columns stand: at the width that the user gave them, else wide enough for what they hold.
+
+import { useMemo } from 'react'
+import type { QueryResult } from '../../shared/results/query-result'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { cellToText } from '../tables/cell-to-text'
+import { autoFitWidth } from './auto-fit-width'
+import { formatCell } from './cell-display'
+import { measureIn, measureMonospaceIn } from './measure-text'
+import {
+  DEFAULT_COLUMN_PX,
+  placeColumns,
+  visibleColumns,
+  type PlacedColumn,
+} from './visible-columns'
+
+const SAMPLE_ROWS = 100
+export const CELL_FONT = '13px var(--font-mono)'
+export const HEADER_FONT = '600 12px var(--font-sans)'
+
+export function useColumnLayout(
+  result: QueryResult,
+  { hiddenColumns, stickyColumns, columnWidths }: WorkbenchTab,
+): readonly PlacedColumn[] {
+  const fitting = useMemo(() => fittingWidths(result), [result])
+  return useMemo(
+    () =>
+      placeColumns(
+        visibleColumns(result.columns, hiddenColumns),
+        ({ originalIndex }) => columnWidths.get(originalIndex) ?? fitting[originalIndex]!,
+        stickyColumns,
+      ),
+    [result, hiddenColumns, columnWidths, stickyColumns, fitting],
+  )
+}
+
+function fittingWidths({ columns, rows }: QueryResult): number[] {
+  const measure = measureMonospaceIn(CELL_FONT)
+  const measureHeader = measureIn(HEADER_FONT)
+  const sample = rows.slice(0, SAMPLE_ROWS)
+  return columns.map(({ name, dataTypeName }, index) =>
+    autoFitWidth(
+      name,
+      sample.map((row) => formatCell(cellToText(row[index], dataTypeName)).text),
+      measure,
+      { measureHeader, min: DEFAULT_COLUMN_PX, headerExtra: 40 },
+    ),
+  )
+}

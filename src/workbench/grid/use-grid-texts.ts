@@ -1,0 +1,60 @@
+// The texts that the rows draw, as one record that stays the same while it says the same: the rows are drawn
+// anew when it changes.
+
+import { useMemo } from 'react'
+import type { QueryResult } from '../../shared/results/query-result'
+import { editsOf } from '../edits/edits-by-tab'
+import { keyOfEdit } from '../edits/pending-edit'
+import { useSession } from '../store/use-session'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { cellToText } from '../tables/cell-to-text'
+import { cellTextOf, cellTitle } from './cell-display'
+import type { GridMasking } from './grid-masking'
+import type { GridTexts } from './grid-row'
+import { useCellButton } from './use-cell-button'
+
+export function useGridTexts(
+  tab: WorkbenchTab,
+  { columns, rows }: QueryResult,
+  masking: GridMasking,
+): GridTexts {
+  const cellButton = useCellButton(tab, masking)
+  const edits = useSession((session) => editsOf(session.pendingEditsByTab, tab.id))
+  const failure = useSession(({ pendingEditsError }) =>
+    pendingEditsError?.tabId === tab.id ? pendingEditsError : null,
+  )
+  const failed = useMemo(() => {
+    const ids = new Set(failure?.editIds)
+    const rowsToDelete = edits.filter(({ id, kind }) => kind === 'delete' && ids.has(id))
+    return { ids, rowKeys: new Set(rowsToDelete.map(keyOfEdit)) }
+  }, [failure, edits])
+
+  return useMemo(() => {
+    const isStaged: (...place: Parameters<GridTexts['shownText']>) => boolean = (row, col) =>
+      row.status === 'inserted' || row.editedCols.has(col)
+    return {
+      shownText(row, col) {
+        const text = cellTextOf(row, col, columns[col]!)
+        return isStaged(row, col) ? text : masking.show(text, row.originalIndex, col)
+      },
+      note(row, col) {
+        const editId = row.editIdByCol.get(col)
+        if (editId !== undefined && failed.ids.has(editId)) {
+          return `Commit failed: ${failure?.message}`
+        }
+        if (editId !== undefined) {
+          const loaded = cellToText(rows[row.originalIndex]?.[col], columns[col]!.dataTypeName)
+          return `Pending change — was ${cellTitle(loaded)}`
+        }
+        const isMasked = !isStaged(row, col) && masking.isHidden(row.originalIndex, col)
+        return isMasked ? 'Masked (presentation mode)' : undefined
+      },
+      hasFailed({ status, insert, rowKey }, editId) {
+        if (editId !== undefined) return failed.ids.has(editId)
+        if (status === 'inserted') return insert !== undefined && failed.ids.has(insert.id)
+        return status === 'deleted' && rowKey !== null && failed.rowKeys.has(rowKey)
+      },
+      cellButton,
+    }
+  }, [columns, rows, masking, failure, failed, cellButton])
+}

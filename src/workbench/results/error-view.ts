@@ -1,0 +1,28 @@
+// A run that failed after some of its statements had succeeded has both an error and results. The error is
+// shown first; who turns to a result hides it, until the next run.
+
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { patchTabById } from '../store/patch-tab'
+import { useSession } from '../store/use-session'
+
+type ErrorFields = Pick<
+  WorkbenchTab,
+  'kind' | 'queryError' | 'queryResults' | 'queryGeneration' | 'errorTabHiddenGen'
+>
+
+export function hasPartialResults({ kind, queryError, queryResults }: ErrorFields): boolean {
+  return Boolean(queryError) && kind === 'sql' && queryResults.length > 0
+}
+
+export function isErrorTabActive(tab: ErrorFields): boolean {
+  if (!tab.queryError) return false
+  return !hasPartialResults(tab) || tab.errorTabHiddenGen !== tab.queryGeneration
+}
+
+export function hideErrorTab({ id, queryGeneration }: WorkbenchTab): void {
+  patchTabById(useSession.setState, id, { errorTabHiddenGen: queryGeneration })
+}
+
+export function showErrorTab({ id }: WorkbenchTab): void {
+  patchTabById(useSession.setState, id, { errorTabHiddenGen: -1 })
+}

@@ -1,0 +1,247 @@
+import { Minus, Plus, RefreshCw, Search } from 'lucide-react'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { kbd } from '../commands/shortcut'
+import { RunStatusChip } from '../editor/run-status-chip'
+import { gridSlots } from '../grid/grid-slots'
+import { errorText } from '../store/error-text'
+import { useActiveTabSansSql } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { useWorkbench, type ResultView } from '../store/use-workbench'
+import type { TabViewMode, WorkbenchTab } from '../store/workbench-tab'
+import { tablePkNames } from '../tables/table-key'
+import { cn } from '../ui/cn'
+import { Dot } from '../ui/dot'
+import { IconButton } from '../ui/icon-button'
+import { LazyOnOpen } from '../ui/lazy-on-open'
+import { Pill } from '../ui/pill'
+import { Segmented } from '../ui/segmented'
+import { Strip } from '../ui/strip'
+import { isErrorTabActive } from './error-view'
+import { exportLoadedResult } from './export-loaded-result'
+import { formatDuration } from './format-duration'
+import { MoreMenu } from './more-menu'
+import { resultSlots } from './result-slots'
+import { RowRange } from './row-range'
+import { SelectionStatsChip } from './selection-stats-chip'
+import { useNoticeCount } from './statement-rows'
+
+/** The line below a result: its views, its rows and the tools that work on them. */
+export function ResultFooter() {
+  const tab = useActiveTabSansSql()
+  return tab && <Footer tab={tab} />
+}
+
+function Footer({ tab }: { tab: WorkbenchTab }) {
+  const isTable = tab.kind === 'table'
+  const view = useWorkbench((view) => view.resultViews.get(tab.id) ?? 'data')
+  const canWrite = useSession(
+    ({ editMode, activeConfig }) => isTable && editMode && !activeConfig?.readOnly,
+  )
+  const result = tab.queryResult
+  const isTabular = result !== null && result.columns.length > 0 && !isErrorTabActive(tab)
+  const showsData = isTable ? tab.viewMode === 'data' : view === 'data'
+  const tool = isTabular && showsData ? { tab, result } : undefined
+  const { ExportProgress, ExportPopover, tools } = resultSlots
+  useExportCommands(tab)
+
+  return (
+    <Strip footer className="@container/footer justify-between gap-2 whitespace-nowrap">
+      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1">
+        {ExportProgress && <ExportProgress />}
+        {isTable ? <TableViews tab={tab} /> : <ResultViews tab={tab} view={view} canChart={isTabular} />}
+        {canWrite && showsData && <RowButtons tab={tab} />}
+        <span className="min-w-0 truncate pl-2 text-12 text-fg-2 tabular-nums">
+          <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
+        </span>
+      </div>
+      <div className="flex min-w-0 items-center gap-1">
+        {tool && (
+          <span className="flex min-w-0 @max-[700px]/footer:hidden">
+            <SelectionStatsChip tabId={tab.id} />
+          </span>
+        )}
+        {showsData && (isTable || isTabular) && <RowRange />}
+      </div>
+      <div className="flex flex-1 basis-0 items-center justify-end gap-0.5">
+        {tool && (
+          <>
+            <IconButton
+              variant="plain"
+              label={`Find in results (${kbd('F')})`}
+              className="@max-[620px]/footer:hidden"
+              onClick={() => window.dispatchEvent(new Event('ketrel:grid-find'))}
+            >
+              <Search />
+            </IconButton>
+            {tools.map((Tool, index) => (
+              <Tool key={index} {...tool} />
+            ))}
+            <MoreMenu {...tool} canWrite={canWrite} />
+            {ExportPopover && <ExportPopover {...tool} />}
+          </>
+        )}
+        {isTable && <RefreshButton isRunning={tab.queryRunState === 'running'} />}
+      </div>
+    </Strip>
+  )
+}
+
+const tableViews = [
+  { value: 'data', label: 'Data', title: 'Rows' },
+  { value: 'structure', label: 'Structure', title: 'Columns, constraints, indexes' },
+  { value: 'definition', label: 'DDL', title: 'CREATE TABLE definition' },
+] as const
+
+function TableViews({ tab }: { tab: WorkbenchTab }) {
+  return (
+    <Segmented<TabViewMode>
+      size="sm"
+      ariaLabel="Table view"
+      value={tab.viewMode}
+      onChange={(mode) => useSession.getState().setTabViewMode(mode)}
+      options={tableViews.filter(({ value }) => value === 'data' || gridSlots.views[value])}
+    />
+  )
+}
+
+function ResultViews({
+  tab,
+  view,
+  canChart,
+}: {
+  tab: WorkbenchTab
+  view: ResultView
+  canChart: boolean
+}) {
+  const hasNotices = useNoticeCount() > 0
+  const tone = tab.queryError ? 'danger' : hasNotices ? 'warning' : undefined
+  const chart = { value: 'chart' as const, label: 'Chart', disabled: !canChart }
+  return (
+    <Segmented<ResultView>
+      size="sm"
+      ariaLabel="Result view"
+      value={view}
+      onChange={(chosen) => useWorkbench.getState().setResultView(tab.id, chosen)}
+      options={[
+        { value: 'data', label: 'Data' },
+        {
+          value: 'message',
+          label: (
+            <>
+              Message
+              {tone && <Dot tone={tone} className="size-1.5" />}
+            </>
+          ),
+        },
+        ...(resultSlots.ChartBody ? [chart] : []),
+      ]}
+    />
+  )
+}
+
+/** Adding a row, and marking the selected ones for deletion. */
+function RowButtons({ tab }: { tab: WorkbenchTab }) {
+  const { selectedRows, selectedCell, queryResult, tableSchema = '', tableName = '' } = tab
+  const [isInserting, setInserting] = useState(false)
+  const [refusal, setRefusal] = useState<string | null>(null)
+  const hasKey = useSession(({ schema }) => tablePkNames(schema, tableSchema, tableName).length > 0)
+  const anchorRow = selectedCell?.row ?? Infinity // staged new rows come after the loaded ones
+  const anchored = anchorRow < (queryResult?.rows.length ?? 0) ? [anchorRow] : []
+  const rows = selectedRows.size > 0 ? [...selectedRows] : anchored
+  const { InsertRowDialog } = resultSlots
+
+  function markForDeletion() {
+    setRefusal(null)
+    try {
+      useSession.getState().deleteRows(rows)
+    } catch (error) {
+      setRefusal(errorText(error))
+    }
+  }
+
+  return (
+    <>
+      {InsertRowDialog && queryResult && (
+        <>
+          <Pill
+            title="Add a new row (queued until you commit)"
+            aria-label="Row"
+            className="ml-2"
+            onClick={() => setInserting(true)}
+          >
+            <Plus />
+            <span className="@max-[560px]/footer:hidden">Row</span>
+          </Pill>
+          <LazyOnOpen open={isInserting}>
+            <InsertRowDialog
+              tab={tab}
+              result={queryResult}
+              open={isInserting}
+              onOpenChange={setInserting}
+            />
+          </LazyOnOpen>
+        </>
+      )}
+      <IconButton
+        label="Delete row"
+        title={
+          hasKey
+            ? `Mark the selected rows for deletion (${kbd('⌫')}) — committed with the pending changes`
+            : 'This table has no primary key, so rows cannot be deleted safely'
+        }
+        disabled={rows.length === 0 || !hasKey}
+        onClick={markForDeletion}
+      >
+        <Minus />
+      </IconButton>
+      {refusal && (
+        <span
+          role="alert"
+          data-tooltip={refusal}
+          className="max-w-65 truncate pl-1 text-12 text-danger-text"
+        >
+          {refusal}
+        </span>
+      )}
+    </>
+  )
+}
+
+function RefreshButton({ isRunning }: { isRunning: boolean }) {
+  return (
+    <IconButton
+      variant="plain"
+      label="Refresh"
+      disabled={isRunning}
+      onClick={() => useSession.getState().refreshTable()}
+    >
+      <RefreshCw className={cn(isRunning && 'animate-spin')} />
+    </IconButton>
+  )
+}
+
+/** "3 affected · 12 ms"; a table that was loaded has nothing to say. */
+function settledText({ kind, queryResult, queryResults, queryRunState }: WorkbenchTab) {
+  if (kind === 'table' || !queryResult || queryRunState === 'running') return undefined
+  const { columns, command, rowCount, durationMs } = queryResult
+  const total =
+    queryResults.length > 1
+      ? queryResults.reduce((sum, result) => sum + result.durationMs, 0)
+      : durationMs
+  const isChange = columns.length === 0 && command !== undefined && command !== 'SELECT'
+  const affected = isChange ? `${rowCount.toLocaleString()} affected · ` : ''
+  return affected + formatDuration(total)
+}
+
+/** In a split window the footer of the active tab answers, so that one command writes one file. */
+function useExportCommands(tab: WorkbenchTab) {
+  const exportAs = useEffectEvent((event: Event) => {
+    const { kind } = (event as CustomEvent<{ kind: 'csv' | 'json' }>).detail
+    if (useSession.getState().activeTabId === tab.id) exportLoadedResult(tab, kind)
+  })
+  useEffect(() => {
+    const asked = (event: Event) => exportAs(event)
+    window.addEventListener('ketrel:export', asked)
+    return () => window.removeEventListener('ketrel:export', asked)
+  }, [])
+}

@@ -1,0 +1,79 @@
+import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
+import type { PgNotice } from '../../shared/results/query-result'
+import { useActiveTabSansSql } from '../store/use-active-tab'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { cn } from '../ui/cn'
+import { EmptyState } from '../ui/empty-state'
+import { formatDuration } from './format-duration'
+import { showStatementResult } from './result-tabs'
+import { commandDetail, commandTitle } from './statement-summary'
+import { useStatementRows, type StatementRow } from './statement-rows'
+
+/** What each statement did, what the server said meanwhile, and the error that ended the run. */
+export function ResultMessagesPanel() {
+  const tab = useActiveTabSansSql()
+  const rows = useStatementRows()
+  if (!tab) return null
+  if (rows.length === 0 && !tab.queryError) {
+    return <EmptyState title="No messages — run a query first." />
+  }
+  return (
+    <div className="min-h-0 flex-1 overflow-auto bg-background p-2">
+      {rows.map((row) => (
+        <Outcome key={row.index} tab={tab} row={row} />
+      ))}
+      {tab.queryError && (
+        <div className="flex gap-2 px-2 py-1.5">
+          <CircleAlert className="mt-0.5 text-danger-text" />
+          <pre className="min-w-0 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
+            {tab.queryError}
+          </pre>
+        </div>
+      )}
+    </div>
+  )
+}
+
+function Outcome({ tab, row }: { tab: WorkbenchTab; row: StatementRow }) {
+  const { index, result, notices } = row
+  const { command, sql, rowCount, durationMs, columns, truncated } = result
+  const details = [commandDetail(command, rowCount), formatDuration(durationMs)]
+  if (columns.length > 0) details.push(`${columns.length} ${columns.length === 1 ? 'col' : 'cols'}`)
+  if (truncated) details.push('limited')
+  return (
+    <button
+      type="button"
+      aria-current={index === tab.activeResultIndex || undefined}
+      onClick={() => showStatementResult(tab, index)}
+      className={cn(
+        'block w-full rounded-sm px-2 py-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus',
+        index === tab.activeResultIndex && 'bg-selection hover:bg-selection',
+      )}
+    >
+      <span className="flex items-center gap-2">
+        <CircleCheck className="text-success-text" />
+        <strong className="font-semibold">Result {index + 1}</strong>
+        <span className="font-mono text-12">{commandTitle(command, sql)}</span>
+        <span className="text-12 text-fg-2 tabular-nums">· {details.join(' · ')}</span>
+      </span>
+      {notices.map((notice, place) => (
+        <NoticeLine key={place} notice={notice} />
+      ))}
+    </button>
+  )
+}
+
+export function NoticeLine({ notice }: { notice: PgNotice }) {
+  const { severity = 'NOTICE', code, message, detail, hint } = notice
+  return (
+    <span className="flex gap-2 pt-1 font-mono text-12/4.5 text-warning-text">
+      <Bell className="mt-0.5" />
+      <span className="min-w-0 wrap-anywhere whitespace-pre-wrap">
+        <strong className="font-semibold">{severity.toUpperCase()}</strong>
+        {code && ` ${code}`}: {message}
+        {detail && ` — ${detail}`}
+        {hint && ` (hint: ${hint})`}
+      </span>
+    </span>
+  )
+}

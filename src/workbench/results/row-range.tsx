@@ -1,0 +1,135 @@
+import { ChevronLeft, ChevronRight, SlidersHorizontal } from 'lucide-react'
+import { useState, type FormEvent } from 'react'
+import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { IconButton } from '../ui/icon-button'
+import { Input } from '../ui/input'
+import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
+import { rowLimitCap } from './row-limit-note'
+import { rowSpan, type RowSpan } from './row-span'
+
+export const PAGE_SIZES: readonly number[] = [50, 100, 300, 500, 1000]
+
+/** The sizes on offer, and the tab's own when it came from the settings. */
+export function pageSizeChoices(current: number): number[] {
+  return [...new Set([...PAGE_SIZES, current])].sort((a, b) => a - b)
+}
+
+/** The rows in sight, the way to the others, and how many there are on a page. */
+export function RowRange() {
+  const tab = useActiveTabSelect((tab) => ({
+    kind: tab?.kind ?? 'sql',
+    queryResult: tab?.queryResult ?? null,
+    page: tab?.page ?? 0,
+    pageSize: tab?.pageSize ?? 50,
+    totalRowCount: tab?.totalRowCount ?? null,
+    totalRowCountIsEstimate: tab?.totalRowCountIsEstimate ?? false,
+    countLoading: tab?.countLoading ?? false,
+  }))
+  if (!tab.queryResult) return null
+  const span = rowSpan(tab)
+  const { setPage } = useSession.getState()
+  const isLimited = tab.kind !== 'table' && tab.queryResult.truncated
+  return (
+    <div className="flex items-center gap-1 whitespace-nowrap tabular-nums">
+      {span.isPaged && (
+        <IconButton
+          variant="plain"
+          label="Previous page"
+          disabled={span.page === 0}
+          onClick={() => setPage(span.page - 1)}
+        >
+          <ChevronLeft />
+        </IconButton>
+      )}
+      <RowCount span={span} isCounting={tab.kind === 'table' && tab.countLoading} />
+      {isLimited && (
+        <span data-tooltip={rowLimitCap(tab.queryResult.rows.length)} className="text-fg-2">
+          {' '}
+          · limited
+        </span>
+      )}
+      {span.isPaged && (
+        <IconButton
+          variant="plain"
+          label="Next page"
+          disabled={!span.hasNext}
+          onClick={() => setPage(span.page + 1)}
+        >
+          <ChevronRight />
+        </IconButton>
+      )}
+      <PageSettings span={span} pageSize={tab.pageSize} />
+    </div>
+  )
+}
+
+function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) {
+  const engine = useSession((session) => session.activeConfig?.engine)
+  const total = span.total?.toLocaleString() ?? 'many'
+  if (!span.isPaged) return <span>{span.total === 1 ? '1 row' : `${total} rows`}</span>
+  const source = engine === 'postgres' ? 'pg_class.reltuples' : 'the statistics of the server'
+  return (
+    <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
+      {span.first.toLocaleString()}–{span.last.toLocaleString()} of {isCounting ? '…' : total}
+      {span.isEstimate && !isCounting && ' (est.)'} rows
+    </span>
+  )
+}
+
+function PageSettings({ span, pageSize }: { span: RowSpan; pageSize: number }) {
+  const [typed, setTyped] = useState('')
+  const { setPage, setPageSize } = useSession.getState()
+  const pages = span.lastPage === undefined ? undefined : span.lastPage + 1
+
+  function goToPage(event: FormEvent) {
+    event.preventDefault()
+    const page = Number(typed)
+    if (page >= 1 && page <= (pages ?? Number.MAX_SAFE_INTEGER)) setPage(page - 1)
+  }
+
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <IconButton variant="plain" label="Page settings">
+          <SlidersHorizontal />
+        </IconButton>
+      </PopoverTrigger>
+      <PopoverContent side="top" align="center" className="w-auto p-3">
+        <h3 className="mb-1.5 text-12 text-fg-2">Rows per page</h3>
+        <div className="flex gap-1">
+          {pageSizeChoices(pageSize).map((size) => (
+            <Button
+              key={size}
+              type="button"
+              size="sm"
+              variant="ghost"
+              aria-pressed={size === pageSize}
+              onClick={() => setPageSize(size)}
+            >
+              {size}
+            </Button>
+          ))}
+        </div>
+        <form onSubmit={goToPage} className="mt-3">
+          <label className="block">
+            <span className="mb-1.5 block text-12 text-fg-2">
+              Go to page{pages !== undefined && ` (1–${pages.toLocaleString()})`}
+            </span>
+            <span className="flex gap-2">
+              <Input
+                inputMode="numeric"
+                aria-label="Page number"
+                placeholder={String(span.page + 1)}
+                value={typed}
+                onChange={(event) => setTyped(event.target.value.replace(/\D/g, ''))}
+              />
+              <Button type="submit">Go</Button>
+            </span>
+          </label>
+        </form>
+      </PopoverContent>
+    </Popover>
+  )
+}

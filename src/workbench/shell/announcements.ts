@@ -1,0 +1,86 @@
+// What a screen reader says of a change that others see: how a run ended, and whether there is a connection.
+
+import type { QueryResult } from '../../shared/results/query-result'
+import { activeTab } from '../store/patch-tab'
+import type { QueryPhase } from '../store/query-lifecycle'
+import type { Session } from '../store/session'
+
+export interface Announcements {
+  readonly status?: string // when the reader has finished its sentence
+  readonly alert?: string // at once
+}
+
+export function announcementsFor(session: Session, previous: Session): Announcements {
+  return {
+    ...runOutcome(session, previous),
+    ...enteredPhase(session, previous),
+    ...connectionChange(session, previous),
+    ...commitFailure(session, previous),
+  }
+}
+
+export function describeQueryOutcome(
+  result: Pick<QueryResult, 'command' | 'rowCount' | 'truncated' | 'durationMs'> | null,
+  error: string | null,
+  phase: QueryPhase,
+  lifeMessage?: string,
+): string {
+  if (phase === 'cancelled') return 'Query cancelled'
+  if (phase === 'unknown') {
+    return 'Outcome unknown: the connection dropped after the statement was sent. Check the data.'
+  }
+  if (phase === 'disconnected') {
+    return `Connection dropped: ${lifeMessage ?? 'query not finished'}`
+  }
+  if (error) return `Query failed: ${error}`
+  if (!result) return 'Query finished'
+  const { command, rowCount, truncated, durationMs } = result
+  const rows = `${rowCount.toLocaleString()} ${rowCount === 1 ? 'row' : 'rows'}`
+  return [
+    command && command !== 'SELECT' && command,
+    truncated ? `${rows} (truncated)` : rows,
+    `${Math.round(durationMs)} ms`,
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
+
+/** Only of the tab that was watched all along: another one may have ended long ago. */
+function runOutcome(session: Session, previous: Session): Announcements {
+  const tab = activeTab(session)
+  const before = activeTab(previous)
+  if (!tab || tab.id !== before?.id) return {}
+  if (before.queryRunState !== 'running' || tab.queryRunState === 'running') return {}
+  const { phase, message } = tab.queryLifecycle
+  const text = describeQueryOutcome(tab.queryResult, tab.queryError, phase, message)
+  return tab.queryError && phase !== 'cancelled' ? { alert: text } : { status: text }
+}
+
+function enteredPhase(session: Session, previous: Session): Announcements {
+  const phase = activeTab(session)?.queryLifecycle.phase
+  if (phase === activeTab(previous)?.queryLifecycle.phase) return {}
+  if (phase === 'cancelling') return { status: 'Cancelling query' }
+  return phase === 'queued' ? { status: 'Query queued behind another' } : {}
+}
+
+function connectionChange(session: Session, previous: Session): Announcements {
+  const { connectionState: state, activeConfig } = session
+  const name = activeConfig?.name
+  if (state === previous.connectionState && name === previous.activeConfig?.name) return {}
+  switch (state) {
+    case 'connected':
+      return { status: name ? `Connected to ${name}` : 'Connected' }
+    case 'error':
+      return { alert: 'Connection failed' }
+    case 'idle':
+      return previous.connectionState === 'connected' ? { status: 'Disconnected' } : {}
+    case 'connecting':
+      return {}
+  }
+}
+
+function commitFailure(session: Session, previous: Session): Announcements {
+  const message = session.pendingEditsError?.message
+  if (!message || message === previous.pendingEditsError?.message) return {}
+  return { alert: `Commit failed: ${message}` }
+}

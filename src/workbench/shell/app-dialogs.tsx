@@ -1,0 +1,42 @@
+import type { ComponentType } from 'react'
+import { EditConflictDialog } from '../edits/edit-conflict-dialog'
+import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { lazyNamed } from '../ui/lazy-named'
+import { LazyOnOpen } from '../ui/lazy-on-open'
+
+const ShortcutCheatSheet = lazyNamed(
+  () => import('../commands/shortcut-cheat-sheet'),
+  'ShortcutCheatSheet',
+)
+
+/** Every dialog that any screen may open. Each opens from its own store, connected or not. */
+export function AppDialogs() {
+  return (
+    <>
+      <EditConflictDialog />
+      <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
+    </>
+  )
+}
+
+interface OverlayProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}
+
+/** Of these only one is open at a time. */
+function OverlayDialog({
+  name,
+  dialog: Dialog,
+}: {
+  name: Overlay
+  dialog: ComponentType<OverlayProps>
+}) {
+  const open = useWorkbench((view) => view.overlay === name)
+  const setOverlay = useWorkbench((view) => view.setOverlay)
+  return (
+    <LazyOnOpen open={open}>
+      <Dialog open={open} onOpenChange={(opened) => setOverlay(opened ? name : null)} />
+    </LazyOnOpen>
+  )
+}

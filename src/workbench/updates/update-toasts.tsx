@@ -1,0 +1,54 @@
+import { CircleCheck, TriangleAlert, X } from 'lucide-react'
+import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
+import { Button } from '../ui/button'
+import { IconButton } from '../ui/icon-button'
+
+/** The short messages at the corner of the window, above everything else. */
+export function UpdateToasts() {
+  const toasts = useUpdateToasts((state) => state.toasts)
+  return (
+    <div
+      role="status"
+      className="pointer-events-none fixed right-4 bottom-4 z-100 flex w-85 flex-col gap-2"
+    >
+      {toasts.map((toast) => (
+        <ToastCard key={toast.id} {...toast} />
+      ))}
+    </div>
+  )
+}
+
+function ToastCard({ id, tone, title, detail, actions }: Toast) {
+  const dismiss = useUpdateToasts((state) => state.dismiss)
+  return (
+    <div className="pointer-events-auto flex gap-2.5 rounded-lg bg-raised p-3 text-13 shadow-popover">
+      {tone === 'warn' ? (
+        <TriangleAlert className="mt-0.5 size-4 text-warning" />
+      ) : (
+        <CircleCheck className="mt-0.5 size-4 text-accent" />
+      )}
+      <div className="min-w-0 flex-1">
+        <p className="font-semibold">{title}</p>
+        {detail && <p className="mt-0.5 text-12 wrap-anywhere text-fg-2">{detail}</p>}
+        {actions.length > 0 && (
+          <div className="mt-2 flex flex-wrap gap-1">
+            {actions.map(({ label, run }, index) => (
+              <Button
+                key={label}
+                type="button"
+                size="xs"
+                variant={index === 0 ? 'secondary' : 'ghost'}
+                onClick={run}
+              >
+                {label}
+              </Button>
+            ))}
+          </div>
+        )}
+      </div>
+      <IconButton label="Dismiss" variant="plain" onClick={() => dismiss(id)}>
+        <X />
+      </IconButton>
+    </div>
+  )
+}

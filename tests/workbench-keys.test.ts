@@ -1,0 +1,58 @@
+// Every key reaches the workbench before the browser that draws its window. The browser must not act on
+// those that the workbench leaves alone either.
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { servers } from './support/servers'
+
+let ketrel: RunningApplication
+
+beforeAll(async () => {
+  ketrel = await startApplication()
+})
+afterAll(() => ketrel.quit())
+
+test('no key closes, reloads or leaves the page', async () => {
+  const { page } = ketrel
+  await page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+  await page.evaluate(() => Object.assign(globalThis, { sameDocument: true }))
+  await ketrel.pressKeys('ctrl+w', 'ctrl+r', 'F5', 'ctrl+t', 'ctrl+n', 'ctrl+s', 'ctrl+o', 'ctrl+p')
+  await ketrel.pressKeys('ctrl+f', 'ctrl+plus', 'alt+Left')
+
+  await ketrel.pressKeys('ctrl+slash')
+  const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
+  await sheet.getByRole('searchbox').fill('dry run')
+  expect(await sheet.locator('kbd').allTextContents()).toEqual(['Ctrl+Alt+Enter'])
+  await ketrel.pressKeys('Escape')
+  await sheet.waitFor({ state: 'detached' })
+
+  const here = () => ['sameDocument' in globalThis, devicePixelRatio]
+  expect(await page.evaluate(here)).toEqual([true, 1])
+  expect(page.context().pages()).toHaveLength(1)
+})
+
+test('tabs and screens answer to the keyboard, in the editor too', async () => {
+  const { page } = ketrel
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+
+  const tabs = page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab')
+  const chosen = () =>
+    tabs.evaluateAll((all) => all.findIndex((tab) => tab.ariaSelected === 'true'))
+  await page.locator('.monaco-editor').first().click()
+  await ketrel.pressKeys('ctrl+t', 'ctrl+t')
+  await expect.poll(() => tabs.count()).toBe(3)
+  await ketrel.pressKeys('ctrl+1')
+  await expect.poll(chosen).toBe(0)
+  await ketrel.pressKeys('ctrl+shift+bracketleft')
+  await expect.poll(chosen).toBe(2)
+  await ketrel.pressKeys('ctrl+w')
+  await expect.poll(() => tabs.count()).toBe(2)
+
+  await ketrel.pressKeys('ctrl+comma')
+  await tabs.first().waitFor({ state: 'detached' })
+  await ketrel.pressKeys('Escape')
+  await expect.poll(() => tabs.count()).toBe(2)
+})

@@ -9,7 +9,7 @@ import { build as buildPage } from 'vite'
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /** Scripts that run on Node keep their packages outside; those that run in the page carry them. */
-const entries = [
+export const entries = [
   { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node' },
   { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
   { input: 'src/worker/sqlite/sqlite-thread.ts', output: 'sqlite-thread.js', runsOn: 'node' },
@@ -19,7 +19,7 @@ const entries = [
 
 export async function build() {
   await Promise.all([
-    ...entries.map(bundle),
+    ...entries.map((entry) => bundle(entry)),
     buildPage({
       root: join(root, 'src/workbench'),
       configFile: join(root, 'vite.config.ts'),
@@ -29,7 +29,11 @@ export async function build() {
 }
 
 /** @param {(typeof entries)[number]} entry */
-async function bundle(entry) {
+export async function bundle(entry, folder = join(root, 'dist')) {
+  if (!existsSync(join(root, entry.input))) {
+    console.warn(`${entry.input} is not written yet, so ${entry.output} is left out.`)
+    return
+  }
   const onNode = entry.runsOn === 'node'
   const bundled = await rolldown({
     input: join(root, entry.input),
@@ -41,7 +45,7 @@ async function bundle(entry) {
     tsconfig: false,
   })
   await bundled.write({
-    file: join(root, 'dist', entry.output),
+    file: join(folder, entry.output),
     format: onNode ? 'esm' : 'iife',
     codeSplitting: false,
     sourcemap: onNode,

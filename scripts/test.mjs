@@ -8,6 +8,12 @@ installPackages()
 ensurePrograms([
   { program: 'chromium', package: 'chromium', purpose: 'the window tests' },
   { program: 'Xvfb', package: 'xvfb', purpose: 'the window tests, which need a display' },
+  {
+    program: 'openbox',
+    package: 'openbox',
+    purpose: 'the window tests, to move and focus windows',
+  },
+  { program: 'xdotool', package: 'xdotool', purpose: 'the window tests, to press real keys' },
 ])
 
 const steps = /** @type {const} */ ([

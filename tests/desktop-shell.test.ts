@@ -23,9 +23,12 @@ async function windowState(page: Page): Promise<string | undefined> {
   return (await devTools.send('Browser.getWindowForTarget')).bounds.windowState
 }
 
-/** The focus has moved into something that the shell shows above the page. */
-async function questionShown(page: Page): Promise<void> {
-  await page.waitForFunction(() => document.activeElement !== document.body)
+/** A question of the shell takes the keys, and gives them back when it is answered. */
+async function questionTakesKeys(page: Page, taken: boolean): Promise<void> {
+  await page.waitForFunction(
+    (taken) => (document.activeElement?.localName === 'ketrel-shell') === taken,
+    taken,
+  )
 }
 
 test('one application a data folder, whatever became of the last one', async () => {
@@ -59,15 +62,16 @@ test('what the page stores survives a restart', async () => {
 test('closing with unsaved work asks once, and only "Discard and close" closes', async () => {
   const app = await start()
   const { page } = app
+  await page.waitForLoadState('networkidle') // the workbench has reported that nothing is unsaved
   await page.evaluate(() => ketrel.app.setUnsavedState({ openTransaction: true, pendingEdits: 0 }))
   await app.pressKeys('alt+F4')
-  await questionShown(page)
+  await questionTakesKeys(page, true)
   await app.pressKeys('alt+F4', 'Escape')
-  await page.waitForFunction(() => document.activeElement === document.body)
+  await questionTakesKeys(page, false)
   expect(app.process.exitCode).toBeNull()
 
   await app.pressKeys('alt+F4')
-  await questionShown(page)
+  await questionTakesKeys(page, true)
   await app.pressKeys('Tab', 'Return')
   expect(await app.ended).toBe(0)
 })

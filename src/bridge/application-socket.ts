@@ -2,10 +2,13 @@
 // none, and events in the order they were sent.
 
 import { decodeFrame, encodeFrame, type AppFrame } from '../shared/bridge/wire'
+import { unpackRows, withRowsAhead } from '../shared/results/open-rows'
+import type { Row } from '../shared/results/query-result'
 
 const LOST = 'This window lost its connection to the application. Restart Ketrel to go on.'
 
 interface Waiting {
+  readonly rowsAhead: Row[][]
   resolve(value: unknown): void
   reject(reason: Error): void
 }
@@ -35,7 +38,7 @@ export class ApplicationSocket {
     return new Promise((resolve, reject) => {
       const id = ++this.#lastId
       if (!this.#send(encodeFrame({ kind: 'request', id, channel, args }))) throw new Error(LOST)
-      this.#waiting.set(id, { resolve, reject })
+      this.#waiting.set(id, { resolve, reject, rowsAhead: [] })
     })
   }
 
@@ -59,9 +62,15 @@ export class ApplicationSocket {
     const frame = decodeFrame(new Uint8Array(data)) as AppFrame
     if (frame.kind === 'push') return this.#onPush(frame.channel, frame.payload)
     const waiting = this.#waiting.get(frame.id)
+    if (!waiting) return
+    const { rowsAhead, resolve, reject } = waiting
+    if (frame.kind === 'rowsAhead') {
+      rowsAhead[frame.part] = unpackRows(frame.bytes)
+      return
+    }
     this.#waiting.delete(frame.id)
-    if (frame.kind === 'answer') waiting?.resolve(frame.value)
-    else waiting?.reject(new Error(frame.message))
+    if (frame.kind === 'failure') return reject(new Error(frame.message))
+    resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)
   }
 
   #rejectWaiting(): void {

@@ -1,6 +1,7 @@
 // What the application asks of the machine's desktop: one window, its menu, dialogs, secrets and
 // helper processes. The rest of the application knows only this interface, not what draws the window.
 import type { MessageQuestion, OpenFileQuestion, SaveFileQuestion } from '../shared/shell/questions'
+import type { SendRowsAhead } from '../shared/results/packed-rows'
 import type { MenuBar } from './menu'
 
 export interface DesktopShell {
@@ -61,6 +62,8 @@ export interface ShellFacts {
 export interface PageSender {
   readonly url: string
   readonly window: ShellWindow
+  /** Parts of a result that the answer will not carry again. */
+  readonly sendRowsAhead: SendRowsAhead
 }
 
 export type RequestHandler = (sender: PageSender, ...args: unknown[]) => unknown

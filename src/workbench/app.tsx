@@ -1,19 +1,24 @@
+import { useEffect } from 'react'
 import { HostKeyDialog } from './connections/host-key-dialog'
 import { DataFilesDialogs } from './data-files/data-files-dialogs'
 import { AppShell } from './shell/app-shell'
 import { ErrorBoundary } from './shell/error-boundary'
-import { useEvents } from './shell/use-events'
+import { LiveAnnouncer } from './shell/live-announcer'
+import { listenToApplication } from './shell/listen-to-application'
 import { useLaunch } from './shell/use-launch'
 import { TooltipLayer } from './ui/tooltip-layer'
+import { UpdateToasts } from './updates/update-toasts'
 
 export function App() {
-  useEvents() // first, so that nothing is missed that the launch sets off
+  useEffect(listenToApplication, []) // first, so that nothing is missed that the launch sets off
   useLaunch()
   return (
     <ErrorBoundary>
       <AppShell />
       <HostKeyDialog />
       <DataFilesDialogs />
+      <UpdateToasts />
+      <LiveAnnouncer />
       <TooltipLayer />
     </ErrorBoundary>
   )

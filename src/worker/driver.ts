@@ -69,6 +69,8 @@ export interface QueryOptions {
   readonly autoBegin?: boolean | undefined
   /** A read of the application: its failure must not cost the user's open transaction. */
   readonly internal?: boolean | undefined
+  /** Hears, where the engine can tell, which rows the result has so far: always all of them. */
+  readonly onRows?: ((rows: readonly Row[]) => void) | undefined
 }
 
 export interface ExportBatch {

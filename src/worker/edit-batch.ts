@@ -5,6 +5,7 @@ import type { EditConflict } from '../shared/edits/edit-batch'
 import { ConnectionLostError } from '../shared/errors/connection-lost'
 import type { TxnState } from '../shared/history/txn-state'
 import type { GridEdit } from './driver'
+import { serverErrorText } from './error-text'
 import { TRANSACTION_ABORTED } from './statement-refusals'
 
 /** Runs an edit, or one of BEGIN, COMMIT, ROLLBACK and their savepoint forms; gives the rows changed. */
@@ -48,14 +49,6 @@ export function isDuplicateKeyError(error: unknown): boolean {
     errno === 1062 ||
     /UNIQUE constraint failed|PRIMARY KEY must be unique/i.test(String(message))
   )
-}
-
-/** The server's message and detail, without a full stop so that a sentence can go on. */
-export function serverErrorText(error: unknown): string {
-  if (!(error instanceof Error)) return String(error)
-  const { detail } = error as { detail?: unknown }
-  const text = detail ? `${error.message} — ${String(detail)}` : error.message
-  return text.replace(/[.\s]+$/, '')
 }
 
 const inTransaction = { begin: 'BEGIN', keep: ['COMMIT'], undo: ['ROLLBACK'] }

@@ -13,8 +13,10 @@ import type { RequestHandlers } from './request-handlers'
 import { RequestScheduler } from './request-scheduler'
 import { exportRequests } from './requests/export-requests'
 import { notificationRequests } from './requests/notification-requests'
+import { safeRunRequests } from './requests/safe-run-requests'
 import { sessionRequests } from './requests/session-requests'
 import { statementRequests } from './requests/statement-requests'
+import { structureRequests } from './requests/structure-requests'
 
 /** Gives what handles one message. */
 export function startMessageLoop(
@@ -27,6 +29,8 @@ export function startMessageLoop(
   const handlers: RequestHandlers = {
     ...sessionRequests(context),
     ...statementRequests(context),
+    ...safeRunRequests(context),
+    ...structureRequests(context),
     ...exportRequests(context),
     ...notificationRequests(context),
   }

@@ -1,7 +1,7 @@
 // How a request is answered: what each handler gets, and what it has to give back.
 
 import type { WorkerRequestKind, WorkerRequestOf } from '../shared/protocol/worker-request'
-import type { WorkerEvent, WorkerReplyTo } from '../shared/protocol/worker-response'
+import type { RowsAhead, WorkerEvent, WorkerReplyTo } from '../shared/protocol/worker-response'
 import { packRows, type QueryResultInTransit } from '../shared/results/packed-rows'
 import type { QueryResult } from '../shared/results/query-result'
 import { CancelFailedError } from './driver'
@@ -12,7 +12,7 @@ export interface HandlerContext {
   readonly session: OpenSession
   readonly jobs: Jobs
   /** Sends what answers no request. */
-  readonly emit: (event: WorkerEvent) => void
+  readonly emit: (event: WorkerEvent | RowsAhead) => void
 }
 
 export type RequestHandlers = {

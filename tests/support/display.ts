@@ -3,6 +3,9 @@
 import { spawn, type ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
 
+// Vitest ends its workers with this signal, which by itself runs nothing of what waits for the exit.
+process.once('SIGTERM', () => process.exit())
+
 export interface Display {
   readonly name: string // for the variable DISPLAY
   stop(): void

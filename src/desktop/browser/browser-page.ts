@@ -1,16 +1,9 @@
 // One browser with its one page, from its start to its end: loads addresses, runs our scripts before
 // the page's own, answers what the page asks to load, and tells what happens to the window.
-import type { GoneReason, WindowBounds } from '../desktop-shell'
+import type { GoneReason } from '../desktop-shell'
 import { ignoreGone, type DevToolsEvent } from './devtools-connection'
 import { formerBrowserGone } from './former-browser'
 import { startBrowser, type Browser, type BrowserSetup } from './start-browser'
-
-export type WindowState = 'normal' | 'maximized' | 'minimized' | 'fullscreen'
-
-export interface Placement {
-  readonly state: WindowState
-  readonly bounds: Required<WindowBounds>
-}
 
 export type PageAnswer =
   | {
@@ -49,6 +42,7 @@ const ATTACH_WITHIN_MS = 20_000
 const END_WITHIN_MS = 3000
 
 export class BrowserPage {
+  #loads = 0 // of our own that still wait for the page before them to go
   #navigating = false
   #closed = false
   #hasBridge = false
@@ -60,7 +54,7 @@ export class BrowserPage {
     private readonly browser: Browser,
     private readonly events: BrowserPageEvents,
     private readonly downloadFolder: string,
-    private readonly target: string,
+    readonly target: string,
     private readonly session: string,
   ) {}
 
@@ -126,8 +120,12 @@ export class BrowserPage {
   }
 
   async load(address: string): Promise<void> {
-    this.#navigating = true
-    await this.command('Page.navigate', { url: address })
+    this.#loads++
+    try {
+      await this.command('Page.navigate', { url: address })
+    } finally {
+      this.#loads--
+    }
   }
 
   command<Result = Record<string, unknown>>(method: string, params?: Record<string, unknown>) {
@@ -142,52 +140,8 @@ export class BrowserPage {
     await this.command('Runtime.evaluate', { expression, contextId })
   }
 
-  async placement(): Promise<Placement> {
-    const { bounds } = await this.devTools.send<{ bounds: BrowserBounds }>(
-      'Browser.getWindowForTarget',
-      { targetId: this.target },
-    )
-    const { left: x, top: y, width, height, windowState } = bounds
-    return { state: windowState, bounds: { x, y, width, height } }
-  }
-
-  async setPlacement(change: { state: WindowState } | Partial<WindowBounds>): Promise<void> {
-    const { windowId } = await this.devTools.send<{ windowId: number }>(
-      'Browser.getWindowForTarget',
-      { targetId: this.target },
-    )
-    const bounds =
-      'state' in change
-        ? { windowState: change.state }
-        : { left: change.x, top: change.y, width: change.width, height: change.height }
-    await this.devTools.send('Browser.setWindowBounds', { windowId, bounds })
-  }
-
   openDeveloperTools(): Promise<unknown> {
     return this.devTools.send('Target.openDevTools', { targetId: this.target })
-  }
-
-  /** Where the `File` objects lie that an expression of the page gives; those without a path not. */
-  async filePaths(expression: string, most: number): Promise<string[]> {
-    const { result: list } = await this.command<{ result: { objectId?: string } }>(
-      'Runtime.evaluate',
-      { expression },
-    )
-    if (!list.objectId) return []
-    const { result: fields } = await this.command<{ result: ObjectField[] }>(
-      'Runtime.getProperties',
-      { objectId: list.objectId, ownProperties: true },
-    )
-    const files = fields.filter(({ name, value }) => /^\d+$/.test(name) && value?.objectId)
-    const paths = await Promise.all(
-      files.map(({ value }) =>
-        this.command<{ path: string }>('DOM.getFileInfo', { objectId: value?.objectId }).then(
-          ({ path }) => path,
-          () => '', // no file of the disk, such as an image dragged out of a page
-        ),
-      ),
-    )
-    return paths.filter((path) => path !== '').slice(0, most)
   }
 
   /**
@@ -260,8 +214,6 @@ export class BrowserPage {
         return
       case 'Page.loadEventFired':
         this.#navigating = false
-        // Without a gesture the browser would close the window without a word to us.
-        this.command('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
         // Back would lead to what was shown before this page.
         this.command('Page.resetNavigationHistory').catch(ignoreGone)
         this.events.loaded()
@@ -274,6 +226,8 @@ export class BrowserPage {
         if (!name || auxData?.frameId !== this.target) return
         this.#worlds.set(name, id)
         this.events.worldStarted(name)
+        // Without a gesture on the page the browser would close the window without a word to us.
+        this.command('Runtime.evaluate', { expression: '0', userGesture: true }).catch(ignoreGone)
         return
       }
       case 'Runtime.bindingCalled':
@@ -284,7 +238,7 @@ export class BrowserPage {
 
   /** The page objects to every unloading: a new load may go on, a closing window stays. */
   #answerUnload(): void {
-    const accept = this.#navigating || this.#closed
+    const accept = this.#navigating || this.#loads > 0 || this.#closed
     this.command('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
     if (!accept) this.events.closeAsked()
   }
@@ -311,24 +265,11 @@ export class BrowserPage {
   }
 }
 
-interface BrowserBounds {
-  left: number
-  top: number
-  width: number
-  height: number
-  windowState: WindowState
-}
-
 interface PausedRequest {
   requestId: string
   request: { url: string }
   resourceType: string
   frameId: string
-}
-
-interface ObjectField {
-  name: string
-  value?: { objectId?: string }
 }
 
 interface ExecutionContext {

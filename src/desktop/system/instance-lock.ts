@@ -5,7 +5,7 @@
 // in a file that only this user can read.
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 
@@ -24,6 +24,7 @@ const LONGEST_MESSAGE = 1024 * 1024
 
 export class InstanceLock {
   #lock: Database.Database | undefined
+  #server: Server | undefined
 
   constructor(
     private readonly dataFolder: () => string,
@@ -49,6 +50,7 @@ export class InstanceLock {
 
   release(): void {
     if (!this.#lock) return
+    this.#server?.close()
     rmSync(this.#addressFile, { force: true })
     this.#lock.close()
     this.#lock = undefined
@@ -86,6 +88,7 @@ export class InstanceLock {
       })
     })
     server.unref()
+    this.#server = server
     server.listen(0, '127.0.0.1', () => {
       const { port } = server.address() as AddressInfo
       rmSync(this.#addressFile, { force: true }) // an older file could have other rights

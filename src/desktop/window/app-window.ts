@@ -1,6 +1,6 @@
 // The application's window as the application sees it: what it is told about and may ask for. How it
 // comes to the screen, and back to it after a crash, is the stage's business.
-import type { Placement } from '../browser/browser-page'
+import type { Placement } from '../browser/window-placement'
 import type { GoneReason, ShellWindow, WindowBounds, WindowSetup } from '../desktop-shell'
 import type { Stage } from './stage'
 

@@ -13,6 +13,7 @@ async function openSocket() {
       return args
     },
     oneWay: (channel, args) => told.push([channel, args]),
+    file: async () => ({ status: 404, headers: {}, body: new Uint8Array() }),
   })
   return { socket, told }
 }

@@ -7,6 +7,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
+import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
 import type { PageFile } from './page-files'
 
 const HELLO_WITHIN_MS = 10_000
@@ -16,7 +17,7 @@ export interface PageService {
   /** A file of the page, for the browser alone: see `fileUrl`. */
   file(path: string): Promise<PageFile>
   /** What it resolves to is the answer; what it throws is the failure's text. */
-  request(channel: string, args: unknown[]): Promise<unknown>
+  request(channel: string, args: unknown[], sendRowsAhead: SendRowsAhead): Promise<unknown>
   oneWay(channel: string, args: unknown[]): void
 }
 
@@ -122,14 +123,17 @@ export class PageSocket {
   }
 
   async #answer(connection: WebSocket, { id, channel, args }: PageFrame & { kind: 'request' }) {
-    let bytes: Uint8Array
+    const send = (frame: AppFrame) => {
+      if (connection === this.#page) connection.send(encodeFrame(frame))
+    }
+    const sendAhead: SendRowsAhead = (part, bytes) => send({ kind: 'rowsAhead', id, part, bytes })
     try {
-      bytes = encodeFrame({ kind: 'answer', id, value: await this.service.request(channel, args) })
+      const value = await this.service.request(channel, args, sendAhead)
+      send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error)
-      bytes = encodeFrame({ kind: 'failure', id, message })
+      send({ kind: 'failure', id, message })
     }
-    if (connection === this.#page) connection.send(bytes)
   }
 }
 

@@ -3,6 +3,7 @@
 import { dirname } from 'node:path'
 import { IpcChannel } from '../../shared/bridge/channels'
 import { bridgeScriptFor, ShellChannel } from '../../shared/bridge/page-hooks'
+import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import type { PageAnswer } from '../browser/browser-page'
 import type { PageRules, PageSender, ShellFacts, ShellWindow, WindowSetup } from '../desktop-shell'
 import {
@@ -35,7 +36,8 @@ export class PageTraffic {
 
   async open(): Promise<void> {
     this.#socket ??= await PageSocket.open(PAGE_ORIGIN, {
-      request: async (channel, args) => this.setup.requests.answer(this.#sender(), channel, args),
+      request: async (channel, args, sendRowsAhead) =>
+        this.setup.requests.answer(this.#sender(sendRowsAhead), channel, args),
       oneWay: (channel, args) => this.#hear(channel, args),
       file: (path) => this.#readFile(path),
     })
@@ -102,11 +104,11 @@ export class PageTraffic {
     this.setup.requests.tell(this.#sender(), IpcChannel.DataFileDrop, [paths])
   }
 
-  #sender(): PageSender {
+  #sender(sendRowsAhead: SendRowsAhead = () => {}): PageSender {
     const window = this.setup.window()
     const source = this.#source()
     if (!window || !source) throw new Error('The window is closed.')
-    return { url: reportedAddress(PAGE_ADDRESS, source), window }
+    return { url: reportedAddress(PAGE_ADDRESS, source), window, sendRowsAhead }
   }
 
   #source(): PageSource | undefined {

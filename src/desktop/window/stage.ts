@@ -6,9 +6,16 @@ import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { takeDroppedFilesExpression } from '../../shared/bridge/page-hooks'
 import { SHELL_RECEIVER, SHELL_WORLD, type ToShellUi } from '../../shared/shell/ui-messages'
-import { BrowserPage, type IsolatedScript, type WindowState } from '../browser/browser-page'
-import { ignoreGone } from '../browser/devtools-connection'
+import { BrowserPage, type IsolatedScript } from '../browser/browser-page'
+import { BrowserGoneError, ignoreGone } from '../browser/devtools-connection'
+import { readFilePaths } from '../browser/file-paths'
 import { setPermissions } from '../browser/permissions'
+import {
+  changeWindowState,
+  moveWindow,
+  readPlacement,
+  type WindowState,
+} from '../browser/window-placement'
 import type {
   GoneReason,
   PageRules,
@@ -76,7 +83,9 @@ export class Stage {
       pageLoads: () => this.#window?.reportNavigation(),
       droppedPaths: async (dropId) => {
         const files = takeDroppedFilesExpression(dropId)
-        return (await this.#withPage((page) => page.filePaths(files, MOST_DROPPED_FILES))) ?? []
+        return (
+          (await this.#withPage((page) => readFilePaths(page, files, MOST_DROPPED_FILES))) ?? []
+        )
       },
     })
   }
@@ -91,7 +100,7 @@ export class Stage {
 
   /** Opens the empty window as it was last time, while the application still gets ready. */
   prepare(): void {
-    this.#openPage().catch((error: Error) => this.events.unusable(error))
+    this.#openPage().catch((error: Error) => this.#hearFailure(error))
   }
 
   openWindow(setup: WindowSetup): ShellWindow {
@@ -100,7 +109,7 @@ export class Stage {
     this.#background = setup.background
     this.#saveLook(setup.bounds)
     if (this.#page && !isDeepStrictEqual(setup.bounds, this.#openedAt)) {
-      void this.#withPage((page) => page.setPlacement(setup.bounds))
+      void this.#withPage((page) => moveWindow(page, setup.bounds))
     }
     this.reload()
     return this.#window
@@ -139,20 +148,15 @@ export class Stage {
 
   changeState(state: WindowState): void {
     void this.#withPage(async (page) => {
-      const now = (await page.placement()).state
-      // The browser leads out of these two only by way of the normal state.
-      if (state !== 'normal' && (now === 'minimized' || now === 'fullscreen')) {
-        await page.setPlacement({ state: 'normal' })
-      }
-      await page.setPlacement({ state })
+      await changeWindowState(page, state)
       await this.#readPlacement()
     })
   }
 
   comeForward(): void {
     void this.#withPage(async (page) => {
-      const { state } = await page.placement()
-      if (state === 'minimized') await page.setPlacement({ state: 'normal' })
+      const { state } = await readPlacement(page)
+      if (state === 'minimized') await changeWindowState(page, 'normal')
       await page.command('Page.bringToFront')
       await this.#readPlacement()
     })
@@ -172,7 +176,7 @@ export class Stage {
 
   /** Also when the page or the whole browser has died. */
   reload(): void {
-    this.#showWorkbench().catch((error: Error) => this.events.unusable(error))
+    this.#showWorkbench().catch((error: Error) => this.#hearFailure(error))
   }
 
   /** Through the window's guard, which is asked once however often the user tries. */
@@ -283,6 +287,11 @@ export class Stage {
     return this.#ended
   }
 
+  /** A browser that ends while it loads the page is reported as such, and comes back. */
+  #hearFailure(error: Error): void {
+    if (!(error instanceof BrowserGoneError)) this.events.unusable(error)
+  }
+
   #forgetBrowser(): void {
     this.#page = undefined
     clearInterval(this.#placementTimer)
@@ -318,14 +327,14 @@ export class Stage {
 
   async #readPlacement(): Promise<void> {
     await this.#withPage(async (page) => {
-      const placement = await page.placement()
+      const placement = await readPlacement(page)
       const window = this.#window
       if (!window) return
       const { width, height } = placement.bounds
       const least = window.setup.minimumSize
       // The browser knows no smallest size, so a window that was drawn smaller grows back.
       if (placement.state === 'normal' && (width < least.width || height < least.height)) {
-        await page.setPlacement({
+        await moveWindow(page, {
           width: Math.max(width, least.width),
           height: Math.max(height, least.height),
         })

@@ -20,7 +20,7 @@ const NEEDS_WRITTEN_VALUES = /could not determine data type of parameter \$\d+/i
 export function queryHandlers(app: AppContext) {
   const { session, settings } = app
   return {
-    'ketrel:query:run': async (_sender, sent) => {
+    'ketrel:query:run': async ({ sendRowsAhead }, sent) => {
       const { sql, params, maxRows, internal, auditSource } = readStatement(sent, 'query')
       const { transactionMode, resultMaxMegabytes } = settings.read()
       const request = {
@@ -31,8 +31,10 @@ export function queryHandlers(app: AppContext) {
         maxBytes: resultMaxMegabytes && resultMaxMegabytes * MEGABYTE,
         autoBegin: internal !== true && transactionMode,
         internal: internal === true,
+        rowsAhead: true,
       } as const
-      const run = async () => (await session.callWorker(request, 'queryResult')).result
+      const run = async () =>
+        (await session.callWorker(request, 'queryResult', sendRowsAhead)).result
       if (request.internal) return run()
       const source = auditSource === 'ai' ? 'ai' : 'editor'
       const isTrial = (error: string) => params !== undefined && NEEDS_WRITTEN_VALUES.test(error)

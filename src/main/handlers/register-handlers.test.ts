@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { PageSender, RequestHandler } from '../../desktop/desktop-shell'
 import { registerHandlers } from './register-handlers'
 
-test('only our own page is answered, and every request is', () => {
+test('only our own page is answered, and every request is', async () => {
   const table = new Map<string, RequestHandler>()
   const minimize = vi.fn()
   registerHandlers(
@@ -12,11 +12,11 @@ test('only our own page is answered, and every request is', () => {
   )
   const ask = (url: string, channel: string) => table.get(channel)?.({ url } as PageSender)
 
-  ask('app', 'ketrel:window:minimize')
+  await ask('app', 'ketrel:window:minimize')
   expect(minimize).toHaveBeenCalledOnce()
-  expect(() => ask('https://evil.example', 'ketrel:window:minimize')).toThrow(
+  await expect(ask('https://evil.example', 'ketrel:window:minimize')).rejects.toThrow(
     'IPC ketrel:window:minimize refused: untrusted sender',
   )
   expect(minimize).toHaveBeenCalledOnce()
-  expect(() => ask('app', 'ketrel:mcp:token')).toThrow('not available yet')
+  await expect(ask('app', 'ketrel:mcp:token')).rejects.toThrow('not available yet')
 })

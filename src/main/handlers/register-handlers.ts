@@ -4,6 +4,7 @@
 import type { PageRequests, PageSender } from '../../desktop/desktop-shell'
 import { bridgeMethods } from '../../shared/bridge/bridge-methods'
 import type { RequestChannel, RequestHandlers } from '../../shared/bridge/ketrel-api'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import { logger } from '../log/logger'
 
 /** A family answers some channels: `({ … }) satisfies Handlers`. */
@@ -18,11 +19,24 @@ export function registerHandlers(
 ): void {
   for (const channel of requestChannels()) {
     const answer = (handlers[channel] as AnyHandler | undefined) ?? refuseUnserved
-    requests.handle(channel, (sender, ...args) => {
-      if (isAppUrl(sender.url)) return answer(sender, ...args)
-      const start = sender.url.slice(0, 200)
-      logger.warn('[ketrel] blocked IPC from untrusted frame:', channel, start)
-      throw new Error(`IPC ${channel} refused: untrusted sender`)
+    requests.handle(channel, async (sender, ...args) => {
+      if (!isAppUrl(sender.url)) {
+        const start = sender.url.slice(0, 200)
+        logger.warn('[ketrel] blocked IPC from untrusted frame:', channel, start)
+        throw new Error(`IPC ${channel} refused: untrusted sender`)
+      }
+      try {
+        return await answer(sender, ...args)
+      } catch (error) {
+        // Without its message, which may quote a statement, a path or a value.
+        const name = error instanceof Error ? error.name : typeof error
+        logger.warn(
+          '[ketrel] request refused or failed:',
+          channel,
+          errorInfoOf(error)?.code ?? name,
+        )
+        throw error
+      }
     })
   }
 }

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
+import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import type { PushToPage } from '../app-context'
 import type { ConnectionServices, LocalEnd } from '../connections/connection-services'
@@ -96,16 +97,22 @@ export class DatabaseSession implements RecoverableSession {
     return this.#gate.serialize(change)
   }
 
-  /** Rejects with the worker's error, or with one that says why the request was not sent again. */
+  /**
+   * Rejects with the worker's error, or with one that says why the request was not sent again. A request
+   * sent again begins anew with the rows that it sends ahead.
+   */
   async callWorker<Kind extends WorkerReply['kind']>(
     request: SentRequest,
     expected: Kind,
+    onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
     if (!SESSION_PLUMBING_KINDS.has(request.kind)) await this.#settled()
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)
-    return this.#recovery.run(request.kind, policy, () => this.#send(request, expected))
+    return this.#recovery.run(request.kind, policy, () =>
+      this.#send(request, expected, onRowsAhead),
+    )
   }
 
   async #settled(): Promise<void> {
@@ -115,8 +122,9 @@ export class DatabaseSession implements RecoverableSession {
   async #send<Kind extends WorkerReply['kind']>(
     request: SentRequest,
     expected: Kind,
+    onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
-    const reply = await this.#parts.worker.request({ ...request, id: randomUUID() })
+    const reply = await this.#parts.worker.request({ ...request, id: randomUUID() }, onRowsAhead)
     if (reply.kind === 'error') throw workerFailure(reply)
     if (reply.kind !== expected) {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)

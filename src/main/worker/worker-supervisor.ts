@@ -16,6 +16,7 @@ import {
   type WorkerEvent,
   type WorkerReply,
 } from '../../shared/protocol/worker-response'
+import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { logger } from '../log/logger'
 import { workerOutput } from './line-ring'
 
@@ -55,6 +56,7 @@ interface Run {
 }
 
 interface Pending {
+  readonly onRowsAhead: SendRowsAhead | undefined
   readonly complete: (answer: WorkerAnswer) => void
   readonly deadline: NodeJS.Timeout | undefined
 }
@@ -104,7 +106,7 @@ export class WorkerSupervisor {
   }
 
   /** Never rejects: what goes wrong here is answered as an error, like the worker's own errors. */
-  request(request: WorkerRequestInput): Promise<WorkerAnswer> {
+  request(request: WorkerRequestInput, onRowsAhead?: SendRowsAhead): Promise<WorkerAnswer> {
     const run = this.#run
     if (!run?.ready) {
       return Promise.resolve(failure(request.id, 'worker not available (crashed or not started)'))
@@ -122,7 +124,7 @@ export class WorkerSupervisor {
         complete(failure(request.id, what))
       }
       const deadline = deadlineMs === null ? undefined : setTimeout(giveUp, deadlineMs)
-      this.#pending.set(request.id, { complete, deadline })
+      this.#pending.set(request.id, { complete, deadline, onRowsAhead })
       run.process.send(request)
     })
   }
@@ -183,6 +185,8 @@ export class WorkerSupervisor {
     switch (message.kind) {
       case 'ready':
         return run.settleStart?.()
+      case 'rowsAhead':
+        return this.#pending.get(message.id)?.onRowsAhead?.(message.part, message.bytes)
       case 'redisPubsub':
       case 'pgNotice':
       case 'pgNotification':
@@ -263,7 +267,8 @@ export class WorkerSupervisor {
         this.#pending.delete(id)
         resolve(false)
       }, this.#options.watchdogPingTimeoutMs)
-      this.#pending.set(id, { complete: ({ kind }) => resolve(kind === 'ping'), deadline })
+      const complete = ({ kind }: WorkerAnswer) => resolve(kind === 'ping')
+      this.#pending.set(id, { complete, deadline, onRowsAhead: undefined })
       run.process.send({ kind: 'ping', id, message: 'watchdog' })
     })
   }

@@ -8,6 +8,7 @@ export type PageFrame =
   | { kind: 'oneWay'; channel: string; args: unknown[] }
 
 export type AppFrame =
+  | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // of the answer to come
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string }
   | { kind: 'push'; channel: string; payload: [] | [unknown] }
@@ -37,6 +38,8 @@ function isFrame(value: unknown): value is Frame {
       return typeof frame.channel === 'string' && Array.isArray(frame.args)
     case 'answer':
       return isId(frame.id)
+    case 'rowsAhead':
+      return isId(frame.id) && isId(frame.part) && frame.bytes instanceof Uint8Array
     case 'failure':
       return isId(frame.id) && typeof frame.message === 'string'
     case 'push':

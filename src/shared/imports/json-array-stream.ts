@@ -2,6 +2,9 @@
 // any size can be read with one object in memory. Whoever parses an object checks it.
 
 export class JsonArrayStream {
+  /** Of the latest piece; a piece that fails has objects before the fault. */
+  completed: string[] = []
+
   private state: 'before' | 'between' | 'inside' | 'after' = 'before'
   private element = ''
   private depth = 0
@@ -10,7 +13,7 @@ export class JsonArrayStream {
 
   /** The texts of the objects that this piece of the file completes. */
   push(chunk: string): string[] {
-    const elements: string[] = []
+    const elements: string[] = (this.completed = [])
     let at = 0
     while (at < chunk.length) {
       if (this.state !== 'inside') {

@@ -45,6 +45,7 @@ const primarySession = [
     maxBytes: z.int().min(1).optional(),
     autoBegin: z.boolean().optional(), // open a transaction first, where the statement allows one
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
+    rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
   }),
   request('cancel'),
   request('explain', { sql: z.string().min(1), analyze: z.boolean(), params }),

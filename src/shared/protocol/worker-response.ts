@@ -99,6 +99,12 @@ const error = message('error', {
 
 const ready = z.object({ kind: z.literal('ready'), id: z.literal('boot') })
 
+/** Some rows of a result that is still being read. */
+const rowsAhead = message('rowsAhead', {
+  part: count,
+  bytes: z.custom<Uint8Array>((bytes) => bytes instanceof Uint8Array),
+})
+
 const events = [
   event('redisPubsub', 'pubsub-event', { message: RedisPubsubMessage }),
   event('pgNotice', 'notice-event', { notice: PgNotice }),
@@ -107,10 +113,17 @@ const events = [
   event('importProgress', 'import-progress', { progress: ImportProgress }),
 ] as const
 
-export const WorkerResponse = z.discriminatedUnion('kind', [...replies, error, ready, ...events])
+export const WorkerResponse = z.discriminatedUnion('kind', [
+  ...replies,
+  error,
+  ready,
+  rowsAhead,
+  ...events,
+])
 export type WorkerResponse = z.infer<typeof WorkerResponse>
 export type WorkerReply = z.infer<(typeof replies)[number]>
 export type WorkerError = z.infer<typeof error>
+export type RowsAhead = z.infer<typeof rowsAhead>
 export type WorkerEvent = z.infer<(typeof events)[number]>
 
 /** The success answers that a request may get. */

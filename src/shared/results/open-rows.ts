@@ -7,9 +7,23 @@ import type { QueryResult, Row } from './query-result'
 
 export function openRows(result: QueryResultInTransit): QueryResult {
   const { rows } = result
-  return { ...result, rows: Array.isArray(rows) ? rows : unpackRows(rows) }
+  return { ...result, rows: Array.isArray(rows) ? rows : allRows(rows) }
 }
 
-export function unpackRows({ packed }: PackedRows): Row[] {
-  return packed.flatMap((part) => decode(part) as Row[])
+export function unpackRows(part: Uint8Array): Row[] {
+  return decode(part) as Row[]
+}
+
+/** The result with the rows that arrived ahead of it, by the index of their part. */
+export function withRowsAhead(value: unknown, ahead: readonly Row[][]): unknown {
+  const result = value as QueryResultInTransit
+  return Array.isArray(result.rows) ? result : { ...result, rows: allRows(result.rows, ahead) }
+}
+
+function allRows({ packed }: PackedRows, ahead: readonly Row[][] = []): Row[] {
+  return packed.flatMap((part, index) => {
+    const rows = part ? unpackRows(part) : ahead[index]
+    if (!rows) throw new Error('Some rows of this result were lost on their way.')
+    return rows
+  })
 }

@@ -2,16 +2,18 @@ import { deserialize, serialize } from 'node:v8'
 import { expect, test } from 'vitest'
 import { decode, encode } from '../protocol/encoding'
 import { WorkerResponse } from '../protocol/worker-response'
-import { openRows } from './open-rows'
-import { packRows, type QueryResultInTransit } from './packed-rows'
-import type { Row } from './query-result'
+import { openRows, unpackRows, withRowsAhead } from './open-rows'
+import { packRows, sendRowsAhead, type QueryResultInTransit } from './packed-rows'
+import type { QueryResult, Row } from './query-result'
 
 // As they travel: between our processes, then through the socket to the page.
-function sendToPage(result: QueryResultInTransit): QueryResultInTransit {
+function sendToPage(result: QueryResultInTransit): QueryResult {
   const reply: unknown = deserialize(serialize({ kind: 'queryResult', id: '1', result }))
   const received = WorkerResponse.parse(reply)
   if (received.kind !== 'queryResult') throw new Error(`unexpected ${received.kind}`)
-  return decode(encode(received.result)) as QueryResultInTransit
+  const ahead: Row[][] = []
+  const rest = sendRowsAhead(received.result, (part, bytes) => (ahead[part] = unpackRows(bytes)))
+  return openRows(withRowsAhead(decode(encode(rest)), ahead) as QueryResultInTransit)
 }
 
 const envelope = {
@@ -27,9 +29,11 @@ test('every cell arrives as the worker sent it', () => {
     [],
   ]
   const sent = { ...envelope, rows: packRows(rows), rowCount: 3 }
-  expect(sendToPage(sent).rows).toMatchObject({ count: 3, first: rows[0] })
-  expect(openRows(sendToPage(sent))).toEqual({ ...envelope, rows, rowCount: 3 })
-  expect(openRows(sendToPage({ ...sent, rows: packRows([]) })).rows).toEqual([])
+  expect(sendToPage(sent)).toEqual({ ...envelope, rows, rowCount: 3 })
+  expect(sendToPage({ ...sent, rows: packRows([]) }).rows).toEqual([])
+  const many = Array.from({ length: 1_000 }, (_, index) => [index, 'x'.repeat(index)])
+  expect(sendToPage({ ...sent, rows: packRows(many) }).rows).toEqual(many)
+  expect(packRows(many)).toMatchObject({ count: 1_000, first: [0, ''] })
 })
 
 test('a result of 200,000 rows is checked in under a millisecond', () => {

@@ -1,6 +1,6 @@
 // May this command run now? The same answer serves keys, the application menu, the palette and buttons.
 
-import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { isDataFileSession } from '../../shared/data-files/is-data-file-session'
 import { engineCaps, type EngineCaps } from '../../shared/engines/engine-caps'
 import { useSession } from '../store/use-session'
@@ -58,7 +58,10 @@ export function commandAvailable(
   connected: boolean,
 ): boolean {
   if (id === 'redisKeyspace') return connected && engine === 'redis'
-  if (id === 'attachPostgres') return connected && isOpen(isDataFileSession)
+  if (id === 'attachPostgres') {
+    const { activeConfig } = useSession.getState()
+    return connected && activeConfig !== null && isDataFileSession(activeConfig)
+  }
   const need = NEEDS[id]
   if (need === undefined) return true
   if (!connected) return false
@@ -69,9 +72,4 @@ export function commandAvailable(
 export function engineOf(): ConnectionEngine | undefined {
   const { connectionState, activeConfig } = useSession.getState()
   return connectionState === 'connected' ? (activeConfig?.engine ?? 'postgres') : undefined
-}
-
-function isOpen(kind: (config: ConnectionConfig) => boolean): boolean {
-  const { activeConfig } = useSession.getState()
-  return activeConfig !== null && kind(activeConfig)
 }

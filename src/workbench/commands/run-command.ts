@@ -1,6 +1,7 @@
 // The one road to every command: keys, the application menu, the palette, the editor and buttons give its
 // name here.
 
+import { engineCaps } from '../../shared/engines/engine-caps'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/patch-tab'
 import { editsOf } from '../edits/edits-by-tab'
@@ -130,6 +131,7 @@ function commitEdits(session: Session): boolean {
 }
 
 function refresh(session: Session): boolean {
+  if (!engineCaps(engineOf()).sql) return false
   if (activeTab(session)?.kind === 'table') session.refreshTable()
   else void session.refreshSchema()
   return true

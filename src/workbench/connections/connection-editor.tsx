@@ -3,8 +3,8 @@
 import { Copy, Trash2, X } from 'lucide-react'
 import {
   useEffect,
+  useEffectEvent,
   useMemo,
-  type ClipboardEvent,
   type FormEvent,
   type KeyboardEvent,
   type ReactNode,
@@ -55,6 +55,8 @@ export function ConnectionEditor() {
   useFocusOnFailure(editor)
   useEffect(() => {
     if (!useConnectionEditor.getState().saved) focusElement('conn-host')
+    document.addEventListener('paste', takeUrl) // also when no field has the focus
+    return () => document.removeEventListener('paste', takeUrl)
   }, [])
 
   /** What is missing is shown first. */
@@ -75,7 +77,6 @@ export function ConnectionEditor() {
       <form
         noValidate
         onSubmit={submit}
-        onPaste={takeUrl}
         onBlur={({ target }) => target.id && showProblemsOf(target.id)}
         onKeyDown={leaveField}
         className="@container flex min-h-0 flex-1 flex-col"
@@ -237,17 +238,13 @@ function serverProblem({
   return [[id, { message: `${diagnosis.title}.`, ...(fix && { fix }) }]]
 }
 
-/** The next thing to do is to type something else there, unless the user is already elsewhere. */
+/** The next thing to do is to type something else there, unless the user already changes the form. */
 function useFocusOnFailure({ report, form }: Editor): void {
-  useEffect(() => {
-    const field = report?.diagnosis?.field
-    const { activeElement } = document
-    const isTyping = activeElement?.matches('input, textarea') && activeElement.id !== ''
-    const isFree = !isTyping || activeElement?.id === fieldElementId(field, form.engine)
-    if (field && report?.form === form && isFree) focusElement(fieldElementId(field, form.engine))
-    // Only a new report moves the focus.
-    // eslint-disable-next-line react-hooks/exhaustive-deps
-  }, [report])
+  const focusField = useEffectEvent(() => {
+    if (report?.form !== form) return
+    focusElement(fieldElementId(report.diagnosis?.field, form.engine))
+  })
+  useEffect(() => focusField(), [report])
 }
 
 /** Escape leaves the field first, and the screen when it is pressed again. */
@@ -258,8 +255,9 @@ function leaveField({ key, target }: KeyboardEvent): void {
 
 /** A URL that is pasted into any field is meant for all of them. */
 function takeUrl(event: ClipboardEvent): void {
-  const text = event.clipboardData.getData('text/plain')
-  if (!isConnectionUrl(text)) return
+  const text = event.clipboardData?.getData('text/plain') ?? ''
+  const isInDialog = event.target instanceof Element && event.target.closest('[data-modal]')
+  if (isInDialog || !isConnectionUrl(text)) return
   event.preventDefault()
   try {
     changeForm((form) => filledFromUrl(form, text))

@@ -1,11 +1,10 @@
-import { Plug, Plus } from 'lucide-react'
+import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { usePresenting } from '../presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { arrowTarget } from '../ui/arrow-target'
 import { Button } from '../ui/button'
-import { IconButton } from '../ui/icon-button'
 import { SidebarEmpty } from '../ui/sidebar-empty'
 import { SidebarSearch } from '../ui/sidebar-search'
 import { connectionAddress } from './connection-address'
@@ -55,41 +54,27 @@ export function ConnectionList() {
 function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
   const { id, name, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const editConnection = useSession((session) => session.editConnection)
   const connectSaved = useSession((session) => session.connectSaved)
   const isShown = useConnectionEditor(({ saved }) => saved?.id === id)
   const presenting = usePresenting()
   return (
-    <div className="group relative">
-      <button
-        type="button"
-        data-row=""
-        aria-current={isShown || undefined}
-        onClick={() => void editConnection(id)}
-        onDoubleClick={() => void connectSaved(id)}
-        className="flex h-10 w-full items-center gap-2 rounded-sm pr-9 pl-2 text-left outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection"
-      >
-        <ConnectionTile engine={engine} tag={tag} />
-        <span className="min-w-0 flex-1">
-          <span className="block truncate text-13/4.25 group-has-aria-[current]:font-medium">
-            {name}
-          </span>
-          <span className="block truncate font-mono text-11/3.75 text-fg-2">
-            {connectionAddress(connection, presenting)}
-          </span>
+    <button
+      type="button"
+      data-row=""
+      aria-current={isShown || undefined}
+      onClick={() => void editConnection(id)}
+      onDoubleClick={() => void connectSaved(id)}
+      className="group flex h-10 w-full items-center gap-2 rounded-sm px-2 text-left outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection"
+    >
+      <ConnectionTile engine={engine} tag={tag} />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate text-13/4.25 group-aria-[current]:font-medium">{name}</span>
+        <span className="block truncate font-mono text-11/3.75 text-fg-2">
+          {connectionAddress(connection, presenting)}
         </span>
-      </button>
-      <IconButton
-        label={`Connect to ${name}`}
-        variant="plain"
-        disabled={isConnecting}
-        onClick={() => void connectSaved(id)}
-        className="absolute top-2 right-2 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
-      >
-        <Plug />
-      </IconButton>
-    </div>
+      </span>
+    </button>
   )
 }
 

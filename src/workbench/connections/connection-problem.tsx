@@ -69,6 +69,7 @@ export function ConnectionProblem({
             type="button"
             variant="ghost"
             size="sm"
+            className="first:-ml-2.5" // its words in line with those above
             aria-expanded={showsRaw}
             aria-controls={rawId}
             onClick={() => setShowsRaw(!showsRaw)}

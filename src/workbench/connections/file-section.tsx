@@ -63,7 +63,7 @@ function DataFilesRow() {
     <FormRow
       id="conn-data-files"
       label="Data files"
-      hint="CSV, Excel, Parquet or JSON: each file becomes a table, without a saved connection."
+      hint="CSV, Excel, Parquet or JSON: each file becomes a table."
     >
       {({ id }) => (
         <Button

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { pendingEditCount } from '../edits/edits-by-tab'
 import type { ConnectionActionGate } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -17,10 +18,12 @@ export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
   const cancel = useSession((session) => session.cancelConnectionAction)
   const isBusy = useSession((session) => session.pendingEditsBusy)
+  const [asked, setAsked] = useState(gate)
+  if (gate && gate !== asked) setAsked(gate) // stays in view while the dialog fades
   return (
     <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
       <DialogContent hideClose={isBusy} className="max-w-110">
-        {gate && <Question action={ACTION[gate.kind]} isBusy={isBusy} onCancel={cancel} />}
+        {asked && <Question action={ACTION[asked.kind]} isBusy={isBusy} onCancel={cancel} />}
       </DialogContent>
     </Dialog>
   )

@@ -83,17 +83,11 @@ export function forgetConnection(id: string): void {
 }
 
 export async function testConnection(): Promise<void> {
-  if (!isReady()) return
-  const run = begin('testing')
-  await test(run)
-  if (run === newestRun) setState({ activity: 'idle' })
+  await run('testing', test)
 }
 
 export async function saveConnection(): Promise<void> {
-  if (!isReady()) return
-  const run = begin('saving')
-  await store(run)
-  if (run === newestRun) setState({ activity: 'idle' })
+  await run('saving', store)
 }
 
 /**
@@ -101,23 +95,12 @@ export async function saveConnection(): Promise<void> {
  * session in use goes on.
  */
 export async function connect(): Promise<void> {
-  if (!isReady()) return
-  const run = begin('connecting')
-  const { form } = getState()
-  const isOpen = opensFile(form.engine) || (await test(run))
-  if (isOpen && run === newestRun && (await store(run)) && run === newestRun) {
+  await run('connecting', async (form, isOver) => {
+    const isOpen = opensFile(form.engine) || (await test(form, isOver))
+    if (!isOpen || !(await store(form, isOver)) || isOver()) return
     await useSession.getState().connectSaved(form.id)
-    if (run === newestRun) reportFailedConnect(form)
-  }
-  if (run === newestRun) setState({ activity: 'idle' })
-}
-
-function reportFailedConnect(form: ConnectionForm): void {
-  const { connectionState, connectionActionGate, connectionError, connectionDiagnosis } =
-    useSession.getState()
-  if (connectionState !== 'error' || connectionActionGate) return
-  const diagnosis = connectionDiagnosis ?? undefined
-  setState({ report: { ok: false, message: connectionError ?? '', diagnosis, form } })
+    if (!isOver()) reportFailedConnect()
+  })
 }
 
 /** Gives up what is under way. */
@@ -133,40 +116,41 @@ export function reportFailure(message: string): void {
   setState(({ form }) => ({ report: { ok: false, message, form } }))
 }
 
-/** Whether there is anything to send; else every problem of the form is shown from now on. */
-function isReady(): boolean {
+type Step = (form: ConnectionForm, isOver: () => boolean) => Promise<unknown>
+
+/** The form goes through all steps as it was at the start, whatever is typed meanwhile. */
+async function run(activity: ConnectionEditor['activity'], step: Step): Promise<void> {
   const { form, saved } = getState()
-  const { settings } = useSession.getState()
   setState({ checked: 'all' })
-  return formProblems(form, storedSecrets(form, saved, settings)).size === 0
-}
+  const stored = storedSecrets(form, saved, useSession.getState().settings)
+  if (formProblems(form, stored).size > 0) return
 
-function begin(activity: ConnectionEditor['activity']): number {
+  const number = ++newestRun
+  const isOver = () => number !== newestRun
   setState({ activity, report: null })
-  return ++newestRun
+  await step(form, isOver)
+  if (!isOver()) setState({ activity: 'idle' })
 }
 
-async function test(run: number): Promise<boolean> {
-  const { form } = getState()
+async function test(form: ConnectionForm, isOver: () => boolean): Promise<boolean> {
   const start = performance.now()
   const outcome = await useSession
     .getState()
     .testConnection(connectionFromForm(form), tunnelFromForm(form))
-  if (run !== newestRun) return false
+  if (isOver()) return false
   setState({ report: { ...outcome, ms: performance.now() - start, form } })
   return outcome.ok
 }
 
-async function store(run: number): Promise<boolean> {
-  const { form, untouched } = getState()
+async function store(form: ConnectionForm, isOver: () => boolean): Promise<boolean> {
   const { settings, updateSettings, saveConnectionOnly } = useSession.getState()
   const fail = (message: string) => {
-    if (run === newestRun) reportFailure(message)
+    if (!isOver()) reportFailure(message)
     return false
   }
   try {
     // First, so that no connection is ever without the protection that was chosen for it.
-    const tunnelChanged = JSON.stringify(form.ssh) !== JSON.stringify(untouched.ssh)
+    const tunnelChanged = JSON.stringify(form.ssh) !== JSON.stringify(getState().untouched.ssh)
     const patch = settingsFromForm(form, settings, tunnelChanged)
     const failure = Object.keys(patch).length > 0 ? await updateSettings(patch) : null
     if (failure !== null) return fail(failure)
@@ -176,6 +160,15 @@ async function store(run: number): Promise<boolean> {
   } catch (error) {
     return fail(errorText(error))
   }
+}
+
+function reportFailedConnect(): void {
+  const { connectionState, connectionActionGate, connectionError, connectionDiagnosis } =
+    useSession.getState()
+  if (connectionState !== 'error' || connectionActionGate) return // it waits for staged edits
+  const diagnosis = connectionDiagnosis ?? undefined
+  const message = connectionError ?? 'The connection failed.'
+  setState(({ form }) => ({ report: { ok: false, message, diagnosis, form } }))
 }
 
 /** What was typed meanwhile stays. The secrets that were stored leave the page. */

@@ -44,19 +44,24 @@ export interface EditorActions {
 
 export function bindEditorKeys(
   editor: monaco.editor.IStandaloneCodeEditor,
-  { actions, tellCaret }: { actions: () => EditorActions; tellCaret: () => void },
+  { actions, tellAll }: { actions: () => EditorActions; tellAll: () => void },
 ): void {
   // An action belongs to its editor; a command would belong to whichever editor came last.
   function bind(id: BindingId, run: () => void): void {
     const { chord, altChords = [], label } = binding(id)
     const keybindings = [chord, ...altChords].map((keys) => editorKeybinding(monaco, keys))
-    editor.addAction({ id: `ketrel.${id}`, label, keybindings, run })
+    editor.addAction({
+      ...{ id: `ketrel.${id}`, label, keybindings },
+      run() {
+        tellAll()
+        run()
+      },
+    })
   }
 
   function bindRun(id: BindingId, run: () => void): void {
     bind(id, () => {
       editor.trigger('ketrel', 'hideSuggestWidget', null)
-      tellCaret()
       run()
     })
   }
@@ -72,20 +77,22 @@ export function bindEditorKeys(
 
   editor.onKeyDown((event) => {
     if (event.browserEvent.isComposing) return
-    if (!isTakenByWorkbench(event.browserEvent)) return
+    if (!isTakenByWorkbench(event.browserEvent, tellAll)) return
     event.preventDefault()
     event.stopPropagation()
   })
 }
 
-function isTakenByWorkbench(press: KeyboardEvent): boolean {
+function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean {
   const tab = selectTabIndex(press)
   if (tab !== undefined && useSession.getState().connectionState === 'connected') {
     selectTabAt(tab)
     return true
   }
   const id = matchGlobalBinding(press)?.id
-  return id !== undefined && EDITOR_PASSTHROUGH.has(id) && runCommand(id)
+  if (id === undefined || !EDITOR_PASSTHROUGH.has(id)) return false
+  tellAll()
+  return runCommand(id)
 }
 
 export function selectedText(editor: monaco.editor.ICodeEditor): string {

@@ -8,7 +8,7 @@ test.each([
   ["You have an error in your SQL syntax near 'fro, nme\nFROM orders' at line 2", 'fro'],
   ['near "fro": syntax error', 'fro'],
   ['no such column: nme', 'nme'],
-  ['Binder Error: no such column\n\nLINE 2:   \'ö\' fro, nme\n                   ^', 'nme'],
+  ["Binder Error: no such column\n\nLINE 2:   'ö' fro, nme\n                   ^", 'nme'],
   ["Syntax error: failed at position 18 ('fro') (line 2, col 7)", 'fro'],
   ['relation "orders" does not exist', 'orders'],
   ['syntax error at end of input', undefined],
@@ -16,6 +16,11 @@ test.each([
 ])('%j lies at %s', (message, word) => {
   const place = errorPlace(statement, message)
   expect(place && statement.slice(place.start, place.end)).toBe(word)
+})
+
+test('a variable before it shifts the place', () => {
+  const message = 'column "nme" does not exist\nLINE 1, COLUMN 12' // of SELECT $1, nme
+  expect(errorPlace('SELECT :first_day, nme', message)).toEqual({ start: 19, end: 22 })
 })
 
 test('a word that occurs twice could be either', () => {

@@ -8,7 +8,14 @@ export function errorPlace(statement: string, message: string): TextRange | unde
   const place =
     /\bLINE (\d+), COLUMN (\d+)/.exec(message) ?? // PostgreSQL
     /\(line (\d+), col (\d+)\)/.exec(message) // ClickHouse
-  if (place) return wordAt(statement, offsetOf(statement, Number(place[1]), Number(place[2])))
+  const quoted = /"([^"\n]+)"/.exec(message)?.[1]
+  if (place) {
+    const line = offsetOf(statement, Number(place[1]), 1)
+    const found = wordAt(statement, line + Number(place[2]) - 1)
+    const isShifted = found && quoted && !statement.slice(found.start).startsWith(quoted)
+    // Variables before it have another length in the text that the server got.
+    return isShifted ? (onlyOccurrence(statement, quoted, line) ?? found) : found
+  }
 
   const pointed = /\bLINE (\d+): (.*)\n( *)\^/.exec(message) // DuckDB, which may shorten the line
   if (pointed) {
@@ -41,7 +48,9 @@ function offsetOf(text: string, line: number, column: number): number {
 }
 
 function wordAt(text: string, start: number): TextRange | undefined {
-  const word = /^[\w$\u0080-\uffff]+|^\S/.exec(text.slice(start, start + 200))?.[0]
+  const word = /^[\w$\u0080-\uffff]+(?:\.[\w$\u0080-\uffff]+)*|^\S/.exec(
+    text.slice(start, start + 200),
+  )?.[0]
   return word === undefined ? undefined : { start, end: start + word.length }
 }
 

@@ -1,9 +1,13 @@
 // Marks in the text which statement runs and which one failed, with the server's words.
 
 import type { TextRange } from '../store/workbench-tab'
+import { errorPlace } from './error-place'
 import { monaco } from './monaco'
 
 const OWNER = 'ketrel'
+
+// Who comes back to a tab finds it where it was left, not at its old error.
+const shownErrors = new WeakSet<TextRange>()
 
 export interface StatementMarks {
   readonly runningRange: TextRange | null
@@ -26,13 +30,20 @@ export function markStatements(
     })
   }
   if (errorRange) {
-    const range = rangeIn(model, errorRange)
-    decorations.push({ range, options: { linesDecorationsClassName: 'ketrel-error-lines' } })
     const message = errorMessage?.trim() || 'Query failed'
+    const place = errorPlace(model.getValue().slice(errorRange.start, errorRange.end), message)
+    const start = errorRange.start + (place?.start ?? 0)
+    const end = place ? errorRange.start + place.end : errorRange.end
+    const range = rangeIn(model, { start, end })
+    decorations.push({
+      range: rangeIn(model, errorRange),
+      options: { isWholeLine: true, linesDecorationsClassName: 'ketrel-error-lines' },
+    })
     monaco.editor.setModelMarkers(model, OWNER, [
       { ...range, message, severity: monaco.MarkerSeverity.Error },
     ])
-    editor.revealRangeInCenterIfOutsideViewport(range)
+    if (!shownErrors.has(errorRange)) editor.revealRangeInCenterIfOutsideViewport(range)
+    shownErrors.add(errorRange)
   }
   const marks = editor.createDecorationsCollection(decorations)
   return () => {

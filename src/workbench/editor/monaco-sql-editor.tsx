@@ -12,7 +12,9 @@ import { rememberFocusedEditor } from './last-focused-editor'
 import { markStatements } from './mark-statements'
 import { monaco } from './monaco'
 import { replaceText } from './replace-text'
+import { createTextReporter, type TextReporter } from './text-reporter'
 import { sqlLanguageId } from './sql-language'
+import './editor.css'
 
 export interface MonacoSqlEditorProps {
   value: string
@@ -35,11 +37,13 @@ export interface MonacoSqlEditorProps {
   onCaret?: (caret: Caret) => void
   onCursor?: (cursor: EditorCursor | null) => void // null when the editor loses the focus
   onContextMenu?: (at: { x: number; y: number }) => void
-  /** Raised when the editor is to take the focus; it also takes it on mounting while this is not 0. */
+  /** Raised when the editor is to take the focus, also when that is before it is there. */
   focusNonce?: number
 }
 
 export type SqlEditor = monaco.editor.IStandaloneCodeEditor
+
+let answeredFocusNonce = 0
 
 export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const { value, tabId, readOnly = false, focusNonce = 0, hideOverviewRuler = false } = props
@@ -48,6 +52,8 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const editorRef = useRef<SqlEditor | null>(null)
   const documentRef = useRef<EditorDocument | null>(null)
   const textRef = useRef(value) // what the owner and the editor last agreed on
+  const reporterRef = useRef<TextReporter | null>(null)
+  const tellTextRef = useRef(props.onChange)
 
   const openEngine = useSession((session) => session.activeConfig?.engine)
   const settingsFontSize = useSession((session) => session.settings.editorFontSize)
@@ -70,12 +76,6 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     if (editor.hasTextFocus()) props.onCursor?.(cursorOf(editor, caret))
   })
   const tellBlur = useEffectEvent(() => props.onCursor?.(null))
-  const tellText = useEffectEvent((editor: SqlEditor) => {
-    const text = editor.getValue()
-    if (text === textRef.current) return
-    textRef.current = text
-    props.onChange?.(text)
-  })
   const openMenu = useEffectEvent((event: monaco.editor.IEditorMouseEvent) => {
     if (!props.onContextMenu) return
     event.event.preventDefault()
@@ -96,9 +96,16 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       theme: KETREL_THEME_ID,
     })
     editorRef.current = editor
-    bindEditorKeys(editor, { actions, tellCaret: () => tellCaret(editor) })
+    const reporter = createTextReporter(editor, (text) => {
+      if (text === textRef.current) return
+      textRef.current = text
+      tellTextRef.current?.(text)
+      tellCaret(editor)
+    })
+    reporterRef.current = reporter
+    bindEditorKeys(editor, { actions, tellAll: reporter.flush })
     editor.onDidChangeModelContent(() => {
-      tellText(editor)
+      reporter.noteChange()
       tellCaret(editor)
     })
     editor.onDidChangeCursorSelection(() => tellCaret(editor))
@@ -106,16 +113,30 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       rememberFocusedEditor(editor)
       tellCaret(editor)
     })
-    editor.onDidBlurEditorText(() => tellBlur())
+    editor.onDidBlurEditorText(() => {
+      reporter.flush()
+      tellBlur()
+    })
     editor.onContextMenu((event) => openMenu(event))
     const remeasure = () => monaco.editor.remeasureFonts()
+    remeasure() // the font may have been changed since the last editor
     document.fonts.addEventListener('loadingdone', remeasure)
     return () => {
+      leaveText()
       document.fonts.removeEventListener('loadingdone', remeasure)
+      reporter.dispose()
       editorRef.current = null
       editor.dispose()
     }
   }, [])
+
+  /** Tells its owner the last of it, before another one is shown or the editor goes. */
+  function leaveText() {
+    const editor = editorRef.current
+    if (!editor?.getModel() || !documentRef.current) return
+    reporterRef.current?.flush()
+    documentRef.current.viewState = editor.saveViewState()
+  }
 
   const openText = useEffectEvent(() => {
     const shown: EditorDocument = tabId
@@ -133,19 +154,25 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     if (shown.viewState) editor.restoreViewState(shown.viewState)
     tellCaret(editor)
     return () => {
-      shown.viewState = editor.saveViewState()
-      if (tabId === undefined) {
-        editor.setModel(null)
-        shown.model.dispose()
-      }
+      leaveText()
+      if (tabId === undefined) shown.model.dispose()
     }
   }, [tabId])
+
+  useEffect(() => {
+    tellTextRef.current = props.onChange
+  })
 
   // The text was changed elsewhere: formatted, filled in by the assistant, or inserted from the history.
   useEffect(() => {
     if (value === textRef.current) return
+    // Whoever is typing keeps what was typed.
+    if (reporterRef.current?.flush()) return
     textRef.current = value
     replaceText(documentRef.current!.model, value)
+    // Its line ends may have been made equal, and places in it are counted in what both hold.
+    reporterRef.current?.noteChange()
+    reporterRef.current?.flush()
   }, [value, tabId])
 
   useEffect(() => {
@@ -163,8 +190,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   )
 
   useEffect(() => {
-    if (focusNonce > 0) editorRef.current!.focus()
-  }, [focusNonce, tabId])
+    if (focusNonce === 0 || focusNonce === answeredFocusNonce) return
+    answeredFocusNonce = focusNonce
+    editorRef.current!.focus()
+  }, [focusNonce])
 
   return <div ref={box} className="h-full min-h-0 w-full" />
 }
@@ -211,6 +240,7 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   unicodeHighlight: { ambiguousCharacters: false, invisibleCharacters: true },
   dropIntoEditor: { enabled: false },
   stickyScroll: { enabled: false },
+  find: { addExtraSpaceOnTop: false },
 }
 
 function lineHeightOf(fontSize: number): number {

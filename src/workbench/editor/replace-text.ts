@@ -3,8 +3,10 @@
 
 import { monaco } from './monaco'
 
-export function replaceText(model: monaco.editor.ITextModel, text: string): void {
+export function replaceText(model: monaco.editor.ITextModel, given: string): void {
   const before = model.getValue()
+  const text = given.replace(/\r\n|\r|\n/g, model.getEOL()) // a text in the editor has one kind of line end
+  if (text === before) return
   const shorter = Math.min(before.length, text.length)
   let start = 0
   while (start < shorter && before.charCodeAt(start) === text.charCodeAt(start)) start++

@@ -14,7 +14,8 @@ export function RunMenu() {
       aria-label="Run options"
       onCloseAutoFocus={(event) => {
         event.preventDefault()
-        useWorkbench.getState().showEditor() // one goes on writing
+        // One goes on writing, unless another menu is open by now.
+        if (document.activeElement === document.body) useWorkbench.getState().showEditor()
       }}
     >
       <Choices />

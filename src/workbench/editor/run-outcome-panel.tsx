@@ -16,16 +16,18 @@ export interface RunOutcomePanelProps {
 export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelProps) {
   const phase = lifecycle?.phase ?? 'failed'
   const { Icon, title, tone } = looks[phase] ?? failed
-  const [message, ...more] = (error ?? '').split('\n')
+  // The runner adds to the server's words which statement of a script they are about.
+  const [, words = '', which] = /^([^]*?)(?: \((statement \d+ of \d+)\))?$/.exec(error ?? '') ?? []
+  const [message, ...more] = words.split('\n')
+  const elapsed =
+    lifecycle?.elapsedMs !== undefined && `after ${formatElapsed(lifecycle.elapsedMs)}`
   return (
-    <div role="alert" className="flex flex-col items-start gap-2.5 p-4 select-text">
+    <section aria-label="Outcome" className="flex flex-col items-start gap-2.5 p-4 select-text">
       <div className="flex flex-col gap-1">
         <h3 className="flex items-center gap-1.5">
           <Icon className={tone} />
           <span className="font-semibold">{title}</span>
-          {lifecycle?.elapsedMs !== undefined && (
-            <span className="text-fg-2">after {formatElapsed(lifecycle.elapsedMs)}</span>
-          )}
+          <span className="text-fg-2">{[elapsed, which].filter(Boolean).join(' · ')}</span>
         </h3>
         <p className="font-mono wrap-anywhere">{message}</p>
       </div>
@@ -35,7 +37,7 @@ export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelP
       )}
       {phase === 'unknown' && <WhatToCheck sql={lifecycle?.sql ?? ''} />}
       {children}
-    </div>
+    </section>
   )
 }
 

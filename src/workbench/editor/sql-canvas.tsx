@@ -33,14 +33,18 @@ export function SqlCanvas({ expanded }: SqlCanvasProps) {
   return (
     <section
       aria-label="SQL editor"
-      className={cn('flex min-h-0 flex-col bg-background', expanded ? 'flex-1' : 'shrink-0')}
+      // In a low window some rows stay in sight, and the handle with which to make more room for them.
+      className={cn(
+        'flex min-h-0 flex-col bg-background',
+        expanded ? 'flex-1' : 'max-h-[calc(100%-200px)] shrink-0',
+      )}
       style={expanded ? undefined : { height }}
     >
       <div className="min-h-0 flex-1">
         <SqlCodeEditor
           tabId={tab.id}
           value={tab.sql}
-          onChange={setSql}
+          onChange={(sql) => setSql(sql, tab.id)}
           errorRange={tab.errorRange}
           errorMessage={tab.errorMessage}
           runningRange={tab.runningRange}

@@ -9,13 +9,16 @@ import type { Suggestion, SuggestionKind } from './completion/suggestion-writer'
 import { monaco } from './monaco'
 
 const COLUMNS_PATIENCE_MS = 1_500
+const LONG_TEXT = 50_000 // characters
+const NEAR_LINES = 200
 const MAX_SUGGESTIONS = 1_000 // the list is asked for again as one types on
 
 export function registerSqlCompletion(languageId: string, engine: SqlEngine): void {
   monaco.languages.registerCompletionItemProvider(languageId, {
     triggerCharacters: ['.', ':', '"', '`', '['],
     async provideCompletionItems(model, position, _context, token) {
-      const complete = () => completeAt(model, position, engine)
+      const lines = linesAround(model, position)
+      const complete = () => completeWithin(model, lines, position, engine)
       let completions = complete()
       if (completions.schemasToLoad.length > 0) {
         const { ensureSchemaColumns } = useSession.getState()
@@ -40,16 +43,34 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
   })
 }
 
-function completeAt(model: monaco.editor.ITextModel, at: monaco.Position, engine: SqlEngine) {
+function completeWithin(
+  model: monaco.editor.ITextModel,
+  lines: monaco.Range,
+  at: monaco.Position,
+  engine: SqlEngine,
+) {
   const { schema, currentSchema, settings } = useSession.getState()
-  return completeSql({
-    text: model.getValue(),
-    offset: model.getOffsetAt(at),
+  const before = model.getOffsetAt(lines.getStartPosition())
+  const { start, end, ...completions } = completeSql({
+    text: model.getValueInRange(lines),
+    offset: model.getOffsetAt(at) - before,
     engine,
     schema: engineCaps(engine).sql ? schema : null,
     currentSchema: currentSchema ?? (schema ? defaultSchemaName(schema) : undefined),
     snippets: offeredSnippets(settings.snippets),
   })
+  return { ...completions, start: before + start, end: before + end }
+}
+
+/** All of a short text. Of a long one, what is near: reading it whole takes longer than a key press may. */
+function linesAround(model: monaco.editor.ITextModel, { lineNumber }: monaco.Position) {
+  const last = model.getLineCount()
+  if (model.getValueLength() < LONG_TEXT) return model.getFullModelRange()
+  const from = Math.max(1, lineNumber - NEAR_LINES)
+  let start = from
+  while (start > 1 && start < lineNumber && !/;\s*$/.test(model.getLineContent(start - 1))) start++
+  const end = Math.min(last, lineNumber + NEAR_LINES)
+  return new monaco.Range(start < lineNumber ? start : from, 1, end, model.getLineMaxColumn(end))
 }
 
 /** Drops what cannot match before the editor scores it: a large schema has thousands of tables. */

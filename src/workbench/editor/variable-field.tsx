@@ -46,7 +46,7 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
         <Input
           id={id}
           type={isSecretVariable(name) ? 'password' : 'text'}
-          className="h-6 w-40 font-mono"
+          className="h-6 w-40 font-mono [&::-webkit-calendar-picker-indicator]:hidden!"
           value={given.value}
           placeholder={placeholders[given.mode]}
           list={recent && `${id}-recent`}

@@ -3,6 +3,7 @@ import { useEffect, useRef, type FormEvent } from 'react'
 import { patchTabById } from '../store/patch-tab'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
 import { markVarsReviewed } from './query-variables'
@@ -32,6 +33,7 @@ export function VariablesBar() {
   function run(event: FormEvent) {
     event.preventDefault()
     markVarsReviewed(id)
+    useWorkbench.getState().showEditor() // whose keys can cancel what now begins
     void useSession.getState().runQuery()
   }
 

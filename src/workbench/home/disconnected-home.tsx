@@ -1,6 +1,6 @@
 // What the window shows while no connection is open: the saved connections and the ways to add one.
 
-import { Bot, Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
+import { Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { groupConnections } from '../connections/connection-groups'

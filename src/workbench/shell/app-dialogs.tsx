@@ -1,4 +1,6 @@
 import type { ComponentType } from 'react'
+import { DeleteConfirmDialog } from '../connections/delete-confirm-dialog'
+import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
@@ -13,6 +15,8 @@ const ShortcutCheatSheet = lazyNamed(
 export function AppDialogs() {
   return (
     <>
+      <DeleteConfirmDialog />
+      <PendingEditsGateDialog />
       <EditConflictDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
     </>

@@ -1,3 +1,4 @@
+import { Activity } from 'react'
 import { useSession } from '../store/use-session'
 import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
@@ -16,7 +17,13 @@ export function AppShell() {
     <Frame
       topBar={null}
       rail={connected && <IconRail />}
-      sidebar={connected && showsDatabase && <LeftSidebar />}
+      sidebar={
+        connected && (
+          <Activity mode={showsDatabase ? 'visible' : 'hidden'}>
+            <LeftSidebar />
+          </Activity>
+        )
+      }
       canvas={<MainCanvas />}
       dialogs={<AppDialogs />}
     />

@@ -3,20 +3,27 @@
 
 import { isMac } from '../commands/shortcut'
 
-const EDITING_LETTERS = ['a', 'c', 'v', 'x', 'y', 'z']
-const EDITING_KEYS =
-  /^(Arrow.+|Home|End|PageUp|PageDown|Backspace|Delete|Insert|Enter|Tab|Control|Shift|Alt|Meta)$/
+const EDITING_LETTERS = 'acvxyz'
+const SHIFTED_EDITING_LETTERS = 'vz' // the others inspect the page, or search the browser's tabs
+const EDITING_KEYS = /^(Arrow.+|Home|End|Page.+|Backspace|Delete|Insert|Enter|Tab)$/
 const BROWSER_KEYS = ['F1', 'F3', 'F5', 'F6', 'F7'] // help, find, reload, address, caret
 
 export function keepKeyFromBrowser(event: KeyboardEvent): void {
   if (!event.defaultPrevented && isBrowserKey(event)) event.preventDefault()
 }
 
-function isBrowserKey({ key, code, metaKey, ctrlKey, altKey }: KeyboardEvent): boolean {
+function isBrowserKey(event: KeyboardEvent): boolean {
+  const { key, metaKey, ctrlKey, shiftKey, altKey } = event
   if (BROWSER_KEYS.includes(key)) return true
-  const mod = isMac ? metaKey : ctrlKey // on macOS, Ctrl and a letter move the caret
-  if (!mod) return altKey && ['ArrowLeft', 'ArrowRight', 'Home'].includes(key) && !isMac
-  // A keyboard without Latin letters still edits with the keys where they would be.
-  const letter = /^[a-z]$/i.test(key) ? key : code.replace('Key', '')
-  return !EDITING_LETTERS.includes(letter.toLowerCase()) && !EDITING_KEYS.test(key)
+  if (isMac ? metaKey : ctrlKey) {
+    if (EDITING_KEYS.test(key)) return key === 'Delete' && shiftKey // clears what the page stored
+    return !(shiftKey ? SHIFTED_EDITING_LETTERS : EDITING_LETTERS).includes(letterOf(event))
+  }
+  // Its menu, and the page before this one. On macOS, Option types letters.
+  return altKey && !isMac && /^([a-z]|ArrowLeft|ArrowRight|Home)$/i.test(key)
+}
+
+/** A keyboard without Latin letters still edits with the keys where they would be. */
+function letterOf({ key, code }: KeyboardEvent): string {
+  return (/^[a-z]$/i.test(key) ? key : code.replace('Key', '')).toLowerCase()
 }

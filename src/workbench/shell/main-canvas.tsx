@@ -1,4 +1,6 @@
-import { Suspense } from 'react'
+import { Activity, Suspense } from 'react'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { DisconnectedHome } from '../home/disconnected-home'
 import { useSession } from '../store/use-session'
 import { lazyNamed } from '../ui/lazy-named'
 import { PaneCanvas } from './pane-canvas'
@@ -10,17 +12,23 @@ const ConnectionsCanvas = lazyNamed(
 
 /** The screen that fills the main area. Large ones are fetched when they are first shown. */
 export function MainCanvas() {
+  const mode = useSession((session) => session.canvasMode)
+  const connected = useSession((session) => session.connectionState === 'connected')
   return (
     <Suspense>
-      <Screen />
+      {connected && (
+        // Hidden and not left out: after a look at another screen, results are where they were.
+        <Activity mode={mode === 'database' ? 'visible' : 'hidden'}>
+          <EngineCanvas />
+        </Activity>
+      )}
+      {mode === 'connections' && <ConnectionsCanvas />}
+      {!connected && mode !== 'connections' && mode !== 'settings' && <DisconnectedHome />}
     </Suspense>
   )
 }
 
-function Screen() {
-  const mode = useSession((session) => session.canvasMode)
-  const connected = useSession((session) => session.connectionState === 'connected')
-  if (mode === 'connections') return <ConnectionsCanvas />
-  if (mode === 'database' && connected) return <PaneCanvas />
-  return null
+function EngineCanvas() {
+  const speaksSql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
+  return speaksSql && <PaneCanvas />
 }

@@ -157,8 +157,9 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     runQuery,
     cancelQuery: () => cancelRun(set, get),
 
-    setSql(sql) {
-      const tab = activeTab(get())
+    setSql(sql, tabId) {
+      const { tabs, activeTabId } = get()
+      const tab = tabs.find(({ id }) => id === (tabId ?? activeTabId))
       if (tab) patchTabById(set, tab.id, editedText(tab, sql))
     },
 

@@ -108,7 +108,7 @@ export interface RolesSlice {
 export interface QuerySlice {
   txnState: TxnState
 
-  setSql(sql: string): void
+  setSql(sql: string, tabId?: string): void // of the active tab, unless one is named
   runQuery(options?: RunQueryOptions): Promise<void>
   setActiveResultIndex(index: number): void
   cycleActiveResult(delta: 1 | -1): void

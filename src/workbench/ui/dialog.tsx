@@ -41,6 +41,7 @@ function Panel({
   children,
   onOpenAutoFocus,
   onCloseAutoFocus,
+  onInteractOutside,
   ...panel
 }: DialogContentProps) {
   const [returnFocus] = useState(() => focusReturn())
@@ -66,6 +67,12 @@ function Panel({
         if (event.defaultPrevented) return
         event.preventDefault()
         returnFocus()
+      }}
+      onInteractOutside={(event) => {
+        onInteractOutside?.(event)
+        // A toast lies above the dialog. To answer one must not cancel the other.
+        const pressed = event.detail.originalEvent.target as Element
+        if (pressed.closest('[data-toasts]')) event.preventDefault()
       }}
       {...panel}
     >

@@ -9,7 +9,9 @@ export function UpdateToasts() {
   return (
     <div
       role="status"
-      className="pointer-events-none fixed right-4 bottom-4 z-100 flex w-85 flex-col gap-2"
+      aria-live="polite"
+      data-toasts=""
+      className="pointer-events-none fixed right-3 bottom-12 z-100 flex w-85 flex-col gap-2"
     >
       {toasts.map((toast) => (
         <ToastCard key={toast.id} {...toast} />

@@ -2,6 +2,8 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
+import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
+import type { ImportJobSpec, ImportResult } from '../../shared/jobs/import'
 import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
@@ -15,13 +17,18 @@ import type {
   SqlEngineDriver,
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
+import type { ImportHooks } from '../imports/import-progress'
 import { AI_NEEDS_ONE_STATEMENT, TRANSACTION_ABORTED } from '../statement-refusals'
+import { applyDdl } from './apply-ddl'
+import { commit } from './atomic-change'
 import { PostgresConnection } from './connection'
 import { runExplain, sparingTransaction } from './explain'
 import { withFailureDetails } from './failure-details'
+import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
 import { readBounded, streamRows, type ReadOptions } from './reads'
+import { SafeRuns } from './safe-run/safe-runs'
 import type { PostgresSession } from './session'
 
 const AI_TIMEOUT_MS = 30_000
@@ -30,6 +37,7 @@ export class PostgresDriver implements SqlEngineDriver {
   constructor(
     readonly connection = new PostgresConnection(),
     readonly listener = new PgListener(() => connection.config),
+    readonly safeRuns = new SafeRuns(connection),
   ) {}
 
   async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
@@ -60,7 +68,7 @@ export class PostgresDriver implements SqlEngineDriver {
   async query(
     sql: string,
     params?: unknown[],
-    { maxRows, maxBytes, autoBegin, internal }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, internal, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const { connection } = this
     const primary = await connection.checkOutForUser()
@@ -68,7 +76,7 @@ export class PostgresDriver implements SqlEngineDriver {
     if (autoBegin && primary.txnState === 'none' && !isTxnExemptSql(sql)) await primary.run('BEGIN')
     connection.notices.take()
     const startedAt = performance.now()
-    const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes })
+    const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes, onRows })
     try {
       const result = await (internal ? sparingTransaction(primary, read) : read())
       const durationMs = performance.now() - startedAt
@@ -141,17 +149,17 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   beginTransaction(): Promise<TxnState> {
-    return this.#control('BEGIN')
+    return this.#control((primary) => primary.run('BEGIN'))
   }
 
   async commitTransaction(): Promise<TxnState> {
     // The server would roll back and call it a success.
     if (this.getTxnState() === 'error') throw new Error(TRANSACTION_ABORTED)
-    return this.#control('COMMIT')
+    return this.#control(commit)
   }
 
   rollbackTransaction(): Promise<TxnState> {
-    return this.#control('ROLLBACK')
+    return this.#control((primary) => primary.run('ROLLBACK'))
   }
 
   async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
@@ -163,6 +171,18 @@ export class PostgresDriver implements SqlEngineDriver {
       ),
     )
     return { state: this.connection.txnState, ...outcome }
+  }
+
+  applyDdl({ connectionGen, ...statements }: DdlApplyRequest): Promise<DdlApplyResult> {
+    return this.connection.writeOnPrimary('structure change', connectionGen, (primary) =>
+      applyDdl(primary, statements),
+    )
+  }
+
+  runImport(job: ImportJobSpec, hooks: ImportHooks): Promise<Omit<ImportResult, 'jobId'>> {
+    return this.connection.writeOnPrimary('import', job.connectionGen, (primary) =>
+      runImport(primary, job, hooks),
+    )
   }
 
   introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
@@ -191,9 +211,8 @@ export class PostgresDriver implements SqlEngineDriver {
     this.listener.listener = listener
   }
 
-  async #control(sql: 'BEGIN' | 'COMMIT' | 'ROLLBACK'): Promise<TxnState> {
-    const primary = await this.connection.checkOutForUser()
-    await primary.run(sql)
+  async #control(run: (primary: PostgresSession) => Promise<unknown>): Promise<TxnState> {
+    await run(await this.connection.checkOutForUser())
     return this.connection.txnState
   }
 

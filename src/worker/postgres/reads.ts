@@ -27,6 +27,7 @@ export interface ReadOptions {
   readonly maxRows?: number | undefined
   readonly maxBytes?: number | undefined
   readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
+  readonly onRows?: ((rows: readonly Row[]) => void) | undefined // with all so far, while there are more
 }
 
 export interface BoundedResult {
@@ -42,7 +43,7 @@ export async function readBounded(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling }: ReadOptions = {},
+  { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling, onRows }: ReadOptions = {},
 ): Promise<BoundedResult> {
   const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
   const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
@@ -53,6 +54,7 @@ export async function readBounded(
   for await (const batch of batches(connection, session, sql, params, options)) {
     last = batch
     if (appendBoundedRows(kept, batch.rows, rowCap, byteCap)) break
+    if (!batch.completed) onRows?.(kept.rows)
   }
   const columns = await nameTypes(connection, session, (last?.fields ?? []).map(toColumn))
   const completed = last?.completed

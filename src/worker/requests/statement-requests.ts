@@ -6,11 +6,17 @@ import {
   type HandlerContext,
   type RequestHandlers,
 } from '../request-handlers'
+import { RowSender } from '../row-sender'
 
-export function statementRequests({ session }: HandlerContext) {
+export function statementRequests({ session, emit }: HandlerContext) {
   return {
-    query: async ({ kind, sql, params, ...options }) =>
-      queryResult(await session.requireSql(kind).query(sql, params, options)),
+    query: async ({ kind, id, sql, params, rowsAhead, ...options }) => {
+      const driver = session.requireSql(kind)
+      if (!rowsAhead) return queryResult(await driver.query(sql, params, options))
+      const sender = new RowSender((part, bytes) => emit({ kind: 'rowsAhead', id, part, bytes }))
+      const result = await driver.query(sql, params, { ...options, onRows: sender.sendSoon })
+      return { kind: 'queryResult', result: { ...result, rows: sender.finish(result.rows) } }
+    },
 
     sidebandQuery: async ({ kind, sql, params, ...options }) =>
       queryResult(await session.requireSql(kind).sidebandQuery(sql, params, options)),

@@ -58,6 +58,8 @@ export function completeSql(request: CompletionRequest): Completions {
   return { ...range, ...suggest(request, place, writer, schema && schemaIndex(schema), caret.text) }
 }
 
+const TABLE_MODIFIERS = ['lateral', 'only', 'if', 'not', 'exists', 'select']
+
 function suggest(
   request: CompletionRequest,
   place: CaretPlace,
@@ -106,7 +108,8 @@ function suggest(
       const joins = place.clause === 'join' ? reach.joins().map(writer.join) : []
       const common = [...place.commonTables.keys()].map((name) => writer.commonTable(name))
       const schemas = schema?.schemas.map(({ name }) => writer.schema(name)) ?? []
-      return done(joins, common, writer.allTables(schema), schemas, keywords())
+      const modifiers = words.keywords.filter((word) => TABLE_MODIFIERS.includes(word))
+      return done(joins, common, writer.allTables(schema), schemas, modifiers.map(writer.keyword))
     }
     case 'insert-columns':
       return done(reach.columns().map(({ column }) => writer.column(column)))

@@ -34,27 +34,34 @@ export function schemaIndex(schema: SchemaInfo): SchemaIndex {
   return index
 }
 
+// Each map is made when it is first needed: a list of tables does not wait for a hundred thousand columns.
 function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): SchemaIndex {
-  const bySchema = groupBy(tables, (table) => lower(table.schema))
-  const byName = groupBy(tables, (table) => lower(table.name))
-  const columnsByTable = groupBy(columns, ({ schema, table }) => key(schema, table))
-  const keysByTable = groupBy(foreignKeys, ({ schema, table }) => key(schema, table))
-  const keysByTarget = groupBy(foreignKeys, ({ refSchema, refTable }) => key(refSchema, refTable))
-  const names = new Map(schemas.map(({ name }) => [lower(name), name]))
+  const bySchema = once(() => groupBy(tables, (table) => lower(table.schema)))
+  const byName = once(() => groupBy(tables, (table) => lower(table.name)))
+  const columnsByTable = once(() => groupBy(columns, ({ schema, table }) => key(schema, table)))
+  const keysByTable = once(() => groupBy(foreignKeys, ({ schema, table }) => key(schema, table)))
+  const keysByTarget = once(() =>
+    groupBy(foreignKeys, ({ refSchema, refTable }) => key(refSchema, refTable)),
+  )
   return {
-    schemaNamed: (name) => names.get(lower(name)),
-    tablesIn: (schema) => bySchema.get(lower(schema)) ?? [],
+    schemaNamed: (name) => schemas.find((schema) => lower(schema.name) === lower(name))?.name,
+    tablesIn: (schema) => bySchema().get(lower(schema)) ?? [],
     tableNamed(name, preferredSchema) {
-      const named = byName.get(lower(name)) ?? []
+      const named = byName().get(lower(name)) ?? []
       return named.find(({ schema }) => schema === preferredSchema) ?? named[0]
     },
-    columnsOf: ({ schema, name }) => columnsByTable.get(key(schema, name)) ?? [],
+    columnsOf: ({ schema, name }) => columnsByTable().get(key(schema, name)) ?? [],
     keysOf({ schema, name }) {
-      const own = keysByTable.get(key(schema, name)) ?? []
-      const pointing = keysByTarget.get(key(schema, name)) ?? []
+      const own = keysByTable().get(key(schema, name)) ?? []
+      const pointing = keysByTarget().get(key(schema, name)) ?? []
       return [...own, ...pointing.filter((foreignKey) => !own.includes(foreignKey))]
     },
   }
+}
+
+function once<Made>(make: () => Made): () => Made {
+  let made: Made | undefined
+  return () => (made ??= make())
 }
 
 const lower = (name: string) => name.toLowerCase()

@@ -5,6 +5,7 @@ import { shortcut } from '../../commands/shortcut'
 import { editsOf } from '../../edits/edits-by-tab'
 import { isTabDirty } from '../../store/is-tab-dirty'
 import { useSession } from '../../store/use-session'
+import { useWorkbench } from '../../store/use-workbench'
 import { cn } from '../../ui/cn'
 import { Dot } from '../../ui/dot'
 import { Spinner } from '../../ui/spinner'
@@ -72,7 +73,10 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
         onDragStart()
       }}
       onPointerDown={(event) => event.button === 0 && setActiveTab(id)}
-      onClick={() => !isActive && setActiveTab(id)}
+      onClick={({ detail: clicks }) => {
+        if (!isActive) setActiveTab(id)
+        if (clicks === 1 && tab.kind === 'sql') focusEditor()
+      }}
       onAuxClick={(event) => event.button === 1 && !isHome && requestCloseTabs([id])}
       onDoubleClick={() => (tab.isPreview ? pinTab(id) : !isHome && onRename(id))}
       onContextMenu={openMenu}
@@ -129,6 +133,12 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
     </div>
   )
 })
+
+/** After a click one types; whoever moves with the keys stays in the strip. */
+function focusEditor(): void {
+  const { editorHidden, showEditor } = useWorkbench.getState()
+  if (!editorHidden) showEditor()
+}
 
 function stagedChanges(count: number): string {
   return `${count.toLocaleString()} staged ${count === 1 ? 'change' : 'changes'}`

@@ -28,9 +28,7 @@ export function TabStrip() {
   const list = useRef<HTMLDivElement>(null)
   const overflows = useOverflow(list, ids.length)
 
-  useEffect(() => {
-    list.current?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest' })
-  }, [activeTabId, ids.length, overflows])
+  useEffect(() => showActiveTab(list.current), [activeTabId, ids.length, overflows])
 
   function dragOver(event: DragEvent) {
     if (dragged.current === null) return
@@ -104,6 +102,10 @@ export function TabStrip() {
   }
 }
 
+function showActiveTab(list: HTMLElement | null): void {
+  list?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest' })
+}
+
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>): void {
   if (deltaX === 0) currentTarget.scrollLeft += deltaY
 }
@@ -113,7 +115,10 @@ function useOverflow(list: { readonly current: HTMLElement | null }, count: numb
   useEffect(() => {
     const element = list.current
     if (!element) return
-    const measure = () => setOverflows(element.scrollWidth > element.clientWidth + 1)
+    const measure = () => {
+      setOverflows(element.scrollWidth > element.clientWidth + 1)
+      showActiveTab(element)
+    }
     const observer = new ResizeObserver(measure)
     observer.observe(element)
     measure()

@@ -1,0 +1,35 @@
+// Where dropped files lie on the disk. Pages are not told, and neither are we by the page: the browser
+// looks at the `File` objects themselves.
+import type { BrowserPage } from './browser-page'
+
+/** For an expression that gives an array of `File` objects. */
+export async function readFilePaths(
+  page: BrowserPage,
+  expression: string,
+  most: number,
+): Promise<string[]> {
+  const { result: list } = await page.command<{ result: { objectId?: string } }>(
+    'Runtime.evaluate',
+    { expression },
+  )
+  if (!list.objectId) return []
+  const { result: fields } = await page.command<{ result: ObjectField[] }>(
+    'Runtime.getProperties',
+    { objectId: list.objectId, ownProperties: true },
+  )
+  const files = fields.filter(({ name, value }) => /^\d+$/.test(name) && value?.objectId)
+  const paths = await Promise.all(
+    files.map(({ value }) =>
+      page.command<{ path: string }>('DOM.getFileInfo', { objectId: value?.objectId }).then(
+        ({ path }) => path,
+        () => '', // no file of the disk, such as an image dragged out of a page
+      ),
+    ),
+  )
+  return paths.filter((path) => path !== '').slice(0, most)
+}
+
+interface ObjectField {
+  readonly name: string
+  readonly value?: { readonly objectId?: string }
+}

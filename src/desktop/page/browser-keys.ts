@@ -1,0 +1,29 @@
+// Which keys does the browser take for itself? It would close, reload, save, print or zoom the page, or
+// open windows of its own; what edits text stays with it.
+
+type Press = Pick<
+  KeyboardEvent,
+  'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'getModifierState'
+>
+
+const PLAIN = /^(F1|F3|F5|F6|F7|F10|F12|Browser.+)$/ // help, find, reload, address, caret, menu, tools
+const EDITING = /^(Arrow.+|Home|End|PageUp|PageDown|Backspace|Enter|Tab|Control|Shift|Alt|Meta)$/
+
+export function isBrowserKey(press: Press, isMac: boolean): boolean {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = press
+  if (PLAIN.test(key)) return true
+  if (press.getModifierState('AltGraph')) return false // it writes characters such as @ and €
+  if (key === 'Escape') return shiftKey // the browser's task manager
+  if (isMac ? metaKey : ctrlKey) {
+    if (EDITING.test(key)) return false
+    if (key === 'Delete' || key === 'Insert') return shiftKey
+    return !(shiftKey ? 'vz' : 'acvxyz').includes(latinLetter(press))
+  }
+  // With Alt alone: back, forward, the start page, and the browser's menus by their letters.
+  return altKey && !isMac && (/^(Arrow(Left|Right)|Home)$/.test(key) || key.length === 1)
+}
+
+/** A keyboard without Latin letters still edits with the keys where they would be. */
+function latinLetter({ key, code }: Press): string {
+  return /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
+}

@@ -1,0 +1,153 @@
+// What the file dialogs show of the folder they are in: its files in the wanted order, why there are
+// none, and the row in which a new folder gets its name.
+import type { FolderEntry, FolderListing } from '../../shared/shell/ui-messages'
+import { arrangeEntries, type Arrangement } from './arrange-entries'
+import { button, element } from './element'
+import { FileList, type FileListSetup } from './file-list'
+import type { Ground } from './ground'
+import { icon } from './icon'
+
+interface FolderViewSetup extends Omit<FileListSetup, 'label'> {
+  readonly arrangement: Arrangement
+  /** Makes the folder and goes there; fails with words for the user. */
+  readonly createFolder: (name: string) => Promise<void>
+}
+
+const COLUMNS = { name: 'Name', size: 'Size', changedAt: 'Changed' } as const
+
+export class FolderView {
+  readonly #columns = element('div', { class: 'columns' })
+  readonly #nothing = element('p', { class: 'nothing', role: 'status' })
+  readonly place = element('div', { class: 'files' }, this.#columns)
+  readonly #files: FileList
+  #arrangement: Arrangement
+  #entries: readonly FolderEntry[] = []
+  #newName: HTMLInputElement | undefined
+
+  constructor(
+    private readonly ground: Ground,
+    private readonly setup: FolderViewSetup,
+  ) {
+    this.#arrangement = setup.arrangement
+    const label = setup.arrangement.foldersOnly ? 'Folders' : 'Files'
+    this.#files = new FileList(ground, this.place, { ...setup, label })
+    this.place.append(this.#nothing)
+    this.place.classList.toggle('folders', setup.arrangement.foldersOnly)
+    this.#drawColumns()
+  }
+
+  get selection(): FolderEntry[] {
+    return this.#files.selection
+  }
+
+  get arrangement(): Arrangement {
+    return this.#arrangement
+  }
+
+  show({ entries }: Pick<FolderListing, 'entries'>, select?: string): void {
+    this.#dropName()
+    this.#entries = entries
+    this.#draw(select)
+  }
+
+  arrange(change: Partial<Arrangement>): void {
+    this.#arrangement = { ...this.#arrangement, ...change }
+    this.#drawColumns()
+    this.#draw()
+  }
+
+  selectNone(): void {
+    this.#files.selectNone()
+  }
+
+  focus(): void {
+    this.#files.focus()
+  }
+
+  /** Asks for the name in a row of its own. */
+  nameFolder(): void {
+    this.#dropName()
+    const name = element('input', { class: 'input', 'aria-label': 'Name of the new folder' })
+    name.value = 'New folder'
+    this.#newName = name
+    this.#columns.after(
+      element(
+        'div',
+        { class: 'new-folder' },
+        icon('folder'),
+        name,
+        element('p', { role: 'alert' }),
+      ),
+    )
+    this.#nothing.hidden = true
+    this.place.scrollTop = 0
+    this.ground.onKey(name, ({ key }) => {
+      if (key === 'Escape') this.#dropName()
+      else if (key === 'Enter') void this.finishNaming()
+      else return false
+      return true
+    })
+    name.select()
+    name.focus()
+  }
+
+  /** False when a folder was to be made first and could not be. */
+  async finishNaming(): Promise<boolean> {
+    const name = this.#newName
+    if (!name) return true
+    try {
+      await this.setup.createFolder(name.value)
+      return true
+    } catch (error) {
+      name.ariaInvalid = 'true'
+      name.nextElementSibling?.replaceChildren((error as Error).message)
+      name.focus()
+      return false
+    }
+  }
+
+  #dropName(): void {
+    if (!this.#newName) return
+    const hadFocus = this.ground.focused === this.#newName
+    this.#newName.parentElement?.remove()
+    this.#newName = undefined
+    this.#nothing.hidden = false
+    if (hadFocus) this.focus()
+  }
+
+  #draw(select?: string): void {
+    const shown = arrangeEntries(this.#entries, this.#arrangement)
+    this.#files.show(shown, select)
+    const { foldersOnly } = this.#arrangement
+    this.#nothing.textContent =
+      shown.length > 0
+        ? ''
+        : this.#entries.length === 0
+          ? 'This folder is empty.'
+          : foldersOnly
+            ? 'No folders in here.'
+            : 'No files of this type in here.'
+  }
+
+  #drawColumns(): void {
+    const { sortBy, descending, foldersOnly } = this.#arrangement
+    const ids = (['name', 'size', 'changedAt'] as const).filter(
+      (id) => !foldersOnly || id !== 'size',
+    )
+    this.#columns.replaceChildren(
+      ...ids.map((id) => {
+        const sorts = id === sortBy
+        return button(
+          {
+            ...{ class: `column ${id}`, tabindex: -1, 'aria-pressed': String(sorts) },
+            'aria-label': `Sort by ${COLUMNS[id].toLowerCase()}`,
+          },
+          // Names begin with A, sizes and times with the largest.
+          () => this.arrange({ sortBy: id, descending: sorts ? !descending : id !== 'name' }),
+          COLUMNS[id],
+          sorts ? element('span', { class: 'arrow' }, descending ? '↓' : '↑') : undefined,
+        )
+      }),
+    )
+  }
+}

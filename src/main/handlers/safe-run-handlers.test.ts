@@ -1,0 +1,44 @@
+import { expect, test, vi } from 'vitest'
+import { openTestStore } from '../../../tests/support/store'
+import type { PageSender } from '../../desktop/desktop-shell'
+import type { AppContext } from '../app-context'
+import { safeRunHandlers } from './safe-run-handlers'
+
+test('a commit is recorded once it is decided, under the connection it ran on', async () => {
+  const store = openTestStore()
+  const callWorker = vi.fn()
+  let connectionId = 'first'
+  const session = { callWorker, isReadOnly: false, origin: async () => ({ connectionId }) }
+  const handlers = safeRunHandlers({ ...store, session } as unknown as AppContext)
+  const sender = {} as PageSender
+  const start = async (runId: string) => {
+    callWorker.mockResolvedValueOnce({ report: { runId, affected: 2, durationMs: 1 } })
+    await handlers['ketrel:query:safeRun'](sender, { sql: `UPDATE ${runId}`, connectionGen: 1 })
+  }
+  const commit = (runId: string) =>
+    handlers['ketrel:query:safeRunFinish'](sender, { runId, action: 'commit' })
+  const history = () =>
+    store.history
+      .listHistory()
+      .map(({ sql, error }) => [sql, error])
+      .sort()
+
+  await start('a')
+  callWorker.mockRejectedValueOnce(new Error('Safe Run still open: a lock is missing'))
+  await expect(commit('a')).rejects.toThrow('still open')
+  expect(history()).toEqual([])
+  connectionId = 'second'
+  callWorker.mockResolvedValueOnce({ outcome: { outcome: 'committed' } })
+  await commit('a')
+  expect(store.history.listHistory()).toMatchObject([{ connectionId: 'first', rowCount: 2 }])
+
+  await start('b')
+  callWorker.mockRejectedValueOnce(new Error('it may or may not have been applied'))
+  await expect(commit('b')).rejects.toThrow('may or may not')
+  callWorker.mockRejectedValueOnce(new Error('no such run'))
+  await expect(commit('b')).rejects.toThrow('no such run')
+  expect(history()).toEqual([
+    ['UPDATE a', null],
+    ['UPDATE b', 'it may or may not have been applied'],
+  ])
+})

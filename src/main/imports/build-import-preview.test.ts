@@ -1,0 +1,58 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import type { ImportPreviewRequest } from '../../shared/jobs/import'
+import { buildImportPreview } from './build-import-preview'
+import { readHead } from './read-head'
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-preview-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+function preview(format: ImportPreviewRequest['format'], text: string, truncated = false) {
+  return buildImportPreview({ path: 'file', format }, { text, size: text.length }, truncated)
+}
+
+test.each([
+  ['names only when none is blank', 'id,\n1,2\n', ['column 1', 'column 2'], 2],
+  ['a wider row later on', 'id,name\n1,Ann,extra\n', ['id', 'name', 'column 3'], 1],
+  ['rows before a quote that is never closed', 'id,name\n1,Ann\n2,"Bo\n', ['id', 'name'], 1],
+])('CSV: %s', (_, text, columns, rows) => {
+  const found = preview('csv', text)
+  expect([found.columns, found.rows.length]).toEqual([columns, rows])
+})
+
+test('an empty field is NULL, a quoted one is a text, and types fit all values', () => {
+  expect(preview('tsv', 'n\tnote\n1\t\n2.5\t""\n')).toMatchObject({
+    rows: [
+      ['1', null],
+      ['2.5', ''],
+    ],
+    types: ['numeric', 'text'],
+  })
+})
+
+test('JSON: all keys count, and what is no list of objects is refused', () => {
+  const found = preview('ndjson', '{"a":1}\n{"b":[12345678901234567890]}')
+  expect(found.columns).toEqual(['a', 'b'])
+  expect(found.rows).toEqual([
+    ['1', null],
+    [null, '[12345678901234567890]'],
+  ])
+  expect(() => preview('json', '{"a":1}')).toThrow('found a single object')
+  expect(() => preview('ndjson', '[1]')).toThrow('Expected a JSON object')
+})
+
+test('of a file that is cut off, nothing unfinished is shown', () => {
+  expect(preview('csv', 'id\n1\n2', true).rows).toEqual([['1']])
+  expect(preview('json', '[{"a":1},{"a":', true).rows).toEqual([['1']])
+  expect(preview('sql', 'SELECT 1; SELECT', true).statements).toEqual(['SELECT 1'])
+})
+
+test('the head of a file ends with a whole character', async () => {
+  const path = join(folder, 'text')
+  writeFileSync(path, 'aé😀')
+  const heads = await Promise.all([2, 3, 6, 7, 9].map((limit) => readHead(path, limit)))
+  expect(heads.map(({ text }) => text)).toEqual(['a', 'a', 'aé', 'aé😀', 'aé😀'])
+  expect(heads[0]?.size).toBe(7)
+})

@@ -1,0 +1,92 @@
+import { expect, test } from 'vitest'
+import { parseConnectionUrl } from '../../shared/connections/connection-url'
+import { ConnectionConfig } from '../../shared/connections/connection-config'
+import {
+  formFromConnection,
+  newConnectionForm,
+  withEngine,
+  type ConnectionForm,
+  type ConnectionSettings,
+} from './connection-form'
+import { formatConnectionUrl } from './format-connection-url'
+import { formProblems } from './form-problems'
+import { connectionFromForm, settingsFromForm } from './read-connection-form'
+
+const noSettings: ConnectionSettings = {
+  connectionTags: {},
+  connectionSafeMode: {},
+  connectionAlwaysSafeRun: {},
+  connectionSsh: {},
+}
+const server = { host: 'db.shop.net', port: 6000, database: 'shop', user: 'app' }
+const file = { host: 'local', port: 1, user: '' }
+const pem = { mode: 'verify-ca', caFile: '/ca.pem', certFile: '/me.pem', keyFile: '/me.key' }
+
+test.each([
+  { engine: 'postgres', ...server, ssl: true, tls: pem, bootstrapSql: 'SET x = 1;', group: 'Shop' },
+  { engine: 'mysql', ...server, readOnly: true },
+  { engine: 'clickhouse', ...server, ssl: true, tls: { mode: 'require' } },
+  { engine: 'redis', ...server, host: 'sentinel://a,b/main', database: '3' },
+  { engine: 'opensearch', ...server, database: '', opensearch: { auth: 'sigv4', nodes: ['b:1'] } },
+  { engine: 'sqlite', ...file, database: '/data/shop.db' },
+  { engine: 'duckdb', ...file, database: ':memory:' },
+])('the form gives back the $engine connection that it was opened with', (given) => {
+  const config = ConnectionConfig.parse({ id: '1', name: 'Shop', password: '', ...given })
+  expect(connectionFromForm(formFromConnection(config, noSettings))).toMatchObject(config)
+})
+
+test.each([
+  'postgres://a%40b@[::1]:5433/my%20db?sslmode=verify-ca',
+  'mysql://root@db1:3306',
+  'rediss://cache1:6379/3',
+  'https://admin@search1:9200',
+])('%s is written as it was read', (url) => {
+  expect(formatConnectionUrl(parseConnectionUrl(url))).toBe(url)
+})
+
+test('another engine brings its usual port and login, but keeps what was typed', () => {
+  const typed = { ...newConnectionForm(), user: 'app' }
+  expect(withEngine(typed, 'mysql')).toMatchObject({ port: '3306', user: 'app', database: '' })
+  const there = withEngine({ ...newConnectionForm(), port: '6000' }, 'sqlite')
+  expect(withEngine(there, 'postgres')).toMatchObject({ port: '6000', database: 'postgres' })
+})
+
+test.each<[string, Partial<ConnectionForm>, string, Partial<ConnectionForm>]>([
+  ['conn-host', { host: 'db1:6000' }, 'field of its own', { host: 'db1', port: '6000' }],
+  ['conn-host', { host: ' ' }, 'Enter the address', { host: 'localhost' }],
+  ['conn-port', { port: '70000' }, 'from 1 to 65535', { port: '5432' }],
+  ['conn-db', { engine: 'redis', database: 'x' }, 'numbers its databases', { database: '0' }],
+  ['conn-ssl', { tag: 'prod' }, 'checked certificate', {}], // "prefer" checks none
+])('%s of %o is mended with one click', (id, wrong, words, mended) => {
+  const form = { ...newConnectionForm(), ...wrong }
+  const problem = formProblems(form, new Set()).get(id)
+  expect(problem?.message).toContain(words)
+  const fixed = problem!.fix!.apply(form)
+  expect(fixed).toMatchObject(mended)
+  expect(formProblems(fixed, new Set()).size).toBe(0)
+})
+
+test('the settings change only where the form does, and unused SSH secrets are forgotten', () => {
+  const tunnel = { host: 'gate', port: 22, user: 'me', privateKeyPath: '', useAgent: false }
+  const secrets = { password: '', privateKey: '', passphrase: '', hasPassword: true }
+  const settings: ConnectionSettings = {
+    ...noSettings,
+    connectionTags: { 1: 'dev', 2: 'prod' },
+    connectionSsh: { 1: { ...tunnel, ...secrets }, 2: { ...tunnel, ...secrets } },
+  }
+  const config = ConnectionConfig.parse({ id: '1', name: 'Shop', password: '', ...server })
+  const form = formFromConnection(config, settings)
+  expect(settingsFromForm(form, settings, false)).toEqual({})
+  expect(settingsFromForm({ ...form, tag: null }, settings, false)).toEqual({
+    connectionTags: { 2: 'prod' },
+  })
+
+  const withAgent = { ...form, ssh: { ...form.ssh, login: 'agent' as const } }
+  expect(settingsFromForm(withAgent, settings, true)).toMatchObject({
+    connectionSsh: { 1: { host: 'gate', useAgent: true }, 2: { host: 'gate' } },
+    clearSshSecrets: { 1: ['password', 'privateKey', 'passphrase'] },
+  })
+  // SQLite would refuse to connect through the tunnel that PostgreSQL had.
+  const asFile = settingsFromForm({ ...form, engine: 'sqlite' }, settings, false)
+  expect(Object.keys(asFile.connectionSsh!)).toEqual(['2'])
+})

@@ -1,0 +1,43 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('the page acts on what the application tells it, and answers before a restart', async () => {
+  const { session, bridge, storage } = await openSessionStore({
+    'update.prepared': () => undefined,
+  })
+  vi.stubGlobal('ketrel', Object.assign(Object.create(globalThis.ketrel), { platform: 'linux' }))
+  const listeners = new Map<string, (payload?: unknown) => void>()
+  vi.stubGlobal('ketrelEvents', {
+    on(channel: string, listener: () => void) {
+      listeners.set(channel, listener)
+      return () => listeners.delete(channel)
+    },
+  })
+  const tell = (channel: string, payload?: unknown) => listeners.get(channel)!(payload)
+  const { listenToApplication } = await import('./listen-to-application')
+  const end = listenToApplication()
+  await session.getState().connectSaved('a')
+
+  tell('ketrel:menu:newTab')
+  expect(session.getState().tabs).toHaveLength(2)
+
+  tell('ketrel:conn:recovered', { serverVersion: '17', connectionGen: 'new' })
+  expect(session.getState().connectionGen).toBe(1)
+  tell('ketrel:conn:recovered', { serverVersion: '17', connectionGen: 5, attempts: 1 })
+  expect(session.getState().connectionGen).toBe(5)
+
+  session.getState().setSql('typed just now')
+  tell('ketrel:update:prepare')
+  expect(storage.items.get('ketrel.tabs.v1.a')).toContain('typed just now')
+  expect(bridge.calls.at(-1)).toMatchObject({
+    name: 'update.prepared',
+    args: [{ connectionId: 'a' }],
+  })
+
+  tell('ketrel:worker:reset')
+  expect(session.getState().connectionState).toBe('idle')
+  end()
+  expect(listeners.size).toBe(0)
+})

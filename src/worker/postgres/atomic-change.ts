@@ -1,0 +1,78 @@
+// Changes that are kept together or undone together. They get a transaction of their own or, when the user
+// has one open, a savepoint within it: then the user's transaction stays open, with them or without them.
+
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import type { PostgresSession } from './session'
+
+const UNDO_ATTEMPTS = 3
+
+export class AtomicChange {
+  /** A COMMIT is on its way, or the connection broke before it was answered. */
+  mayBeCommitted = false
+
+  private constructor(
+    private readonly session: PostgresSession,
+    private readonly savepoint: string | undefined,
+  ) {}
+
+  static async begin(session: PostgresSession, savepoint: string): Promise<AtomicChange> {
+    const isNested = session.txnState !== 'none'
+    await session.run(isNested ? `SAVEPOINT ${savepoint}` : 'BEGIN')
+    return new AtomicChange(session, isNested ? savepoint : undefined)
+  }
+
+  /** Within a transaction that was open before. */
+  get isNested(): boolean {
+    return this.savepoint !== undefined
+  }
+
+  /** When it fails, the change is still to be undone. */
+  async keep(): Promise<void> {
+    if (this.savepoint !== undefined) {
+      await this.session.run(`RELEASE SAVEPOINT ${this.savepoint}`)
+      return
+    }
+    this.mayBeCommitted = true
+    try {
+      await commit(this.session)
+      this.mayBeCommitted = false
+    } catch (error) {
+      this.mayBeCommitted = !isServerAnswer(errorInfoOf(error))
+      throw error
+    }
+  }
+
+  async undo(): Promise<void> {
+    for (let attempt = 1; ; attempt++) {
+      try {
+        if (this.savepoint !== undefined) {
+          await this.session.run(`ROLLBACK TO SAVEPOINT ${this.savepoint}`)
+          await this.session.run(`RELEASE SAVEPOINT ${this.savepoint}`)
+        } else if (this.session.txnState !== 'none') await this.session.run('ROLLBACK')
+        return
+      } catch (error) {
+        // A cancel that was meant for the statement before may hit this one.
+        if (attempt === UNDO_ATTEMPTS || !isServerAnswer(errorInfoOf(error))) throw error
+      }
+    }
+  }
+
+  /** For when something else has failed and will be reported: a dead connection undoes it too. */
+  async undoQuietly(): Promise<void> {
+    await this.undo().catch(() => {})
+  }
+}
+
+/** The server answers the COMMIT of a failed transaction with a rollback, and not with an error. */
+export async function commit(session: PostgresSession): Promise<void> {
+  const { command } = await session.run('COMMIT')
+  if (command === 'ROLLBACK') throw new NothingCommittedError()
+}
+
+class NothingCommittedError extends Error {
+  readonly code = '25P02' // what the server answers to anything else in such a transaction
+  constructor() {
+    super('the transaction had failed before, so the server rolled it back and committed nothing')
+  }
+}

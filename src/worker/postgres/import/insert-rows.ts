@@ -1,0 +1,121 @@
+// Puts the rows of a file into a table, many with each statement. When the server refuses one of these,
+// its rows are tried in ever smaller parts, so that the user reads which row was at fault.
+
+import { ConnectionLostError } from '../../../shared/errors/connection-lost'
+import type { ImportJobSpec } from '../../../shared/jobs/import'
+import { checkIdent, qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
+import { errorText } from '../../error-text'
+import type { ImportProgress } from '../../imports/import-progress'
+import type { ImportRow } from '../../imports/read-rows'
+import { RowError, sampleOfCells } from '../../imports/row-error'
+import { AtomicChange } from '../atomic-change'
+import type { PostgresSession } from '../session'
+
+const MAX_BIND_PARAMS = 30_000
+const DEFAULT_BATCH_ROWS = 1_000
+const MAX_BATCH_CHARS = 8 * 1_024 * 1_024 // a thousand long documents would not fit into one message
+
+type Target = Pick<ImportJobSpec, 'schema' | 'table' | 'columns' | 'batchRows'>
+
+export async function insertRows(
+  session: PostgresSession,
+  target: Target,
+  rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
+  progress: ImportProgress,
+): Promise<void> {
+  const batchRows = rowsPerBatch(target.columns.length, target.batchRows)
+  let batch: ImportRow[] = []
+  let batchChars = 0
+  let wholeBatchSql: string | undefined
+  let inserted = Promise.resolve() // the batch on its way, while the next one is read
+
+  async function flush(): Promise<void> {
+    const rows = batch
+    batch = []
+    batchChars = 0
+    await inserted
+    if (rows.length === 0) return
+    const isWhole = rows.length === batchRows
+    inserted = insertBatch(session, target, rows, progress, () =>
+      isWhole
+        ? (wholeBatchSql ??= batchInsert(target, batchRows))
+        : batchInsert(target, rows.length),
+    )
+    inserted.catch(() => {}) // reported when the next batch is ready, or at the end
+  }
+
+  try {
+    for await (const rows of rowsOfChunks) {
+      for (const row of rows) {
+        progress.rowsRead++
+        batch.push(row)
+        for (const cell of row.cells) batchChars += cell?.length ?? 0
+        if (batch.length === batchRows || batchChars >= MAX_BATCH_CHARS) await flush()
+      }
+      progress.step()
+    }
+    await flush()
+  } finally {
+    await inserted // should the file be at fault too, its earlier fault counts
+  }
+}
+
+function rowsPerBatch(columns: number, wanted = DEFAULT_BATCH_ROWS): number {
+  return Math.max(1, Math.min(wanted, Math.floor(MAX_BIND_PARAMS / columns)))
+}
+
+function batchInsert({ schema, table, columns }: Target, rows: number): string {
+  const names = columns.map(({ target }) => quoteIdent(checkIdent(target, 'Column name')))
+  let parameter = 0
+  const tuples = Array.from({ length: rows }, () => {
+    return `(${columns.map(() => `$${++parameter}`).join(', ')})`
+  })
+  return `INSERT INTO ${qualifiedName(schema, table)} (${names.join(', ')}) VALUES ${tuples.join(', ')}`
+}
+
+async function insertBatch(
+  session: PostgresSession,
+  target: Target,
+  rows: readonly ImportRow[],
+  progress: ImportProgress,
+  sql: () => string,
+): Promise<void> {
+  const batchError = await refusalOf(session, rows, sql)
+  if (batchError === undefined) {
+    progress.rowsImported += rows.length
+    progress.step()
+    return
+  }
+  let suspects = rows
+  while (suspects.length > 0) {
+    progress.throwIfCancelled()
+    const part = suspects.slice(0, Math.ceil(suspects.length / 2))
+    const error = await refusalOf(session, part, () => batchInsert(target, part.length))
+    if (error === undefined) suspects = suspects.slice(part.length)
+    else if (part.length > 1) suspects = part
+    else {
+      const { row, cells } = part[0]!
+      throw new RowError(errorText(error), row, sampleOfCells(cells), { cause: error })
+    }
+  }
+  throw batchError // although every part of it went in
+}
+
+/** Why the rows were not inserted; undefined when they were. */
+async function refusalOf(
+  session: PostgresSession,
+  rows: readonly ImportRow[],
+  sql: () => string,
+): Promise<unknown> {
+  const change = await AtomicChange.begin(session, 'ketrel_import_batch')
+  try {
+    const cells = rows.flatMap(({ cells }) => cells)
+    await session.run(sql(), cells)
+    await change.keep()
+    return undefined
+  } catch (error) {
+    if (error instanceof ConnectionLostError) throw error // no row is at fault
+    await change.undoQuietly()
+    return error
+  }
+}

@@ -1,0 +1,199 @@
+// Files go into a table completely or leave nothing behind.
+
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import {
+  createPostgresDatabase,
+  runOnPostgres,
+  type PostgresServer,
+} from '../../../../tests/support/servers'
+import { postgresConfig, startWorker, type TestWorker } from '../../../../tests/support/worker'
+import type { ImportFormat } from '../../../shared/jobs/import'
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-import-'))
+const filePath = join(folder, 'file')
+const csv = { delimiter: ',', quote: '"', header: true, nullString: '' }
+
+let worker: TestWorker
+beforeAll(async () => void (worker = await startWorker()))
+afterAll(async () => {
+  await worker.stop()
+  rmSync(folder, { recursive: true })
+})
+
+describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) => {
+  let database: string
+  let connectionGen: number
+
+  const run = async (format: ImportFormat, text: string, options = {}) => {
+    writeFileSync(filePath, text)
+    const sources = format === 'csv' ? [0, 1] : ['id', 'name']
+    const job = {
+      ...{ jobId: 'job', connectionGen, filePath, format, csv, schema: 'public', table: 'Items' },
+      columns: [
+        { target: 'id', source: sources[0]! },
+        { target: 'Full name', source: sources[1]! },
+      ],
+      ...options,
+    }
+    return (await worker.ask('importRun', { job })).result
+  }
+  const onServer = (sql: string) => runOnPostgres(server, database, sql)
+  const items = async () => {
+    const rows = await onServer('SELECT id, "Full name" AS name FROM "Items" ORDER BY id')
+    return rows.map(({ id, name }) => [id, name])
+  }
+
+  beforeAll(async () => {
+    database = await createPostgresDatabase(server)
+    await onServer(`CREATE TABLE "Items" (id int PRIMARY KEY, "Full name" text);
+      CREATE SCHEMA app; CREATE TABLE app.notes (n int)`)
+    const reply = await worker.ask('connect', { config: postgresConfig(server, database) })
+    connectionGen = reply.connectionGen!
+  })
+  beforeEach(() => onServer('TRUNCATE "Items", app.notes'))
+
+  test.each<[ImportFormat, string]>([
+    ['csv', '\uFEFFid,name\n1,"Ann, \nB"\n\n2\n3,""\n'],
+    ['json', '[{"id": 1, "name": "Ann, \\nB"}, {"id": "2"}, {"name": "", "id": 3}]'],
+    ['ndjson', '{"id": 1, "name": "Ann, \\nB"}\r\n\r\n{"id": 2, "name": null}\n{"id":3,"name":""}'],
+  ])('the rows of a %s file arrive as they are', async (format, text) => {
+    expect(await run(format, text)).toEqual({
+      ...{ jobId: 'job', ok: true, rowsRead: 3, rowsImported: 3 },
+    })
+    expect(await items()).toEqual([
+      [1, 'Ann, \nB'],
+      [2, null],
+      [3, ''],
+    ])
+  })
+
+  const rows = (count: number) => Array.from({ length: count }, (_, n) => `${n},name ${n}`)
+  test.each<[string, ImportFormat, string, object, object]>([
+    [
+      'a value of another type',
+      'csv',
+      ['id,name', ...rows(1_233), 'x,', ...rows(500)].join('\n'),
+      {},
+      { row: 1_235, sample: 'x | NULL', message: 'invalid input syntax for type integer: "x"' },
+    ],
+    [
+      'a key that occurs twice',
+      'csv',
+      'id,name\n1,"a\nb"\n2,\n1,again\n',
+      {},
+      {
+        ...{ row: 5, sample: '1 | again' },
+        message: expect.stringMatching(/^duplicate key .* — Key \(id\)=\(1\) already/) as string,
+      },
+    ],
+    [
+      'an open quote',
+      'csv',
+      'id,name\n1,"a',
+      {},
+      { message: 'The file ends inside a quoted field (unbalanced quote)' },
+    ],
+    [
+      'a broken object',
+      'ndjson',
+      '{"id":1}\n\n{"id":2}\n{"id":}',
+      {},
+      { row: 3, sample: '{"id":}', message: expect.any(String) as string },
+    ],
+    [
+      'an element that is none',
+      'json',
+      '[{"id":1}, {"id":2}, 3]',
+      {},
+      { row: 3, message: 'Every array element must be an object' },
+    ],
+    [
+      'a column name that is too long',
+      'csv',
+      'id\n1',
+      { columns: [{ target: 'n'.repeat(64), source: 0 }] },
+      {
+        ...{ row: 2, sample: '1' },
+        message: `Column name "${'n'.repeat(64)}" is longer than 63 bytes`,
+      },
+    ],
+    ['no columns', 'csv', 'id\n1', { columns: [] }, { message: 'Map at least one column' }],
+  ])('%s leaves nothing, not even the new table', async (_, format, text, options, error) => {
+    const preStatements = ['CREATE TABLE app.fresh (n int)']
+    const result = await run(format, text, { preStatements, ...options })
+    expect(result).toMatchObject({ ok: false, rowsImported: 0 })
+    expect(result.error).toEqual(error)
+    expect(await items()).toEqual([])
+    expect(await onServer(`SELECT to_regclass('app.fresh') AS found`)).toEqual([{ found: null }])
+  })
+
+  test('a SQL file runs as one transaction and leaves the session as it was', async () => {
+    await worker.query(`SET search_path = "$user", public, pg_temp`)
+    const settings = `SELECT name, setting FROM pg_settings WHERE source = 'session'`
+    const before = await worker.query(settings)
+    const body = `BEGIN PERFORM set_config('a.b', 'c', false); END`
+    const padding = `-- ${'x'.repeat(1_100_000)};\n`
+    const text = `BEGIN;
+      SET client_encoding = 'LATIN1'; SET statement_timeout = 0; SET SESSION work_mem = '9MB';
+      SET SESSION CHARACTERISTICS AS TRANSACTION READ ONLY;
+      SELECT pg_catalog.set_config('search_path', 'app', false);
+      CREATE FUNCTION f() RETURNS void LANGUAGE plpgsql AS $$ ${body} $$;
+      INSERT INTO notes ${padding} VALUES (1), (2);
+      RESET work_mem; RESET ALL; SET search_path TO app;
+      INSERT INTO public."Items" VALUES (1, 'é; set_config(''a'', ''b'', false)');
+      COMMIT;`
+    expect(await run('sql', text)).toMatchObject({
+      ...{ ok: true, statements: 10, rowsRead: 10, rowsImported: 3 },
+    })
+    expect(await items()).toEqual([[1, `é; set_config('a', 'b', false)`]])
+    expect(await onServer(`SELECT prosrc FROM pg_proc WHERE proname = 'f'`)).toEqual([
+      { prosrc: ` ${body} ` },
+    ])
+    expect((await worker.query(settings)).rows).toEqual(before.rows)
+  })
+
+  test.each([
+    ['ROLLBACK', 'Transaction control (ROLLBACK) is not allowed in an imported file'],
+    ['/**/ PREPARE /**/ TRANSACTION $$x$$', 'Transaction control (PREPARE TRANSACTION) is not'],
+    [`COMMIT PREPARED 'x'`, 'COMMIT PREPARED cannot run inside a transaction block'],
+    ['COPY app.notes FROM STDIN', 'COPY … FROM STDIN needs a client data stream'],
+    ['SELECT 1 / 0', 'division by zero'],
+  ])('%s in a SQL file undoes what came before', async (statement, message) => {
+    const result = await run('sql', `INSERT INTO app.notes VALUES (1);\n${statement};\nSELECT 1`)
+    expect(result).toMatchObject({
+      ...{ ok: false, rowsImported: 0, statements: 1, error: { row: 2, sample: statement } },
+    })
+    expect(result.error!.message).toContain(message)
+    expect(await onServer('SELECT FROM app.notes')).toEqual([])
+  })
+
+  test('a cancel takes effect at once and leaves the table as it was', async () => {
+    worker.events.length = 0
+    const running = run('csv', `id,name\n${rows(300_000).join('\n')}`)
+    await expect.poll(() => worker.events.length, { timeout: 10_000 }).toBeGreaterThan(2)
+    const cancelledAt = performance.now()
+    await worker.ask('importCancel', { jobId: 'job' })
+    expect(await running).toMatchObject({ ok: false, cancelled: true, rowsImported: 0 })
+    expect(performance.now() - cancelledAt).toBeLessThan(1_000)
+    expect(await items()).toEqual([])
+    expect(worker.events[2]).toMatchObject({
+      ...{ kind: 'importProgress', id: 'import-progress' },
+      progress: { jobId: 'job', rowsRead: expect.any(Number) as number },
+    })
+  })
+
+  test('it needs a session without an open transaction, and a file', async () => {
+    expect((await run('csv', '', { filePath: join(folder, 'gone') })).error!.message).toMatch(
+      /^Cannot read the file: ENOENT/,
+    )
+    await worker.ask('beginTxn', {})
+    expect((await run('csv', 'id\n1')).error!.message).toMatch(/^A transaction is open/)
+    await expect(run('csv', 'id\n1', { connectionGen: 0 })).rejects.toThrow(
+      'connection generation mismatch: import is for generation 0',
+    )
+    await worker.ask('rollbackTxn', {})
+  })
+})

@@ -1,0 +1,78 @@
+// Reads a file into a table, or runs it when it holds SQL: all of it or nothing.
+
+import { stat } from 'node:fs/promises'
+import type { ImportJobSpec, ImportResult } from '../../../shared/jobs/import'
+import { errorText, serverErrorText } from '../../error-text'
+import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
+import { readRows } from '../../imports/read-rows'
+import { RowError } from '../../imports/row-error'
+import { TextFile } from '../../imports/text-file'
+import { TRANSACTION_ABORTED } from '../../statement-refusals'
+import { TRANSACTION_OPEN } from '../apply-ddl'
+import { AtomicChange } from '../atomic-change'
+import type { PostgresSession } from '../session'
+import { insertRows } from './insert-rows'
+import { runSqlFile } from './run-sql-file'
+
+type Outcome = Omit<ImportResult, 'jobId'>
+
+/** Whatever goes wrong is told in the result. */
+export async function runImport(
+  session: PostgresSession,
+  job: ImportJobSpec,
+  hooks: ImportHooks,
+): Promise<Outcome> {
+  const refuse = (message: string) => ({
+    ...{ ok: false, rowsRead: 0, rowsImported: 0 },
+    error: { message },
+  })
+  if (session.txnState === 'active') return refuse(TRANSACTION_OPEN)
+  if (session.txnState === 'error') return refuse(TRANSACTION_ABORTED)
+  let totalBytes: number
+  try {
+    totalBytes = (await stat(job.filePath)).size
+  } catch (error) {
+    return refuse(`Cannot read the file: ${errorText(error)}`)
+  }
+
+  const file = new TextFile(job.filePath)
+  const progress = new ImportProgress(hooks, file, totalBytes)
+  const outcome = (ok: boolean): Outcome => {
+    const { rowsRead, rowsImported, statements } = progress
+    return {
+      ok,
+      rowsRead,
+      rowsImported: ok ? rowsImported : 0,
+      ...(statements !== undefined && { statements }),
+    }
+  }
+  let change: AtomicChange | undefined
+  try {
+    change = await AtomicChange.begin(session, 'ketrel_import')
+    for (const statement of job.preStatements) await session.run(statement)
+    if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress)
+    else await insertRows(session, job, readRows(job, file.chunks()), progress)
+    progress.throwIfCancelled()
+    await change.keep()
+    progress.report()
+    return outcome(true)
+  } catch (error) {
+    await change?.undoQuietly()
+    if (change?.mayBeCommitted) {
+      const message =
+        `${serverErrorText(error)}. This was during the commit, so check whether the rows are there ` +
+        'before you import them again.'
+      return { ...outcome(false), error: { message } }
+    }
+    if (hooks.isCancelled()) return { ...outcome(false), cancelled: true }
+    return { ...outcome(false), error: failureOf(error) }
+  } finally {
+    file.close()
+  }
+}
+
+function failureOf(error: unknown): ImportResult['error'] {
+  if (!(error instanceof RowError)) return { message: errorText(error) }
+  const { message, row, sample } = error
+  return { message, row, ...(sample !== undefined && { sample }) }
+}

@@ -1,0 +1,58 @@
+// What a Safe Run has to know about the table that its statement changes: whether its rows can be read
+// beforehand, and by what they are recognised afterwards.
+
+import type { SafeRunKeyKind } from '../../../shared/safe-run/safe-run-records'
+import type { PostgresSession } from '../session'
+
+export interface Target {
+  readonly holdsRows: boolean // a table, partitioned or not
+  readonly keyKind: SafeRunKeyKind
+  readonly keyColumns: string[]
+}
+
+export interface ServerAndTarget {
+  readonly serverVersionNum: number
+  readonly target: Target | undefined // there is no such table
+}
+
+/** `name` as the statement has it, so that the server finds the very same table. */
+export async function readTarget(
+  session: PostgresSession,
+  name: string | undefined,
+): Promise<ServerAndTarget> {
+  const { rows } = await session.run(TARGET_SQL, [name ?? null])
+  const [version, kind, hasChildren, primaryKey, uniqueKey] = rows[0] as TargetRow
+  const serverVersionNum = Number(version)
+  if (kind === null) return { serverVersionNum, target: undefined }
+  const holdsRows = kind === 'r' || kind === 'p'
+  const key = (keyKind: SafeRunKeyKind, keyColumns: string[] = []) => ({
+    serverVersionNum,
+    target: { holdsRows, keyKind, keyColumns },
+  })
+  if (!holdsRows) return key('none')
+  if (primaryKey) return key('pk', primaryKey)
+  if (uniqueKey) return key('unique', uniqueKey)
+  // Rows of different tables may have the same place in them.
+  return key(kind === 'r' && !hasChildren ? 'ctid' : 'none')
+}
+
+type TargetRow = [string, string | null, boolean | null, string[] | null, string[] | null]
+
+// Everything at once, since each question is a round trip. An index may carry further columns behind those
+// of its key (INCLUDE), which identify nothing.
+const TARGET_SQL = `
+  WITH keys AS (
+    SELECT i.indexrelid, i.indisprimary, i.indnkeyatts, key.columns,
+      i.indisunique AND i.indimmediate AND i.indisvalid AND i.indpred IS NULL
+        AND i.indexprs IS NULL AND key.filled AS identifies
+    FROM pg_index i
+    CROSS JOIN LATERAL (
+      SELECT json_agg(a.attname ORDER BY k.place) AS columns, bool_and(a.attnotnull) AS filled
+      FROM unnest(i.indkey::int2[]) WITH ORDINALITY AS k (attnum, place)
+      JOIN pg_attribute a ON a.attrelid = i.indrelid AND a.attnum = k.attnum
+      WHERE k.place <= i.indnkeyatts) AS key
+    WHERE i.indrelid = to_regclass($1))
+  SELECT current_setting('server_version_num'), c.relkind::text, c.relhassubclass,
+    (SELECT columns FROM keys WHERE indisprimary),
+    (SELECT columns FROM keys WHERE identifies ORDER BY indnkeyatts, indexrelid LIMIT 1)
+  FROM (SELECT) AS server LEFT JOIN pg_class c ON c.oid = to_regclass($1)`

@@ -62,7 +62,7 @@ test('what the page stores survives a restart', async () => {
 test('closing with unsaved work asks once, and only "Discard and close" closes', async () => {
   const app = await start()
   const { page } = app
-  await page.waitForLoadState('networkidle') // the workbench has reported that nothing is unsaved
+  await page.getByText('No saved connections yet').waitFor() // by now it reported its own state
   await page.evaluate(() => ketrel.app.setUnsavedState({ openTransaction: true, pendingEdits: 0 }))
   await app.pressKeys('alt+F4')
   await questionTakesKeys(page, true)

@@ -1,7 +1,7 @@
 // Puts the shell together: an installed browser shows the window, a script of ours in its page draws
 // menu and questions, and plain Node does the rest.
 import { spawn } from 'node:child_process'
-import { copyFileSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { SHELL_BINDING, SHELL_WORLD } from '../shared/shell/ui-messages'
 import { findBrowser } from './browser/find-browser'
@@ -62,7 +62,7 @@ export function createDesktopShell(): DesktopShell {
       uiScript: () => ({
         world: SHELL_WORLD,
         binding: SHELL_BINDING,
-        source: readUiScript(),
+        source: readFileSync(join(builtFolder, 'shell.js'), 'utf8'),
       }),
       requests,
     },
@@ -186,13 +186,6 @@ export function createDesktopShell(): DesktopShell {
     },
   }
   return shell
-}
-
-function readUiScript(): string {
-  const file = join(builtFolder, 'shell.js')
-  if (existsSync(file)) return readFileSync(file, 'utf8')
-  console.error(`[ketrel] ${file} is missing: there is no menu, and no question can be answered.`)
-  return ''
 }
 
 /** Also to another disk. */

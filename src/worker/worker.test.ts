@@ -99,7 +99,7 @@ test.each(['ketrel', 'ketrel-aux'])(
 test('an error of the server that only sounds like a lost connection is not one', async () => {
   await connect()
   const failure = await failureOf(worker.query('SELECT econnreset'))
-  expect(failure).toMatchObject({ message: 'column "econnreset" does not exist' })
+  expect(failure?.message).toMatch(/^column "econnreset" does not exist/)
   expect(failure).not.toHaveProperty('fatal')
 })
 

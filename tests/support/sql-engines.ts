@@ -10,7 +10,7 @@ import { createPostgresDatabase, servers } from './servers'
 /** Gives the rows, with their cells in column order. */
 export type RunSql = (sql: string, params?: unknown[]) => Promise<unknown[][]>
 
-export type SqlEngineName = 'postgres' | 'mysql' | 'sqlite' | 'duckdb'
+export type SqlEngineName = 'postgres' | 'postgres15' | 'mysql' | 'sqlite' | 'duckdb'
 
 /** Each time a database of its own. `schema` is the name under which its tables are found. */
 export async function withSqlEngine(
@@ -18,9 +18,11 @@ export async function withSqlEngine(
   use: (run: RunSql, schema: string) => Promise<void>,
 ): Promise<void> {
   switch (engine) {
-    case 'postgres': {
-      const database = await createPostgresDatabase('postgres18')
-      const client = new pg.Client({ ...servers.postgres18, database })
+    case 'postgres':
+    case 'postgres15': {
+      const server = engine === 'postgres' ? 'postgres18' : engine
+      const database = await createPostgresDatabase(server)
+      const client = new pg.Client({ ...servers[server], database })
       await client.connect()
       try {
         const run: RunSql = async (text, values = []) =>

@@ -13,7 +13,11 @@ interface FolderViewSetup extends Omit<FileListSetup, 'label'> {
   readonly createFolder: (name: string) => Promise<void>
 }
 
-const COLUMNS = { name: 'Name', size: 'Size', changedAt: 'Changed' } as const
+const COLUMNS = [
+  { id: 'name', title: 'Name', label: 'Sort by name' },
+  { id: 'size', title: 'Size', label: 'Sort by size' },
+  { id: 'changedAt', title: 'Changed', label: 'Sort by date' },
+] as const
 
 export class FolderView {
   readonly #columns = element('div', { class: 'columns' })
@@ -34,6 +38,7 @@ export class FolderView {
     this.place.append(this.#nothing)
     this.place.classList.toggle('folders', setup.arrangement.foldersOnly)
     this.#drawColumns()
+    ground.onKey(this.#columns, ({ key }) => this.#moveInColumns(key))
   }
 
   get selection(): FolderEntry[] {
@@ -131,23 +136,33 @@ export class FolderView {
 
   #drawColumns(): void {
     const { sortBy, descending, foldersOnly } = this.#arrangement
-    const ids = (['name', 'size', 'changedAt'] as const).filter(
-      (id) => !foldersOnly || id !== 'size',
-    )
+    const hadFocus = this.#columns.contains(this.ground.focused)
+    const shown = COLUMNS.filter(({ id }) => !foldersOnly || id !== 'size')
     this.#columns.replaceChildren(
-      ...ids.map((id) => {
+      ...shown.map(({ id, title, label }) => {
         const sorts = id === sortBy
         return button(
           {
-            ...{ class: `column ${id}`, tabindex: -1, 'aria-pressed': String(sorts) },
-            'aria-label': `Sort by ${COLUMNS[id].toLowerCase()}`,
+            ...{ class: `column ${id}`, 'aria-label': label, 'aria-pressed': String(sorts) },
+            tabindex: sorts ? 0 : -1, // arrows lead to the others
           },
-          // Names begin with A, sizes and times with the largest.
+          // Names begin with A, sizes and dates with the largest.
           () => this.arrange({ sortBy: id, descending: sorts ? !descending : id !== 'name' }),
-          COLUMNS[id],
+          title,
           sorts ? element('span', { class: 'arrow' }, descending ? '↓' : '↑') : undefined,
         )
       }),
     )
+    if (hadFocus) this.#columns.querySelector<HTMLElement>('[tabindex="0"]')?.focus()
+  }
+
+  #moveInColumns(key: string): boolean {
+    const { focused } = this.ground
+    const next = {
+      ArrowLeft: focused?.previousElementSibling,
+      ArrowRight: focused?.nextElementSibling,
+    }[key]
+    if (next instanceof HTMLElement) next.focus()
+    return next != null
   }
 }

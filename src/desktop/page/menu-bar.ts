@@ -15,7 +15,7 @@ export class MenuBar {
   #menu: HTMLElement | undefined // the one that hangs down
   readonly #titles = element('div', { role: 'menubar', 'aria-label': 'Menu' })
   /** A dialog, so that it can rise above the page, whose own dialogs would keep the keys from it. */
-  readonly #bar = element('dialog', { class: 'menubar', open: true }, this.#titles)
+  readonly #bar = element('dialog', { class: 'menubar', role: 'none', open: true }, this.#titles)
 
   constructor(
     private readonly ground: Ground,

@@ -81,7 +81,7 @@ test('a structure change that was rolled back is not audited as done', async () 
   await expect(ask('ketrel:structure:apply', request)).resolves.toMatchObject({ executed: 0 })
   expect(audited().slice(0, 2)).toEqual([
     [wrong, expect.stringContaining('already exists')],
-    [create, 'Rolled back: a later statement of the same change failed.'],
+    [create, expect.stringMatching(/^Part of a change that failed: .* Nothing was changed\.$/)],
   ])
 })
 

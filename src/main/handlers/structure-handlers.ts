@@ -7,7 +7,6 @@ import type { Handlers } from './register-handlers'
 import { validated } from './validated'
 
 export const READ_ONLY_MESSAGE = 'This connection is read-only — it cannot be changed.'
-const ROLLED_BACK = 'Rolled back: a later statement of the same change failed.'
 
 export function structureHandlers({ session, audit }: AppContext) {
   return {
@@ -25,15 +24,18 @@ export function structureHandlers({ session, audit }: AppContext) {
   } satisfies Handlers
 }
 
+/** The statements before the one that failed count as done only where the server kept them. */
 function whatRan(
   { transactional, concurrent }: DdlApplyRequest,
   { executed, error }: DdlApplyResult,
 ): Pick<AuditedStatement, 'sql' | 'error'>[] {
   const all = [...transactional, ...concurrent]
   if (!error) return all.map((sql) => ({ sql }))
-  const before = all.slice(0, error.index)
+  const notKept = `Part of a change that failed: ${error.message}`
   return [
-    ...before.map((sql, index) => (index < executed ? { sql } : { sql, error: ROLLED_BACK })),
+    ...all.slice(0, error.index).map((sql, index) => {
+      return index < executed ? { sql } : { sql, error: notKept }
+    }),
     { sql: error.statement, error: error.message },
   ]
 }

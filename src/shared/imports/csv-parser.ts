@@ -8,6 +8,8 @@ export type CsvCell = string | null
 export class CsvParser {
   /** For each row of the latest answer, the line of the file on which it began. */
   rowLines: number[] = []
+  /** The line on which the unfinished row began. */
+  rowStartLine = 1
 
   private readonly delimiter: string
   private readonly quote: string // empty: no quoting
@@ -22,7 +24,6 @@ export class CsvParser {
   private crPending = false // a line feed now belongs to the carriage return before it
   private rowHasContent = false
   private lineNo = 1
-  private rowStartLine = 1
 
   constructor({ delimiter, quote, nullString }: Omit<ImportCsvOptions, 'header'>) {
     if (delimiter.length !== 1) throw new Error('The delimiter must be one character')

@@ -3,20 +3,21 @@
 
 const MAX_IDENT_BYTES = 63 // the server would cut a longer one without an error
 const SIMPLE_IDENT = /^[a-z_][a-z0-9_$]*$/
-const RESERVED = new Set(
-  `all analyse analyze and any array as asc asymmetric authorization between bigint binary bit boolean
-  both case cast char character check coalesce collate collation column concurrently constraint create
-  cross current_catalog current_date current_role current_schema current_time current_timestamp
-  current_user dec decimal default deferrable desc distinct do else end except exists extract false
-  fetch float for foreign freeze from full grant greatest group grouping having ilike in initially
-  inner inout int integer intersect interval into is isnull join lateral leading least left like limit
-  localtime localtimestamp national natural nchar none normalize not notnull null nullif numeric offset
-  on only or order out outer overlaps overlay placing position precision primary real references
-  returning right row select session_user setof similar smallint some substring symmetric system_user
-  table tablesample then time timestamp to trailing treat trim true union unique user using values
-  varchar variadic verbose when where window with xmlattributes xmlconcat xmlelement xmlexists
-  xmlforest xmlnamespaces xmlparse xmlpi xmlroot xmlserialize xmltable`.split(/\s+/),
-)
+const RESERVED = words(`
+  all analyse analyze and any array as asc asymmetric authorization binary both case cast check collate
+  collation column concurrently constraint create cross current_catalog current_date current_role
+  current_schema current_time current_timestamp current_user default deferrable desc distinct do else
+  end except false fetch for foreign freeze from full grant group having ilike in initially inner
+  intersect into is isnull join lateral leading left like limit localtime localtimestamp natural not
+  notnull null offset on only or order outer overlaps placing primary references returning right select
+  session_user similar some symmetric system_user table tablesample then to trailing true union unique
+  user using variadic verbose when where window with`)
+// These name columns and tables, but no functions and types.
+const HALF_RESERVED = words(`
+  between bigint bit boolean char character coalesce dec decimal exists extract float greatest grouping
+  inout int integer interval least national nchar none normalize nullif numeric out overlay position
+  precision real row setof smallint substring time timestamp treat trim values varchar xmlattributes
+  xmlconcat xmlelement xmlexists xmlforest xmlnamespaces xmlparse xmlpi xmlroot xmlserialize xmltable`)
 
 /** A structure that cannot be put into SQL. Its message is for the user. */
 export class DdlError extends Error {
@@ -34,10 +35,22 @@ export function checkIdent(name: string, what = 'Name'): string {
 }
 
 export function quoteIdent(name: string): string {
-  checkIdent(name)
-  return SIMPLE_IDENT.test(name) && !RESERVED.has(name) ? name : `"${name.replaceAll('"', '""')}"`
+  return HALF_RESERVED.has(checkIdent(name)) ? quoted(name) : ident(name)
+}
+
+/** For the name of a thing that exists, in a script to be read: quoted only where it must be. */
+export function ident(name: string): string {
+  return SIMPLE_IDENT.test(name) && !RESERVED.has(name) ? name : quoted(name)
 }
 
 export function qualifiedName(schema: string, name: string): string {
   return `${quoteIdent(schema)}.${quoteIdent(name)}`
+}
+
+function quoted(name: string): string {
+  return `"${name.replaceAll('"', '""')}"`
+}
+
+function words(list: string): ReadonlySet<string> {
+  return new Set(list.trim().split(/\s+/))
 }

@@ -1,5 +1,5 @@
 import { Play, X } from 'lucide-react'
-import { useEffect, useRef, type FormEvent } from 'react'
+import { useLayoutEffect, useRef, type FormEvent } from 'react'
 import { patchTabById } from '../store/patch-tab'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -21,7 +21,7 @@ export function VariablesBar() {
   const form = useRef<HTMLFormElement>(null)
   const isShown = isOpen && names.length > 0
 
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (!isShown) return
     const fields = [...(form.current?.querySelectorAll('input') ?? [])]
     const first = fields.find(({ value }) => value === '') ?? fields[0]

@@ -4,14 +4,7 @@ import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dial
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import { cellToText } from '../tables/cell-to-text'
 
-export type CopyFormat =
-  | 'tsv'
-  | 'tsv-header'
-  | 'csv'
-  | 'csv-header'
-  | 'json'
-  | 'markdown'
-  | 'sql'
+export type CopyFormat = 'tsv' | 'tsv-header' | 'csv' | 'csv-header' | 'json' | 'markdown' | 'sql'
 
 export const COPY_FORMATS: readonly { readonly value: CopyFormat; readonly label: string }[] = [
   { value: 'tsv', label: 'Tab-separated' },

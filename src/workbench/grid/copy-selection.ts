@@ -32,16 +32,13 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
   })
   if (!target) return
-  const copied =
-    target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
+  const copied = target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
   const table =
     tab.kind === 'table' && tab.tableName
       ? { schema: tab.tableSchema, name: tab.tableName }
       : undefined
   const dialect = dialectFor(useSession.getState().activeConfig?.engine)
-  write(
-    formatRows(format, result.columns, shownRows(grid, copied), target.cols, table, dialect),
-  )
+  write(formatRows(format, result.columns, shownRows(grid, copied), target.cols, table, dialect))
 }
 
 function shownRows({ masking }: GridModel, rows: readonly DisplayRow[]) {

@@ -1,4 +1,4 @@
-import { useRef, type PointerEvent } from 'react'
+import { memo, useRef, type PointerEvent } from 'react'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cn } from '../ui/cn'
@@ -15,7 +15,7 @@ export interface GridHeaderProps {
   readonly onFit: (column: DrawnColumn) => void
 }
 
-export function GridHeader({ grid, columns, onFit }: GridHeaderProps) {
+export const GridHeader = memo(function GridHeader({ grid, columns, onFit }: GridHeaderProps) {
   return (
     <div role="rowgroup" className="sticky top-0 z-20 h-6.5 min-w-full bg-surface">
       <div role="row" aria-rowindex={1} className="flex h-full border-b border-line">
@@ -26,7 +26,7 @@ export function GridHeader({ grid, columns, onFit }: GridHeaderProps) {
       </div>
     </div>
   )
-}
+})
 
 function HeaderCell({
   grid,

@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { cellTitle, formatCell, type CellText } from './cell-display'
 import type { DrawnColumn } from './column-window'
 import type { DisplayRow } from './display-rows'
+import { isPlainText } from './measure-text'
 import { ROW_HEIGHT_PX } from './row-window'
 import type { CellButton } from './use-cell-button'
 
@@ -45,7 +46,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
       aria-selected={isChecked}
       style={{ top: index * ROW_HEIGHT_PX }}
       className={clsx(
-        'absolute left-0 flex h-6 w-full',
+        'absolute left-0 flex h-6 w-full whitespace-nowrap',
         isDeleted
           ? 'bg-(--row-delete)'
           : isNew
@@ -62,25 +63,28 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
     >
       <Gutter {...props} />
       {columns.map((column) => {
-        const { originalIndex: col, position, width, gap, pinnedAt, isNumeric } = column
+        const { originalIndex: col, position, width, gap, pinnedAt, isNumeric, letters } = column
         const text = texts.shownText(row, col)
         const drawn = formatCell(text, isNew)
         const editId = row.editIdByCol.get(col)
         const hasFailed = editId !== undefined && texts.hasFailed(row, editId)
         const isSelected = position >= rangeStart && position <= rangeEnd
         const button = texts.cellButton?.(row, column)
+        // Clipping a cell costs more than drawing it, and most texts need none.
+        const fits = drawn.text.length <= letters && isPlainText(drawn.text)
         return (
           <div
             key={col}
             id={cellId(tabId, index, col)}
             role="gridcell"
             aria-colindex={position + 2}
-            aria-selected={isSelected || col === anchorCol}
+            aria-selected={isSelected || col === anchorCol || undefined}
             aria-invalid={hasFailed || undefined}
             title={texts.note(row, col) ?? cellTitle(text)}
             style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={clsx(
-              'shrink-0 truncate border-r px-2',
+              'shrink-0 border-r px-2',
+              !fits && 'truncate',
               pinnedAt === undefined ? 'border-line-soft' : 'sticky z-1 border-line bg-inherit',
               isNumeric && 'text-right',
               isDeleted ? 'text-fg-2 line-through' : !drawn.isValue && 'text-null',
@@ -115,7 +119,7 @@ export function cellId(tabId: string, row: number, col: number): string {
 
 function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
   const isDeleted = row.status === 'deleted'
-  const label = number.toLocaleString()
+  const label = grouped.format(number)
   return (
     <div
       role="rowheader"
@@ -152,6 +156,8 @@ function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
     </div>
   )
 }
+
+const grouped = new Intl.NumberFormat()
 
 // Painted as images, so that a pinned cell keeps its opaque ground below them.
 const tint = {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useRef, type KeyboardEvent } from 'react'
+import { useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { isMac } from '../commands/shortcut'
 import { useSession } from '../store/use-session'
@@ -16,7 +16,7 @@ import { gridSlots } from './grid-slots'
 import { isWritable } from './is-writable'
 import { measureIn, measureMonospaceIn } from './measure-text'
 import { usePublishedRow, usePublishedStats } from './publish-selection'
-import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { ROW_HEIGHT_PX } from './row-window'
 import { CELL_FONT, HEADER_FONT, useColumnLayout } from './use-column-layout'
 import { useDisplayRows } from './use-display-rows'
 import { useFocusInView } from './use-focus-in-view'
@@ -26,7 +26,7 @@ import { useGridPointer } from './use-grid-pointer'
 import { useGridSelection } from './use-grid-selection'
 import { useGridTexts } from './use-grid-texts'
 import { useGridWindow } from './use-grid-window'
-import { tableWidth, type PlacedColumn } from './visible-columns'
+import { CELL_PADDING_PX, tableWidth, type PlacedColumn } from './visible-columns'
 
 /** The rows of a result that has columns. Only what is in sight is drawn, in both directions. */
 export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryResult }) {
@@ -41,18 +41,36 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const commands = useGridCommands()
   const writable = useSession((session) => isWritable(session, tab))
   const refocus = useCallback(() => refocusGrid(area.current), [])
+  const shownTextAt = useCallback<GridModel['shownTextAt']>(
+    (row, col) => rows[row] && texts.shownText(rows[row], col),
+    [rows, texts],
+  )
   const find = useGridFind(rows, result.columns, texts.shownText, select, refocus)
 
-  const grid: GridModel = {
-    ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
-    ...commands,
-    textAt: (row, col) => rows[row] && cellTextOf(rows[row], col, result.columns[col]!),
-    shownTextAt: useCallback(
-      (row, col) => rows[row] && texts.shownText(rows[row], col),
-      [rows, texts],
-    ),
-    elementOf: ({ row, col }) => document.getElementById(cellId(tab.id, row, col)) ?? undefined,
-  }
+  // The same record while the rows are only scrolled, which draws neither header nor menus anew.
+  const grid = useMemo<GridModel>(
+    () => ({
+      ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
+      ...commands,
+      textAt: (row, col) => rows[row] && cellTextOf(rows[row], col, result.columns[col]!),
+      elementOf: ({ row, col }) => document.getElementById(cellId(tab.id, row, col)) ?? undefined,
+      shownTextAt,
+    }),
+    [
+      tab,
+      result,
+      rows,
+      columns,
+      masking,
+      writable,
+      anchor,
+      range,
+      select,
+      refocus,
+      commands,
+      shownTextAt,
+    ],
+  )
   usePublishedRow(grid)
   usePublishedStats(grid)
   useFocusInView(area, rangeEnd ?? anchor, columns)
@@ -82,15 +100,18 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
     }
   }
 
-  function fitColumn({ originalIndex, col }: PlacedColumn) {
-    const width = autoFitWidth(
-      col.name,
-      rows.map((row) => formatCell(texts.shownText(row, originalIndex)).text),
-      measureMonospaceIn(CELL_FONT),
-      { padding: 18, measureHeader: measureIn(HEADER_FONT) },
-    )
-    useSession.getState().setColumnWidth(originalIndex, width)
-  }
+  const fitColumn = useCallback(
+    ({ originalIndex, col }: PlacedColumn) => {
+      const width = autoFitWidth(
+        col.name,
+        rows.map((row) => formatCell(texts.shownText(row, originalIndex)).text),
+        measureMonospaceIn(CELL_FONT),
+        { padding: CELL_PADDING_PX + 1, measureHeader: measureIn(HEADER_FONT) },
+      )
+      useSession.getState().setColumnWidth(originalIndex, width)
+    },
+    [rows, texts],
+  )
 
   const isRunning = tab.queryRunState === 'running'
   const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length

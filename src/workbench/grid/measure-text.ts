@@ -17,12 +17,24 @@ export function measureIn(font: string): MeasureText {
   }
 }
 
-/** For fonts whose letters are all of one width, which most texts of a result consist of. */
-export function measureMonospaceIn(font: string): MeasureText {
+/** Infinity for a font whose letters differ in width. */
+export function letterWidthIn(font: string): number {
   const measure = measureIn(font)
   const letter = measure('0')
-  const isMonospace = measure('i') === letter && measure('W') === letter
-  return (text) => (isMonospace && PLAIN.test(text) ? text.length * letter : measure(text))
+  return measure('i') === letter && measure('W') === letter ? letter : Infinity
+}
+
+/** Quick for a font whose letters are all of one width, which most texts of a result consist of. */
+export function measureMonospaceIn(font: string): MeasureText {
+  const measure = measureIn(font)
+  const letter = letterWidthIn(font)
+  const isMonospace = Number.isFinite(letter)
+  return (text) => (isMonospace && isPlainText(text) ? text.length * letter : measure(text))
+}
+
+/** Whether all its letters are in every font. */
+export function isPlainText(text: string): boolean {
+  return PLAIN.test(text)
 }
 
 const PLAIN = /^[\x20-\x7e]*$/

@@ -1,9 +1,10 @@
+import { memo } from 'react'
 import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
 import type { DisplayRow } from './display-rows'
 
 /** In the corner of the grid: how many rows of the page are ticked, and a way to tick them all. */
-export function SelectAllCheckbox({
+export const SelectAllCheckbox = memo(function SelectAllCheckbox({
   rows,
   selected,
 }: {
@@ -40,4 +41,4 @@ export function SelectAllCheckbox({
       </button>
     </div>
   )
-}
+})

@@ -94,9 +94,9 @@ export function temporalValue(value: unknown): number | null {
 
 /** PostgreSQL writes the offset as "+00", which no browser reads. */
 function isoText(text: string): string {
-  return text.replace(' ', 'T').replace(/([+-]\d{2})$/, (offset, _sign, at: number) =>
-    at > 10 ? `${offset}:00` : offset,
-  )
+  return text
+    .replace(' ', 'T')
+    .replace(/([+-]\d{2})$/, (offset, _sign, at: number) => (at > 10 ? `${offset}:00` : offset))
 }
 
 function digitsOf(text: string) {

@@ -6,7 +6,7 @@ import type { WorkbenchTab } from '../store/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { autoFitWidth } from './auto-fit-width'
 import { formatCell } from './cell-display'
-import { measureIn, measureMonospaceIn } from './measure-text'
+import { letterWidthIn, measureIn, measureMonospaceIn } from './measure-text'
 import {
   DEFAULT_COLUMN_PX,
   placeColumns,
@@ -29,6 +29,7 @@ export function useColumnLayout(
         visibleColumns(result.columns, hiddenColumns),
         ({ originalIndex }) => columnWidths.get(originalIndex) ?? fitting[originalIndex]!,
         stickyColumns,
+        letterWidthIn(CELL_FONT),
       ),
     [result, hiddenColumns, columnWidths, stickyColumns, fitting],
   )

@@ -16,11 +16,7 @@ export function useDisplayRows(tab: WorkbenchTab, result: QueryResult): readonly
   const sorted = useMemo(
     () =>
       sortColumn && !isTable
-        ? sortRowsWithIndex(
-            result.rows,
-            sortColumn,
-            result.columns[sortColumn.index]?.dataTypeName,
-          )
+        ? sortRowsWithIndex(result.rows, sortColumn, result.columns[sortColumn.index]?.dataTypeName)
         : undefined,
     [result, sortColumn, isTable],
   )

@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react'
+import { useCallback, useMemo, useRef } from 'react'
 import type { GridAnswer, GridCommand, GridModel } from './grid-model'
 
 /** Between those who ask for an action and the part that carries it out; the last to offer itself is asked. */
@@ -15,5 +15,5 @@ export function useGridCommands(): Pick<GridModel, 'run' | 'answer'> {
       if (current.get(command) === carryOut) current.delete(command)
     }
   }, [])
-  return { run, answer }
+  return useMemo(() => ({ run, answer }), [run, answer])
 }

@@ -3,7 +3,7 @@
 
 import { useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { computeColumnWindow, drawnColumns, type DrawnColumn } from './column-window'
-import { computeRowWindow, ROW_HEIGHT_PX, type RowWindow } from './row-window'
+import { computeRowWindow, ROW_HEIGHT_PX, ROW_OVERSCAN, type RowWindow } from './row-window'
 import type { PlacedColumn } from './visible-columns'
 
 export interface GridWindow extends RowWindow {
@@ -16,7 +16,7 @@ export function useGridWindow(
   rowCount: number,
   columns: readonly PlacedColumn[],
 ): GridWindow {
-  const [view, setView] = useState({ top: 0, left: 0, height: 400, width: 1_600 })
+  const [view, setView] = useState({ top: 0, left: 0, height: 400, width: 1_600, isLeap: false })
   const placed = useRef(columns)
   useLayoutEffect(() => {
     placed.current = columns
@@ -25,6 +25,7 @@ export function useGridWindow(
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return
+    let settle: ReturnType<typeof setTimeout> | undefined
     const look = () => {
       const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
       const top = scrollTop - (scrollTop % ROW_HEIGHT_PX)
@@ -38,21 +39,37 @@ export function useGridWindow(
           before.height === height &&
           after.start === shown.start &&
           after.end === shown.end
-        return isSame ? before : { top, left: scrollLeft, height, width }
+        if (isSame) return before
+        const isLeap =
+          Math.abs(top - before.top) > height || Math.abs(scrollLeft - before.left) > width
+        return { top, left: scrollLeft, height, width, isLeap }
       })
+      clearTimeout(settle)
+      settle = setTimeout(
+        () => setView((now) => (now.isLeap ? { ...now, isLeap: false } : now)),
+        SETTLE_MS,
+      )
     }
     const sizes = new ResizeObserver(look)
     look()
     sizes.observe(element)
     element.addEventListener('scroll', look, { passive: true })
     return () => {
+      clearTimeout(settle)
       sizes.disconnect()
       element.removeEventListener('scroll', look)
     }
   }, [area])
 
-  const { top, left, height, width } = view
+  const { top, left, height, width, isLeap } = view
   const { start, end } = computeColumnWindow(columns, left, width)
   const drawn = useMemo(() => drawnColumns(columns, { start, end }), [columns, start, end])
-  return { ...computeRowWindow(rowCount, top, height), columns: drawn, height }
+  const overscan = isLeap ? LEAP_OVERSCAN : ROW_OVERSCAN
+  const rows = computeRowWindow(rowCount, top, height, ROW_HEIGHT_PX, overscan)
+  return { ...rows, columns: drawn, height }
 }
+
+// Whoever drags the scroll bar sees every row replaced at once. Then only those in sight are drawn, and
+// their neighbours when the bar rests.
+const LEAP_OVERSCAN = 1
+const SETTLE_MS = 100

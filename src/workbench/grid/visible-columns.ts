@@ -8,6 +8,7 @@ export const GUTTER_WIDTH_PX = 44
 export const DEFAULT_COLUMN_PX = 120
 export const MIN_COLUMN_PX = 60
 export const MAX_COLUMN_PX = 480
+export const CELL_PADDING_PX = 17 // with the line at the right
 
 export interface VisibleColumn {
   readonly col: ColumnMeta
@@ -20,6 +21,7 @@ export interface PlacedColumn extends VisibleColumn {
   readonly width: number
   readonly pinnedAt: number | undefined // where it stops when the others scroll on
   readonly isNumeric: boolean
+  readonly letters: number // that fit into a cell, in a font whose letters are all of one width
 }
 
 /** By name, so that columns of the same name are hidden together. */
@@ -36,6 +38,7 @@ export function placeColumns(
   columns: readonly VisibleColumn[],
   widthOf: (column: VisibleColumn) => number,
   pinned: ReadonlySet<string>,
+  letterWidth: number,
 ): PlacedColumn[] {
   let left = GUTTER_WIDTH_PX
   let pinnedEdge = GUTTER_WIDTH_PX
@@ -47,6 +50,7 @@ export function placeColumns(
       ...{ position, left, width },
       pinnedAt: isPinned ? pinnedEdge : undefined,
       isNumeric: isNumericTypeName(column.col.dataTypeName),
+      letters: Math.floor((width - CELL_PADDING_PX) / letterWidth),
     }
     left += width
     if (isPinned) pinnedEdge += width

@@ -48,7 +48,11 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
     <Strip footer className="@container/footer justify-between gap-2 whitespace-nowrap">
       <div className="flex min-w-0 flex-1 basis-0 items-center gap-1">
         {ExportProgress && <ExportProgress />}
-        {isTable ? <TableViews tab={tab} /> : <ResultViews tab={tab} view={view} canChart={isTabular} />}
+        {isTable ? (
+          <TableViews tab={tab} />
+        ) : (
+          <ResultViews tab={tab} view={view} canChart={isTabular} />
+        )}
         {canWrite && showsData && <RowButtons tab={tab} />}
         <span className="min-w-0 truncate pl-2 text-12 text-fg-2 tabular-nums">
           <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />

@@ -97,7 +97,8 @@ function useResultKeys(tab: WorkbenchTab) {
     const { key, altKey, metaKey, ctrlKey, shiftKey } = event
     if (!altKey || metaKey || ctrlKey || shiftKey) return
     if (key !== 'ArrowLeft' && key !== 'ArrowRight') return
-    if (document.activeElement?.closest('input, textarea, [contenteditable], .monaco-editor')) return
+    if (document.activeElement?.closest('input, textarea, [contenteditable], .monaco-editor'))
+      return
     if (useSession.getState().activeTabId !== tab.id) return
     event.preventDefault()
     useSession.getState().cycleActiveResult(key === 'ArrowLeft' ? -1 : 1)

@@ -1,6 +1,8 @@
 import type { ComponentType } from 'react'
 import { DeleteConfirmDialog } from '../connections/delete-confirm-dialog'
 import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog'
+import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
+import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
@@ -17,6 +19,8 @@ export function AppDialogs() {
     <>
       <DeleteConfirmDialog />
       <PendingEditsGateDialog />
+      <ProdGateDialog />
+      <CloseTabsDialog />
       <EditConflictDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
     </>

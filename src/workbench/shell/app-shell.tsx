@@ -6,6 +6,7 @@ import { IconRail } from './icon-rail'
 import { MainCanvas } from './main-canvas'
 import { SidebarPanel } from './sidebar-panel'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
+import { TopBar } from '../top-bar/top-bar'
 import { useDocumentKeys } from './use-document-keys'
 
 /** What stands in the window, connected or not. */
@@ -15,7 +16,7 @@ export function AppShell() {
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (
     <Frame
-      topBar={null}
+      topBar={<TopBar />}
       rail={connected && <IconRail />}
       sidebar={
         connected && (

@@ -1,13 +1,13 @@
 // What happens between the first paint and the moment the user takes over: the page learns what is stored,
 // tells what became of the previous run, and opens the connection that was open before.
 
-import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ipc } from '../ipc'
 import { setPendingRecoveries } from '../recovery/pending-recoveries'
 import { planRecoveryBoot } from '../recovery/plan-recovery-boot'
 import { announceNothingToRestore, announceOffers } from '../recovery/recovery-toasts'
 import { wireCrashRecovery } from '../recovery/wire-crash-recovery'
 import { restoreTabsOnceFor } from '../store/tab-persistence'
+import { useReconnect, type ReconnectTarget } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
 import { announceUpdateOutcome } from '../updates/announce-update-outcome'
 import { planResume, type ResumePlan } from './plan-resume'
@@ -56,6 +56,6 @@ function reopen(plan: ResumePlan): void {
   if (plan.kind === 'saved') reconnect(plan)
 }
 
-function reconnect({ id }: Pick<ConnectionConfig, 'id' | 'name'>): void {
-  void useSession.getState().connectSaved(id)
+function reconnect(target: ReconnectTarget): void {
+  useReconnect.getState().start(target, 'launch')
 }

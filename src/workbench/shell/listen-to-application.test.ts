@@ -38,6 +38,8 @@ test('the page acts on what the application tells it, and answers before a resta
 
   tell('ketrel:worker:reset')
   expect(session.getState().connectionState).toBe('idle')
+  window.dispatchEvent(new Event('online')) // it would try again in two seconds
+  await vi.waitFor(() => expect(session.getState().activeConfig?.id).toBe('a'))
   end()
   expect(listeners.size).toBe(0)
 })

@@ -6,6 +6,7 @@ import { runCommand } from '../commands/run-command'
 import { handleDroppedDataFiles } from '../data-files/use-data-files'
 import { ipc } from '../ipc'
 import { flushPersistedTabs } from '../store/tab-persistence'
+import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
 import { bridgePlatform } from './page-platform'
 
@@ -21,13 +22,32 @@ export function listenToApplication(): () => void {
     on('ketrel:update:prepare', prepareForRestart),
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
-    on('ketrel:worker:reset', () => session().handleWorkerReset()),
+    on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:recovered', (event) => {
       const { data } = ConnectionRecovered.safeParse(event)
       if (data) session().handleConnectionRecovered(data)
     }),
   ]
-  return () => subscriptions.forEach((end) => end())
+  window.addEventListener('online', retryAtOnce)
+  return () => {
+    window.removeEventListener('online', retryAtOnce)
+    subscriptions.forEach((end) => end())
+  }
+}
+
+function bringBackLostSession(): void {
+  const { connectionState, activeConfig, savedConnections, handleWorkerReset } =
+    useSession.getState()
+  handleWorkerReset()
+  const lost = connectionState === 'connected' ? activeConfig?.id : undefined
+  const saved = savedConnections.find(({ id }) => id === lost)
+  if (saved) useReconnect.getState().start(saved, 'lost')
+}
+
+/** The network is back. */
+function retryAtOnce(): void {
+  const { phase, reconnectNow } = useReconnect.getState()
+  if (phase === 'waiting' || phase === 'failed') void reconnectNow()
 }
 
 /** The application restarts for an update as soon as this has answered. */

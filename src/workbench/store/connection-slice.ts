@@ -35,11 +35,16 @@ interface Opened {
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
 
-  async function open(ask: () => Promise<Opened>): Promise<void> {
+  async function open(name: string | undefined, ask: () => Promise<Opened>): Promise<void> {
     if (get().connectionState === 'connecting') return
     const change = ++newestChange
     const isOver = () => change !== newestChange
-    set({ connectionState: 'connecting', connectionError: null, connectionDiagnosis: null })
+    set({
+      connectionState: 'connecting',
+      connectingTo: name ?? null,
+      connectionError: null,
+      connectionDiagnosis: null,
+    })
     try {
       const { info, config, isSaved } = await ask()
       if (isOver()) return
@@ -59,7 +64,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   function openConfig(config: ConnectionConfig): Promise<void> {
-    return open(async () => ({
+    return open(config.name, async () => ({
       info: await ipc.conn.connect(config),
       config,
       async isSaved() {
@@ -70,7 +75,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   function openSaved(id: string): Promise<void> {
-    return open(async () => ({ ...(await ipc.vault.connectById(id)), isSaved: () => true }))
+    const name = get().savedConnections.find((saved) => saved.id === id)?.name
+    return open(name, async () => ({
+      ...(await ipc.vault.connectById(id)),
+      isSaved: () => true,
+    }))
   }
 
   async function close(): Promise<void> {
@@ -121,6 +130,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   return {
     activeConfig: null,
     connectionState: 'idle',
+    connectingTo: null,
     connectionError: null,
     connectionDiagnosis: null,
     serverVersion: null,

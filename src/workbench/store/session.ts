@@ -45,6 +45,7 @@ export interface ConnectionSlice {
   // belongs to the open session while this is the record that was there when it was asked for.
   activeConfig: ConnectionConfig | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
+  connectingTo: string | null // the name of what was opened last; of use while it connects
   connectionError: string | null
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null

@@ -29,12 +29,12 @@ export function readRows(
   return jsonRows(chunks, format === 'ndjson' ? new LineSplitter() : new JsonArrayStream(), columns)
 }
 
-async function* csvRows(
+function csvRows(
   chunks: AsyncIterable<string>,
   parser: CsvParser,
   hasHeader: boolean,
   columns: Columns,
-): AsyncGenerator<Iterable<ImportRow>> {
+): AsyncIterable<Iterable<ImportRow>> {
   let skipped = hasHeader ? 1 : 0
   function* rowsOf(records: CsvCell[][]): Generator<ImportRow> {
     const lines = parser.rowLines
@@ -43,50 +43,23 @@ async function* csvRows(
       else yield { row: lines[at]!, cells: csvCells(records[at]!, columns) }
     }
   }
-  const assertRowEnds = endlessRowGuard()
-  for await (const chunk of chunks) {
-    const records = parser.push(chunk)
-    assertRowEnds(chunk, records)
-    yield rowsOf(records)
-  }
-  yield rowsOf(parser.end())
+  return readChunks(chunks, parser, rowsOf, () => parser.rowStartLine)
 }
 
 function csvCells(record: CsvCell[], columns: Columns): CsvCell[] {
   return columns.map(({ source }) => (typeof source === 'number' ? (record[source] ?? null) : null))
 }
 
-async function* jsonRows(
+function jsonRows(
   chunks: AsyncIterable<string>,
-  reader: LineSplitter | JsonArrayStream,
+  reader: Reader<string>,
   columns: Columns,
-): AsyncGenerator<Iterable<ImportRow>> {
+): AsyncIterable<Iterable<ImportRow>> {
   let row = 0
-  function* rowsOf(texts: readonly string[]): Generator<ImportRow> {
+  function* rowsOf(texts: string[]): Generator<ImportRow> {
     for (const text of texts) yield { row: ++row, cells: jsonCells(text, row, columns) }
   }
-  const refusal = (error: unknown) =>
-    new RowError(errorText(error), row + 1, undefined, { cause: error })
-
-  const assertRowEnds = endlessRowGuard()
-  for await (const chunk of chunks) {
-    let texts: string[]
-    try {
-      texts = reader.push(chunk)
-      assertRowEnds(chunk, texts)
-    } catch (error) {
-      if (reader instanceof JsonArrayStream) yield rowsOf(reader.completed)
-      throw refusal(error)
-    }
-    yield rowsOf(texts)
-  }
-  let texts: string[] | void
-  try {
-    texts = reader.end()
-  } catch (error) {
-    throw refusal(error)
-  }
-  if (texts) yield rowsOf(texts)
+  return readChunks(chunks, reader, rowsOf, () => row + 1)
 }
 
 function jsonCells(text: string, row: number, columns: Columns): CsvCell[] {
@@ -99,12 +72,43 @@ function jsonCells(text: string, row: number, columns: Columns): CsvCell[] {
   return columns.map(({ source }) => jsonCell(object[source]))
 }
 
-/** A quote that is never closed would make one row of the rest of the file, and fill the memory with it. */
-function endlessRowGuard(): (chunk: string, completed: readonly unknown[]) => void {
-  let chars = 0
-  return (chunk, completed) => {
-    chars = completed.length > 0 ? 0 : chars + chunk.length
-    if (chars <= MAX_ROW_CHARS) return
-    throw new Error('A row is longer than 128 MB. A quote or a bracket may not be closed.')
+/** Cuts a file that arrives in pieces. */
+interface Reader<Item> {
+  push(chunk: string): Item[]
+  end(): Item[] | void
+  readonly completed?: Item[] // of a piece that failed, those before the fault
+}
+
+async function* readChunks<Item>(
+  chunks: AsyncIterable<string>,
+  reader: Reader<Item>,
+  rowsOf: (items: Item[]) => Iterable<ImportRow>,
+  unfinishedRow: () => number,
+): AsyncGenerator<Iterable<ImportRow>> {
+  const refusal = (error: unknown) =>
+    new RowError(errorText(error), unfinishedRow(), undefined, { cause: error })
+
+  let unfinishedChars = 0
+  for await (const chunk of chunks) {
+    let items: Item[]
+    try {
+      items = reader.push(chunk)
+      unfinishedChars = items.length > 0 ? 0 : unfinishedChars + chunk.length
+      // With a quote that is never closed, the rest of the file is one row, and would fill the memory.
+      if (unfinishedChars > MAX_ROW_CHARS) {
+        throw new Error('This row is longer than 128 MB. A quote or a bracket may not be closed.')
+      }
+    } catch (error) {
+      yield rowsOf(reader.completed ?? [])
+      throw refusal(error)
+    }
+    yield rowsOf(items)
   }
+  let last: Item[]
+  try {
+    last = reader.end() ?? []
+  } catch (error) {
+    throw refusal(error)
+  }
+  yield rowsOf(last)
 }

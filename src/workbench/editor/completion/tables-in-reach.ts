@@ -138,7 +138,7 @@ export function tablesInReachOf(
 
     /** For the ON of the table that was joined last. */
     conditions(): string[] {
-      const joined = refs.find(({ path }) => path.length > 0) && place.query.tables.at(-1)
+      const joined = place.query.tables.at(-1)
       const table = joined && realTable(joined)
       if (!joined || !table) return []
       return place.query.tables.slice(0, -1).flatMap((ref) => {

@@ -27,6 +27,10 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   let database: string
   let connectionGen: number
 
+  const connect = async () => {
+    const reply = await worker.ask('connect', { config: postgresConfig(server, database) })
+    connectionGen = reply.connectionGen!
+  }
   const run = async (format: ImportFormat, text: string, options = {}) => {
     writeFileSync(filePath, text)
     const sources = format === 'csv' ? [0, 1] : ['id', 'name']
@@ -50,8 +54,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     database = await createPostgresDatabase(server)
     await onServer(`CREATE TABLE "Items" (id int PRIMARY KEY, "Full name" text);
       CREATE SCHEMA app; CREATE TABLE app.notes (n int)`)
-    const reply = await worker.ask('connect', { config: postgresConfig(server, database) })
-    connectionGen = reply.connectionGen!
+    await connect()
   })
   beforeEach(() => onServer('TRUNCATE "Items", app.notes'))
 
@@ -94,7 +97,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       'csv',
       'id,name\n1,"a',
       {},
-      { message: 'The file ends inside a quoted field (unbalanced quote)' },
+      { row: 2, message: 'The file ends inside a quoted field (unbalanced quote)' },
     ],
     [
       'a broken object',
@@ -183,6 +186,19 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       ...{ kind: 'importProgress', id: 'import-progress' },
       progress: { jobId: 'job', rowsRead: expect.any(Number) as number },
     })
+  })
+
+  test('a connection that breaks during the commit leaves the outcome open, and says so', async () => {
+    await onServer(`CREATE FUNCTION wait() RETURNS trigger LANGUAGE plpgsql AS
+        $$ BEGIN PERFORM pg_sleep(20); RETURN NULL; END $$;
+      CREATE CONSTRAINT TRIGGER wait AFTER INSERT ON app.notes DEFERRABLE INITIALLY DEFERRED
+        FOR EACH ROW EXECUTE FUNCTION wait()`)
+    const running = run('sql', 'INSERT INTO app.notes VALUES (1)')
+    const kill = `SELECT pg_terminate_backend(pid) FROM pg_stat_activity
+      WHERE wait_event = 'PgSleep' AND datname = current_database()`
+    await expect.poll(() => onServer(kill)).toHaveLength(1)
+    expect((await running).error!.message).toMatch(/^connection lost.* check whether the rows are/)
+    await connect()
   })
 
   test('it needs a session without an open transaction, and a file', async () => {

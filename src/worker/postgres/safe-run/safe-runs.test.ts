@@ -57,9 +57,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
          FOR i IN 1..8 LOOP RAISE NOTICE '%', repeat('n', 400); END LOOP; RETURN NEW; END $$;
        CREATE TRIGGER chat BEFORE INSERT ON items EXECUTE FUNCTION chat();`,
     )
+    await connect()
   })
   beforeEach(async () => {
-    await connect()
     await runOnPostgres(
       server,
       database,
@@ -91,14 +91,13 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(report.estimateRows).toBeGreaterThan(0)
     expect(report.expiresAt - Date.now()).toBeGreaterThan(295_000)
     expect(await names()).toBe('a,b,c')
-    for (const other of [
+    const others = [
       worker.query('SELECT 1'),
       worker.ask('commitTxn', {}),
       worker.ask('applyDdl', { request: { connectionGen, transactional: ['SELECT 1'] } }),
       start('DELETE FROM items'),
-    ]) {
-      await expect(other).rejects.toThrow(BLOCKED)
-    }
+    ]
+    await Promise.all(others.map((other) => expect(other).rejects.toThrow(BLOCKED)))
     await expect(finish(report.runId, 'commitPartial')).rejects.toThrow(/^Safe Run still open: /)
     await expect(undo(report.runId)).rejects.toThrow(/^Safe Run still open: Undo is for/)
 
@@ -237,6 +236,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     await expect(start('DELETE FROM items')).rejects.toThrow(
       'The current transaction has failed (aborted). Roll it back before running a Safe Run.',
     )
+    await worker.ask('rollbackTxn', {})
   })
 
   test('a cancel while it starts saves nothing', async () => {
@@ -245,12 +245,12 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       [slow, 'canceling statement due to user request'],
       [`DELETE FROM items WHERE id = 3; ${slow}`, 'Cancelled before it finished.'],
     ] as const) {
-      const starting = start(sql)
+      const refused = expect(start(sql)).rejects.toThrow(message)
       await expect
         .poll(() => runOnPostgres(server, database, SLEEPING), { timeout: 5_000 })
         .toHaveLength(1)
       await worker.ask('cancel', {})
-      await expect(starting).rejects.toThrow(message)
+      await refused
       expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'none' })
     }
     expect(await names()).toBe('a,b,c')
@@ -278,6 +278,26 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     await expect(start('DELETE FROM items')).rejects.toThrow(
       'Read-only connection: Safe Run is not allowed.',
     )
+    await connect()
+  })
+
+  test('a commit that nobody answered is neither a commit nor a rollback', async () => {
+    await runOnPostgres(
+      server,
+      database,
+      `CREATE TABLE slow (n int);
+       CREATE FUNCTION wait() RETURNS trigger LANGUAGE plpgsql AS
+         $$ BEGIN PERFORM pg_sleep(20); RETURN NULL; END $$;
+       CREATE CONSTRAINT TRIGGER wait AFTER INSERT ON slow DEFERRABLE INITIALLY DEFERRED
+         FOR EACH ROW EXECUTE FUNCTION wait();`,
+    )
+    const { runId } = await start('INSERT INTO slow VALUES (1)')
+    const lost = expect(finish(runId, 'commit')).rejects.toThrow('connection lost')
+    const kill = SLEEPING.replace('SELECT', 'SELECT pg_terminate_backend(pid)')
+    await expect.poll(() => runOnPostgres(server, database, kill)).toHaveLength(1)
+    await lost
+    await connect()
+    await expect(finish(runId, 'commit')).rejects.toThrow('No Safe Run is pending')
   })
 
   test('a commit that the server refuses is a failure, also when the server calls it a rollback', async () => {

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../tests/support/session-store'
+import { connectErrorMessage } from '../../shared/connections/connect-error'
+import type { PendingEdit } from '../edits/pending-edit'
+
+beforeEach(() => vi.useFakeTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
+
+const diagnosis = { cause: 'refused', title: 'No answer', detail: 'Down.', fixes: [], raw: '' }
+const target = { id: 'a', name: 'a' }
+
+/** The server of the two saved connections is down until `answer` is called. */
+async function openReconnect() {
+  const opened = await openSessionStore()
+  const connectById = opened.bridge.answers['vault.connectById']!
+  opened.bridge.answers['vault.connectById'] = () =>
+    Promise.reject(new Error(connectErrorMessage(diagnosis)))
+  const { useReconnect } = await import('./use-reconnect')
+  return {
+    ...opened,
+    reconnect: useReconnect.getState,
+    answer: () => (opened.bridge.answers['vault.connectById'] = connectById),
+    attempts: () => opened.bridge.calls.filter(({ name }) => name === 'vault.connectById').length,
+  }
+}
+
+test.each([
+  ['lost', [2, 7, 17, 47, 107]],
+  ['launch', [0, 5, 15, 45, 105]],
+] as const)('five attempts after "%s", then the user decides', async (reason, seconds) => {
+  const { session, reconnect, attempts } = await openReconnect()
+  const start = Date.now()
+  const triedAt: number[] = []
+  session.subscribe(({ connectionState }, previous) => {
+    if (connectionState === 'connecting' && previous.connectionState !== 'connecting') {
+      triedAt.push((Date.now() - start) / 1_000)
+    }
+  })
+  reconnect().start(target, reason)
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(triedAt).toEqual(seconds)
+  expect(reconnect()).toMatchObject({ phase: 'failed', attempt: 5, lastDiagnosis: diagnosis })
+
+  await reconnect().reconnectNow()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(attempts()).toBe(6)
+})
+
+test('staged edits hold back what would happen by itself, and ask whoever clicks', async () => {
+  const { session, reconnect, attempts } = await openReconnect()
+  session.setState({ pendingEditsByTab: new Map([['t', [{ id: 'e' } as PendingEdit]]]) })
+  reconnect().start(target, 'lost')
+  const held = { phase: 'failed', lastError: expect.stringContaining('Unsaved edits') }
+  expect(reconnect()).toMatchObject(held)
+  await reconnect().reconnectNow()
+  expect(reconnect()).toMatchObject({ ...held, attempt: 0 })
+  expect(session.getState().connectionActionGate).toEqual({ kind: 'connectSaved', id: 'a' })
+  expect(attempts()).toBe(0)
+})
+
+test('a connection that the user opens ends the run', async () => {
+  const { session, reconnect, answer, attempts } = await openReconnect()
+  reconnect().start(target, 'lost')
+  answer()
+  await session.getState().connectSaved('b')
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(reconnect()).toMatchObject({ phase: 'idle', target: null })
+  expect(attempts()).toBe(1)
+})
+
+test('whoever disconnects while the schema still loads stays disconnected', async () => {
+  const { session, bridge, reconnect, answer, attempts } = await openReconnect()
+  answer()
+  delete bridge.answers['conn.introspect']
+  reconnect().start(target, 'manual')
+  const introspect = await bridge.held('conn.introspect')
+  await session.getState().disconnect()
+  introspect.answer()
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect(session.getState().connectionState).toBe('idle')
+  expect([reconnect().phase, attempts()]).toEqual(['idle', 1])
+})

@@ -1,0 +1,36 @@
+// In a narrow window the capsule leaves out whole segments rather than cutting every one.
+
+import { useLayoutEffect, useRef, type RefObject } from 'react'
+
+const DROPPED_FIRST_TO_LAST = ['transport', 'version', 'schema']
+
+/**
+ * For the element that holds the segments. Its `data-dropped` lists those that found no room, and their
+ * classes hide them: measuring in between draws nothing.
+ */
+export function useCapsuleFit(): RefObject<HTMLDivElement | null> {
+  const path = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (path.current) fit(path.current) // after every drawing: any text may be another one
+  })
+  useLayoutEffect(() => {
+    const element = path.current
+    if (!element) return
+    const observer = new ResizeObserver(() => fit(element))
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [])
+  return path
+}
+
+function fit(path: HTMLElement): void {
+  for (let count = 0; count <= DROPPED_FIRST_TO_LAST.length; count++) {
+    path.dataset.dropped = DROPPED_FIRST_TO_LAST.slice(0, count).join(' ')
+    if (!isCutOff(path)) return
+  }
+}
+
+function isCutOff(path: HTMLElement): boolean {
+  const measured = [...path.querySelectorAll('[data-measured]')]
+  return measured.some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
+}

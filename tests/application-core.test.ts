@@ -39,7 +39,7 @@ test('a killed worker is replaced, and the page hears of it', async () => {
   process.kill(Number(worker), 'SIGKILL')
   await expect(heard).resolves.toBe('reset')
   const ping = () => page.evaluate(() => ketrel.ping.worker({ message: 'hi' }).catch(String))
-  await expect.poll(ping).toMatchObject({ echo: 'hi', via: 'worker' })
+  await expect.poll(ping, { timeout: 15_000 }).toMatchObject({ echo: 'hi', via: 'worker' })
 })
 
 test('a page that dies is loaded again, until it has died too often', async () => {

@@ -1,6 +1,6 @@
 // Finding a text in the rows of the page, by what the grid shows.
 
-import { useCallback, useDeferredValue, useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import type { ColumnMeta } from '../../shared/results/query-result'
 import type { DisplayRow } from './display-rows'
 import type { GridTexts } from './grid-row'
@@ -28,7 +28,7 @@ export function useGridFind(
 ): GridFind {
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
-  const needle = useDeferredValue(isOpen ? query.trim().toLowerCase() : '')
+  const needle = query.trim().toLowerCase()
   const matches = useMemo(
     () => (needle ? findMatches(rows, columns, shownText, needle) : []),
     [rows, columns, shownText, needle],

@@ -72,4 +72,4 @@ export function useGridWindow(
 // Whoever drags the scroll bar sees every row replaced at once. Then only those in sight are drawn, and
 // their neighbours when the bar rests.
 const LEAP_OVERSCAN = 1
-const SETTLE_MS = 100
+const SETTLE_MS = 150

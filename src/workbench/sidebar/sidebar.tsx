@@ -1,0 +1,36 @@
+import { Suspense, type ReactNode } from 'react'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
+import { SavedConnectionsList } from './saved-connections-list'
+import { SidebarModeSwitch } from './sidebar-mode-switch'
+import { sidebarSlots } from './sidebar-slots'
+import { EntityList } from './tree/entity-list'
+
+/** The left column beside the open connection. */
+export function Sidebar() {
+  const engine = useSession(({ activeConfig }) => activeConfig && (activeConfig.engine ?? 'postgres'))
+  const { WorkspaceSection } = sidebarSlots
+  return (
+    <>
+      {engine && engineCaps(engine).sql && <SidebarModeSwitch />}
+      <div className="flex min-h-0 flex-1 flex-col">
+        <Suspense>
+          <SidebarContent engine={engine} />
+        </Suspense>
+      </div>
+      {WorkspaceSection && <WorkspaceSection />}
+    </>
+  )
+}
+
+function SidebarContent({ engine }: { engine: string | null }): ReactNode {
+  const mode = useWorkbench((view) => view.sidebarMode)
+  const { RedisSidebar, OpenSearchSidebar, QueriesPanel, HistoryPanel } = sidebarSlots
+  if (engine === null) return <SavedConnectionsList />
+  if (engine === 'redis') return RedisSidebar && <RedisSidebar />
+  if (engine === 'opensearch') return OpenSearchSidebar && <OpenSearchSidebar />
+  if (mode === 'queries' && QueriesPanel) return <QueriesPanel />
+  if (mode === 'history' && HistoryPanel) return <HistoryPanel />
+  return <EntityList />
+}

@@ -1,0 +1,109 @@
+import { expect, test } from 'vitest'
+import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+import { fuzzyFilter, fuzzyMatch } from '../fuzzy-match'
+import { buildEntityRows, ENTITY_KIND_ORDER, rowName, type TreeChoices } from './entity-rows'
+import { treeKeyAction, typedRow } from './tree-key-action'
+
+const table = (name: string, more: Partial<SchemaTable> = {}): SchemaTable => {
+  return { schema: 'public', name, kind: 'table', rowCountEstimate: null, ...more }
+}
+const events = { schema: 'public', name: 'events' }
+const schema: SchemaInfo = {
+  schemas: [{ name: 'public' }],
+  tables: [
+    table('words'),
+    table('events', { kind: 'partitioned' }),
+    table('events_2', { partitionOf: events }),
+    table('events_1', { partitionOf: events }),
+    table('elsewhere_1', { partitionOf: { schema: 'old', name: 'events' } }),
+    table('Customer_orders', { kind: 'view' }),
+    table('orders'),
+    table('orders', { schema: 'old' }),
+  ],
+  columns: [],
+  foreignKeys: [],
+  routines: [
+    { schema: 'public', name: 'order_total', kind: 'function', args: 'a int', returns: null, oid: 7 },
+  ],
+  sequences: [{ schema: 'old', name: 'orders_id_seq' }],
+  types: [],
+  extensions: [{ name: 'pgcrypto', schema: 'old', version: '1' }],
+}
+const nothingChosen: TreeChoices = {
+  schemaName: 'public',
+  kinds: new Set(ENTITY_KIND_ORDER),
+  search: '',
+  favorites: new Set(),
+  expanded: new Set(),
+}
+const rows = (choices: Partial<TreeChoices> = {}) =>
+  buildEntityRows(schema, { ...nothingChosen, ...choices })
+const names = (choices: Partial<TreeChoices> = {}) =>
+  rows(choices).map((row) => '  '.repeat(row.level - 1) + rowName(row))
+
+test('favourites first, partitions under their table, other objects in sections', () => {
+  const all = ['Customer_orders', 'elsewhere_1', 'events', 'orders', 'words']
+  expect(names()).toEqual([...all, 'Functions', 'Extensions'])
+  expect(
+    names({
+      favorites: new Set(['public.words', 'old.orders']),
+      expanded: new Set(['rel:public.events', 'sec:function']),
+      kinds: new Set(['table', 'partitioned', 'function']),
+    }),
+  ).toEqual([
+    ...['words', 'elsewhere_1', 'events', '  events_1', '  events_2', 'orders'],
+    ...['Functions', '  order_total'],
+  ])
+})
+
+test('a search ranks what it finds, and opens the sections that hold some of it', () => {
+  expect(names({ search: ' ord ' })).toEqual([
+    ...['orders', 'Customer_orders', 'words', 'Functions', '  order_total'],
+  ])
+  expect(names({ search: 'ord', favorites: new Set(['public.words']) })[0]).toBe('words')
+  expect(names({ search: 'vent' })).toEqual(['events', 'events_2', 'events_1'])
+})
+
+test.each([
+  ['ord', 'orders', 1697],
+  ['ord', 'customer_orders', 1170],
+  ['ord', 'words', 996],
+  ['orders', 'Orders', 2500],
+  ['co', 'customer_orders', 29], // the o of orders, since it begins a word
+  ['co', 'customerOrders', 30],
+  ['ou', 'customer_orders', undefined],
+  ['ac', 'xa_c_a', 8], // the later a begins a word, but has no c behind it
+])('"%s" in %s', (query, text, score) => {
+  expect(fuzzyMatch(query, text)?.score).toBe(score)
+})
+
+test('the keys lead through the tree', () => {
+  const open = rows({ expanded: new Set(['rel:public.events']) })
+  const at = (name: string) => open.findIndex((row) => rowName(row) === name)
+  const focus = (index: number) => ({ type: 'focus', index })
+  expect(treeKeyAction(open, -1, 'ArrowUp')).toEqual(focus(open.length - 1))
+  expect(treeKeyAction(open, -1, 'ArrowDown')).toEqual(focus(0))
+  expect(treeKeyAction(open, open.length - 1, 'ArrowDown')).toEqual(focus(open.length - 1))
+  expect(treeKeyAction(open, at('events'), 'ArrowRight')).toEqual(focus(at('events_1')))
+  expect(treeKeyAction(open, at('events_2'), 'ArrowLeft')).toEqual(focus(at('events')))
+  const collapse = { type: 'collapse', key: 'rel:public.events' }
+  expect(treeKeyAction(open, at('events'), 'ArrowLeft')).toEqual(collapse)
+  expect(treeKeyAction(open, at('orders'), 'ArrowRight')).toBeUndefined()
+  expect(treeKeyAction(open, -1, 'Enter')).toEqual({ type: 'activate', index: 0 })
+  expect(typedRow(open, at('events'), 'E')).toBe(at('events_1'))
+  expect(typedRow(open, at('orders'), 'o')).toBe(at('orders'))
+})
+
+test('5,000 tables are listed and searched in no time', () => {
+  const tables = Array.from({ length: 5_000 }, (_, i) => table(`customer_order_lines_${i % 977}_${i}`))
+  const large = { ...schema, tables }
+  const timed = (choices: Partial<TreeChoices>) => {
+    const started = performance.now()
+    expect(buildEntityRows(large, { ...nothingChosen, ...choices }).length).toBeGreaterThan(1)
+    return performance.now() - started
+  }
+  timed({})
+  expect(Math.min(timed({}), timed({}), timed({}))).toBeLessThan(100)
+  expect(Math.min(...['c', 'cul', 'cusord1'].map((search) => timed({ search })))).toBeLessThan(100)
+  expect(fuzzyFilter(tables, 'lines_976_4', ({ name }) => name)[0]?.name).toContain('lines_976_4')
+})

@@ -1,0 +1,209 @@
+// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open.
+
+import type {
+  SchemaExtension,
+  SchemaInfo,
+  SchemaRoutine,
+  SchemaSequence,
+  SchemaTable,
+  SchemaType,
+} from '../../../shared/schema/schema-info'
+import type { EntityKind } from '../../store/session'
+import { fuzzyFilter } from '../fuzzy-match'
+
+export type SectionKind = Exclude<EntityKind, SchemaTable['kind']>
+
+export const ENTITY_KIND_LABELS: Readonly<Record<EntityKind, string>> = {
+  table: 'Table',
+  view: 'View',
+  matview: 'Materialized View',
+  foreign: 'Foreign Table',
+  partitioned: 'Partitioned Table',
+  function: 'Function',
+  procedure: 'Procedure',
+  sequence: 'Sequence',
+  type: 'Type',
+  extension: 'Extension',
+}
+export const ENTITY_KIND_ORDER = Object.keys(ENTITY_KIND_LABELS) as EntityKind[]
+
+export const SECTION_LABELS: Readonly<Record<SectionKind, string>> = {
+  function: 'Functions',
+  procedure: 'Procedures',
+  sequence: 'Sequences',
+  type: 'Types',
+  extension: 'Extensions',
+}
+export const SECTION_ORDER = Object.keys(SECTION_LABELS) as SectionKind[]
+
+interface RowPlace {
+  readonly key: string
+  readonly level: 1 | 2
+  readonly parentKey: string | null
+}
+
+export interface RelationRow extends RowPlace {
+  readonly type: 'relation'
+  readonly table: SchemaTable
+  readonly favorite: boolean
+  readonly childCount: number // partitions; 0 while searching, when none is nested
+  readonly expanded: boolean
+}
+
+export interface SectionRow extends RowPlace {
+  readonly type: 'section'
+  readonly section: SectionKind
+  readonly label: string
+  readonly count: number
+  readonly expanded: boolean
+}
+
+/** An object that has a definition but no rows. */
+export type ObjectRow = RowPlace & SectionItem
+
+type SectionItem = { readonly key: string } & (
+  | { readonly type: 'routine'; readonly routine: SchemaRoutine }
+  | { readonly type: 'sequence'; readonly sequence: SchemaSequence }
+  | { readonly type: 'type'; readonly typeInfo: SchemaType }
+  | { readonly type: 'extension'; readonly extension: SchemaExtension }
+)
+
+export type EntityRow = RelationRow | SectionRow | ObjectRow
+
+export interface TreeChoices {
+  readonly schemaName: string
+  readonly kinds: ReadonlySet<EntityKind>
+  readonly search: string
+  readonly favorites: ReadonlySet<string> // as schema.name
+  readonly expanded: ReadonlySet<string> // keys of rows
+}
+
+export function buildEntityRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] {
+  const sections = SECTION_ORDER.filter((kind) => choices.kinds.has(kind))
+  return [
+    ...relationRows(schema, choices),
+    ...sections.flatMap((kind) => sectionRows(schema, kind, choices)),
+  ]
+}
+
+export function rowName(row: EntityRow): string {
+  return row.type === 'section' ? row.label : row.type === 'relation' ? row.table.name : nameOf(row)
+}
+
+export function relationKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
+  return `rel:${schema}.${name}`
+}
+
+function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
+  const { schemaName, kinds, search, favorites, expanded } = choices
+  const relations = schema.tables.filter((table) => table.schema === schemaName)
+  const isFavorite = (table: SchemaTable) => favorites.has(`${table.schema}.${table.name}`)
+  const row = (table: SchemaTable, childCount: number): RelationRow => {
+    const key = relationKey(table)
+    return {
+      type: 'relation',
+      ...{ key, table, childCount, level: 1, parentKey: null, favorite: isFavorite(table) },
+      expanded: childCount > 0 && expanded.has(key),
+    }
+  }
+  const favoritesFirst = (tables: readonly SchemaTable[]) => [
+    ...tables.filter(isFavorite),
+    ...tables.filter((table) => !isFavorite(table)),
+  ]
+  const wanted = relations.filter(({ kind }) => kinds.has(kind))
+  if (search.trim() !== '') {
+    return favoritesFirst(fuzzyFilter(wanted, search, ({ name }) => name)).map((table) =>
+      row(table, 0),
+    )
+  }
+
+  const known = new Set(relations.map(relationKey))
+  const parentOf = ({ partitionOf }: SchemaTable) => {
+    const key = partitionOf ? relationKey(partitionOf) : ''
+    return known.has(key) ? key : undefined
+  }
+  const partitions = new Map<string | undefined, SchemaTable[]>()
+  for (const table of relations) {
+    const parent = parentOf(table)
+    const siblings = partitions.get(parent)
+    if (siblings) siblings.push(table)
+    else partitions.set(parent, [table])
+  }
+  const topLevel = wanted.filter((table) => parentOf(table) === undefined).sort(byName)
+  return favoritesFirst(topLevel).flatMap((table) => {
+    const children = partitions.get(relationKey(table)) ?? []
+    const parent = row(table, children.length)
+    if (!parent.expanded) return [parent]
+    const nested = children
+      .toSorted(byName)
+      .map((child) => ({ ...row(child, 0), level: 2 as const, parentKey: parent.key }))
+    return [parent, ...nested]
+  })
+}
+
+function sectionRows(schema: SchemaInfo, section: SectionKind, choices: TreeChoices): EntityRow[] {
+  const { schemaName, search, expanded } = choices
+  const items = sectionItems(schema, section, schemaName, search)
+  if (items.length === 0) return []
+  const key = `sec:${section}`
+  const heading: SectionRow = {
+    type: 'section',
+    ...{ key, section, level: 1, parentKey: null },
+    label: SECTION_LABELS[section],
+    count: items.length,
+    expanded: search.trim() !== '' || expanded.has(key),
+  }
+  if (!heading.expanded) return [heading]
+  return [heading, ...items.map((item) => ({ ...item, level: 2 as const, parentKey: key }))]
+}
+
+function sectionItems(
+  schema: SchemaInfo,
+  section: SectionKind,
+  schemaName: string,
+  search: string,
+): SectionItem[] {
+  return fuzzyFilter(allItems(schema, section, schemaName), search, nameOf)
+}
+
+function allItems(schema: SchemaInfo, section: SectionKind, schemaName: string): SectionItem[] {
+  const isHere = (object: { schema: string }) => object.schema === schemaName
+  switch (section) {
+    case 'function':
+    case 'procedure':
+      return schema.routines
+        .filter((routine) => isHere(routine) && routine.kind === section)
+        .map((routine) => ({ type: 'routine', key: `fn:${routine.oid}`, routine }))
+    case 'sequence':
+      return schema.sequences.filter(isHere).map((sequence) => ({
+        ...{ type: 'sequence', sequence },
+        key: `seq:${sequence.schema}.${sequence.name}`,
+      }))
+    case 'type':
+      return schema.types.filter(isHere).map((typeInfo) => ({
+        ...{ type: 'type', typeInfo },
+        key: `type:${typeInfo.schema}.${typeInfo.name}`,
+      }))
+    case 'extension': // belongs to the whole database, whatever schema it lives in
+      return schema.extensions.map((extension) => ({
+        ...{ type: 'extension', extension },
+        key: `ext:${extension.name}`,
+      }))
+  }
+}
+
+function nameOf(item: SectionItem): string {
+  switch (item.type) {
+    case 'routine':
+      return item.routine.name
+    case 'sequence':
+      return item.sequence.name
+    case 'type':
+      return item.typeInfo.name
+    case 'extension':
+      return item.extension.name
+  }
+}
+
+const { compare } = new Intl.Collator()
+const byName = (a: SchemaTable, b: SchemaTable) => compare(a.name, b.name)

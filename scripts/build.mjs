@@ -41,7 +41,7 @@ export async function bundle(entry, folder = join(root, 'dist')) {
     ...(onNode && {
       external: (id, _importer, resolved) => !resolved && !/^[./]/.test(id) && !id.startsWith(root),
     }),
-    plugins: [textImports],
+    plugins: [inlineImports],
     tsconfig: false,
   })
   await bundled.write({
@@ -54,9 +54,9 @@ export async function bundle(entry, folder = join(root, 'dist')) {
   await bundled.close()
 }
 
-/** `import css from './tokens.css?inline'` gives the file's text, as it does in Vite. */
-const textImports = {
-  name: 'text-imports',
+/** `import css from './tokens.css?inline'` gives the file's text, as it does in Vite; fonts as data. */
+const inlineImports = {
+  name: 'inline-imports',
   resolveId: {
     filter: { id: /\?inline$/ },
     /** @param {string} id @param {string | undefined} importer */
@@ -66,7 +66,10 @@ const textImports = {
     filter: { id: /\?inline$/ },
     /** @param {string} id */
     async handler(id) {
-      const text = await readFile(id.replace(/\?inline$/, ''), 'utf8')
+      const file = await readFile(id.replace(/\?inline$/, ''))
+      const text = id.includes('.woff2')
+        ? `data:font/woff2;base64,${file.toString('base64')}`
+        : file.toString('utf8')
       return {
         code: `export default ${JSON.stringify(text)}`,
         moduleType: /** @type {const} */ ('js'),

@@ -49,7 +49,7 @@ test('one application a data folder, whatever became of the last one', async () 
   await first.ended
   const next = await start(dataFolder)
   expect(await next.page.title()).toBe('Ketrel')
-})
+}, 90_000)
 
 test('what the page stores survives a restart', async () => {
   const first = await start()

@@ -74,20 +74,26 @@ export async function startApplication(
     }
   }
 
-  async function attachOnce(): Promise<Page | undefined> {
+  async function attachOnce(): Promise<Page> {
     const [port] = readFileSync(portFile, 'utf8').split('\n') // another one after each start
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
-    const page = browser.contexts()[0]?.pages()[0]
-    // Without a listener the question about unloading would be answered before the shell hears of it.
-    page?.on('dialog', () => {})
-    // Playwright has sent downloads to a folder of its own.
-    const devTools = await browser.newBrowserCDPSession()
-    await devTools.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: join(dataFolder, 'window', 'downloads'),
-    })
-    await page?.waitForFunction(() => 'ketrel' in window, undefined, { timeout: 5_000 })
-    return page
+    try {
+      const page = browser.contexts()[0]?.pages()[0]
+      if (!page) throw new Error('The window is not there yet.')
+      // Without a listener the question about unloading would be answered before the shell hears of it.
+      page.on('dialog', () => {})
+      // Playwright has sent downloads to a folder of its own.
+      const devTools = await browser.newBrowserCDPSession()
+      await devTools.send('Browser.setDownloadBehavior', {
+        behavior: 'allowAndName',
+        downloadPath: join(dataFolder, 'window', 'downloads'),
+      })
+      await page.waitForFunction(() => 'ketrel' in window, undefined, { timeout: 5_000 })
+      return page
+    } catch (error) {
+      await browser.close() // only the connection, which would go on answering questions
+      throw error
+    }
   }
 }
 

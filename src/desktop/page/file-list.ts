@@ -25,7 +25,7 @@ const TYPED_TOGETHER_MS = 800
 export class FileList {
   readonly #list: HTMLElement
   #entries: readonly FolderEntry[] = []
-  #selected = new Set<string>() // paths
+  #selected = new Map<string, FolderEntry>() // by path
   #active = -1
   #anchor = 0
   #typed = { text: '', at: 0 }
@@ -46,16 +46,16 @@ export class FileList {
   }
 
   get selection(): FolderEntry[] {
-    return this.#entries.filter(({ path }) => this.#selected.has(path))
+    return [...this.#selected.values()]
   }
 
   /** What was selected stays so where it is still to be seen. */
   show(entries: readonly FolderEntry[], select?: string): void {
     const active = select ?? this.#entries[this.#active]?.path
-    if (select !== undefined) this.#selected = new Set([select])
+    const isSelected = ({ path }: FolderEntry) =>
+      select === undefined ? this.#selected.has(path) : path === select
     this.#entries = entries
-    const shown = new Set(entries.map(({ path }) => path))
-    for (const path of this.#selected) if (!shown.has(path)) this.#selected.delete(path)
+    this.#select(entries.filter(isSelected))
     this.#active = entries.findIndex(({ path }) => path === active)
     this.#anchor = Math.max(0, this.#active)
     this.#list.style.height = `${entries.length * ROW_HEIGHT}px`
@@ -113,10 +113,10 @@ export class FileList {
     const entry = this.#entries[this.#active]
     if (extend && this.setup.several) {
       const [from = 0, to = 0] = [this.#anchor, this.#active].sort((a, b) => a - b)
-      this.#selectFiles(this.#entries.slice(from, to + 1))
+      this.#select(this.#entries.slice(from, to + 1).filter(isFile))
     } else if (!keep || !this.setup.several) {
       this.#anchor = this.#active
-      this.#selected = new Set(entry && [entry.path])
+      this.#select(entry ? [entry] : [])
     }
     this.#reveal()
     this.#changed()
@@ -128,19 +128,19 @@ export class FileList {
     if (!entry) return
     this.#anchor = this.#active
     if (this.#selected.has(entry.path)) this.#selected.delete(entry.path)
-    else if (!this.setup.several || entry.kind === 'folder') this.#selected = new Set([entry.path])
-    else this.#selectFiles([...this.selection, entry])
+    else if (!this.setup.several || entry.kind === 'folder') this.#select([entry])
+    else this.#select([...this.selection.filter(isFile), entry])
     this.#changed()
   }
 
   #selectAll(): void {
     if (!this.setup.several) return
-    this.#selectFiles(this.#entries)
+    this.#select(this.#entries.filter(isFile))
     this.#changed()
   }
 
-  #selectFiles(entries: readonly FolderEntry[]): void {
-    this.#selected = new Set(entries.filter(({ kind }) => kind === 'file').map(({ path }) => path))
+  #select(entries: readonly FolderEntry[]): void {
+    this.#selected = new Map(entries.map((entry) => [entry.path, entry]))
   }
 
   /** Letters typed in a row find the next name that begins with them. */
@@ -200,6 +200,8 @@ export class FileList {
     return row
   }
 }
+
+const isFile = ({ kind }: FolderEntry) => kind === 'file'
 
 function rowId(index: number): string {
   return `file-${index}`

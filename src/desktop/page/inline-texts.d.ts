@@ -1,5 +1,5 @@
-/** The bundler puts the file's text in place of the import. */
+/** The bundler puts the file in place of the import: a text, or the address of its data for a font. */
 declare module '*?inline' {
-  const text: string
-  export default text
+  const content: string
+  export default content
 }

@@ -10,6 +10,7 @@ import { FileDialog } from './file-dialog'
 import { followTheme, groundIsDark, wearTheme } from './follow-theme'
 import { Ground } from './ground'
 import { MenuBar } from './menu-bar'
+import { bringFont } from './bring-font'
 import { askMessage } from './message-box'
 import { settleRequest, tellShell } from './shell-link'
 import { watchPage } from './watch-page'
@@ -83,6 +84,7 @@ function start(): void {
       followTheme(document.documentElement, floor, (theme) => tellShell({ type: 'theme', theme }))
     } else {
       wearTheme(floor, page.theme ?? { dark: groundIsDark() })
+      bringFont()
     }
     floor.dataset.page = page.state
     menuBar.usable = page.state === 'loaded'

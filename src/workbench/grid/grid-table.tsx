@@ -26,6 +26,7 @@ import { useGridPointer } from './use-grid-pointer'
 import { useGridSelection } from './use-grid-selection'
 import { useGridTexts } from './use-grid-texts'
 import { useGridWindow } from './use-grid-window'
+import { useScrollMemory } from './use-scroll-memory'
 import { CELL_PADDING_PX, tableWidth, type PlacedColumn } from './visible-columns'
 
 /** The rows of a result that has columns. Only what is in sight is drawn, in both directions. */
@@ -73,6 +74,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
   usePublishedRow(grid)
   usePublishedStats(grid)
+  useScrollMemory(area, tab, result)
   useFocusInView(area, rangeEnd ?? anchor, columns)
   useFindRequests(tab.id, find.open, findField)
   const pointer = useGridPointer(grid, setRangeEnd)
@@ -130,11 +132,19 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         aria-colcount={columns.length + 1}
         aria-activedescendant={anchor ? cellId(tab.id, anchor.row, anchor.col) : undefined}
         onKeyDown={useKey}
-        onFocus={(event) => {
-          if (event.target === event.currentTarget) focusFirstCell()
+        onFocus={({ target, currentTarget }) => {
+          // A click chooses its own cell, or a row's number and no cell at all.
+          if (target === currentTarget && target.matches(':focus-visible')) focusFirstCell()
+        }}
+        onMouseDown={(event) => {
+          // The keys go on working on the grid after a row was ticked.
+          if (!(event.target as Element).closest('[data-check]')) return
+          event.preventDefault()
+          event.currentTarget.focus({ preventScroll: true })
         }}
         className={cn(
           'min-h-0 flex-1 overflow-auto bg-background outline-none',
+          'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',
           'bg-[linear-gradient(var(--row-a)_50%,var(--row-b)_0)] bg-size-[100%_48px] bg-local bg-position-[0_26px]',
           isRunning && 'opacity-60',
         )}

@@ -32,6 +32,7 @@ export const SelectAllCheckbox = memo(function SelectAllCheckbox({
       <button
         type="button"
         tabIndex={-1}
+        data-check="all"
         aria-label={areAllChecked ? 'Deselect all rows' : 'Select all rows'}
         title={areAllChecked ? 'Deselect all visible' : 'Select all visible'}
         onClick={toggle}

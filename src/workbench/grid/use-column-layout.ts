@@ -1,6 +1,6 @@
 // Where the columns stand: at the width that the user gave them, else wide enough for what they hold.
 
-import { useMemo } from 'react'
+import { useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
@@ -22,16 +22,31 @@ export function useColumnLayout(
   result: QueryResult,
   { hiddenColumns, stickyColumns, columnWidths }: WorkbenchTab,
 ): readonly PlacedColumn[] {
-  const fitting = useMemo(() => fittingWidths(result), [result])
+  const [measured, setMeasured] = useState(() => ({ result, widths: fittingWidths(result) }))
+  if (measured.result !== result) {
+    setMeasured({ result, widths: widened(measured, result) })
+  }
+  const { widths } = measured
   return useMemo(
     () =>
       placeColumns(
         visibleColumns(result.columns, hiddenColumns),
-        ({ originalIndex }) => columnWidths.get(originalIndex) ?? fitting[originalIndex]!,
+        ({ originalIndex }) =>
+          columnWidths.get(originalIndex) ?? widths[originalIndex] ?? DEFAULT_COLUMN_PX,
         stickyColumns,
         letterWidthIn(CELL_FONT),
       ),
-    [result, hiddenColumns, columnWidths, stickyColumns, fitting],
+    [result, hiddenColumns, columnWidths, stickyColumns, widths],
+  )
+}
+
+/** On the next page of the same columns nothing moves, unless longer texts need the room. */
+function widened(before: { result: QueryResult; widths: number[] }, result: QueryResult): number[] {
+  const { columns } = before.result
+  return fittingWidths(result).map((width, index) =>
+    columns[index]?.name === result.columns[index]?.name
+      ? Math.max(width, before.widths[index] ?? 0)
+      : width,
   )
 }
 

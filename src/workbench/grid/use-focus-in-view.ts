@@ -13,13 +13,16 @@ export function useFocusInView(
   const { row, col } = cell ?? {}
   const covered = GUTTER_WIDTH_PX + pinnedWidth(columns)
   const placed = useRef(columns)
+  const shown = useRef(cell) // a grid that comes back has its own place to return to
   useEffect(() => {
     placed.current = columns
   }, [columns])
 
   useEffect(() => {
     const element = area.current
-    if (!element || row === undefined) return
+    const isSame = shown.current?.row === row && shown.current?.col === col
+    shown.current = row === undefined || col === undefined ? null : { row, col }
+    if (!element || isSame || row === undefined) return
     const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
     const top = HEADER_HEIGHT_PX + row * ROW_HEIGHT_PX
     if (top < scrollTop + HEADER_HEIGHT_PX) element.scrollTop = top - HEADER_HEIGHT_PX
@@ -29,11 +32,11 @@ export function useFocusInView(
     const column = placed.current.find(({ originalIndex }) => originalIndex === col)
     if (!column || column.pinnedAt !== undefined) return
     const { left, width } = column
-    // A column wider than the room for it shows its beginning.
-    if (left < scrollLeft + covered || width > clientWidth - covered) {
-      element.scrollLeft = left - covered
-    } else if (left + width > scrollLeft + clientWidth) {
-      element.scrollLeft = left + width - clientWidth
+    const right = left + width
+    if (left < scrollLeft + covered) element.scrollLeft = left - covered
+    else if (right > scrollLeft + clientWidth) {
+      // Of a column wider than the room for it, the beginning.
+      element.scrollLeft = Math.min(left - covered, right - clientWidth)
     }
   }, [area, row, col, covered])
 }

@@ -45,6 +45,8 @@ export function useGridPointer(grid: GridModel, setRangeEnd: (cell: GridCell | n
       if (!cell) return
       event.preventDefault()
       if (!range || !isInRange(range, cell.row, positionOf(columns, cell.col))) select(cell)
+      const grid = elementOf(event.target)?.closest<HTMLElement>('[role="grid"]')
+      grid?.focus({ preventScroll: true })
       run('openMenu', cell, { at: { x: event.clientX, y: event.clientY } })
     },
     onDoubleClick(event: MouseEvent) {

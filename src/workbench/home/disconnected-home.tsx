@@ -6,13 +6,12 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { groupConnections } from '../connections/connection-groups'
 import { ConnectionProblem } from '../connections/connection-problem'
 import { ConnectionTile } from '../connections/connection-tile'
+import { duplicateConnection } from '../connections/duplicate-connection'
 import { ENGINE_LABEL } from '../connections/engine-look'
 import { focusFieldOnceShown } from '../connections/focus-field'
 import { pickAndOpenDataFiles } from '../data-files/use-data-files'
 import { usePresenting } from '../presentation/use-presenting'
-import { errorText } from '../store/error-text'
 import { useSession } from '../store/use-session'
-import { useUpdateToasts } from '../store/use-update-toasts'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
@@ -160,26 +159,13 @@ function ConnectionRow({
           label={`Duplicate ${name}`}
           title="Duplicate"
           variant="plain"
-          onClick={() => void duplicate(connection)}
+          onClick={() => void duplicateConnection(connection)}
         >
           <Copy />
         </IconButton>
       </span>
     </div>
   )
-}
-
-async function duplicate({ id, name }: ConnectionConfig): Promise<void> {
-  try {
-    await useSession.getState().duplicateSaved(id)
-  } catch (error) {
-    useUpdateToasts.getState().push({
-      tone: 'warn',
-      title: `${name} was not duplicated`,
-      detail: errorText(error),
-      actions: [],
-    })
-  }
 }
 
 function DataFilesBox() {

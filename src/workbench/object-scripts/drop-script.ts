@@ -5,7 +5,11 @@ import type { SchemaTable, SchemaType } from '../../shared/schema/schema-info'
 import { ident, qualified } from './script-names'
 
 export type ObjectTarget =
-  | { readonly kind: SchemaTable['kind'] | 'sequence'; readonly schema: string; readonly name: string }
+  | {
+      readonly kind: SchemaTable['kind'] | 'sequence'
+      readonly schema: string
+      readonly name: string
+    }
   | {
       readonly kind: 'function' | 'procedure'
       readonly schema: string

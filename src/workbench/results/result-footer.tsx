@@ -97,13 +97,15 @@ const tableViews = [
 ] as const
 
 function TableViews({ tab }: { tab: WorkbenchTab }) {
+  const offered = tableViews.filter(({ value }) => value === 'data' || gridSlots.views[value])
+  if (offered.length === 1) return null
   return (
     <Segmented<TabViewMode>
       size="sm"
       ariaLabel="Table view"
       value={tab.viewMode}
       onChange={(mode) => useSession.getState().setTabViewMode(mode)}
-      options={tableViews.filter(({ value }) => value === 'data' || gridSlots.views[value])}
+      options={offered}
     />
   )
 }

@@ -5,6 +5,7 @@ import { Frame } from './frame'
 import { IconRail } from './icon-rail'
 import { MainCanvas } from './main-canvas'
 import { SidebarPanel } from './sidebar-panel'
+import { Sidebar } from '../sidebar/sidebar'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
 import { TopBar } from '../top-bar/top-bar'
 import { useDocumentKeys } from './use-document-keys'
@@ -37,7 +38,7 @@ function LeftSidebar() {
   return (
     <>
       <SidebarPanel width={width} collapsed={collapsed}>
-        {null}
+        <Sidebar />
       </SidebarPanel>
       <SidebarResizer />
     </>

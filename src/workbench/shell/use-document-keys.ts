@@ -5,7 +5,6 @@ import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-ch
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { useSession } from '../store/use-session'
-import { keepKeyFromBrowser } from './keep-keys-from-browser'
 
 export function useDocumentKeys(): void {
   useEffect(() => {
@@ -14,15 +13,20 @@ export function useDocumentKeys(): void {
     return () => {
       document.removeEventListener('keydown', giveCommand)
       window.removeEventListener('keydown', comeLast, true)
-      window.removeEventListener('keydown', keepKeyFromBrowser)
+      window.removeEventListener('keydown', claimShortcut)
     }
   }, [])
 }
 
 /** Screens listen at the window too, and later ones come after earlier ones: so this is added at each key. */
 function comeLast(): void {
-  window.removeEventListener('keydown', keepKeyFromBrowser)
-  window.addEventListener('keydown', keepKeyFromBrowser)
+  window.removeEventListener('keydown', claimShortcut)
+  window.addEventListener('keydown', claimShortcut)
+}
+
+/** What does nothing here must not reach the application menu, which would do it behind a dialog. */
+function claimShortcut(event: KeyboardEvent): void {
+  if (matchGlobalBinding(event) || selectTabIndex(event) !== undefined) event.preventDefault()
 }
 
 // In a text field these keys belong to the field.

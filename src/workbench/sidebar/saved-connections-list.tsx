@@ -2,6 +2,7 @@ import { Copy, Pencil, Plus } from 'lucide-react'
 import { useState, type MouseEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { groupConnections } from '../connections/connection-groups'
+import { duplicateConnection } from '../connections/duplicate-connection'
 import { ENGINE_ICON, ENGINE_LABEL } from '../connections/engine-look'
 import { usePresenting } from '../presentation/use-presenting'
 import { useSession } from '../store/use-session'
@@ -60,7 +61,7 @@ function ConnectionRow({
   connection: ConnectionConfig
   onMenu: (event: MouseEvent) => void
 }) {
-  const { id, name, engine = 'postgres' } = connection
+  const { id, name, engine } = connection
   const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const presenting = usePresenting()
   const Icon = ENGINE_ICON[engine]
@@ -96,7 +97,7 @@ function ConnectionRow({
           size="icon-xs"
           aria-label={`Duplicate ${name}`}
           title="Duplicate"
-          onClick={() => duplicate(id)}
+          onClick={() => void duplicateConnection(connection)}
         >
           <Copy />
         </Button>
@@ -105,7 +106,8 @@ function ConnectionRow({
   )
 }
 
-function menuOf({ id, name }: ConnectionConfig): MenuEntry[] {
+function menuOf(connection: ConnectionConfig): MenuEntry[] {
+  const { id, name } = connection
   const { openMemory } = sidebarSlots
   const memory: MenuEntry[] = openMemory
     ? [{ type: 'item', label: 'Database memory…', onSelect: () => openMemory(id, name) }]
@@ -113,7 +115,7 @@ function menuOf({ id, name }: ConnectionConfig): MenuEntry[] {
   return [
     ...memory,
     { type: 'item', label: 'Edit', onSelect: () => edit(id) },
-    { type: 'item', label: 'Duplicate', onSelect: () => duplicate(id) },
+    { type: 'item', label: 'Duplicate', onSelect: () => void duplicateConnection(connection) },
   ]
 }
 
@@ -125,11 +127,4 @@ function destination({ engine, host, port, database }: ConnectionConfig): string
 
 function edit(id: string): void {
   void useSession.getState().editConnection(id)
-}
-
-function duplicate(id: string): void {
-  useSession
-    .getState()
-    .duplicateSaved(id)
-    .catch((error: unknown) => console.error('[ketrel] duplicateSaved failed', error))
 }

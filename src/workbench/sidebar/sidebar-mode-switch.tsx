@@ -27,6 +27,10 @@ const MODES = [
 ] as const
 
 function offeredModes() {
-  const panels = { items: true, queries: sidebarSlots.QueriesPanel, history: sidebarSlots.HistoryPanel }
+  const panels = {
+    items: true,
+    queries: sidebarSlots.QueriesPanel,
+    history: sidebarSlots.HistoryPanel,
+  }
   return MODES.filter(({ value }) => panels[value])
 }

@@ -9,7 +9,7 @@ import { EntityList } from './tree/entity-list'
 
 /** The left column beside the open connection. */
 export function Sidebar() {
-  const engine = useSession(({ activeConfig }) => activeConfig && (activeConfig.engine ?? 'postgres'))
+  const engine = useSession(({ activeConfig }) => activeConfig?.engine ?? null)
   const { WorkspaceSection } = sidebarSlots
   return (
     <>

@@ -23,7 +23,14 @@ const schema: SchemaInfo = {
   columns: [],
   foreignKeys: [],
   routines: [
-    { schema: 'public', name: 'order_total', kind: 'function', args: 'a int', returns: null, oid: 7 },
+    {
+      schema: 'public',
+      name: 'order_total',
+      kind: 'function',
+      args: 'a int',
+      returns: null,
+      oid: 7,
+    },
   ],
   sequences: [{ schema: 'old', name: 'orders_id_seq' }],
   types: [],
@@ -95,7 +102,9 @@ test('the keys lead through the tree', () => {
 })
 
 test('5,000 tables are listed and searched in no time', () => {
-  const tables = Array.from({ length: 5_000 }, (_, i) => table(`customer_order_lines_${i % 977}_${i}`))
+  const tables = Array.from({ length: 5_000 }, (_, i) =>
+    table(`customer_order_lines_${i % 977}_${i}`),
+  )
   const large = { ...schema, tables }
   const timed = (choices: Partial<TreeChoices>) => {
     const started = performance.now()

@@ -1,0 +1,116 @@
+// What can be done with an object of the tree, whichever menu, key or click asks for it.
+
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { SchemaTable } from '../../../shared/schema/schema-info'
+import { ipc } from '../../ipc'
+import { errorText } from '../../store/error-text'
+import { useSession } from '../../store/use-session'
+import { tableColumns } from '../../tables/table-key'
+import { qualified } from '../../object-scripts/script-names'
+import type { DestructiveRequest } from '../destructive-object-dialog'
+import { loadDefinition } from './object-identity'
+import { rowName, type ObjectRow } from './entity-rows'
+
+export interface StatusNote {
+  readonly text: string
+  readonly error: boolean
+}
+
+/** Where the actions answer. */
+export interface TreeFeedback {
+  readonly tell: (note: StatusNote) => void
+  readonly confirm: (request: DestructiveRequest) => void
+}
+
+export type EntityActions = ReturnType<typeof createEntityActions>
+
+export function createEntityActions({ tell, confirm }: TreeFeedback) {
+  const session = useSession.getState
+
+  /** What it gives is told; what it throws as well. */
+  function attempt(action: () => Promise<string | undefined>): void {
+    action().then(
+      (text) => text !== undefined && tell({ text, error: false }),
+      (error: unknown) => tell({ text: errorText(error), error: true }),
+    )
+  }
+
+  return {
+    confirm,
+
+    copy(what: string, text: string | Promise<string>): void {
+      attempt(async () => {
+        await navigator.clipboard.writeText(await text)
+        return `Copied ${what}`
+      })
+    },
+
+    openRelation({ schema, name }: SchemaTable, options?: { newTab?: boolean }): void {
+      void session().openTable(schema, name, options)
+    },
+
+    openStructure({ schema, name }: SchemaTable): void {
+      void session().openTable(schema, name) // the tab is there at once, its rows follow
+      session().setTabViewMode('structure')
+    },
+
+    openDefinition(row: ObjectRow): void {
+      const { activeConfig } = session()
+      attempt(async () => {
+        const definition = await loadDefinition(row)
+        // Another connection's strip is no place for it.
+        if (session().activeConfig === activeConfig) {
+          openScript(`${rowName(row)}.sql`, definition)
+        }
+        return undefined
+      })
+    },
+
+    toggleFavorite({ schema, name }: SchemaTable): void {
+      const { activeConfig, toggleFavoriteTable } = session()
+      if (activeConfig) void toggleFavoriteTable(activeConfig.id, schema, name)
+    },
+
+    /** With the tables that it refers to and those that refer to it. */
+    showDiagram({ schema, name }: SchemaTable): void {
+      const self = `${schema}.${name}`
+      const keys = (session().schema?.foreignKeys ?? []).map((key) => [
+        `${key.schema}.${key.table}`,
+        `${key.refSchema}.${key.refTable}`,
+      ])
+      const tables = new Set([self, ...keys.filter((ends) => ends.includes(self)).flat()])
+      session().openErDiagram({ schema, tables: [...tables] })
+    },
+
+    exportRelation({ schema, name }: SchemaTable, format: 'csv' | 'json'): void {
+      const dialect = dialectFor(session().activeConfig?.engine)
+      const sql = `SELECT * FROM ${qualified(schema, name, dialect)}`
+      attempt(async () => {
+        const saved = await ipc.export.save({ format, defaultPath: name, columns: [], sql })
+        if (!saved.ok) return undefined
+        return `Exported ${saved.rowCount.toLocaleString()} rows to ${saved.filePath}`
+      })
+    },
+
+    /** On the road of any other statement, so that safe mode asks and the history remembers. */
+    runWrite(statement: string, title: string): void {
+      if (session().activeConfig?.readOnly) {
+        tell({ text: 'This connection is read-only', error: true })
+        return
+      }
+      openScript(`${title}.sql`, statement)
+      void session().runQuery({ mode: 'buffer' })
+    },
+  }
+}
+
+/** In the order of the table; empty when they cannot be read. */
+export async function loadColumns({ schema, name }: SchemaTable) {
+  await useSession.getState().ensureSchemaColumns(schema)
+  return tableColumns(useSession.getState().schema, schema, name)
+}
+
+/** Nothing is lost with the tab, so closing it asks nothing. */
+function openScript(title: string, sql: string): void {
+  useSession.getState().openSqlInNewTab(sql, { title, clean: true })
+}

@@ -1,0 +1,166 @@
+// What the menu of a row offers, and that of the space below the rows.
+
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { gridSlots } from '../../grid/grid-slots'
+import { loadRelationCreateScript } from '../../object-scripts/create-script'
+import { buildDropScript } from '../../object-scripts/drop-script'
+import { qualified } from '../../object-scripts/script-names'
+import {
+  buildInsertScript,
+  buildSelectScript,
+  buildTruncateScript,
+} from '../../object-scripts/table-scripts'
+import { useSession } from '../../store/use-session'
+import type { MenuEntry } from '../sidebar-context-menu'
+import { sidebarSlots, type StructureDialogs } from '../sidebar-slots'
+import { loadColumns, type EntityActions } from './entity-actions'
+import type { EntityRow, ObjectRow, RelationRow } from './entity-rows'
+import { loadDefinition, objectIdentity } from './object-identity'
+
+export function menuFor(
+  row: EntityRow,
+  actions: EntityActions,
+  toggleSection: (key: string) => void,
+): MenuEntry[] {
+  if (row.type === 'relation') return relationMenu(row, actions)
+  if (row.type !== 'section') return objectMenu(row, actions)
+  const toggle = item(row.expanded ? 'Collapse' : 'Expand', () => toggleSection(row.key))
+  return [toggle, SEPARATOR, refresh]
+}
+
+/** Empty where Ketrel cannot create anything. */
+export function creationEntries(schema: string): MenuEntry[] {
+  const dialogs = structureDialogs()
+  if (!dialogs) return []
+  return [
+    write('New table…', () => dialogs.openCreateTable(schema)),
+    write('New view…', () => dialogs.openCreateView(schema)),
+    write('Import…', () => dialogs.openImport(schema, null)),
+  ]
+}
+
+export function backgroundMenu(schema: string): MenuEntry[] {
+  const diagram = () => useSession.getState().openErDiagram({ schema })
+  return joined(
+    creationEntries(schema),
+    hasDiagrams() ? [item('Show diagram', diagram), refresh] : [refresh],
+  )
+}
+
+function relationMenu({ table, favorite }: RelationRow, actions: EntityActions): MenuEntry[] {
+  const { schema, name, kind } = table
+  const dialect = dialectFor(useSession.getState().activeConfig?.engine)
+  const target = qualified(schema, name, dialect)
+  const holdsRows = kind !== 'view' && kind !== 'matview'
+  const dialogs = structureDialogs()
+  const copyScript = (what: string, script: () => string | Promise<string>) =>
+    item(what, () => actions.copy(`${what} script`, script()))
+  const truncate = (cascade = false) => buildTruncateScript(schema, name, { cascade }, dialect)
+  const drop = (cascade = false) => buildDropScript({ kind, schema, name }, cascade, dialect)
+  return joined(
+    [
+      item('Open', () => actions.openRelation(table)),
+      item('Open in new tab', () => actions.openRelation(table, { newTab: true })),
+      ...(gridSlots.views.structure
+        ? [item('Open structure', () => actions.openStructure(table))]
+        : []),
+      ...(hasDiagrams() ? [item('Show diagram', () => actions.showDiagram(table))] : []),
+      item(favorite ? 'Remove from favourites' : 'Add to favourites', () =>
+        actions.toggleFavorite(table),
+      ),
+    ],
+    [
+      item('Copy name', () => actions.copy('name', name)),
+      item('Copy qualified name', () => actions.copy('qualified name', target)),
+      { type: 'label', label: 'Copy script as' },
+      copyScript('CREATE', () => loadRelationCreateScript(schema, name, kind)),
+      copyScript('SELECT', async () => {
+        const columns = await loadColumns(table)
+        const names = columns.map((column) => column.name)
+        return buildSelectScript(schema, name, names, dialect)
+      }),
+      ...(holdsRows
+        ? [
+            copyScript('INSERT', async () =>
+              buildInsertScript(schema, name, await loadColumns(table), dialect),
+            ),
+            copyScript('TRUNCATE', () => truncate()),
+          ]
+        : []),
+      copyScript('DROP', () => drop()),
+    ],
+    [
+      ...(dialogs && holdsRows ? [write('Import…', () => dialogs.openImport(schema, name))] : []),
+      item('Export as CSV…', () => actions.exportRelation(table, 'csv')),
+      item('Export as JSON…', () => actions.exportRelation(table, 'json')),
+    ],
+    [
+      ...(holdsRows
+        ? [
+            destroy('Truncate…', () =>
+              actions.confirm({
+                verb: 'Truncate',
+                target,
+                detail: 'Every row is deleted; the table itself stays. This cannot be undone.',
+                build: truncate,
+              }),
+            ),
+          ]
+        : []),
+      destroy('Drop…', () => actions.confirm({ verb: 'Drop', target, build: drop })),
+    ],
+    [refresh],
+  )
+}
+
+function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
+  const { name, qualifiedName, target } = objectIdentity(row)
+  const drop = (cascade = false) => buildDropScript(target, cascade)
+  return joined(
+    [item('Open definition', () => actions.openDefinition(row))],
+    [
+      item('Copy name', () => actions.copy('name', name)),
+      ...(qualifiedName === name
+        ? []
+        : [item('Copy qualified name', () => actions.copy('qualified name', qualifiedName))]),
+      { type: 'label', label: 'Copy script as' },
+      item('CREATE', () => actions.copy('CREATE script', loadDefinition(row))),
+      item('DROP', () => actions.copy('DROP script', drop())),
+    ],
+    [destroy('Drop…', () => actions.confirm({ verb: 'Drop', target: qualifiedName, build: drop }))],
+    [refresh],
+  )
+}
+
+/** The dialogs write PostgreSQL's statements. */
+function structureDialogs(): StructureDialogs | undefined {
+  const { engine } = useSession.getState().activeConfig ?? {}
+  return engineCaps(engine).structureEditor ? sidebarSlots.structureDialogs : undefined
+}
+
+function hasDiagrams(): boolean {
+  return engineCaps(useSession.getState().activeConfig?.engine).er
+}
+
+const SEPARATOR: MenuEntry = { type: 'separator' }
+
+function item(label: string, onSelect: () => void): MenuEntry & { type: 'item' } {
+  return { type: 'item', label, onSelect }
+}
+
+const refresh = item('Refresh', () => void useSession.getState().refreshSchema())
+
+function write(label: string, onSelect: () => void): MenuEntry {
+  const isReadOnly = useSession.getState().activeConfig?.readOnly === true
+  return { ...item(label, onSelect), ...(isReadOnly && { disabled: true, hint: 'read-only' }) }
+}
+
+function destroy(label: string, onSelect: () => void): MenuEntry {
+  return { ...write(label, onSelect), destructive: true } as MenuEntry
+}
+
+function joined(...groups: MenuEntry[][]): MenuEntry[] {
+  const filled = groups.filter((group) => group.length > 0)
+  return filled.flatMap((group, index) => (index === 0 ? group : [SEPARATOR, ...group]))
+}

@@ -1,0 +1,54 @@
+// How scripts name an object that is no table, and what makes it again.
+
+import {
+  extensionDdl,
+  loadRoutineDefinition,
+  loadSequenceDdl,
+  loadTypeDdl,
+} from '../../object-scripts/definition-of'
+import type { ObjectTarget } from '../../object-scripts/drop-script'
+import { qualified } from '../../object-scripts/script-names'
+import type { ObjectRow } from './entity-rows'
+
+export interface ObjectIdentity {
+  readonly name: string
+  readonly qualifiedName: string
+  readonly target: ObjectTarget
+}
+
+export function objectIdentity(row: ObjectRow): ObjectIdentity {
+  switch (row.type) {
+    case 'routine': {
+      const { schema, name, kind, args } = row.routine
+      const qualifiedName = `${qualified(schema, name)}(${args})`
+      return { name, qualifiedName, target: { kind, schema, name, args } }
+    }
+    case 'sequence': {
+      const { schema, name } = row.sequence
+      const target = { kind: 'sequence', schema, name } as const
+      return { name, qualifiedName: qualified(schema, name), target }
+    }
+    case 'type': {
+      const { schema, name, kind: typeKind } = row.typeInfo
+      const target = { kind: 'type', schema, name, typeKind } as const
+      return { name, qualifiedName: qualified(schema, name), target }
+    }
+    case 'extension': {
+      const { name } = row.extension
+      return { name, qualifiedName: name, target: { kind: 'extension', name } }
+    }
+  }
+}
+
+export async function loadDefinition(row: ObjectRow): Promise<string> {
+  switch (row.type) {
+    case 'routine':
+      return loadRoutineDefinition(row.routine)
+    case 'sequence':
+      return loadSequenceDdl(row.sequence)
+    case 'type':
+      return loadTypeDdl(row.typeInfo)
+    case 'extension':
+      return extensionDdl(row.extension)
+  }
+}

@@ -1,0 +1,61 @@
+// Side reads share the connection of the user. What may they not run, although it changes no data?
+
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+
+// They act on the connection: a ROLLBACK would throw away the changes that the user has yet to commit.
+const connectionStatements = new Set([
+  'ATTACH',
+  'DETACH',
+  'REINDEX',
+  'VACUUM',
+  'BEGIN',
+  'COMMIT',
+  'END',
+  'ROLLBACK',
+  'SAVEPOINT',
+  'RELEASE',
+])
+
+// Their argument names what they look at; that of any other pragma is a new setting.
+const readPragmas = new Set([
+  'table_info',
+  'table_xinfo',
+  'table_list',
+  'index_list',
+  'index_info',
+  'index_xinfo',
+  'foreign_key_list',
+  'foreign_key_check',
+  'integrity_check',
+  'quick_check',
+  'database_list',
+  'collation_list',
+  'function_list',
+  'module_list',
+  'pragma_list',
+  'compile_options',
+])
+
+/** Undefined when the statement may run, should SQLite too find that it only reads. */
+export function sqliteReadRefusal(statement: string): string | undefined {
+  const command = leadingKeyword(statement, 'sqlite').toUpperCase()
+  if (connectionStatements.has(command)) return `rejected: ${command} is not allowed here`
+  const change = pragmaChange(statement)
+  return change && `rejected: ${change} changes the connection`
+}
+
+const comments = /\/\*.*?(?:\*\/|$)|--[^\n]*/gs
+const name = /(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[\w$]+)/.source
+// SQLite sets most pragmas while it reads the statement, and so even when it is only explained.
+const pragma = new RegExp(
+  `^\\s*(?:explain\\s+(?:query\\s+plan\\s+)?)?pragma\\s*(?:${name}\\s*\\.\\s*)?(${name})\\s*([=(]?)`,
+  'i',
+)
+
+function pragmaChange(statement: string): string | undefined {
+  const [, quotedName, sign] = pragma.exec(statement.replace(comments, ' ')) ?? []
+  if (!quotedName || !sign) return undefined
+  const pragmaName = quotedName.replace(/^["'`[]|["'`\]]$/g, '')
+  if (sign === '=') return `PRAGMA ${pragmaName} = …`
+  return readPragmas.has(pragmaName.toLowerCase()) ? undefined : `PRAGMA ${pragmaName}(…)`
+}

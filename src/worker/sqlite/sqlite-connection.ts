@@ -1,0 +1,298 @@
+// What Ketrel does on one open SQLite file. All of it blocks the thread that it runs on, so it lives in a
+// process of its own and is reached through a `SqliteSession`.
+
+import Database from 'better-sqlite3'
+import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { ColumnMeta, QueryResult, Row } from '../../shared/results/query-result'
+import {
+  appendBoundedRows,
+  emptyBoundState,
+  estimateRowBytes,
+  MAX_RESULT_BYTES,
+  MAX_RESULT_BYTES_CEILING,
+  MAX_RESULT_ROWS,
+  TARGET_CHUNK_BYTES,
+} from '../../shared/results/result-bounds'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import type { ExportBatch, GridEdit } from '../driver'
+import { runEditBatch, type AppliedEdits } from '../edit-batch'
+import { sqlitePlanToJson, type SqlitePlanRow } from '../plans/sqlite-plan'
+import {
+  EXPORT_NEEDS_ROWS,
+  ONLY_READS_HERE,
+  PARAMS_NEED_ONE_STATEMENT,
+} from '../statement-refusals'
+import { normalizeSqliteCell, sqliteValueTypeName, toSqliteBinding } from './cells'
+import { introspectSqlite } from './introspect'
+import { sqliteReadRefusal } from './read-refusal'
+import { sqliteTypeName } from './type-name'
+
+const ROWS_PER_BATCH = 500
+const BUSY_TIMEOUT_MS = 5_000 // for locks of other programs
+
+export interface SqliteScript {
+  readonly sql: string
+  readonly params?: readonly unknown[] | undefined
+  readonly maxRows?: number | undefined
+  readonly maxBytes?: number | undefined
+  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
+  readonly autoBegin?: boolean | undefined
+  readonly readsOnly?: boolean | undefined
+}
+
+export type ScriptResult = Pick<QueryResult, 'columns' | 'rowCount' | 'command' | 'truncated'>
+
+/** What is lost when the process is killed to stop a statement. */
+export interface ConnectionState {
+  readonly txnState: TxnState
+  readonly hasChanges: boolean // in the open transaction
+  readonly survivesKill: boolean // without a journal on disk, half a change would stay in the file
+}
+
+/** Takes some rows; resolves when more are wanted. */
+export type Deliver = (batch: ExportBatch) => Promise<void>
+
+type Statement = Database.Statement<unknown[], Row>
+
+export class SqliteConnection {
+  /** Ends the read that runs, at its next turn, with this message. */
+  stopReason: string | undefined
+  readonly #database: Database.Database
+  #hasChanges = false
+  #survivesKill = true
+
+  constructor(
+    path: string,
+    private readonly readOnly: boolean,
+    private readonly onState: () => void,
+  ) {
+    this.#database = new Database(path, {
+      readonly: readOnly,
+      fileMustExist: true,
+      timeout: BUSY_TIMEOUT_MS,
+    })
+    this.#database.pragma('foreign_keys = ON')
+    this.#database.pragma(`query_only = ${readOnly ? 'ON' : 'OFF'}`)
+    this.#readHeader()
+  }
+
+  get state(): ConnectionState {
+    const isActive = this.#database.inTransaction
+    return {
+      txnState: isActive ? 'active' : 'none',
+      hasChanges: isActive && this.#hasChanges,
+      survivesKill: this.#survivesKill,
+    }
+  }
+
+  version(): string {
+    return this.#database.prepare('SELECT sqlite_version()').pluck().get() as string
+  }
+
+  /** Delivers the rows of the last statement; an earlier one that fails ends the script. */
+  async run(script: SqliteScript, deliver: Deliver): Promise<ScriptResult> {
+    const { sql, params = [], autoBegin, readsOnly } = script
+    const statements = splitSqlStatements(sql, 'sqlite')
+    if (statements.length > 1 && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+    const queryOnly = this.#database.pragma('query_only', { simple: true })
+    // An earlier script may have turned it off.
+    if (this.readOnly || readsOnly) this.#database.pragma('query_only = ON')
+    const opensTransaction =
+      autoBegin === true &&
+      !this.#database.inTransaction &&
+      statements[0] !== undefined &&
+      !runsOutsideTransaction(statements[0])
+    if (opensTransaction) this.#execute('BEGIN')
+    let result: ScriptResult = { columns: [], rowCount: 0, command: '', truncated: false }
+    try {
+      for (const [index, statement] of statements.entries()) {
+        const isLast = index === statements.length - 1
+        result = await this.#runOne(statement, script, isLast ? deliver : ignoreRows)
+        if (!isLast) this.onState()
+      }
+      return result
+    } catch (error) {
+      // The user was never told of this transaction, and there is nothing in it yet.
+      if (opensTransaction && this.state.txnState === 'active' && !this.#hasChanges) {
+        this.#execute('ROLLBACK')
+      }
+      throw error
+    } finally {
+      if (readsOnly && !this.readOnly) this.#database.pragma(`query_only = ${String(queryOnly)}`)
+    }
+  }
+
+  /** Delivers all rows of one statement. */
+  async export(sql: string, params: readonly unknown[], deliver: Deliver): Promise<void> {
+    const statement = this.#prepare(sql, params)
+    if (!statement.reader) throw new Error(EXPORT_NEEDS_ROWS)
+    for await (const batch of this.#read(statement)) await deliver(batch)
+  }
+
+  explain(sql: string, params: readonly unknown[]): string {
+    const rows = this.#prepare(`EXPLAIN QUERY PLAN ${sql}`, params).all()
+    const plan = rows.map(
+      ([id, parent, , detail]): SqlitePlanRow => ({
+        id: Number(id),
+        parent: Number(parent),
+        detail: String(detail ?? ''),
+      }),
+    )
+    return JSON.stringify(sqlitePlanToJson(plan))
+  }
+
+  begin(): void {
+    if (!this.#database.inTransaction) this.#execute('BEGIN')
+  }
+
+  end(command: 'COMMIT' | 'ROLLBACK'): void {
+    if (this.#database.inTransaction) this.#execute(command)
+  }
+
+  applyEdits(edits: readonly GridEdit[]): Promise<AppliedEdits> {
+    const run = async (sql: string, params: readonly unknown[] = []) => this.#execute(sql, params)
+    return runEditBatch(run, this.state.txnState, edits)
+  }
+
+  introspect(opts?: IntrospectOpts): SchemaInfo {
+    return introspectSqlite(this.#database, opts)
+  }
+
+  /** Copies the last committed state to a new file. */
+  async copyTo(path: string): Promise<void> {
+    // With a write-ahead log a copy can hold on to one state while others write. Without one it would keep
+    // them from committing, so it begins anew when they do.
+    if (this.#database.pragma('journal_mode', { simple: true }) === 'wal') {
+      this.#database.exec('BEGIN; SELECT count(*) FROM sqlite_schema')
+    }
+    await this.#database.backup(path)
+  }
+
+  close(): void {
+    this.#database.close()
+  }
+
+  async #runOne(sql: string, script: SqliteScript, deliver: Deliver): Promise<ScriptResult> {
+    const { params, readsOnly } = script
+    const refusal = readsOnly && sqliteReadRefusal(sql)
+    if (refusal) throw new Error(refusal)
+    const command = leadingKeyword(sql, 'sqlite').toUpperCase()
+    const statement = this.#prepare(sql, params ?? [])
+    // What is only explained never runs.
+    const onlyReads = statement.readonly || command === 'EXPLAIN'
+    if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
+    try {
+      if (statement.reader) return await this.#readBounded(statement, command, script, deliver)
+      const { changes } = statement.run()
+      return { columns: [], rowCount: changes, command, truncated: false }
+    } finally {
+      this.#noteEffect(onlyReads)
+      if (command === 'PRAGMA') this.#survivesKill = this.#keepsJournalOnDisk()
+    }
+  }
+
+  async #readBounded(
+    statement: Statement,
+    command: string,
+    { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling }: SqliteScript,
+    deliver: Deliver,
+  ): Promise<ScriptResult> {
+    const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
+    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
+    const kept = emptyBoundState()
+    let columns: ColumnMeta[] = []
+    for await (const batch of this.#read(statement)) {
+      columns = batch.columns
+      if (!kept.truncated) {
+        const before = kept.rows.length
+        appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+        if (kept.rows.length > before) await deliver({ columns, rows: kept.rows.slice(before) })
+      }
+      // A write with RETURNING is read to its end, where its last errors come.
+      if (kept.truncated && statement.readonly) break
+    }
+    return {
+      columns,
+      rowCount: kept.rows.length,
+      command: command || 'SELECT',
+      truncated: kept.truncated,
+    }
+  }
+
+  /** The first batch comes even without rows, since it tells the columns. */
+  async *#read(statement: Statement): AsyncGenerator<ExportBatch> {
+    let columns: ColumnMeta[] | undefined
+    let rows: Row[] = []
+    let bytes = 0
+    for (const raw of statement.iterate()) {
+      columns ??= columnsOf(statement, raw)
+      const row = raw.map(normalizeSqliteCell)
+      rows.push(row)
+      bytes += estimateRowBytes(row)
+      if (rows.length < ROWS_PER_BATCH && bytes < TARGET_CHUNK_BYTES) continue
+      yield { columns, rows }
+      rows = []
+      bytes = 0
+      await new Promise(setImmediate) // lets a cancel arrive
+      // By its first row a write has changed all that it will, and stopping would keep that.
+      if (statement.readonly && this.stopReason !== undefined) throw new Error(this.stopReason)
+    }
+    if (!columns || rows.length > 0) yield { columns: columns ?? columnsOf(statement), rows }
+  }
+
+  /** Fails for a file that is no database, and undoes what a process that died left half written. */
+  #readHeader(): void {
+    try {
+      this.#database.pragma('schema_version')
+    } catch (error) {
+      const { code = '' } = error as { code?: string }
+      if (!code.startsWith('SQLITE_BUSY')) throw error // another program works on it, as it may
+    }
+  }
+
+  #prepare(sql: string, params: readonly unknown[]): Statement {
+    const translated = translatePlaceholders(sql, params)
+    const statement = this.#database.prepare<unknown[], Row>(translated.sql).safeIntegers()
+    if (translated.params.length > 0) statement.bind(...translated.params.map(toSqliteBinding))
+    return statement.reader ? statement.raw() : statement
+  }
+
+  /** For our own statements and edits; gives the number of rows changed. */
+  #execute(sql: string, params: readonly unknown[] = []): number {
+    const statement = this.#prepare(sql, params)
+    const { changes } = statement.run()
+    this.#noteEffect(statement.readonly)
+    return changes
+  }
+
+  #noteEffect(onlyReads: boolean): void {
+    this.#hasChanges = this.#database.inTransaction && (this.#hasChanges || !onlyReads)
+  }
+
+  #keepsJournalOnDisk(): boolean {
+    const mode = this.#database.pragma('journal_mode', { simple: true })
+    return mode !== 'memory' && mode !== 'off'
+  }
+}
+
+// SQLite ignores many settings, or refuses to detach, while a transaction is open.
+function runsOutsideTransaction(statement: string): boolean {
+  return (
+    isTxnExemptSql(statement, 'sqlite') ||
+    ['pragma', 'attach', 'detach'].includes(leadingKeyword(statement, 'sqlite'))
+  )
+}
+
+function columnsOf(statement: Statement, firstRow?: Row): ColumnMeta[] {
+  return statement.columns().map(({ name, type }, index) => ({
+    name,
+    dataTypeID: 0,
+    dataTypeName: sqliteTypeName(type) || sqliteValueTypeName(firstRow?.[index]),
+  }))
+}
+
+const ignoreRows: Deliver = async () => {}

@@ -1,0 +1,227 @@
+// A SQLite connection in a process of its own, so that a statement of ten minutes blocks nobody and can be
+// stopped. Its callers take turns.
+
+import { fork, type ChildProcess } from 'node:child_process'
+import { on, once } from 'node:events'
+import { fileURLToPath } from 'node:url'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { CancelFailedError, type ExportBatch } from '../driver'
+import { settledWithin } from '../settled-within'
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import type {
+  ArgsOf,
+  CallName,
+  FromSqliteProcess,
+  SentError,
+  ToSqliteProcess,
+  ValueOf,
+} from './process-messages'
+import type { ConnectionState } from './sqlite-connection'
+
+const KILL_AFTER_MS = 300 // a read that gives rows has ended by itself long before
+const GIVE_UP_AFTER_MS = 3_000
+const CLOSE_WITHIN_MS = 5_000
+
+/** For whom a call runs: a cancel is meant for one of them. */
+export type Caller = 'user' | 'side'
+
+export interface CallOptions {
+  readonly caller?: Caller | undefined
+  readonly timeoutMs?: number | undefined // 0 for none
+}
+
+interface RunningCall {
+  readonly caller: Caller
+  readonly txnWasOpen: boolean
+  /** The process has answered, or is gone. */
+  readonly ended: Promise<void>
+  readonly end: () => void
+  killedBecause?: string
+}
+
+const fresh: ConnectionState = { txnState: 'none', hasChanges: false, survivesKill: true }
+
+export class SqliteSession {
+  /** As the process last told it. */
+  state = fresh
+  #process: ChildProcess | undefined
+  #running: RunningCall | undefined
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #callers = 0 // with those that wait
+
+  constructor(
+    private readonly path: string,
+    private readonly readOnly: boolean,
+  ) {
+    this.#start()
+  }
+
+  /** Whether a call would have to wait. */
+  get isBusy(): boolean {
+    return this.#callers > 0
+  }
+
+  async call<Name extends CallName>(
+    name: Name,
+    args: ArgsOf<Name>,
+    options?: CallOptions,
+  ): Promise<ValueOf<Name>> {
+    const answer = this.stream(name, args, options)
+    for (;;) {
+      const next = await answer.next()
+      if (next.done) return next.value
+    }
+  }
+
+  /** Gives the rows in batches, then what the call returned. Whoever stops earlier ends the call. */
+  async *stream<Name extends CallName>(
+    name: Name,
+    args: ArgsOf<Name>,
+    { caller = 'user', timeoutMs = 0 }: CallOptions = {},
+  ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
+    const leave = await this.#takeTurn()
+    let timer: NodeJS.Timeout | undefined
+    try {
+      if (!this.#process) throw new ConnectionLostError('SQLite ended unexpectedly')
+      const call = newCall(caller, this.state)
+      this.#running = call
+      if (timeoutMs > 0) {
+        const stop = () => void this.#stop(call, STOPPED_BY_TIMEOUT).catch(() => {})
+        timer = setTimeout(stop, timeoutMs)
+      }
+      return yield* this.#exchange(this.#process, call, name, args)
+    } finally {
+      clearTimeout(timer)
+      this.#running = undefined
+      leave()
+    }
+  }
+
+  /** False when nothing runs for this caller. */
+  async cancel(caller: Caller): Promise<boolean> {
+    const call = this.#running
+    if (call?.caller !== caller) return false
+    await this.#stop(call, CANCELLED_BY_USER)
+    return true
+  }
+
+  /** Stops what still runs, so that it cannot be saved later. */
+  async close(): Promise<void> {
+    const { survivesKill } = this.state
+    const child = this.#process
+    const call = this.#running
+    this.#process = undefined
+    if (!child) return
+    if (!call || !survivesKill) return leaveAlone(child)
+    call.killedBecause = 'the connection was closed'
+    child.kill('SIGKILL')
+    await call.ended
+    // Opening the file once more undoes the half of a change that may be in it, before anybody copies it.
+    if (!this.readOnly) await leaveAlone(this.#fork())
+  }
+
+  async *#exchange<Name extends CallName>(
+    child: ChildProcess,
+    call: RunningCall,
+    name: Name,
+    args: ArgsOf<Name>,
+  ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
+    const messages = on(child, 'message', { close: ['disconnect'] }) as AsyncIterable<
+      [FromSqliteProcess]
+    >
+    let isOver = false
+    tell(child, { kind: 'call', name, args })
+    try {
+      for await (const [message] of messages) {
+        if (message.kind === 'batch') {
+          yield message.batch
+          tell(child, { kind: 'more' })
+        }
+        isOver = message.kind === 'done' || message.kind === 'failed'
+        if (message.kind === 'done') return message.value as ValueOf<Name>
+        if (message.kind === 'failed') throw sqliteError(message.error)
+      }
+      isOver = true
+      if (call.killedBecause !== undefined) throw new Error(call.killedBecause)
+      throw new ConnectionLostError('SQLite ended unexpectedly')
+    } finally {
+      if (!isOver) {
+        await this.#stop(call, CANCELLED_BY_USER).catch(() => {})
+        await call.ended
+      }
+    }
+  }
+
+  async #stop(call: RunningCall, reason: string): Promise<void> {
+    const child = this.#process
+    if (!child) return
+    tell(child, { kind: 'stop', reason })
+    const mayKill = () => !this.state.hasChanges && this.state.survivesKill
+    if (await settledWithin(mayKill() ? KILL_AFTER_MS : GIVE_UP_AFTER_MS, call.ended)) return
+    if (!mayKill()) {
+      throw new CancelFailedError('the uncommitted changes of the transaction would be lost')
+    }
+    call.killedBecause = reason
+    this.#start(call.txnWasOpen)
+    child.kill('SIGKILL')
+    await call.ended
+  }
+
+  #start(inTransaction = false): void {
+    const child = this.#fork(inTransaction)
+    this.#process = child
+    this.state = inTransaction ? { ...fresh, txnState: 'active' } : fresh
+    child.on('message', (message: FromSqliteProcess) => {
+      if (this.#process === child && message.state) this.state = message.state
+      if (message.kind === 'done' || message.kind === 'failed') this.#running?.end()
+    })
+    child.on('disconnect', () => {
+      this.#running?.end()
+      if (this.#process === child) this.#process = undefined
+    })
+  }
+
+  #fork(inTransaction = false): ChildProcess {
+    const script = fileURLToPath(new URL('sqlite-process.js', import.meta.url))
+    const access = this.readOnly ? 'read-only' : 'read-write'
+    const child = fork(script, [this.path, access, inTransaction ? 'in-transaction' : ''], {
+      serialization: 'advanced',
+      execArgv: [],
+    })
+    child.on('error', () => {}) // it disconnects as well
+    return child
+  }
+
+  async #takeTurn(): Promise<() => void> {
+    this.#callers++
+    const before = this.#lastTurn
+    let finish = () => {}
+    this.#lastTurn = new Promise<void>((resolve) => (finish = resolve))
+    await before
+    return () => {
+      this.#callers--
+      finish()
+    }
+  }
+}
+
+function newCall(caller: Caller, { txnState }: ConnectionState): RunningCall {
+  let end = () => {}
+  const ended = new Promise<void>((resolve) => (end = resolve))
+  return { caller, txnWasOpen: txnState === 'active', ended, end }
+}
+
+function tell(child: ChildProcess, message: ToSqliteProcess): void {
+  child.send(message, () => {}) // a process that is gone is noticed by its silence
+}
+
+/** It closes the file and ends, once it has finished what it does. */
+async function leaveAlone(child: ChildProcess): Promise<void> {
+  const exited = once(child, 'exit')
+  if (child.connected) child.disconnect()
+  await settledWithin(CLOSE_WITHIN_MS, exited)
+}
+
+function sqliteError({ message, code, name }: SentError): Error {
+  return Object.assign(new Error(message), code !== undefined && { code }, name && { name })
+}

@@ -1,0 +1,98 @@
+// Reading, searching and copying the rows of a result, with the mouse and the keyboard.
+
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+
+let app: RunningApplication
+
+beforeAll(async () => {
+  const database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE orders (id int PRIMARY KEY, status text, total numeric);
+     INSERT INTO orders SELECT i, CASE WHEN i % 2 = 0 THEN 'paid' END, i * 1.5
+     FROM generate_series(1, 120) i`,
+  )
+  app = await startApplication()
+  const { page } = app
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+})
+afterAll(() => app.quit())
+
+const grid = () => app.page.getByRole('grid', { name: 'Query results' })
+const cell = (text: string) => grid().getByRole('gridcell', { name: text, exact: true })
+const press = async (...keys: string[]) => {
+  for (const key of keys) await app.page.keyboard.press(key)
+}
+const copied = async () => {
+  await press('Control+c')
+  return app.page.evaluate(() => navigator.clipboard.readText())
+}
+
+async function run(sql: string) {
+  await app.page.locator('.monaco-editor .view-lines').click()
+  await press('Control+a', 'Delete')
+  await app.page.keyboard.type(sql)
+  await press('Control+Enter')
+}
+
+const orders = 'SELECT * FROM orders ORDER BY id'
+beforeEach(async () => {
+  await run(orders)
+  await cell('1.5').waitFor()
+})
+
+test('a block is selected with Shift, copied, and summed up in the footer', async () => {
+  await cell('3.0').click()
+  await press('Shift+ArrowLeft', 'Shift+ArrowDown', 'Shift+ArrowDown')
+  expect(await copied()).toBe('paid\t3.0\nNULL\t4.5\npaid\t6.0')
+  await app.page.getByText('total: count 3 · sum 13.5 · avg 4.5').waitFor()
+
+  await press('ArrowRight') // from the first cell, which drops the block
+  expect(await copied()).toBe('3.0')
+  await press('Control+End', 'Tab')
+  expect(await copied()).toBe('1')
+  await press('Escape', 'Escape', 'End')
+  expect(await copied()).toBe('1')
+})
+
+test('rows are sorted over all pages, and ticked ones copied in the order shown', async () => {
+  const total = grid().getByRole('columnheader', { name: 'total' })
+  await total.click()
+  await total.click()
+  await cell('180.0').waitFor()
+  await app.page.getByRole('button', { name: 'Next page' }).click()
+  await grid().getByRole('button', { name: 'Select row 52', exact: true }).click()
+  await grid().getByRole('button', { name: 'Select row 51', exact: true }).click()
+  expect(await copied()).toBe('70\tpaid\t105.0\n69\tNULL\t103.5')
+  await app.page.getByText('51–100 of 120 rows').waitFor()
+})
+
+test('a text is found by what is shown, and the grid has the keys back afterwards', async () => {
+  await cell('1.5').click()
+  await press('Control+f')
+  await app.page.keyboard.type('3.0')
+  await app.page.getByText('1/4').waitFor()
+  await press('Enter', 'Escape')
+  expect(await copied()).toBe('33.0')
+})
+
+test('of a large result only the part in sight is in the page', async () => {
+  const columns = Array.from({ length: 200 }, (_, index) => `i * 1000 + ${index} AS c${index}`)
+  await run(`SELECT ${columns.join(', ')} FROM generate_series(1, 50) i`)
+  await cell('1000').click()
+  expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
+  await press('Control+End')
+  await cell('50199').waitFor()
+  expect(await copied()).toBe('50199')
+  expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
+})

@@ -12,7 +12,7 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 export const entries = [
   { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node' },
   { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
-  { input: 'src/worker/sqlite/sqlite-thread.ts', output: 'sqlite-thread.js', runsOn: 'node' },
+  { input: 'src/worker/sqlite/sqlite-process.ts', output: 'sqlite-process.js', runsOn: 'node' },
   { input: 'src/bridge/bridge.ts', output: 'bridge.js', runsOn: 'page' },
   { input: 'src/desktop/page/shell.ts', output: 'shell.js', runsOn: 'page' },
 ]

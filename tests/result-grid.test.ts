@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
 
+const wide = Array.from({ length: 200 }, (_, index) => `i * 1000 + ${index} AS c${index}`)
 let app: RunningApplication
 
 beforeAll(async () => {
@@ -13,7 +14,8 @@ beforeAll(async () => {
     database,
     `CREATE TABLE orders (id int PRIMARY KEY, status text, total numeric);
      INSERT INTO orders SELECT i, CASE WHEN i % 2 = 0 THEN 'paid' END, i * 1.5
-     FROM generate_series(1, 120) i`,
+     FROM generate_series(1, 120) i;
+     CREATE TABLE wide AS SELECT ${wide.join(', ')} FROM generate_series(1, 50) i`,
   )
   app = await startApplication()
   const { page } = app
@@ -24,7 +26,6 @@ beforeAll(async () => {
   await page.getByLabel('Password').fill(password)
   await page.getByRole('button', { name: 'Connect', exact: true }).click()
   await page.locator('.monaco-editor .view-lines').click()
-  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
 })
 afterAll(() => app.quit())
 
@@ -33,9 +34,20 @@ const cell = (text: string) => grid().getByRole('gridcell', { name: text, exact:
 const press = async (...keys: string[]) => {
   for (const key of keys) await app.page.keyboard.press(key)
 }
-const copied = async () => {
+
+/** What another program would get: the page itself may not read the clipboard. */
+async function copied(): Promise<string> {
   await press('Control+c')
-  return app.page.evaluate(() => navigator.clipboard.readText())
+  const field = await app.page.evaluateHandle(() => {
+    const field = document.body.appendChild(document.createElement('textarea'))
+    field.focus()
+    return field
+  })
+  await press('Control+v')
+  const text = await field.evaluate(({ value }) => value)
+  await field.evaluate((field) => field.remove())
+  await grid().focus()
+  return text
 }
 
 async function run(sql: string) {
@@ -81,14 +93,13 @@ test('a text is found by what is shown, and the grid has the keys back afterward
   await cell('1.5').click()
   await press('Control+f')
   await app.page.keyboard.type('3.0')
-  await app.page.getByText('1/4').waitFor()
+  await app.page.getByText('1/3').waitFor()
   await press('Enter', 'Escape')
   expect(await copied()).toBe('33.0')
 })
 
 test('of a large result only the part in sight is in the page', async () => {
-  const columns = Array.from({ length: 200 }, (_, index) => `i * 1000 + ${index} AS c${index}`)
-  await run(`SELECT ${columns.join(', ')} FROM generate_series(1, 50) i`)
+  await run('SELECT * FROM wide')
   await cell('1000').click()
   expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
   await press('Control+End')

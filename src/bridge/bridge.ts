@@ -5,6 +5,7 @@ import type { KetrelEvents } from '../shared/bridge/ketrel-api'
 import { ShellChannel, type BridgeSetup } from '../shared/bridge/page-hooks'
 import { ApplicationSocket } from './application-socket'
 import { EventListeners } from './event-listeners'
+import { filePickers } from './file-pickers'
 import { makeKetrelApi } from './make-ketrel-api'
 import { sendLinksOutside } from './send-links-outside'
 import { watchDroppedFiles } from './watch-dropped-files'
@@ -23,6 +24,7 @@ function connect({ socketUrl, token, platform }: BridgeSetup): void {
   publish('ketrel', makeKetrelApi(platform, application))
   publish('ketrelEvents', Object.freeze<KetrelEvents>({ on: listeners.on }))
 
+  Object.assign(window, filePickers(application))
   watchDroppedFiles((dropId) => application.tell(ShellChannel.filesDropped, [dropId]))
   sendLinksOutside((address) => application.tell(ShellChannel.openOutside, [address]))
 

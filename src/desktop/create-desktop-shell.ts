@@ -7,6 +7,7 @@ import { SHELL_BINDING, SHELL_WORLD } from '../shared/shell/ui-messages'
 import { findBrowser } from './browser/find-browser'
 import type { DesktopShell } from './desktop-shell'
 import { dialogFolders } from './dialogs/dialog-folders'
+import { servePickedFiles } from './dialogs/picked-files'
 import { RecentFolders } from './dialogs/recent-folders'
 import { ShellUi } from './dialogs/shell-ui'
 import { runMenuRole } from './run-menu-role'
@@ -95,6 +96,8 @@ export function createDesktopShell(): DesktopShell {
       }
     },
   })
+
+  servePickedFiles(requests, ui)
 
   async function keepDownload(file: string, suggestedPath: string): Promise<void> {
     const path = await ui.chooseSave({ suggestedPath })

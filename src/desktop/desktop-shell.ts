@@ -56,6 +56,8 @@ export interface ShellFacts {
   readonly programPath: string
   readonly locale: string
   readonly accountName: string
+  /** Where the sources are published, as package.json tells; absent for a build without such a place. */
+  readonly projectPage?: string
 }
 
 /** Who sent a message: the address of the frame, and the window it belongs to. */

@@ -16,6 +16,7 @@ import { registerHandlers } from './handlers/register-handlers'
 import { initLogger, logger } from './log/logger'
 import { DatabaseSession } from './session/database-session'
 import { createIsolatedSessions } from './session/isolated-sessions'
+import { buildAppMenu } from './menu/app-menu'
 import { openStore } from './store/open-store'
 import type { Store } from './store/store'
 import { pageRules } from './window/app-page'
@@ -90,6 +91,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
 
   // From here on nothing waits, so that every handler is there before the page's first request.
   mainWindow.open()
+  buildAppMenu(shell, push)
   registerHandlers(shell.requests, allHandlers(app), rules.isAppUrl)
   acceptDroppedFiles(app)
   removeOldAuditRows(app.audit)

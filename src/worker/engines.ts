@@ -2,10 +2,18 @@
 
 import type { ConnectionEngine } from '../shared/connections/connection-config'
 import type { EngineDriver, SqlEngineDriver } from './driver'
+import { ClickhouseDriver } from './clickhouse/clickhouse-driver'
+import { DuckdbDriver } from './duckdb/duckdb-driver'
+import { MysqlDriver } from './mysql/mysql-driver'
 import { PostgresDriver } from './postgres/postgres-driver'
+import { SqliteDriver } from './sqlite/sqlite-driver'
 
 const newDriver = {
   postgres: () => new PostgresDriver(),
+  mysql: () => new MysqlDriver(),
+  sqlite: () => new SqliteDriver(),
+  duckdb: () => new DuckdbDriver(),
+  clickhouse: () => new ClickhouseDriver(),
 } satisfies { [Engine in ConnectionEngine]?: () => EngineDriver }
 
 export type Engine = keyof typeof newDriver

@@ -15,6 +15,7 @@ import { exportRequests } from './requests/export-requests'
 import { notificationRequests } from './requests/notification-requests'
 import { safeRunRequests } from './requests/safe-run-requests'
 import { sessionRequests } from './requests/session-requests'
+import { sqliteRequests } from './requests/sqlite-requests'
 import { statementRequests } from './requests/statement-requests'
 import { structureRequests } from './requests/structure-requests'
 
@@ -33,6 +34,7 @@ export function startMessageLoop(
     ...structureRequests(context),
     ...exportRequests(context),
     ...notificationRequests(context),
+    ...sqliteRequests(context),
   }
 
   return async (message) => {

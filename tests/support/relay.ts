@@ -4,6 +4,8 @@ import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 
 export interface Relay {
   readonly port: number // on 127.0.0.1
+  /** Nothing gets through any more, and neither side is told. */
+  stall(): void
   cut(): void
   stop(): void
 }
@@ -24,6 +26,9 @@ export async function startRelay(server: { host: string; port: number }): Promis
   }
   return {
     port: (listener.address() as AddressInfo).port,
+    stall() {
+      for (const socket of sockets) socket.unpipe()
+    },
     cut,
     stop() {
       listener.close()

@@ -14,6 +14,7 @@ import type {
   ShellUiRequests,
 } from '../../shared/shell/ui-messages'
 import type { UserFolders } from '../system/user-folders'
+import { reasonOf } from './disk-failure'
 
 type Answers = {
   [Name in keyof ShellUiRequests]: (
@@ -159,15 +160,4 @@ async function createFolder(folder: string, name: string): Promise<{ path: strin
   } catch (cause) {
     throw new Error(`The folder ${trimmed} was not created: ${reasonOf(cause)}.`, { cause })
   }
-}
-
-function reasonOf(error: unknown): string {
-  const code = (error as NodeJS.ErrnoException).code
-  if (code === 'EACCES' || code === 'EPERM') return 'you have no permission'
-  if (code === 'ENOENT') return 'it does not exist'
-  if (code === 'ENOTDIR') return 'it is no folder'
-  if (code === 'EEXIST') return 'the name is taken'
-  if (code === 'EROFS') return 'the disk is read-only'
-  if (code === 'ENAMETOOLONG') return 'the name is too long'
-  return error instanceof Error ? error.message : String(error)
 }

@@ -10,7 +10,7 @@ export function afterPage(event: Event, act: () => void): void {
       if (event.cancelBubble || step === way.length - 1) act()
       else climb(step + 1)
     }
-    way[step]?.addEventListener(event.type, hear, { once: true })
+    way[step]?.addEventListener(event.type, hear, { once: true, passive: false })
   }
 }
 

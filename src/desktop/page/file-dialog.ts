@@ -61,13 +61,11 @@ export class FileDialog {
       selected: () => this.#showSelection(),
       activated: () => void this.#enterSelection(),
       leaveFolder: () => this.#goUp(),
-      typePath: (start) => {
-        this.#path.input.focus()
-        this.#path.type(start)
-      },
+      typePath: (start) => this.#path.begin(start),
       createFolder: async (name) => {
         const { path } = await askDisk('create-folder', { folder: this.#folder, name })
         await this.#visit(path)
+        this.#focusAnswer()
       },
     })
     this.#places = new PlacesPanel(ground, (folder) => void this.#visit(folder))
@@ -76,8 +74,7 @@ export class FileDialog {
     ground.floor.append(this.#layer)
     ground.raise(this.#layer, () => this.#close([]))
     this.#showSelection()
-    if (this.#name) selectStem(this.#name)
-    else this.#view.focus()
+    this.#focusAnswer()
     void this.#begin()
   }
 
@@ -100,6 +97,7 @@ export class FileDialog {
 
   #build(filters: readonly FileFilter[]): HTMLDialogElement {
     const { question, kind } = this.task
+    const title = question.title ?? 'Save as'
     const hiddenOnes = kind === 'folder' ? 'Hidden folders' : 'Hidden files'
     const mayCreateFolder = kind === 'save' || this.task.question.mayCreateFolder !== false
     this.#hidden.addEventListener('change', () => {
@@ -107,7 +105,7 @@ export class FileDialog {
     })
     return element(
       'dialog',
-      { class: 'layer', 'aria-labelledby': 'files-title' },
+      { class: 'layer', 'aria-label': title },
       element(
         'section',
         { class: 'dialog file-dialog' },
@@ -115,7 +113,7 @@ export class FileDialog {
           'header',
           {},
           closeButton(() => this.#close([])),
-          element('h2', { id: 'files-title' }, question.title ?? 'Save as'),
+          element('h2', {}, title),
           this.#name,
           element(
             'div',
@@ -145,6 +143,11 @@ export class FileDialog {
         ),
       ),
     )
+  }
+
+  #focusAnswer(): void {
+    if (this.#name) selectStem(this.#name)
+    else this.#view.focus()
   }
 
   #makeNameField(value: string): HTMLInputElement {
@@ -269,12 +272,11 @@ export class FileDialog {
     const found = typed.kind === 'missing' ? await this.#find(likely) : typed
     if (found.kind === 'folder') {
       await this.#visit(found.path)
-      if (this.#name) this.#name.focus()
-      else this.#view.focus()
+      this.#focusAnswer()
     } else if (this.#name && found.parentExists) {
       this.#name.value = found.name
       await this.#visit(found.parent)
-      this.#name.focus()
+      this.#focusAnswer()
     } else if (found.kind === 'file' && kind !== 'folder') {
       this.#close([found.path])
     } else {

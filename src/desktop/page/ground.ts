@@ -50,6 +50,8 @@ export class Ground {
     for (const type of POINTING) {
       this.#root.addEventListener(type, (event) => event.stopPropagation())
     }
+    const stopZoom = (event: Event) => (event as WheelEvent).ctrlKey && event.preventDefault()
+    this.#root.addEventListener('wheel', stopZoom, { passive: false })
   }
 
   get isCovered(): boolean {

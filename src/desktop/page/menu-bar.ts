@@ -50,6 +50,8 @@ export class MenuBar {
     if (!this.#entered) return
     this.#entered = false
     this.#hangUp()
+    // The bar stays on the screen, so a title would keep the focus where the page had none.
+    if (this.ground.focused instanceof HTMLElement) this.ground.focused.blur()
     this.ground.lower(this.#bar)
     this.#bar.setAttribute('open', '')
   }

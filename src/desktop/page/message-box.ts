@@ -40,8 +40,8 @@ export function askMessage(
     {
       class: `layer ${inside ?? ''}`,
       role: 'alertdialog',
-      'aria-labelledby': 'message-title',
-      'aria-describedby': text && 'message-text',
+      'aria-label': title,
+      'aria-description': text,
     },
     element(
       'section',
@@ -50,13 +50,8 @@ export function askMessage(
       element(
         'div',
         {},
-        element(
-          'h2',
-          { id: 'message-title' },
-          isError ? icon('circle-alert', 'big danger') : undefined,
-          title,
-        ),
-        text ? element('p', { id: 'message-text' }, text) : undefined,
+        element('h2', {}, isError ? icon('circle-alert', 'big danger') : undefined, title),
+        text ? element('p', {}, text) : undefined,
       ),
       element('footer', {}, ...drawn),
     ),

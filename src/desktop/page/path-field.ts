@@ -35,6 +35,7 @@ export class PathField {
     this.#names,
   )
   #folder = ''
+  #typing = false
   #completions: PathCompletions = { start: 0, names: [] }
   #chosen = 0
   #moved = false
@@ -45,9 +46,15 @@ export class PathField {
     private readonly setup: PathFieldSetup,
   ) {
     this.#names.hidden = true
-    ground.onTyping(this.input, () => void this.#complete())
+    ground.onTyping(this.input, () => {
+      this.#typing = true
+      void this.#complete()
+    })
     ground.onKey(this.input, (event) => this.#hearKey(event))
-    this.input.addEventListener('blur', () => this.#offer())
+    this.input.addEventListener('blur', () => {
+      this.#typing = false
+      this.#offer()
+    })
   }
 
   /** The text is the folder's own, not one that the user is still typing. */
@@ -56,12 +63,22 @@ export class PathField {
   }
 
   show(folder: string): void {
+    const isFirst = this.#folder === ''
     this.#folder = folder
-    this.type(folder)
+    if (isFirst && this.#typing) return // the user was faster than the disk
+    this.#typing = false
+    this.#type(folder)
     this.#offer()
   }
 
-  type(text: string): void {
+  /** The user has typed the first character elsewhere. */
+  begin(text: string): void {
+    this.input.focus()
+    this.#typing = true
+    this.#type(text)
+  }
+
+  #type(text: string): void {
     this.input.value = text
     this.input.setSelectionRange(text.length, text.length)
     this.input.scrollLeft = this.input.scrollWidth
@@ -112,7 +129,7 @@ export class PathField {
   }
 
   #take(index = this.#chosen): void {
-    this.type(this.#completed(index))
+    this.#type(this.#completed(index))
   }
 
   #completed(index = this.#chosen): string {
@@ -142,6 +159,7 @@ export class PathField {
     if (key !== 'Enter') return false
     const likely = shown > 0 ? this.#completed() : undefined
     const text = likely !== undefined && this.#moved ? likely : this.input.value
+    this.#typing = false
     this.#offer()
     this.setup.enter(text, likely)
     return true

@@ -10,7 +10,6 @@ export function watchPage(menuBar: MenuBar): void {
 
   listen('keydown', (event) => {
     altAlone = event.key === 'Alt' && !isMac
-    if (event.ctrlKey || event.metaKey) watchZoom()
     const chooseItem = menuBar.itemFor(event)
     if (!chooseItem && !isBrowserKey(event, isMac)) return
     afterPage(event, () => {
@@ -22,15 +21,16 @@ export function watchPage(menuBar: MenuBar): void {
   })
   listen('keyup', (event) => {
     if (event.key === 'Alt' && altAlone) menuBar.enter()
-    if (event.key === 'Control' || event.key === 'Meta') forgetZoom()
   })
   listen('pointerdown', () => {
     altAlone = false
   })
   listen('contextmenu', stopUnlessTaken)
+  listen('wheel', (event) => {
+    if (event.ctrlKey || event.metaKey) stopUnlessTaken(event) // zoom, also by two fingers
+  })
   listen('blur', () => {
     altAlone = false
-    forgetZoom()
   })
 }
 
@@ -38,14 +38,6 @@ function listen<Type extends keyof WindowEventMap>(
   type: Type,
   hear: (event: WindowEventMap[Type]) => void,
 ): void {
-  window.addEventListener(type, (event) => event.isTrusted && hear(event), true)
-}
-
-// Only while the key is held: a listener that may stop the wheel makes all scrolling wait for the page.
-function watchZoom(): void {
-  window.addEventListener('wheel', stopUnlessTaken, { capture: true, passive: false })
-}
-
-function forgetZoom(): void {
-  window.removeEventListener('wheel', stopUnlessTaken, { capture: true })
+  const options = { capture: true, passive: false }
+  window.addEventListener(type, (event) => event.isTrusted && hear(event), options)
 }

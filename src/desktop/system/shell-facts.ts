@@ -14,8 +14,10 @@ interface ChangingFacts {
 export function readShellFacts(changing: ChangingFacts): ShellFacts {
   const appFolder = dirname(builtFolder)
   const platform = process.platform === 'darwin' || process.platform === 'win32'
+  const { version, homepage } = readDescription(appFolder)
   return {
-    appVersion: readVersion(appFolder),
+    appVersion: version,
+    ...(homepage && { projectPage: homepage }),
     get shellVersion() {
       return changing.browserVersion()
     },
@@ -48,9 +50,9 @@ export function usualDataFolder(env = process.env, platform = process.platform):
   return join(env.XDG_CONFIG_HOME || join(home, '.config'), 'Ketrel')
 }
 
-function readVersion(appFolder: string): string {
+function readDescription(appFolder: string): { version: string; homepage?: string } {
   const description = readFileSync(join(appFolder, 'package.json'), 'utf8')
-  return (JSON.parse(description) as { version: string }).version
+  return JSON.parse(description) as { version: string; homepage?: string }
 }
 
 function accountName(): string {

@@ -1,5 +1,7 @@
 // What the desktop shell and the bridge script agree on besides the messages of the bridge itself:
-// how the script learns where to connect, and what it tells only the shell.
+// how the script learns where to connect, and what it tells and asks only the shell.
+
+import type { FileFilter } from '../shell/questions'
 
 export interface BridgeSetup {
   readonly socketUrl: string // ws://127.0.0.1:PORT/…
@@ -30,6 +32,28 @@ export const ShellChannel = {
   filesDropped: 'shell:filesDropped',
   openOutside: 'shell:openOutside',
 } as const
+
+/**
+ * Requests that the shell answers by itself, for the page's file pickers. The page learns the names of
+ * the files that the user chose and a number for each, and reads and writes them by that number only.
+ */
+export interface PickerRequests {
+  'shell:pickFiles': (question: {
+    readonly several: boolean
+    readonly filters: readonly FileFilter[]
+  }) => Promise<PickedFile[]> // none when dismissed
+  'shell:pickPlace': (question: {
+    readonly suggestedName: string
+    readonly filters: readonly FileFilter[]
+  }) => Promise<PickedFile | undefined>
+  'shell:readPicked': (id: number) => Promise<{ bytes: Uint8Array; changedAt: number }>
+  'shell:writePicked': (id: number, bytes: Uint8Array) => Promise<void>
+}
+
+export interface PickedFile {
+  readonly id: number
+  readonly name: string
+}
 
 /** The page's function that gives a drop's `File` objects, once, as an array. */
 export const TAKE_DROPPED_FILES = '__ketrelTakeDroppedFiles'

@@ -9,6 +9,7 @@ test.each([
   ['MySQL: no such table', { code: 'ER_NO_SUCH_TABLE', errno: 1146, sqlstate: '42S02' }, true],
   ['MySQL: shutting down', { code: 'ER_SERVER_SHUTDOWN', errno: 1053, sqlstate: '08S01' }, false],
   ['MariaDB: killed', { code: 'ER_CONNECTION_KILLED', errno: 1927, sqlstate: '70100' }, false],
+  ['ClickHouse: no such table', { code: '60', type: 'UNKNOWN_TABLE' }, true],
   ['no code at all', undefined, false],
 ])('%s', (_, info, isAnswer) => {
   expect(isServerAnswer(info)).toBe(isAnswer)

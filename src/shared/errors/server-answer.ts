@@ -14,12 +14,17 @@ const FAREWELL_MYSQL_NUMBERS = [
   4031, // idle for too long
 ]
 
+/** The code that we give to DuckDB's errors, which have none. */
+export const DUCKDB_ERROR = 'DUCKDB_ERROR'
+
 export function isServerAnswer(info: ErrorInfoSchema | undefined): boolean {
   if (!info) return false
-  const { code, errno, sqlstate } = info
+  const { code, errno, sqlstate, type } = info
+  if (code?.startsWith('SQLITE_') || code === DUCKDB_ERROR) return true
   if (sqlstate !== undefined && errno !== undefined && errno >= 1_000) {
     return !sqlstate.startsWith('08') && !FAREWELL_MYSQL_NUMBERS.includes(errno)
   }
+  if (type !== undefined && /^\d+$/.test(code ?? '')) return true // ClickHouse
   return isSqlstate(code) && !FAREWELL_SQLSTATES.includes(code)
 }
 

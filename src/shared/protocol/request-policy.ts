@@ -20,6 +20,7 @@ const deadlines: Partial<Record<WorkerRequestKind, number | null>> = {
   importRun: null,
   exportQuery: null,
   exportRows: null,
+  sqliteBackup: null,
   redisBulkDelete: null,
   redisDeleteByPattern: null,
   redisAnalyze: null,

@@ -6,6 +6,8 @@ import type { Session } from '../store/session'
 import { activeTab } from '../store/patch-tab'
 import { editsOf } from '../edits/edits-by-tab'
 import { pickAndOpenDataFiles, useDataFiles } from '../data-files/use-data-files'
+import { isSplit } from '../panes/pane-layout'
+import { usePanes } from '../panes/use-panes'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { commandAvailable, engineOf } from './command-available'
@@ -14,15 +16,18 @@ import { cycleTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
 
+/** Whether the command may run now. It may still find nothing to do. */
+export function offersCommand(id: string): boolean {
+  const engine = engineOf()
+  return Object.hasOwn(commands, id) && commandAvailable(id, engine, engine !== undefined)
+}
+
 /**
  * Whether the command was performed, or at least begun: it may be unavailable now, or have nothing to do.
  * What fails later is told by the operation itself.
  */
 export function runCommand(id: string): boolean {
-  const engine = engineOf()
-  if (!Object.hasOwn(commands, id) || !commandAvailable(id, engine, engine !== undefined)) {
-    return false
-  }
+  if (!offersCommand(id)) return false
   const outcome = commands[id]?.(useSession.getState())
   if (outcome instanceof Promise) {
     outcome.catch((error) => console.error(`[ketrel] command ${id} failed`, error))
@@ -55,7 +60,7 @@ const commands: Readonly<Record<string, Command>> = {
   exportJson: () => requestExport('json'),
   refresh,
 
-  newTab: (session) => session.addTab(),
+  newTab: () => usePanes.getState().addTab(),
   closeTab: (session) => session.requestCloseTabs([session.activeTabId]),
   nextTab: () => cycleTab(1),
   prevTab: () => cycleTab(-1),
@@ -63,6 +68,14 @@ const commands: Readonly<Record<string, Command>> = {
   openFile: () => openSqlFileInTab(),
   commitEdits,
   saveFileAs: (session) => activeTab(session)?.kind === 'sql' && saveActiveSqlTab(true),
+
+  splitPane(session) {
+    session.setCanvasMode('database')
+    usePanes.getState().splitRight()
+  },
+  closePane: () => inSplit(({ closePane }) => closePane()),
+  nextPane: () => inSplit(({ switchPane }) => switchPane()),
+  prevPane: () => inSplit(({ switchPane }) => switchPane()),
 
   toggleSidebar: (session) => session.toggleSidebar(),
   toggleEditor: (session) => session.toggleEditor(),
@@ -98,6 +111,13 @@ const commands: Readonly<Record<string, Command>> = {
   fontBigger: (session) => setFontSize(session, session.settings.editorFontSize + 1),
   fontSmaller: (session) => setFontSize(session, session.settings.editorFontSize - 1),
   fontReset: (session) => setFontSize(session, DEFAULT_FONT_SIZE),
+}
+
+function inSplit(act: (panes: ReturnType<typeof usePanes.getState>) => void): boolean {
+  const panes = usePanes.getState()
+  if (!isSplit(panes)) return false
+  act(panes)
+  return true
 }
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {

@@ -1,14 +1,24 @@
 // The tabs as the user counts them: Mod+2 is the second one that can be seen.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { isSplit, paneTabIds, type Pane } from '../panes/pane-layout'
+import { snapshot } from '../panes/use-panes'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { engineOf } from './command-available'
 
-export function visibleTabs(): readonly WorkbenchTab[] {
+/** Of a split canvas: those of one pane, the focused one unless another is named. */
+export function visibleTabs(pane?: Pane): readonly WorkbenchTab[] {
   const { tabs } = useSession.getState()
   const engine = engineOf()
-  if (engine === undefined || engineCaps(engine).sql) return tabs
+  if (engine === undefined || engineCaps(engine).sql) {
+    const layout = snapshot()
+    if (!isSplit(layout)) return tabs
+    const ids = tabs.map(({ id }) => id)
+    return paneTabIds(layout, ids, pane ?? layout.focus).flatMap(
+      (id) => tabs[ids.indexOf(id)] ?? [],
+    )
+  }
   // Redis and OpenSearch use the first SQL tab as their overview and show no other one.
   const home = tabs.find(({ kind }) => kind === 'sql')
   return tabs.filter((tab) => tab.kind !== 'sql' || tab === home)

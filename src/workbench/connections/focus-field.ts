@@ -4,6 +4,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { fieldElementId, type DiagnosisField } from './field-element-id'
 
 const SCREEN_IS_SHOWN_MS = 250
+const PATIENCE_MS = 5_000
 
 /** Selects what stands in it, so that typing replaces it. */
 export function focusElement(id: string | undefined): void {
@@ -17,5 +18,12 @@ export function focusFieldOnceShown(
   field: DiagnosisField,
   engine: ConnectionEngine | undefined,
 ): void {
-  setTimeout(() => focusElement(fieldElementId(field, engine)), SCREEN_IS_SHOWN_MS)
+  const id = fieldElementId(field, engine)
+  if (id === undefined) return
+  const deadline = Date.now() + PATIENCE_MS
+  const look = () => {
+    if (document.getElementById(id)) focusElement(id)
+    else if (Date.now() < deadline) setTimeout(look, SCREEN_IS_SHOWN_MS)
+  }
+  setTimeout(look, SCREEN_IS_SHOWN_MS)
 }

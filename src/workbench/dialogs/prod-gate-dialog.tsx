@@ -5,11 +5,10 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
 import { clickhouseMutation, CLICKHOUSE_MUTATION_WARNING } from '../safe-mode/clickhouse-mutation'
 import { effectiveSafeMode } from '../safe-mode/safe-mode-level'
+import { statementFirstLine } from '../safe-run/review-words'
 import type { ProdGate } from '../store/session'
 import { useSession } from '../store/use-session'
 import { ConfirmDialog } from '../ui/confirm-dialog'
-
-const MOST_CHARS = 120
 
 /** Mounted once for the window. */
 export function ProdGateDialog() {
@@ -123,16 +122,10 @@ function StatementList({ statements }: { statements: readonly string[] }) {
         {statements.map((statement, index) => (
           <li key={index} title={statement} className="flex gap-3 px-3">
             <span className="w-6 shrink-0 text-right text-fg-3 tabular-nums">{index + 1}</span>
-            <span className="truncate">{firstLine(statement)}</span>
+            <span className="truncate">{statementFirstLine(statement)}</span>
           </li>
         ))}
       </ol>
     </div>
   )
-}
-
-function firstLine(statement: string): string {
-  const lines = statement.split('\n').map((line) => line.trim())
-  const line = lines.find((text) => text !== '' && !text.startsWith('--')) ?? ''
-  return line.length > MOST_CHARS ? `${line.slice(0, MOST_CHARS)}…` : line
 }

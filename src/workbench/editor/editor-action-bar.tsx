@@ -1,5 +1,6 @@
 import { TextAlignStart } from 'lucide-react'
 import { shortcut } from '../commands/shortcut'
+import { SafeRunButton } from '../safe-run/safe-run-button'
 import { useSession } from '../store/use-session'
 import { IconButton } from '../ui/icon-button'
 import { Strip } from '../ui/strip'
@@ -11,11 +12,11 @@ import { VariablesButton } from './variables-button'
 
 /** The buttons below an editor's text: what runs it on the left, what shapes it on the right. */
 export function EditorActionBar() {
-  const { SafeRunButton, AskAiButton } = editorSlots
+  const { AskAiButton } = editorSlots
   return (
     <Strip className="bg-background" role="toolbar" aria-label="Editor">
       <RunButton />
-      {SafeRunButton && <SafeRunButton />}
+      <SafeRunButton />
       <VariablesButton />
       <span className="flex-1" />
       <RowLimitMenu />

@@ -4,7 +4,6 @@
 import type { ComponentType } from 'react'
 
 export interface EditorSlots {
-  SafeRunButton?: ComponentType // beside Run
   ExplainMenuItem?: ComponentType // at the end of the run menu
   AskAiButton?: ComponentType // beside Beautify
   /** What the ask-AI keys do with the selection, or with the whole text when nothing is selected. */

@@ -11,10 +11,18 @@ import { SqlCodeEditor } from './sql-code-editor'
 
 export interface SqlCanvasProps {
   expanded: boolean // there are no results below, so the editor takes the whole height
+  leavesRoomFor?: keyof typeof mostHeight
+}
+
+// In a low window some rows stay in sight, and the handle with which to make more room for them. A review
+// needs them between its figures and its buttons.
+const mostHeight = {
+  rows: 'max-h-[calc(100%-200px)]',
+  review: 'max-h-[max(100px,100%-380px)]',
 }
 
 /** The editor of a SQL tab, with its buttons below the text. */
-export function SqlCanvas({ expanded }: SqlCanvasProps) {
+export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) {
   const isInPane = useContext(PaneTabContext) !== null
   const height = useSession((session) => session.settings.editorHeightPx)
   const focusNonce = useWorkbench((view) => view.editorFocusNonce)
@@ -33,10 +41,9 @@ export function SqlCanvas({ expanded }: SqlCanvasProps) {
   return (
     <section
       aria-label="SQL editor"
-      // In a low window some rows stay in sight, and the handle with which to make more room for them.
       className={cn(
         'flex min-h-0 flex-col bg-background',
-        expanded ? 'flex-1' : 'max-h-[calc(100%-200px)] shrink-0',
+        expanded ? 'flex-1' : ['shrink-0', mostHeight[leavesRoomFor]],
       )}
       style={expanded ? undefined : { height }}
     >

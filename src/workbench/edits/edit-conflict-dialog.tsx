@@ -1,6 +1,7 @@
 // Rows that changed between loading and committing: what they held, what they hold now, and what the user
 // wants in them. Deciding sends nothing; the next commit does.
 
+import { useColumnMasking, type ShownValue } from '../presentation/use-column-masking'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
@@ -13,7 +14,7 @@ import {
   DialogTitle,
 } from '../ui/dialog'
 import { NullText } from '../ui/null-text'
-import { canKeepMine } from './edit-conflicts'
+import { canKeepMine, rowLabel } from './edit-conflicts'
 import type { ConflictColumn, EditConflictItem } from './pending-edit'
 
 const SHOWN_ITEMS = 100 // the others move up as these are decided
@@ -21,6 +22,7 @@ const SHOWN_CHARS = 200
 
 export function EditConflictDialog() {
   const items = useSession((session) => session.editConflicts?.items)
+  const masked = useColumnMasking(useSession((session) => session.editConflicts?.tabId))
   const isWanted = useSession((session) => session.editConflictsOpen)
   const close = useSession((session) => session.closeEditConflicts)
   if (!items?.length) return null
@@ -40,7 +42,7 @@ export function EditConflictDialog() {
         </DialogHeader>
         <div className="-mx-5 min-h-0 overflow-y-auto border-y border-line">
           {items.slice(0, SHOWN_ITEMS).map((item) => (
-            <ConflictRow key={item.id} item={item} />
+            <ConflictRow key={item.id} item={item} masked={masked} />
           ))}
           {items.length > SHOWN_ITEMS && (
             <p className="px-5 py-3 text-12 text-fg-2">
@@ -58,10 +60,15 @@ export function EditConflictDialog() {
   )
 }
 
-function ConflictRow({ item }: { item: EditConflictItem }) {
+interface ConflictRowProps {
+  item: EditConflictItem
+  masked: ShownValue // what was loaded; what the user typed is shown as it is, like in the grid
+}
+
+function ConflictRow({ item, masked }: ConflictRowProps) {
   const resolve = useSession((session) => session.resolveEditConflict)
   const { id, kind, columns } = item
-  const title = headline(item)
+  const title = headline(item, masked)
   const looksTheSame = kind === 'changed' && !columns.some((column) => column.changedByOther)
   const takesTheirs = kind === 'changed' || kind === 'unknown'
   return (
@@ -70,7 +77,7 @@ function ConflictRow({ item }: { item: EditConflictItem }) {
       className="flex flex-col gap-2 border-b border-line-soft px-5 py-3 last:border-b-0"
     >
       <h3 className="text-13 font-semibold wrap-anywhere">{title}</h3>
-      {columns.length > 0 && <Values item={item} />}
+      {columns.length > 0 && <Values item={item} masked={masked} />}
       {looksTheSame && (
         <p className="text-12 text-fg-2">
           The values look the same as before. Something Ketrel cannot show (or a different spelling
@@ -91,7 +98,7 @@ function ConflictRow({ item }: { item: EditConflictItem }) {
   )
 }
 
-function Values({ item: { kind, columns } }: { item: EditConflictItem }) {
+function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
   return (
     <table className="w-full table-fixed border-separate border-spacing-0 text-left">
       <thead className="text-12 text-fg-2">
@@ -109,9 +116,9 @@ function Values({ item: { kind, columns } }: { item: EditConflictItem }) {
             <th scope="row" className={cn(cell, 'font-normal text-fg-2')}>
               {column.column}
             </th>
-            <td className={cell}>{shown(column.original)}</td>
+            <td className={cell}>{shown(masked(column.column, column.original))}</td>
             <td className={cn(cell, column.changedByOther && 'font-semibold text-warning-text')}>
-              {shown(kind === 'changed' ? column.theirs : undefined)}
+              {shown(kind === 'changed' ? masked(column.column, column.theirs) : undefined)}
             </td>
             <td className={cell}>{yours(column)}</td>
           </tr>
@@ -133,9 +140,9 @@ function shown(text: string | null | undefined) {
   return text.length > SHOWN_CHARS ? `${text.slice(0, SHOWN_CHARS)}…` : text
 }
 
-function headline({ kind, schema, table, rowLabel }: EditConflictItem): string {
+function headline({ kind, schema, table, pkValues }: EditConflictItem, masked: ShownValue): string {
   const name = `${schema}.${table}`
-  const row = `${name} · ${rowLabel}`
+  const row = `${name} · ${rowLabel(pkValues, masked)}`
   switch (kind) {
     case 'changed':
       return `${row} was changed by someone else`

@@ -41,9 +41,9 @@ export function buildConflicts({
     const concerned = (batch.editIds[index] ?? []).flatMap((id) => byId.get(id) ?? [])
     const [first] = concerned
     if (!first) return []
-    const { id, schema, table, values = {} } = first
+    const { id, schema, table, pkValues, values = {} } = first
     const op = editKind(first)
-    const about = { op, schema, table, editIds: concerned.map((edit) => edit.id) }
+    const about = { op, schema, table, pkValues, editIds: concerned.map((edit) => edit.id) }
     if (op === 'insert' || reason !== 'no-match') {
       const kind = reason === 'maybe-saved' ? reason : 'duplicate'
       const columns = Object.entries(values).map(([column, mine]) => ({
@@ -57,13 +57,22 @@ export function buildConflicts({
       {
         ...about,
         id: `row:${keyOfEdit(first)}`,
-        rowLabel: rowLabel(first),
+        rowLabel: rowLabel(pkValues),
         kind: row ? 'changed' : lookup ? 'gone' : 'unknown',
         columns: op === 'update' ? updatedColumns(concerned, row) : deletedColumns(first, row),
         ...(row && { theirsRow: row }),
       },
     ]
   })
+}
+
+export function rowLabel(
+  pkValues: PendingEdit['pkValues'],
+  shown: (column: string, value: string | null) => string | null = (_, value) => value,
+): string {
+  return Object.entries(pkValues)
+    .map(([column, value]) => `${column}=${shown(column, value) ?? 'NULL'}`)
+    .join(', ')
 }
 
 export function conflictSummary(items: readonly EditConflictItem[]): string {
@@ -124,12 +133,6 @@ export function takeTheirs(
   { editIds }: EditConflictItem,
 ): readonly PendingEdit[] {
   return edits.filter(({ id }) => !editIds.includes(id))
-}
-
-function rowLabel({ pkValues }: PendingEdit): string {
-  return Object.entries(pkValues)
-    .map(([column, value]) => `${column}=${value ?? 'NULL'}`)
-    .join(', ')
 }
 
 function updatedColumns(

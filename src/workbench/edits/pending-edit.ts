@@ -64,6 +64,7 @@ export interface EditConflictItem {
   readonly schema: string
   readonly table: string
   readonly rowLabel: string
+  readonly pkValues: PendingEdit['pkValues'] // what the label says, for masking it
   readonly editIds: readonly string[]
   readonly kind: 'changed' | 'gone' | 'duplicate' | 'maybe-saved' | 'unknown'
   readonly columns: readonly ConflictColumn[]

@@ -4,6 +4,7 @@
 import type { PlacedColumn } from './visible-columns'
 
 const OVERSCAN_PX = 240
+const STEP = 4 // columns that come and go together: every change of the window concerns all rows
 
 export interface ColumnWindow {
   readonly start: number
@@ -15,11 +16,12 @@ export function computeColumnWindow(
   scrollLeft: number,
   viewportWidth: number,
 ): ColumnWindow {
-  const start = firstEndingAfter(columns, Math.max(0, scrollLeft - OVERSCAN_PX))
-  const right = scrollLeft + viewportWidth + OVERSCAN_PX
-  let end = start
-  while (end < columns.length && columns[end]!.left < right) end++
-  return { start, end }
+  const first = firstEndingAfter(columns, Math.max(0, scrollLeft - OVERSCAN_PX))
+  const last = firstEndingAfter(columns, scrollLeft + viewportWidth + OVERSCAN_PX)
+  return {
+    start: first - (first % STEP),
+    end: Math.min(columns.length, last - (last % STEP) + STEP),
+  }
 }
 
 export interface DrawnColumn extends PlacedColumn {

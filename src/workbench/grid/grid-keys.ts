@@ -33,7 +33,10 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
     return true
   }
   const edit = writable && mod ? editCommand(letter, isErase, shift) : undefined
-  if (edit) return anchor !== null && grid.run(edit, anchor)
+  if (edit) {
+    const cell = anchor ?? firstTickedCell(grid)
+    return cell !== undefined && grid.run(edit, cell)
+  }
 
   if (key === 'ContextMenu' || (key === 'F10' && shift)) {
     return anchor !== null && grid.run('openMenu', anchor)
@@ -77,6 +80,13 @@ function editCommand(letter: string, isErase: boolean, shift: boolean): GridComm
   if (isErase) return shift ? 'setNull' : 'deleteRows'
   if (letter === 'd' && !shift) return 'fillDown'
   return letter === 'h' && shift ? 'findAndReplace' : undefined
+}
+
+/** Ticked rows are deleted without a selected cell, too. */
+function firstTickedCell({ rows, columns, tab }: GridModel): GridCell | undefined {
+  const row = rows.findIndex(({ originalIndex }) => tab.selectedRows.has(originalIndex))
+  const column = columns[0]
+  return row >= 0 && column ? { row, col: column.originalIndex } : undefined
 }
 
 function movedCell(

@@ -16,7 +16,7 @@ test('of 500 columns those in sight are drawn, at their places, and the pinned o
   const placed = layout(['c0'], ['c2', 'c4', 'c499'])
   const drawn = drawnColumns(placed, computeColumnWindow(placed, 20_000, 800))
   const names = drawn.map(({ col }) => col.name)
-  expect(names.slice(0, 3)).toEqual(['c2', 'c4', 'c198'])
+  expect(names.slice(0, 3)).toEqual(['c2', 'c4', 'c197'])
   expect(names.at(-1)).toBe('c499')
   expect(names.length).toBeLessThan(20)
   expect(drawn[0]?.pinnedAt).toBe(44)

@@ -1,31 +1,56 @@
 // What presentation mode hides in a grid. The grid asks here for every text that it shows, copies or searches.
 
+import { useLayoutEffect, useMemo } from 'react'
+import { maskValue } from '../../shared/masking/mask-value'
+import type { MaskedColumns } from '../../shared/masking/masked-columns'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import { detectMaskedColumns, NO_MASKS } from '../presentation/detect-masked-columns'
+import { usePresentation } from '../presentation/presentation-config'
+import { isRevealed, revealKey, useReveal } from '../presentation/use-reveal'
+import { cellToText } from '../tables/cell-to-text'
 import type { CellText } from './cell-display'
 
 export interface GridMasking {
   readonly active: boolean
-  readonly masked: ReadonlyMap<number, { readonly kind: string }> // by column
+  readonly masked: MaskedColumns
   readonly isHidden: (resultRow: number, col: number) => boolean
   readonly show: (text: CellText, resultRow: number, col: number) => CellText
   readonly maskRow: (row: Row, resultRow: number) => Row
   readonly reveal: (resultRow: number, col: number) => void
 }
 
-const nothingMasked: GridMasking = {
-  active: false,
-  masked: new Map(),
-  isHidden: () => false,
-  show: (text) => text,
-  maskRow: (row) => row,
-  reveal: () => {},
-}
-
-/** The place for presentation mode: nothing is masked before it exists. */
 export function useGridMasking(
-  _tabId: string,
-  _columns: readonly ColumnMeta[],
-  _rows: readonly Row[],
+  tabId: string,
+  columns: readonly ColumnMeta[],
+  rows: readonly Row[],
 ): GridMasking {
-  return nothingMasked
+  const { active, style, rules } = usePresentation()
+  const revealed = useReveal((reveal) => reveal.revealed)
+  const masked = useMemo(
+    () => (active ? detectMaskedColumns(columns, rows, rules) : NO_MASKS),
+    [active, columns, rows, rules],
+  )
+  // A reveal names a place, and at that place the next rows have another value.
+  useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, rows])
+
+  return useMemo(() => {
+    const isHidden: GridMasking['isHidden'] = (resultRow, col) =>
+      masked.has(col) && !isRevealed(revealed, revealKey(tabId, resultRow, col))
+    const show: GridMasking['show'] = (text, resultRow, col) => {
+      const mask = masked.get(col)
+      return mask && isHidden(resultRow, col) ? maskValue(text, mask.kind, style) : text
+    }
+    return {
+      ...{ active, masked, isHidden, show },
+      maskRow: (row, resultRow) =>
+        masked.size === 0
+          ? row
+          : row.map((value, col) =>
+              value !== null && value !== undefined && isHidden(resultRow, col)
+                ? show(cellToText(value, columns[col]?.dataTypeName), resultRow, col)
+                : value,
+            ),
+      reveal: (resultRow, col) => useReveal.getState().reveal(revealKey(tabId, resultRow, col)),
+    }
+  }, [tabId, columns, active, style, masked, revealed])
 }

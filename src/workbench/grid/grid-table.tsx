@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { isMac } from '../commands/shortcut'
+import { showsOldRows } from '../results/error-view'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cn } from '../ui/cn'
@@ -77,7 +78,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useScrollMemory(area, tab, result)
   useFocusInView(area, rangeEnd ?? anchor, columns)
   useFindRequests(tab.id, find.open, findField)
-  const pointer = useGridPointer(grid, setRangeEnd)
+  const pointer = useGridPointer(area, grid, { rangeEnd, setRangeEnd })
 
   function useKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return // typed into a field inside
@@ -146,7 +147,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           'min-h-0 flex-1 overflow-auto bg-background outline-none',
           'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',
           'bg-[linear-gradient(var(--row-a)_50%,var(--row-b)_0)] bg-size-[100%_48px] bg-local bg-position-[0_26px]',
-          isRunning && 'opacity-60',
+          (isRunning || showsOldRows(tab)) && 'opacity-60',
         )}
       >
         <div style={{ width: tableWidth(columns) }} className="min-w-full">
@@ -210,8 +211,8 @@ function useFindRequests(
   field: React.RefObject<HTMLInputElement | null>,
 ) {
   const openAndFocus = useEffectEvent(() => {
+    if (useSession.getState().activeTabId !== tabId) return // the other pane's grid answers
     open()
-    if (useSession.getState().activeTabId !== tabId) return
     requestAnimationFrame(() => field.current?.select())
   })
   useEffect(() => {

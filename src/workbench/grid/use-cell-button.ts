@@ -1,7 +1,9 @@
-import type { ReactNode } from 'react'
+import { createElement, useMemo, type ReactNode } from 'react'
 import type { WorkbenchTab } from '../store/workbench-tab'
+import { cellTextOf } from './cell-display'
 import type { DisplayRow } from './display-rows'
 import type { GridMasking } from './grid-masking'
+import { RevealButton } from './reveal-button'
 import type { PlacedColumn } from './visible-columns'
 
 /** Gives a cell its button, and most cells none. */
@@ -11,6 +13,15 @@ export type CellButton = (row: DisplayRow, column: PlacedColumn) => ReactNode
  * The place for the small buttons at the right end of a cell, which reveal a masked value or open the
  * referenced row. Give the same function again while nothing changed, or every row is drawn anew.
  */
-export function useCellButton(_tab: WorkbenchTab, _masking: GridMasking): CellButton | undefined {
-  return undefined
+export function useCellButton(_tab: WorkbenchTab, masking: GridMasking): CellButton | undefined {
+  return useMemo(() => {
+    if (masking.masked.size === 0) return undefined
+    return (row, { col, originalIndex }) => {
+      const isStaged = row.status === 'inserted' || row.editedCols.has(originalIndex)
+      if (isStaged || !masking.isHidden(row.originalIndex, originalIndex)) return undefined
+      if (!cellTextOf(row, originalIndex, col)) return undefined
+      const onReveal = () => masking.reveal(row.originalIndex, originalIndex)
+      return createElement(RevealButton, { column: col.name, onReveal })
+    }
+  }, [masking])
 }

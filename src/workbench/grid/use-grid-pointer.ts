@@ -1,22 +1,66 @@
 // The mouse on the cells. The rows are drawn and dropped while it moves, so one listener serves them all.
 
-import { useEffect, useRef, type MouseEvent, type PointerEvent } from 'react'
+import {
+  useEffect,
+  useEffectEvent,
+  useRef,
+  type MouseEvent,
+  type PointerEvent,
+  type RefObject,
+} from 'react'
 import { useSession } from '../store/use-session'
+import { clamp } from './clamp'
 import type { GridModel } from './grid-model'
+import { HEADER_HEIGHT_PX } from './row-window'
 import { isInRange, positionOf, type GridCell } from './selection-range'
+import type { GridSelection } from './use-grid-selection'
+import { GUTTER_WIDTH_PX } from './visible-columns'
 
-export function useGridPointer(grid: GridModel, setRangeEnd: (cell: GridCell | null) => void) {
+const GROW_MS = 50
+
+export function useGridPointer(
+  area: RefObject<HTMLElement | null>,
+  grid: GridModel,
+  { rangeEnd, setRangeEnd }: Pick<GridSelection, 'rangeEnd' | 'setRangeEnd'>,
+) {
+  const { anchor, range, columns, rows, select, run } = grid
   const isDragging = useRef(false)
+
+  const extendBy = useEffectEvent((down: number, right: number) => {
+    const corner = rangeEnd ?? anchor
+    if (!corner) return
+    const column = columns[clamp(positionOf(columns, corner.col) + right, 0, columns.length - 1)]
+    const row = clamp(corner.row + down, 0, rows.length - 1)
+    if (column) setRangeEnd({ row, col: column.originalIndex })
+  })
+
   useEffect(() => {
-    const stop = () => (isDragging.current = false)
+    let timer: ReturnType<typeof setInterval> | undefined
+    const stop = () => {
+      isDragging.current = false
+      clearInterval(timer)
+    }
+    // Held beyond an edge, the block goes on growing there, and the rows follow it.
+    const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      clearInterval(timer)
+      if (!isDragging.current || !area.current) return
+      const { left, top, right, bottom } = area.current.getBoundingClientRect()
+      const isOver = (place: number, from: number, to: number) =>
+        place < from ? -1 : place > to ? 1 : 0
+      const down = isOver(clientY, top + HEADER_HEIGHT_PX, bottom)
+      const across = isOver(clientX, left + GUTTER_WIDTH_PX, right)
+      if (down || across) timer = setInterval(() => extendBy(down, across), GROW_MS)
+    }
+    window.addEventListener('pointermove', move)
     window.addEventListener('pointerup', stop)
     window.addEventListener('pointercancel', stop)
     return () => {
+      stop()
+      window.removeEventListener('pointermove', move)
       window.removeEventListener('pointerup', stop)
       window.removeEventListener('pointercancel', stop)
     }
-  }, [])
-  const { anchor, range, columns, rows, select, run } = grid
+  }, [area])
 
   return {
     onPointerDown(event: PointerEvent) {
@@ -45,8 +89,7 @@ export function useGridPointer(grid: GridModel, setRangeEnd: (cell: GridCell | n
       if (!cell) return
       event.preventDefault()
       if (!range || !isInRange(range, cell.row, positionOf(columns, cell.col))) select(cell)
-      const grid = elementOf(event.target)?.closest<HTMLElement>('[role="grid"]')
-      grid?.focus({ preventScroll: true })
+      area.current?.focus({ preventScroll: true })
       run('openMenu', cell, { at: { x: event.clientX, y: event.clientY } })
     },
     onDoubleClick(event: MouseEvent) {

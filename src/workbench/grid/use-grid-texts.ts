@@ -44,7 +44,8 @@ export function useGridTexts(
         }
         if (editId !== undefined) {
           const loaded = cellToText(rows[row.originalIndex]?.[col], columns[col]!.dataTypeName)
-          return `Pending change — was ${cellTitle(loaded)}`
+          const shown = masking.show(loaded, row.originalIndex, col)
+          return `Pending change — was ${cellTitle(shown)}`
         }
         const isMasked = !isStaged(row, col) && masking.isHidden(row.originalIndex, col)
         return isMasked ? 'Masked (presentation mode)' : undefined

@@ -11,6 +11,9 @@ export interface GridWindow extends RowWindow {
   readonly height: number // of the scroll area
 }
 
+// Rows that come and go together: the page is painted anew at every change, and there are rows to spare.
+const STEP_ROWS = 6
+
 export function useGridWindow(
   area: RefObject<HTMLElement | null>,
   rowCount: number,
@@ -28,7 +31,7 @@ export function useGridWindow(
     let settle: ReturnType<typeof setTimeout> | undefined
     const look = () => {
       const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
-      const top = scrollTop - (scrollTop % ROW_HEIGHT_PX)
+      const top = scrollTop - (scrollTop % (STEP_ROWS * ROW_HEIGHT_PX))
       setView((before) => {
         const height = clientHeight || before.height
         const width = clientWidth || before.width
@@ -71,5 +74,5 @@ export function useGridWindow(
 
 // Whoever drags the scroll bar sees every row replaced at once. Then only those in sight are drawn, and
 // their neighbours when the bar rests.
-const LEAP_OVERSCAN = 1
+const LEAP_OVERSCAN = STEP_ROWS
 const SETTLE_MS = 150

@@ -1,7 +1,7 @@
 // What the window shows while no connection is open: the saved connections and the ways to add one.
 
 import { Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { groupConnections } from '../connections/connection-groups'
 import { ConnectionProblem } from '../connections/connection-problem'
@@ -24,7 +24,6 @@ export function DisconnectedHome() {
   const connections = useSession((session) => session.savedConnections)
   const openDialog = useSession((session) => session.openDialog)
   const setCanvasMode = useSession((session) => session.setCanvasMode)
-  const [triedId, setTriedId] = useState<string | null>(null) // the row that was pressed last
   return (
     <div className="min-h-0 flex-1 overflow-auto">
       <div className="mx-auto flex w-full max-w-160 flex-col gap-6 px-8 py-10">
@@ -43,7 +42,7 @@ export function DisconnectedHome() {
           </Button>
         </header>
 
-        <FailedConnect tried={connections.find(({ id }) => id === triedId)} />
+        <FailedConnect />
 
         {connections.length === 0 ? (
           <DashedBox>
@@ -60,12 +59,7 @@ export function DisconnectedHome() {
                   <h2 className="px-3 pt-4 pb-1 text-12 font-semibold text-fg-2">{group}</h2>
                 )}
                 {items.map((connection) => (
-                  <ConnectionRow
-                    key={connection.id}
-                    connection={connection}
-                    isTried={connection.id === triedId}
-                    onTry={() => setTriedId(connection.id)}
-                  />
+                  <ConnectionRow key={connection.id} connection={connection} />
                 ))}
               </section>
             ))}
@@ -82,7 +76,10 @@ export function DisconnectedHome() {
 }
 
 /** A failed connect leads back here, so here it is explained. */
-function FailedConnect({ tried }: { tried: ConnectionConfig | undefined }) {
+function FailedConnect() {
+  const tried = useSession((session) =>
+    session.savedConnections.find(({ id }) => id === session.tried?.id),
+  )
   const failed = useSession((session) => session.connectionState === 'error')
   const error = useSession((session) => session.connectionError)
   const diagnosis = useSession((session) => session.connectionDiagnosis)
@@ -103,18 +100,11 @@ function FailedConnect({ tried }: { tried: ConnectionConfig | undefined }) {
   )
 }
 
-function ConnectionRow({
-  connection,
-  isTried,
-  onTry,
-}: {
-  connection: ConnectionConfig
-  isTried: boolean
-  onTry: () => void
-}) {
+function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
   const { id, name, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
   const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  const isTried = useSession((session) => session.tried?.id === id)
   const connectSaved = useSession((session) => session.connectSaved)
   const editConnection = useSession((session) => session.editConnection)
   const presenting = usePresenting()
@@ -123,10 +113,7 @@ function ConnectionRow({
       <button
         type="button"
         disabled={isConnecting}
-        onClick={() => {
-          onTry()
-          void connectSaved(id)
-        }}
+        onClick={() => void connectSaved(id)}
         className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-28 pl-3 text-left outline-none focus-visible:shadow-focus disabled:cursor-not-allowed disabled:opacity-40"
       >
         <ConnectionTile engine={engine} tag={tag} />

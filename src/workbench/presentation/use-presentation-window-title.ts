@@ -2,8 +2,13 @@ import { useEffect } from 'react'
 import { opensFile } from '../connections/field-element-id'
 import { useSession } from '../store/use-session'
 import { hostLabel } from './host-label'
+import { usePresenting } from './use-presenting'
+import { useReveal } from './use-reveal'
 
-/** Names the open connection in the window's title, unless an audience could read it there. */
+/**
+ * Names the open connection in the window's title, unless an audience could read it there. Switching the
+ * mode also masks again what was revealed.
+ */
 export function usePresentationWindowTitle(): void {
   const title = useSession(({ settings, connectionState, activeConfig }) => {
     if (settings.presentationMode || connectionState !== 'connected' || !activeConfig)
@@ -15,4 +20,7 @@ export function usePresentationWindowTitle(): void {
   useEffect(() => {
     document.title = title
   }, [title])
+
+  const isPresenting = usePresenting()
+  useEffect(() => useReveal.getState().clear(), [isPresenting])
 }

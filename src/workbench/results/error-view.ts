@@ -14,8 +14,13 @@ export function hasPartialResults({ kind, queryError, queryResults }: ErrorField
   return Boolean(queryError) && kind === 'sql' && queryResults.length > 0
 }
 
+/** A table keeps the rows that it had, and the bar above them says why no others came. */
+export function showsOldRows({ kind, queryError, queryResults }: ErrorFields): boolean {
+  return Boolean(queryError) && kind === 'table' && queryResults.length > 0
+}
+
 export function isErrorTabActive(tab: ErrorFields): boolean {
-  if (!tab.queryError) return false
+  if (!tab.queryError || showsOldRows(tab)) return false
   return !hasPartialResults(tab) || tab.errorTabHiddenGen !== tab.queryGeneration
 }
 

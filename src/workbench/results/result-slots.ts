@@ -3,6 +3,8 @@
 import type { ComponentType } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { WorkbenchTab } from '../store/workbench-tab'
+import { ColumnsPopover } from './columns-popover'
+import { SortPopover } from './sort-popover'
 
 export interface ToolProps {
   readonly tab: WorkbenchTab // without the text of a SQL tab
@@ -35,4 +37,4 @@ export interface MoreEntry {
   readonly Dialog: ComponentType<DialogProps>
 }
 
-export const resultSlots: ResultSlots = { tools: [], more: [] }
+export const resultSlots: ResultSlots = { tools: [ColumnsPopover, SortPopover], more: [] }

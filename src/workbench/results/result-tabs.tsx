@@ -40,7 +40,7 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
           title={`${summarizeResult(result)} — ${keys}`}
           onClick={() => showStatementResult(tab, index)}
         >
-          Result {index + 1}
+          Result {index + 1}{' '}
           <span className="truncate font-mono text-12 text-fg-2">
             {commandBadge(result.command, result.rowCount, result.sql)}
           </span>
@@ -54,8 +54,7 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
           onClick={() => showErrorTab(tab)}
         >
           <CircleAlert className="text-danger-text" />
-          Error
-          <span className="truncate text-12 text-fg-2">statement {rows.length + 1}</span>
+          Error <span className="truncate text-12 text-fg-2">statement {rows.length + 1}</span>
         </ResultTab>
       )}
     </div>

@@ -4,6 +4,7 @@ import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog
 import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
 import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
+import { CommandPalette } from '../palette/command-palette'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
@@ -17,6 +18,7 @@ const ShortcutCheatSheet = lazyNamed(
 export function AppDialogs() {
   return (
     <>
+      <CommandPalette />
       <DeleteConfirmDialog />
       <PendingEditsGateDialog />
       <ProdGateDialog />

@@ -1,4 +1,5 @@
 import { Activity } from 'react'
+import { RightRail } from '../right-rail/right-rail'
 import { useSession } from '../store/use-session'
 import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
@@ -27,6 +28,7 @@ export function AppShell() {
         )
       }
       canvas={<MainCanvas />}
+      rightRail={connected && showsDatabase && <RightRail />}
       dialogs={<AppDialogs />}
     />
   )

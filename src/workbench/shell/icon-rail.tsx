@@ -3,13 +3,13 @@ import { databaseLabel } from '../../shared/connections/database-label'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { CanvasMode } from '../store/session'
 import { useSession } from '../store/use-session'
+import { offersHealth } from './offers-health'
 
 /** The tiles at the left edge: what can fill the main area. An engine's tile is hidden, never disabled. */
 export function IconRail() {
   const connection = useSession((session) => session.activeConfig)
   const engine = connection?.engine ?? 'postgres'
   const caps = engineCaps(engine)
-  const hasHealth = caps.activity || engine === 'redis' || engine === 'opensearch'
   const database = (connection && databaseLabel(connection)) || connection?.name || 'Database'
   return (
     <>
@@ -20,7 +20,7 @@ export function IconRail() {
         title={connection ? `${connection.name} — tables and queries` : 'Database'}
       />
       {caps.history && <Tile mode="history" icon={History} label="History" title="Query history" />}
-      {hasHealth && (
+      {offersHealth(engine) && (
         <Tile
           mode="monitor"
           icon={Activity}

@@ -1,6 +1,9 @@
 import { Activity, Suspense } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { DisconnectedHome } from '../home/disconnected-home'
+import { isSplit } from '../panes/pane-layout'
+import { SplitCanvas } from '../panes/split-canvas'
+import { usePanes } from '../panes/use-panes'
 import { useSession } from '../store/use-session'
 import { lazyNamed } from '../ui/lazy-named'
 import { PaneCanvas } from './pane-canvas'
@@ -30,5 +33,7 @@ export function MainCanvas() {
 
 function EngineCanvas() {
   const speaksSql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
-  return speaksSql && <PaneCanvas />
+  const split = usePanes(isSplit)
+  if (!speaksSql) return null
+  return split ? <SplitCanvas /> : <PaneCanvas />
 }

@@ -2,40 +2,50 @@ import { EditorResizer } from '../editor/editor-resizer'
 import { SqlCanvas } from '../editor/sql-canvas'
 import { TabStrip } from '../editor/tab-strip/tab-strip'
 import { VariablesBar } from '../editor/variables-bar'
+import type { Pane } from '../panes/pane-layout'
 import { ResultFooter } from '../results/result-footer'
 import { ResultTabs } from '../results/result-tabs'
+import { SafeRunPanel } from '../safe-run/safe-run-panel'
 import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
+import { FilterRow } from '../tables/filter-row'
 import { ResultBody } from './result-body'
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */
-export function PaneCanvas() {
-  const { kind, hasOutcome } = useActiveTabSelect((tab) => ({
+export function PaneCanvas({ pane }: { pane?: Pane }) {
+  const { id, kind, viewMode, hasResults } = useActiveTabSelect((tab) => ({
+    id: tab?.id,
     kind: tab?.kind,
-    hasOutcome:
+    viewMode: tab?.viewMode,
+    hasResults:
       tab !== undefined &&
       (tab.queryRunState === 'running' ||
         tab.queryResult !== null ||
         tab.queryResults.length > 0 ||
         tab.queryError !== null),
   }))
+  const hasReview = useSession(({ safeRun }) => safeRun !== null && safeRun.tabId === id)
+  const hasOutcome = hasResults || hasReview
   const editorHidden = useWorkbench((view) => view.editorHidden)
   // An editor without results has nothing to make room for.
   const showsEditor = kind === 'sql' && (!editorHidden || !hasOutcome)
-  const showsResults = kind === 'table' || (kind === 'sql' && hasOutcome)
+  const showsResults = kind === 'table' || (kind === 'sql' && hasResults && !hasReview)
   return (
     <>
-      <TabStrip />
+      <TabStrip pane={pane} />
       {showsEditor && (
         <>
-          <SqlCanvas expanded={!hasOutcome} />
+          <SqlCanvas expanded={!hasOutcome} leavesRoomFor={hasReview ? 'review' : 'rows'} />
           {hasOutcome && <EditorResizer />}
           <VariablesBar />
         </>
       )}
+      {kind === 'sql' && hasReview && <SafeRunPanel />}
       {showsResults && (
         <>
           {kind === 'sql' && <ResultTabs />}
+          {kind === 'table' && viewMode === 'data' && <FilterRow />}
           <ResultBody />
           <ResultFooter />
         </>

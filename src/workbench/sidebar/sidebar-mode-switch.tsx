@@ -6,13 +6,15 @@ import { sidebarSlots } from './sidebar-slots'
 export function SidebarModeSwitch() {
   const mode = useWorkbench((view) => view.sidebarMode)
   const setMode = useWorkbench((view) => view.setSidebarMode)
+  const options = offeredModes()
+  if (options.length < 2) return null
   return (
     <div className="flex h-9 shrink-0 items-center px-2">
       <Segmented<SidebarMode>
         stretch
         className="w-full"
         ariaLabel="Sidebar mode"
-        options={offeredModes()}
+        options={options}
         value={mode}
         onChange={setMode}
       />

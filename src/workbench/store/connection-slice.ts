@@ -35,13 +35,16 @@ interface Opened {
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
 
-  async function open(name: string | undefined, ask: () => Promise<Opened>): Promise<void> {
+  async function open(
+    tried: ConnectionConfig | undefined,
+    ask: () => Promise<Opened>,
+  ): Promise<void> {
     if (get().connectionState === 'connecting') return
     const change = ++newestChange
     const isOver = () => change !== newestChange
     set({
       connectionState: 'connecting',
-      connectingTo: name ?? null,
+      tried: tried ? { id: tried.id, name: tried.name } : null, // not its password
       connectionError: null,
       connectionDiagnosis: null,
     })
@@ -64,7 +67,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   function openConfig(config: ConnectionConfig): Promise<void> {
-    return open(config.name, async () => ({
+    return open(config, async () => ({
       info: await ipc.conn.connect(config),
       config,
       async isSaved() {
@@ -75,8 +78,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   function openSaved(id: string): Promise<void> {
-    const name = get().savedConnections.find((saved) => saved.id === id)?.name
-    return open(name, async () => ({
+    const tried = get().savedConnections.find((saved) => saved.id === id)
+    return open(tried, async () => ({
       ...(await ipc.vault.connectById(id)),
       isSaved: () => true,
     }))
@@ -130,7 +133,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   return {
     activeConfig: null,
     connectionState: 'idle',
-    connectingTo: null,
+    tried: null,
     connectionError: null,
     connectionDiagnosis: null,
     serverVersion: null,

@@ -9,6 +9,7 @@ import { buildRlsCountSql } from '../tables/postgres-table-sql'
 import { findTable, tableColumns, tablePkNames } from '../tables/table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from '../tables/table-page-sql'
 import { errorText } from './error-text'
+import { lookUp } from './look-up'
 import { patchTabById } from './patch-tab'
 import { sendForTab } from './primary-requests'
 import { CANCELLED_NOTE } from './query-lifecycle'
@@ -108,7 +109,7 @@ export async function runTableCountQuery(
   }
   patchTabById(set, tabId, { countLoading: true })
   try {
-    const total = firstNumber(await lookUp(get(), count.query))
+    const total = firstNumber(await lookUp(get(), count.query, LOOKUP_TIMEOUT_MS))
     if (!isNewest()) return
     patchTabById(set, tabId, {
       totalRowCount: total,
@@ -185,17 +186,6 @@ function countQuery(
   }
   const query = buildCountSql({ dialect, schema: tableSchema, table: tableName, filters })
   return { query, isEstimate: false }
-}
-
-/** A role that the user took holds on the primary session alone, and may see fewer rows. */
-function lookUp(
-  { activeRole, activeConfig }: Session,
-  { sql, params }: BuiltSql,
-): Promise<QueryResult> {
-  const mustShare = activeRole !== null || !engineCaps(activeConfig?.engine).sideband
-  return mustShare
-    ? ipc.query.run(sql, params, { internal: true })
-    : ipc.query.sideband(sql, params, { timeoutMs: LOOKUP_TIMEOUT_MS })
 }
 
 function firstNumber({ rows }: QueryResult): number | null {

@@ -59,6 +59,13 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     return get().safeRun?.phase === 'finishing' && patchRun(run, patch)
   }
 
+  /** Nothing waits any longer, and a run that was refused can be repeated. */
+  function withdrawBlockedNotes(): void {
+    for (const { id, queryError } of get().tabs) {
+      if (queryError === SAFE_RUN_BLOCKED_NOTE) patchTabById(set, id, { queryError: null })
+    }
+  }
+
   function removeRun(run: SafeRunState): void {
     if (isCurrent(run)) set({ safeRun: null })
   }
@@ -158,8 +165,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     if (reason === 'tab') removeRun(run)
   }
 
-  store.subscribe((session) => {
+  store.subscribe((session, previous) => {
     const run = session.safeRun
+    if (safeRunPending(previous.safeRun) && !safeRunPending(run)) withdrawBlockedNotes()
     if (!run) return
     if (!session.tabs.some(({ id }) => id === run.tabId)) {
       if (safeRunPending(run)) void rollBack('tab')

@@ -54,3 +54,24 @@ test('columns are read once for each schema, and stay through a refresh that beg
   expect([...columnSchemas]).toEqual(['public', 'crm'])
   expect(schema?.columns).toEqual([column('public', 'new'), column('crm')])
 })
+
+test('the first list is shown before its columns are read, and nobody reads those twice', async () => {
+  const { session, bridge, introspections } = await openDatabase()
+  await session.getState().disconnect()
+  const introspect = bridge.answers['conn.introspect']!
+  const before = introspections().length
+  delete bridge.answers['conn.introspect']
+  const connected = session.getState().connectSaved('b')
+  const objects = await bridge.held('conn.introspect')
+  objects.answer(schemaOf('public'))
+  const columns = await bridge.held('conn.introspect')
+  expect(session.getState().schema?.schemas).toEqual([{ name: 'public' }])
+
+  const ensured = session.getState().ensureSchemaColumns('public')
+  columns.answer({ ...schemaOf(), columns: [column('public')] })
+  await ensured
+  expect(session.getState().schema?.columns).toEqual([column('public')])
+  await connected
+  expect(introspections().length).toBe(before + 2)
+  bridge.answers['conn.introspect'] = introspect
+})

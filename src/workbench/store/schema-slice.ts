@@ -15,6 +15,7 @@ interface Refresh {
   readonly config: SessionConfig
   readonly done: Promise<void>
   next?: Promise<void> // one for all who asked meanwhile
+  columnSchemas?: readonly string[] // whose columns it reads, known once the objects are here
 }
 
 export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
@@ -46,6 +47,9 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
       const isThere = (name: string) => objects.schemas.some((schema) => schema.name === name)
       const current = get().currentSchema ?? defaultSchemaName(objects) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
+      if (running?.config === config) running.columnSchemas = targets
+      // The first list need not wait for the columns, which take several times as long.
+      if (!get().schema) set({ schema: withObjects(objects, undefined) })
 
       const columns = targets.length > 0 ? await loadColumns(targets) : undefined
       if (!isOpen(config)) return
@@ -96,6 +100,7 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
       const { schema, columnSchemas, activeConfig: config } = get()
       if (!speaksSql() || columnSchemas.has(name)) return
       if (!schema?.schemas.some((known) => known.name === name)) return
+      if (running?.config === config && running.columnSchemas?.includes(name)) return running.done
       const loading = columnLoads.get(name)
       if (loading?.config === config) return loading.done
       const load = { config, done: addColumns([name]) }

@@ -45,7 +45,7 @@ export interface ConnectionSlice {
   // belongs to the open session while this is the record that was there when it was asked for.
   activeConfig: ConnectionConfig | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
-  connectingTo: string | null // the name of what was opened last; of use while it connects
+  tried: Pick<ConnectionConfig, 'id' | 'name'> | null // what a connect was last asked for
   connectionError: string | null
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
@@ -219,9 +219,6 @@ export interface TabsSlice {
   requestCloseTabs(ids: readonly string[]): void
   confirmCloseTabs(): void
   cancelCloseTabs(): void
-  closeOtherTabs(id: string): void
-  closeTabsToRight(id: string): void
-  closeAllTabs(): void
   duplicateTab(id: string): void
   renameTab(id: string, title: string): void
   renameActiveTab(title: string): void

@@ -12,6 +12,7 @@ import {
   revertPendingEdits,
   updatePendingInserts,
 } from '../edits/stage-edits'
+import { filterForValue } from '../tables/filter-draft'
 import { insertValues } from '../tables/insert-values'
 import { tableColumns } from '../tables/table-key'
 import { isPreviewTab } from './is-preview-tab'
@@ -56,11 +57,17 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get) => {
     if (tabId) void reloadTableTab(set, get, tabId)
   }
 
-  function changeHidden(change: (tab: WorkbenchTab) => TabPatch): void {
-    const tabId = changeTable(change)
-    if (!tabId) return
-    void saveColumnState(get, tabId)
-    void runTableDataQuery(set, get, tabId)
+  /** A table's hidden columns are not even fetched; those of other results are only left out. */
+  function changeHidden(
+    change: (tab: WorkbenchTab) => TabPatch,
+    { isRemembered }: { isRemembered: boolean },
+  ): void {
+    const tab = activeTab(get())
+    if (!tab) return
+    patchTabById(set, tab.id, change(tab))
+    if (tab.kind !== 'table') return
+    if (isRemembered) void saveColumnState(get, tab.id)
+    void runTableDataQuery(set, get, tab.id)
   }
 
   function changeSticky(change: (tab: WorkbenchTab) => ReadonlySet<string>): void {
@@ -108,9 +115,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get) => {
       void get().ensureSchemaColumns(schema)
       const filters = [{ column, value }, ...more].map((key) => ({
         id: `fk-${freshId()}`,
-        column: key.column,
-        op: '=' as const,
-        value: String(key.value),
+        ...filterForValue(key.column, String(key.value)),
       }))
       const tab = newTableTab(schema, table, { filters })
       show(tab, [...get().tabs, tab])
@@ -175,22 +180,26 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get) => {
       changeFilters(({ filters }) => filters.filter((filter) => filter.id !== id)),
     clearFilters: () => changeFilters(() => []),
 
-    setHiddenColumns(hiddenColumns) {
-      const tabId = changeTable(() => ({ hiddenColumns, agentHiddenColumns: new Set() }))
-      if (tabId) void runTableDataQuery(set, get, tabId)
-    },
+    setHiddenColumns: (hiddenColumns) =>
+      changeHidden(() => ({ hiddenColumns, agentHiddenColumns: new Set() }), {
+        isRemembered: false,
+      }),
 
-    toggleColumnHidden(column) {
-      changeHidden(({ hiddenColumns, agentHiddenColumns }) => ({
-        hiddenColumns: toggled(hiddenColumns, column),
-        agentHiddenColumns: new Set(
-          [...(agentHiddenColumns ?? [])].filter((name) => name !== column),
-        ),
-      }))
-    },
+    toggleColumnHidden: (column) =>
+      changeHidden(
+        ({ hiddenColumns, agentHiddenColumns }) => ({
+          hiddenColumns: toggled(hiddenColumns, column),
+          agentHiddenColumns: new Set(
+            [...(agentHiddenColumns ?? [])].filter((name) => name !== column),
+          ),
+        }),
+        { isRemembered: true },
+      ),
 
     showAllColumns: () =>
-      changeHidden(() => ({ hiddenColumns: new Set(), agentHiddenColumns: new Set() })),
+      changeHidden(() => ({ hiddenColumns: new Set(), agentHiddenColumns: new Set() }), {
+        isRemembered: true,
+      }),
 
     toggleStickyColumn: (column) =>
       changeSticky(({ stickyColumns }) => toggled(stickyColumns, column)),

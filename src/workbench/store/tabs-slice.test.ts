@@ -31,15 +31,15 @@ test('tabs with unsaved work are closed only after a question', () => {
   session.setState(({ tabs }) => ({ tabs: [...tabs, table] }))
   const edits = Array<PendingEdit>(3).fill({} as PendingEdit)
   session.setState({ pendingEditsByTab: new Map([[table.id, edits]]) })
-  const typed = session.getState().openSqlInNewTab('select 1', { title: 'typed' })
+  session.getState().openSqlInNewTab('select 1', { title: 'typed' })
   session.getState().openSqlInNewTab('select 2', { clean: true })
-  session.getState().closeOtherTabs(typed)
+  session.getState().requestCloseTabs([table.id])
   expect(session.getState().closeTabsRequest).toMatchObject({
     dirtyTitles: ['orders'],
     editCount: 3,
   })
   session.getState().cancelCloseTabs()
-  session.getState().closeAllTabs()
+  session.getState().requestCloseTabs(session.getState().tabs.map(({ id }) => id))
   expect(session.getState().closeTabsRequest?.dirtyTitles).toEqual(['orders', 'typed'])
   expect(session.getState().tabs).toHaveLength(4)
 

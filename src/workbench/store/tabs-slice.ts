@@ -126,18 +126,6 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
 
     cancelCloseTabs: () => set({ closeTabsRequest: null }),
 
-    closeOtherTabs(id) {
-      get().requestCloseTabs(idsOf(get().tabs.filter((tab) => tab.id !== id)))
-    },
-
-    closeTabsToRight(id) {
-      const { tabs } = get()
-      const index = tabs.findIndex((tab) => tab.id === id)
-      if (index >= 0) get().requestCloseTabs(idsOf(tabs.slice(index + 1)))
-    },
-
-    closeAllTabs: () => get().requestCloseTabs(idsOf(get().tabs)),
-
     duplicateTab(id) {
       const { tabs } = get()
       const index = tabs.findIndex((tab) => tab.id === id)
@@ -193,10 +181,6 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
 
     setTabViewMode: (viewMode) => patchTabById(set, get().activeTabId, { viewMode }),
   }
-}
-
-function idsOf(tabs: readonly WorkbenchTab[]): string[] {
-  return tabs.map(({ id }) => id)
 }
 
 function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchTab | undefined {

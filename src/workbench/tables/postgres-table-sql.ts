@@ -17,6 +17,11 @@ export function buildRlsCountSql(schema: string, table: string): BuiltSql {
   return { sql: POLICY_COUNT, params: [schema, table] }
 }
 
+/** One row, true while the table's policies are in force. */
+export function buildRlsEnabledSql(schema: string, table: string): BuiltSql {
+  return { sql: RLS_ENABLED, params: [schema, table] }
+}
+
 const DEFINITION = `\
 SELECT 'col' AS kind, a.attnum AS ord, a.attname AS c1,
        pg_catalog.format_type(a.atttypid, a.atttypmod) AS c2,
@@ -46,3 +51,9 @@ const POLICY_COUNT = `\
 SELECT COUNT(*)::int AS n
 FROM pg_policies
 WHERE schemaname = $1 AND tablename = $2`
+
+const RLS_ENABLED = `\
+SELECT c.relrowsecurity
+FROM pg_class c
+JOIN pg_namespace n ON n.oid = c.relnamespace
+WHERE n.nspname = $1 AND c.relname = $2`

@@ -5,6 +5,7 @@ import { useState, type KeyboardEvent, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { connectionAddress } from '../connections/connection-address'
 import { ConnectionTile } from '../connections/connection-tile'
+import { openFreshSession } from '../connections/open-fresh-session'
 import { usePresenting } from '../presentation/use-presenting'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
@@ -152,7 +153,7 @@ function Actions({ onDone }: { onDone: () => void }) {
             icon={<RefreshCw />}
             label={`Reconnect to ${name}`}
             title="Open a fresh session to the current connection"
-            onClick={choose(openFreshSession)}
+            onClick={choose(() => void openFreshSession())}
           />
           <MenuItem
             icon={<Unplug />}
@@ -180,12 +181,4 @@ function Actions({ onDone }: { onDone: () => void }) {
       />
     </>
   )
-}
-
-/** Data files make a connection that is not saved, so it has no id to be found by. */
-function openFreshSession(): void {
-  const { activeConfig, savedConnections, connect, connectSaved } = useSession.getState()
-  if (!activeConfig) return
-  const isSaved = savedConnections.some(({ id }) => id === activeConfig.id)
-  void (isSaved ? connectSaved(activeConfig.id) : connect(activeConfig))
 }

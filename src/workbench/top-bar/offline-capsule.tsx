@@ -1,4 +1,5 @@
 import { ChevronsUpDown } from 'lucide-react'
+import { useState } from 'react'
 import { ConnectionProblem } from '../connections/connection-problem'
 import { focusFieldOnceShown } from '../connections/focus-field'
 import { useReconnect } from '../store/use-reconnect'
@@ -16,13 +17,13 @@ import { useNow } from './use-now'
 export function OfflineCapsule() {
   const reconnect = useReconnect()
   const connectionState = useSession((session) => session.connectionState)
-  const connectingTo = useSession((session) => session.connectingTo)
+  const tried = useSession((session) => session.tried)
   const last = useSession(({ savedConnections, settings }) =>
     savedConnections.find(({ id }) => id === settings.lastConnectionId),
   )
   const { phase, lastError, lastDiagnosis } = reconnect
   const now = useNow(phase === 'waiting' ? 1_000 : null)
-  const status = offlineStatus({ ...reconnect, connectionState, connectingTo, last }, now)
+  const status = offlineStatus({ ...reconnect, connectionState, tried, last }, now)
   const { text, click } = status
 
   const label = (
@@ -90,9 +91,10 @@ function ProblemButton() {
     ({ savedConnections }) => savedConnections.find(({ id }) => id === target?.id)?.engine,
   )
   const editConnection = useSession((session) => session.editConnection)
+  const [open, setOpen] = useState(false)
   if (!target || !diagnosis) return null
   return (
-    <Popover>
+    <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>
         <Button type="button" variant="ghost" size="xs" className="ml-2 shrink-0 rounded-pill">
           Why?
@@ -103,6 +105,7 @@ function ProblemButton() {
           diagnosis={diagnosis}
           engine={engine}
           onFocusField={(field) => {
+            setOpen(false)
             void editConnection(target.id).then(() => focusFieldOnceShown(field, engine))
           }}
         />

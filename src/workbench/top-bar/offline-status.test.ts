@@ -9,7 +9,7 @@ const idle: OfflineFacts = {
   nextAt: null,
   lastDiagnosis: null,
   connectionState: 'idle',
-  connectingTo: null,
+  tried: null,
   last: undefined,
 }
 const run = { ...idle, target: { id: 'a', name: 'Shop' }, reason: 'lost' } as const
@@ -19,7 +19,10 @@ const last = { name: 'Shop' }
 test.each<[string, Partial<OfflineFacts>, string?]>([
   ['Not connected — open a connection', idle],
   ['Not connected — click to connect to Shop', { ...idle, last }, 'connect-last'],
-  ['Connecting to Blog…', { ...idle, last, connectionState: 'connecting', connectingTo: 'Blog' }],
+  [
+    'Connecting to Blog…',
+    { ...idle, last, connectionState: 'connecting', tried: { name: 'Blog' } },
+  ],
   [
     'Connection to Shop lost — retrying in 5s',
     { ...run, phase: 'waiting', nextAt: 5_900 },
@@ -30,7 +33,13 @@ test.each<[string, Partial<OfflineFacts>, string?]>([
   // While the retry waits, the user opens another connection.
   [
     'Connecting to Blog…',
-    { ...run, phase: 'waiting', attempt: 1, connectionState: 'connecting', connectingTo: 'Blog' },
+    {
+      ...run,
+      phase: 'waiting',
+      attempt: 1,
+      connectionState: 'connecting',
+      tried: { name: 'Blog' },
+    },
   ],
   ["Couldn't reach Shop — click to reconnect", { ...run, phase: 'failed' }, 'retry'],
   [

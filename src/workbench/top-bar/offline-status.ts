@@ -14,7 +14,8 @@ export type OfflineFacts = Pick<
   Reconnect,
   'target' | 'reason' | 'phase' | 'attempt' | 'nextAt' | 'lastDiagnosis'
 > &
-  Pick<Session, 'connectionState' | 'connectingTo'> & {
+  Pick<Session, 'connectionState'> & {
+    readonly tried: Pick<ConnectionConfig, 'name'> | null
     readonly last: Pick<ConnectionConfig, 'name'> | undefined // the saved connection used last
   }
 
@@ -22,7 +23,7 @@ export function offlineStatus(facts: OfflineFacts, now: number): OfflineStatus {
   const { target, reason, phase, attempt, nextAt, lastDiagnosis, last } = facts
   if (phase === 'connecting' || facts.connectionState === 'connecting') {
     const isOurs = target !== null && phase === 'connecting' // else the user opens another one
-    const name = (isOurs ? target.name : facts.connectingTo) ?? 'database'
+    const name = (isOurs ? target.name : facts.tried?.name) ?? 'database'
     const isRepeated = isOurs && reason !== 'manual' && attempt > 0
     const text = isRepeated
       ? `Reconnecting to ${name}… (attempt ${attempt + 1})`

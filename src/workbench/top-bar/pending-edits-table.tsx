@@ -14,7 +14,7 @@ export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) 
   const failedIds = useSession((session) => session.pendingEditsError?.editIds)
   const discard = useSession((session) => session.discardPendingEdit)
   return (
-    <div className="max-h-80 overflow-auto rounded-sm inset-ring inset-ring-line">
+    <div className="max-h-80 overflow-auto rounded-sm border border-line">
       <table className="w-full text-left text-12">
         <thead className="sticky top-0 bg-surface text-fg-2 shadow-[0_1px_0_var(--line)]">
           <tr className="h-6.5 *:px-2 *:font-semibold">

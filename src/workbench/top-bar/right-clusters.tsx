@@ -2,18 +2,12 @@ import { Activity, Command, PanelRight, Presentation, RefreshCw } from 'lucide-r
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { runCommand } from '../commands/run-command'
 import { shortcut } from '../commands/shortcut'
+import { offersHealth } from '../shell/offers-health'
 import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
 import { ToolbarButton } from '../ui/toolbar-button'
 import { ToolbarGroup } from '../ui/toolbar-group'
-
-// A button stands here only when there is something that it opens.
-const screens: Readonly<Record<'health' | 'palette' | 'rightRail', boolean>> = {
-  health: false,
-  palette: false,
-  rightRail: false,
-}
 
 export function RightClusters({ connected }: { connected: boolean }) {
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
@@ -21,11 +15,11 @@ export function RightClusters({ connected }: { connected: boolean }) {
     <>
       <ToolbarGroup>
         {connected && <ReloadButton />}
-        {connected && screens.health && <HealthButton />}
+        {connected && <HealthButton />}
         <PresentationButton />
-        {screens.palette && <PaletteButton />}
+        <PaletteButton />
       </ToolbarGroup>
-      {connected && showsDatabase && screens.rightRail && <RightRailGroup />}
+      {connected && showsDatabase && <RightRailGroup />}
     </>
   )
 }
@@ -52,10 +46,7 @@ function reloadAll(): void {
 function HealthButton() {
   const isShown = useSession((session) => session.canvasMode === 'monitor')
   const setCanvasMode = useSession((session) => session.setCanvasMode)
-  const isOffered = useSession(({ activeConfig }) => {
-    const engine = activeConfig?.engine
-    return engineCaps(engine).activity || engine === 'redis' || engine === 'opensearch'
-  })
+  const isOffered = useSession((session) => offersHealth(session.activeConfig?.engine))
   if (!isOffered) return null
   return (
     <ToolbarButton
@@ -91,13 +82,12 @@ function PaletteButton() {
   )
 }
 
-/** In a narrow window there is no rail to show. */
 function RightRailGroup() {
   const mode = useSession((session) => session.rightPanelMode)
   const setMode = useSession((session) => session.setRightPanelMode)
   const isShown = mode !== null
   return (
-    <ToolbarGroup className="max-[1199px]:hidden">
+    <ToolbarGroup>
       <ToolbarButton
         label={`${isShown ? 'Hide' : 'Show'} right sidebar (${shortcut('toggleRightSidebar')})`}
         active={isShown}

@@ -4,12 +4,10 @@ import { MenuItem } from '../ui/menu-item'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
 import { CapsuleButton, Sep } from './capsule-parts'
 
-/** A segment of the capsule: the current schema, and the others behind it. Nothing until they are known. */
-export function SchemaSwitcher() {
-  const schemas = useSession((session) => session.schema?.schemas)
-  const current = useSession(({ currentSchema }) => currentSchema) ?? schemas?.[0]?.name
+/** A segment of the capsule: the current schema, and the others behind it. */
+export function SchemaSwitcher({ current }: { current: string }) {
+  const schemas = useSession((session) => session.schema?.schemas) ?? []
   const setCurrentSchema = useSession((session) => session.setCurrentSchema)
-  if (!schemas || current === undefined) return null
   return (
     <>
       <Sep className={HIDDEN_WHEN_DROPPED} />

@@ -69,6 +69,11 @@ function Path({ connection }: { connection: ConnectionConfig }) {
     object: objectShown(canvas, active, engineCaps(engine).sql),
     run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
   }))
+  const schema = useSession((session) =>
+    engineCaps(engine).schemaSwitcher
+      ? (session.currentSchema ?? session.schema?.schemas[0]?.name)
+      : undefined,
+  )
   const presenting = usePresenting()
   const database = databaseText(connection, presenting)
   const transport = transportOf(connection, hasTunnel)
@@ -97,7 +102,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
           <Seg title={presenting ? undefined : filesOf(connection)}>{database}</Seg>
         </>
       )}
-      {engineCaps(engine).schemaSwitcher && <SchemaSwitcher />}
+      {schema !== undefined && <SchemaSwitcher current={schema} />}
       {tab.object && (
         <>
           <Sep>/</Sep>

@@ -9,6 +9,8 @@ export interface ContextMenuProps {
   children: ReactNode // `MenuItem`s
 }
 
+const GAP_PX = 2 // or the next click would hit the menu
+
 /** The menu of a right click. Its owner keeps `at` from the event, after `event.preventDefault()`. */
 export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) {
   const [place, setPlace] = useState(at)
@@ -23,11 +25,13 @@ export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) 
     >
       <PopoverAnchor
         className="pointer-events-none fixed size-0"
-        style={{ left: place?.x, top: place?.y }}
+        style={{ left: place?.x, top: (place?.y ?? 0) + GAP_PX }}
       />
       <MenuContent
         aria-label={label}
-        sideOffset={2}
+        // Below the pointer, yet placed beside it: only then does a long menu move up until it fits.
+        side="right"
+        sideOffset={0}
         onOpenAutoFocus={() => {
           const { activeElement } = document
           if (activeElement !== document.body) setOpener(activeElement)

@@ -17,6 +17,7 @@ export function focusReturn(): () => void {
     place = popover && (openers.get(popover) ?? null)
   }
   return () => {
+    if (document.activeElement !== document.body) return // what the dialog brought about has taken it
     const home = homes.find((element) => element.isConnected)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
   }

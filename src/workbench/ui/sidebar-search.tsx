@@ -11,6 +11,7 @@ export interface SidebarSearchProps {
   disabled?: boolean
   onKeyDown?: KeyboardEventHandler<HTMLInputElement>
   inputRef?: Ref<HTMLInputElement>
+  combobox?: { listId: string; activeId: string | undefined } // when its keys choose from a list
   className?: string
 }
 
@@ -23,6 +24,7 @@ export function SidebarSearch({
   disabled,
   onKeyDown,
   inputRef,
+  combobox,
   className,
 }: SidebarSearchProps) {
   const box = useRef<HTMLDivElement>(null)
@@ -42,6 +44,12 @@ export function SidebarSearch({
         value={value}
         placeholder={placeholder}
         aria-label={ariaLabel}
+        {...(combobox && {
+          role: 'combobox',
+          'aria-expanded': true,
+          'aria-controls': combobox.listId,
+          'aria-activedescendant': combobox.activeId,
+        })}
         disabled={disabled}
         spellCheck={false}
         autoComplete="off"

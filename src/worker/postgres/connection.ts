@@ -16,7 +16,11 @@ import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { CancelFailedError } from '../driver'
 import { settledWithin } from '../settled-within'
-import { assertSameGeneration, type PreparedWrite } from '../statement-refusals'
+import {
+  assertSameGeneration,
+  READ_ONLY_SWITCHED_MESSAGE,
+  type PreparedWrite,
+} from '../statement-refusals'
 import { CustomTypes } from './custom-types'
 import { dial } from './dial'
 import { Notices } from './notices'
@@ -26,8 +30,6 @@ import type { Statement } from './statement'
 export const SAFE_RUN_BLOCKED_MESSAGE =
   'A Safe Run is waiting for your decision. Commit or roll it back before running anything else on ' +
   'this connection.'
-export const READ_ONLY_SWITCHED_MESSAGE =
-  'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
 
 /** How long a silent server counts as alive. */
 export interface Liveness {

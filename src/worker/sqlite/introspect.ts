@@ -20,6 +20,10 @@ export function introspectSqlite(
   { objects = true, columns = true, columnSchemas }: IntrospectOpts = {},
 ): SchemaInfo {
   const read = readerOf(database)
+  const columnsOf = database.prepare(
+    `SELECT name, type, "notnull" AS isRequired, dflt_value AS defaultExpr, pk, hidden
+     FROM pragma_table_xinfo(?, 'main') WHERE hidden <> 1 ORDER BY cid`,
+  )
   const withColumns = columns && (columnSchemas?.includes(SCHEMA) ?? true)
   const tables = read<TableRow>(
     `SELECT name, type, wr AS withoutRowid FROM pragma_table_list
@@ -50,11 +54,7 @@ export function introspectSqlite(
 
   function readColumns({ name }: TableRow): ColumnRow[] {
     try {
-      return read<ColumnRow>(
-        `SELECT name, type, "notnull" AS notNull, dflt_value AS defaultExpr, pk, hidden
-         FROM pragma_table_xinfo(?, 'main') WHERE hidden <> 1 ORDER BY cid`,
-        name,
-      )
+      return columnsOf.all(name) as ColumnRow[]
     } catch {
       return [] // a view of a table that was dropped, or a virtual table whose module is missing
     }
@@ -121,7 +121,7 @@ interface Table extends TableRow {
 interface ColumnRow {
   readonly name: string
   readonly type: string
-  readonly notNull: number
+  readonly isRequired: number
   readonly defaultExpr: string | null
   readonly pk: number // the place in the primary key, from 1
   readonly hidden: number // 2 and 3: generated
@@ -179,7 +179,7 @@ function implicitRowidName(columnNames: readonly string[]): string | undefined {
 
 function toColumns(table: Table): SchemaColumn[] {
   const hasSingleKey = keyColumns(table).length === 1
-  return table.columns.map(({ name, type, notNull, defaultExpr, pk, hidden }, index) => {
+  return table.columns.map(({ name, type, isRequired, defaultExpr, pk, hidden }, index) => {
     // Such a column is the row's number itself: SQLite fills it in.
     const isRowid =
       hasRowid(table) && hasSingleKey && pk > 0 && type.trim().toLowerCase() === 'integer'
@@ -191,7 +191,7 @@ function toColumns(table: Table): SchemaColumn[] {
       dataType: type.trim() || 'any',
       ordinal: index + 1,
       isPrimaryKey: pk > 0,
-      isNullable: notNull === 0 && !isRowid,
+      isNullable: isRequired === 0 && !isRowid,
       hasDefault: defaultExpr !== null || isRowid || isGenerated,
       defaultExpr,
       identity: isRowid ? 'by default' : null,

@@ -6,7 +6,15 @@ import type { ConnectionState, Deliver, SqliteConnection } from './sqlite-connec
 /** What a session may ask of its connection, one call at a time. */
 export type SqliteCalls = Pick<
   SqliteConnection,
-  'version' | 'run' | 'export' | 'explain' | 'begin' | 'end' | 'applyEdits' | 'introspect' | 'copyTo'
+  | 'version'
+  | 'run'
+  | 'export'
+  | 'explain'
+  | 'begin'
+  | 'end'
+  | 'applyEdits'
+  | 'introspect'
+  | 'copyTo'
 >
 export type CallName = keyof SqliteCalls
 export type ArgsOf<Name extends CallName> =

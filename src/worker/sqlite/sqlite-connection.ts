@@ -135,13 +135,11 @@ export class SqliteConnection {
 
   explain(sql: string, params: readonly unknown[]): string {
     const rows = this.#prepare(`EXPLAIN QUERY PLAN ${sql}`, params).all()
-    const plan = rows.map(
-      ([id, parent, , detail]): SqlitePlanRow => ({
-        id: Number(id),
-        parent: Number(parent),
-        detail: String(detail ?? ''),
-      }),
-    )
+    const plan = rows.map(([id, parent, , detail]): SqlitePlanRow => ({
+      id: Number(id),
+      parent: Number(parent),
+      detail: String(detail ?? ''),
+    }))
     return JSON.stringify(sqlitePlanToJson(plan))
   }
 

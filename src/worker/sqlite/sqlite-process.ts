@@ -26,7 +26,8 @@ function tell(message: Told<FromSqliteProcess>): void {
 let wanted = Promise.resolve()
 async function deliver(batch: ExportBatch): Promise<void> {
   await wanted
-  wanted = new Promise((resolve) => (onMore = resolve))
+  // Whoever stopped the call may no longer ask for more.
+  if (connection?.stopReason === undefined) wanted = new Promise((resolve) => (onMore = resolve))
   tell({ kind: 'batch', batch })
 }
 
@@ -81,3 +82,4 @@ try {
 } catch {
   // The first call tries again, and tells why it failed.
 }
+tell({ kind: 'state' })

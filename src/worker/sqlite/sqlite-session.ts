@@ -31,23 +31,30 @@ export interface CallOptions {
 }
 
 interface RunningCall {
+  readonly child: ChildProcess
+  readonly closed: Promise<void> // once the process has ended
   readonly caller: Caller
   readonly txnWasOpen: boolean
   /** The process has answered, or is gone. */
   readonly ended: Promise<void>
   readonly end: () => void
-  killedBecause?: string
+  killedBecause?: string // the next process then takes over
 }
 
+export const NOT_CONNECTED = 'not connected to a SQLite database'
+const ENDED = 'the SQLite process ended'
 const fresh: ConnectionState = { txnState: 'none', hasChanges: false, survivesKill: true }
 
 export class SqliteSession {
   /** As the process last told it. */
   state = fresh
   #process: ChildProcess | undefined
+  #ready: Promise<void> = Promise.resolve()
+  #closed: Promise<void> = Promise.resolve()
   #running: RunningCall | undefined
   #lastTurn: Promise<unknown> = Promise.resolve()
   #callers = 0 // with those that wait
+  #isClosed = false
 
   constructor(
     private readonly path: string,
@@ -59,6 +66,11 @@ export class SqliteSession {
   /** Whether a call would have to wait. */
   get isBusy(): boolean {
     return this.#callers > 0
+  }
+
+  /** The process ended by itself. */
+  get isLost(): boolean {
+    return !this.#process && !this.#isClosed
   }
 
   async call<Name extends CallName>(
@@ -82,14 +94,16 @@ export class SqliteSession {
     const leave = await this.#takeTurn()
     let timer: NodeJS.Timeout | undefined
     try {
-      if (!this.#process) throw new ConnectionLostError('SQLite ended unexpectedly')
-      const call = newCall(caller, this.state)
+      await this.#ready // else a short timeout would pass before the call begins
+      if (this.#isClosed) throw new Error(NOT_CONNECTED)
+      if (!this.#process) throw new ConnectionLostError(ENDED)
+      const call = newCall(this.#process, this.#closed, caller, this.state)
       this.#running = call
       if (timeoutMs > 0) {
         const stop = () => void this.#stop(call, STOPPED_BY_TIMEOUT).catch(() => {})
         timer = setTimeout(stop, timeoutMs)
       }
-      return yield* this.#exchange(this.#process, call, name, args)
+      return yield* this.#exchange(call, name, args)
     } finally {
       clearTimeout(timer)
       this.#running = undefined
@@ -111,22 +125,23 @@ export class SqliteSession {
     const child = this.#process
     const call = this.#running
     this.#process = undefined
+    this.#isClosed = true
     if (!child) return
     if (!call || !survivesKill) return leaveAlone(child)
     call.killedBecause = 'the connection was closed'
     child.kill('SIGKILL')
-    await call.ended
+    await call.closed
     // Opening the file once more undoes the half of a change that may be in it, before anybody copies it.
     if (!this.readOnly) await leaveAlone(this.#fork())
   }
 
   async *#exchange<Name extends CallName>(
-    child: ChildProcess,
     call: RunningCall,
     name: Name,
     args: ArgsOf<Name>,
   ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
-    const messages = on(child, 'message', { close: ['disconnect'] }) as AsyncIterable<
+    const { child } = call
+    const messages = on(child, 'message', { close: ['close'] }) as AsyncIterable<
       [FromSqliteProcess]
     >
     let isOver = false
@@ -138,12 +153,14 @@ export class SqliteSession {
           tell(child, { kind: 'more' })
         }
         isOver = message.kind === 'done' || message.kind === 'failed'
+        // Its answer was on the way when it was killed.
+        if (isOver && call.killedBecause !== undefined) await call.closed
         if (message.kind === 'done') return message.value as ValueOf<Name>
         if (message.kind === 'failed') throw sqliteError(message.error)
       }
       isOver = true
       if (call.killedBecause !== undefined) throw new Error(call.killedBecause)
-      throw new ConnectionLostError('SQLite ended unexpectedly')
+      throw new ConnectionLostError(ENDED)
     } finally {
       if (!isOver) {
         await this.#stop(call, CANCELLED_BY_USER).catch(() => {})
@@ -153,8 +170,7 @@ export class SqliteSession {
   }
 
   async #stop(call: RunningCall, reason: string): Promise<void> {
-    const child = this.#process
-    if (!child) return
+    const { child } = call
     tell(child, { kind: 'stop', reason })
     const mayKill = () => !this.state.hasChanges && this.state.survivesKill
     if (await settledWithin(mayKill() ? KILL_AFTER_MS : GIVE_UP_AFTER_MS, call.ended)) return
@@ -162,9 +178,8 @@ export class SqliteSession {
       throw new CancelFailedError('the uncommitted changes of the transaction would be lost')
     }
     call.killedBecause = reason
-    this.#start(call.txnWasOpen)
     child.kill('SIGKILL')
-    await call.ended
+    await call.closed
   }
 
   #start(inTransaction = false): void {
@@ -175,9 +190,20 @@ export class SqliteSession {
       if (this.#process === child && message.state) this.state = message.state
       if (message.kind === 'done' || message.kind === 'failed') this.#running?.end()
     })
-    child.on('disconnect', () => {
-      this.#running?.end()
-      if (this.#process === child) this.#process = undefined
+    this.#ready = new Promise((resolve) => {
+      child.once('message', () => resolve())
+      child.once('close', () => resolve())
+    })
+    this.#closed = new Promise((resolve) => {
+      child.once('close', () => {
+        const call = this.#running
+        if (this.#process === child) {
+          this.#process = undefined
+          if (call?.killedBecause !== undefined) this.#start(call.txnWasOpen)
+        }
+        call?.end()
+        resolve()
+      })
     })
   }
 
@@ -188,7 +214,7 @@ export class SqliteSession {
       serialization: 'advanced',
       execArgv: [],
     })
-    child.on('error', () => {}) // it disconnects as well
+    child.on('error', () => {}) // it closes as well
     return child
   }
 
@@ -205,10 +231,15 @@ export class SqliteSession {
   }
 }
 
-function newCall(caller: Caller, { txnState }: ConnectionState): RunningCall {
+function newCall(
+  child: ChildProcess,
+  closed: Promise<void>,
+  caller: Caller,
+  { txnState }: ConnectionState,
+): RunningCall {
   let end = () => {}
   const ended = new Promise<void>((resolve) => (end = resolve))
-  return { caller, txnWasOpen: txnState === 'active', ended, end }
+  return { child, closed, caller, txnWasOpen: txnState === 'active', ended, end }
 }
 
 function tell(child: ChildProcess, message: ToSqliteProcess): void {

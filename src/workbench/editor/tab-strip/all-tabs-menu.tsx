@@ -8,8 +8,13 @@ import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { TabIcon } from './tab-icon'
 
+export interface AllTabsMenuProps {
+  ids: readonly string[] // of one strip
+  shownId: string | undefined
+}
+
 /** All tabs by name, for when not all of them can be seen. */
-export function AllTabsMenu({ ids }: { ids: readonly string[] }) {
+export function AllTabsMenu({ ids, shownId }: AllTabsMenuProps) {
   const [open, setOpen] = useState(false)
   return (
     <Popover open={open} onOpenChange={setOpen}>
@@ -20,17 +25,18 @@ export function AllTabsMenu({ ids }: { ids: readonly string[] }) {
         </Button>
       </PopoverTrigger>
       <PopoverContent align="end" className="flex max-h-96 flex-col p-0">
-        <TabSearch onDone={() => setOpen(false)} />
+        <TabSearch ids={ids} shownId={shownId} onDone={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
   )
 }
 
-function TabSearch({ onDone }: { onDone: () => void }) {
+function TabSearch({ ids, shownId, onDone }: AllTabsMenuProps & { onDone: () => void }) {
   const [query, setQuery] = useState('')
-  const { tabs, activeTabId, setActiveTab } = useSession.getState()
+  const { tabs, setActiveTab } = useSession.getState()
   const wanted = query.trim().toLowerCase()
-  const found = tabs.filter(({ title }) => title.toLowerCase().includes(wanted))
+  const listed = ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? [])
+  const found = listed.filter(({ title }) => title.toLowerCase().includes(wanted))
 
   function choose(id: string | undefined) {
     if (id === undefined) return
@@ -60,7 +66,7 @@ function TabSearch({ onDone }: { onDone: () => void }) {
             key={id}
             icon={<TabIcon kind={kind} />}
             label={title}
-            checked={id === activeTabId}
+            checked={id === shownId}
             onClick={() => choose(id)}
           />
         ))}

@@ -16,6 +16,7 @@ import type { TabMenuPlace } from './tab-menu'
 export interface StripTabProps {
   id: string
   isActive: boolean
+  isQuiet: boolean // the keyboard is in the other pane
   isHome: boolean // the overview of Redis and OpenSearch, which stays open
   isRenamed: boolean
   dropMark: 'before' | 'after' | undefined // where a dragged tab would go
@@ -25,7 +26,8 @@ export interface StripTabProps {
 }
 
 export const StripTab = memo(function StripTab(props: StripTabProps) {
-  const { id, isActive, isHome, isRenamed, dropMark, onRename, onMenu, onDragStart } = props
+  const { id, isActive, isQuiet, isHome, isRenamed, dropMark, onRename, onMenu, onDragStart } =
+    props
   const tab = useSession(
     useShallow(({ tabs, pendingEditsByTab }) => {
       const tab = tabs.find((candidate) => candidate.id === id)
@@ -84,7 +86,8 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
       className={cn(
         'group relative flex h-6.5 max-w-50 shrink-0 items-center gap-1.5 rounded-sm px-2 text-fg-2 outline-none',
         'focus-visible:shadow-focus',
-        isActive ? 'bg-thumb text-fg shadow-thumb' : 'hover:bg-hover',
+        isActive ? 'text-fg' : 'hover:bg-hover',
+        isActive && (isQuiet ? 'bg-control' : 'bg-thumb shadow-thumb'),
         dropMark &&
           "before:absolute before:inset-y-0 before:w-0.5 before:rounded-pill before:bg-accent before:content-['']",
         dropMark === 'before' && 'before:-left-0.75',

@@ -1,4 +1,7 @@
+import { engineCaps } from '../../../shared/engines/engine-caps'
 import { shortcut } from '../../commands/shortcut'
+import { isSplit, paneOf } from '../../panes/pane-layout'
+import { usePanes } from '../../panes/use-panes'
 import { useSession } from '../../store/use-session'
 import { ContextMenu } from '../../ui/context-menu'
 import { MenuSeparator } from '../../ui/menu'
@@ -12,16 +15,17 @@ export interface TabMenuPlace {
 
 export interface TabMenuProps {
   place: TabMenuPlace | null // null while closed
+  ids: readonly string[] // the tabs of its strip that may be closed
   onClose: () => void
   onRename: (id: string) => void
 }
 
-export function TabMenu({ place, onClose, onRename }: TabMenuProps) {
+export function TabMenu({ place, ids, onClose, onRename }: TabMenuProps) {
   const tab = useSession(({ tabs }) => tabs.find(({ id }) => id === place?.tabId))
-  const position = useSession(({ tabs }) => tabs.findIndex(({ id }) => id === place?.tabId))
-  const count = useSession(({ tabs }) => tabs.length)
   const session = useSession.getState()
   const id = place?.tabId ?? ''
+  const others = ids.filter((other) => other !== id)
+  const toTheRight = ids.slice(ids.indexOf(id) + 1)
   return (
     <ContextMenu at={place} onClose={onClose} label="Tab">
       {tab?.preview && <MenuItem label="Keep open" onClick={() => session.pinTab(id)} />}
@@ -33,6 +37,7 @@ export function TabMenu({ place, onClose, onRename }: TabMenuProps) {
       {(tab?.kind === 'sql' || tab?.kind === 'table') && (
         <MenuItem label="Duplicate" onClick={() => session.duplicateTab(id)} />
       )}
+      <PaneItems id={id} isAlone={others.length === 0} />
       <MenuSeparator />
       <MenuItem
         label="Close"
@@ -41,15 +46,40 @@ export function TabMenu({ place, onClose, onRename }: TabMenuProps) {
       />
       <MenuItem
         label="Close others"
-        disabled={count < 2}
-        onClick={() => session.closeOtherTabs(id)}
+        disabled={others.length === 0}
+        onClick={() => session.requestCloseTabs(others)}
       />
       <MenuItem
         label="Close to the right"
-        disabled={position === count - 1}
-        onClick={() => session.closeTabsToRight(id)}
+        disabled={toTheRight.length === 0}
+        onClick={() => session.requestCloseTabs(toTheRight)}
       />
-      <MenuItem label="Close all" onClick={() => session.closeAllTabs()} />
+      <MenuItem label="Close all" onClick={() => session.requestCloseTabs(ids)} />
     </ContextMenu>
+  )
+}
+
+/** Only SQL engines show two panes. */
+function PaneItems({ id, isAlone }: { id: string; isAlone: boolean }) {
+  const split = usePanes(isSplit)
+  const isOnTheRight = usePanes((panes) => paneOf(panes, id) === 'secondary')
+  const speaksSql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
+  const { splitRight, moveTab, closePane } = usePanes.getState()
+  if (!speaksSql) return null
+  return (
+    <>
+      <MenuSeparator />
+      {!split && <MenuItem label="Split right" onClick={() => splitRight(id)} />}
+      {split && (
+        <>
+          <MenuItem
+            label={isOnTheRight ? 'Move to the left pane' : 'Move to the right pane'}
+            disabled={isAlone && !isOnTheRight}
+            onClick={() => moveTab(id, isOnTheRight ? 'primary' : 'secondary')}
+          />
+          <MenuItem label="Close split pane" onClick={closePane} />
+        </>
+      )}
+    </>
   )
 }

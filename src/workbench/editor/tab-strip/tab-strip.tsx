@@ -4,6 +4,9 @@ import { engineCaps } from '../../../shared/engines/engine-caps'
 import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../commands/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
+import type { Pane } from '../../panes/pane-layout'
+import { usePanes } from '../../panes/use-panes'
+import { useActiveTabSelect } from '../../store/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/icon-button'
 import { Strip } from '../../ui/strip'
@@ -11,60 +14,66 @@ import { AllTabsMenu } from './all-tabs-menu'
 import { StripTab } from './strip-tab'
 import { TabMenu, type TabMenuPlace } from './tab-menu'
 
-/** The open tabs. More than fit are scrolled sideways, and listed in a menu. */
-export function TabStrip() {
+let draggedId: string | null = null // here, because a tab may be dropped on the strip of the other pane
+
+/** The open tabs, or those of one pane. More than fit are scrolled sideways, and listed in a menu. */
+export function TabStrip({ pane }: { pane?: Pane | undefined }) {
+  usePanes((panes) => panes.secondary) // decides which tabs are there
   // One text, so that typing in a tab does not draw the strip.
   const ids = useSession(() =>
-    visibleTabs()
+    visibleTabs(pane)
       .map(({ id }) => id)
       .join('\n'),
   ).split('\n')
-  const activeTabId = useSession((session) => session.activeTabId)
+  const shownId = useActiveTabSelect((tab) => tab?.id)
+  const isFocused = useSession((session) => session.activeTabId === shownId)
   const speaksSql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
   const [menu, setMenu] = useState<TabMenuPlace | null>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [dropIndex, setDropIndex] = useState<number | null>(null)
-  const dragged = useRef<string | null>(null)
   const list = useRef<HTMLDivElement>(null)
   const overflows = useOverflow(list, ids.length)
 
-  useEffect(() => showActiveTab(list.current), [activeTabId, ids.length, overflows])
+  useEffect(() => showActiveTab(list.current), [shownId, ids.length, overflows])
 
   function dragOver(event: DragEvent) {
-    if (dragged.current === null) return
+    if (draggedId === null) return
     event.preventDefault()
     const tabs = [...(list.current?.querySelectorAll('[role="tab"]') ?? [])]
     const before = tabs.findIndex((tab) => {
       const { left, width } = tab.getBoundingClientRect()
       return event.clientX < left + width / 2
     })
-    setDropIndex(before < 0 ? tabs.length : before)
+    const home = speaksSql ? 0 : 1 // nothing goes before the overview
+    setDropIndex(before < 0 ? tabs.length : Math.max(home, before))
   }
 
   function drop(event: DragEvent) {
+    if (draggedId === null || dropIndex === null) return
     event.preventDefault()
-    const id = dragged.current
-    if (id !== null && dropIndex !== null) {
-      const from = ids.indexOf(id)
-      useSession.getState().moveTab(id, dropIndex > from ? dropIndex - 1 : dropIndex)
-    }
+    const follower = ids.slice(dropIndex).find((id) => id !== draggedId)
+    usePanes.getState().placeTab(draggedId, pane ?? 'primary', follower)
     endDrag()
   }
 
   function endDrag() {
-    dragged.current = null
+    draggedId = null
     setDropIndex(null)
   }
 
   return (
-    <Strip>
+    <Strip
+      onDragOver={dragOver}
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) setDropIndex(null)
+      }}
+      onDrop={drop}
+    >
       <div
         ref={list}
         role="tablist"
         aria-label="Open tabs"
         onWheel={scrollSideways}
-        onDragOver={dragOver}
-        onDrop={drop}
         onDragEnd={endDrag}
         className="flex min-w-0 scrollbar-none items-center gap-1 self-stretch overflow-x-auto"
       >
@@ -72,13 +81,14 @@ export function TabStrip() {
           <StripTab
             key={id}
             id={id}
-            isActive={id === activeTabId}
+            isActive={id === shownId}
+            isQuiet={!isFocused}
             isHome={!speaksSql && index === 0}
             isRenamed={id === renamedId}
             dropMark={dropIndex === index ? 'before' : lastMark(index)}
             onRename={setRenamedId}
             onMenu={setMenu}
-            onDragStart={() => (dragged.current = id)}
+            onDragStart={() => (draggedId = id)}
           />
         ))}
       </div>
@@ -92,8 +102,13 @@ export function TabStrip() {
         </IconButton>
       )}
       <span className="flex-1" />
-      {overflows && <AllTabsMenu ids={ids} />}
-      <TabMenu place={menu} onClose={() => setMenu(null)} onRename={setRenamedId} />
+      {overflows && <AllTabsMenu ids={ids} shownId={shownId} />}
+      <TabMenu
+        place={menu}
+        ids={speaksSql ? ids : ids.slice(1)}
+        onClose={() => setMenu(null)}
+        onRename={setRenamedId}
+      />
     </Strip>
   )
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { fuzzyFilter, fuzzyMatch } from '../fuzzy-match'
+import { fuzzyFilter, fuzzyMatch } from '../../ui/fuzzy-match'
 import { buildEntityRows, ENTITY_KIND_ORDER, rowName, type TreeChoices } from './entity-rows'
 import { treeKeyAction, typedRow } from './tree-key-action'
 

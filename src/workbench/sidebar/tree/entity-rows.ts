@@ -9,7 +9,7 @@ import type {
   SchemaType,
 } from '../../../shared/schema/schema-info'
 import type { EntityKind } from '../../store/session'
-import { fuzzyFilter } from '../fuzzy-match'
+import { fuzzyFilter } from '../../ui/fuzzy-match'
 
 export type SectionKind = Exclude<EntityKind, SchemaTable['kind']>
 
@@ -97,7 +97,8 @@ export function relationKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name
 function relationRows(schema: SchemaInfo, choices: TreeChoices): RelationRow[] {
   const { schemaName, kinds, search, favorites, expanded } = choices
   const relations = schema.tables.filter((table) => table.schema === schemaName)
-  const isFavorite = (table: SchemaTable) => favorites.has(`${table.schema}.${table.name}`)
+  const isFavorite = (table: SchemaTable) =>
+    favorites.size > 0 && favorites.has(`${table.schema}.${table.name}`)
   const row = (table: SchemaTable, childCount: number): RelationRow => {
     const key = relationKey(table)
     return {

@@ -119,7 +119,7 @@ export function SchemaTree({
         // A press on a button within a row must not take the keyboard from the tree.
         if (!(event.target as Element).closest('button')) return
         event.preventDefault()
-        tree.current?.focus({ preventScroll: true })
+        tree.current?.focus({ preventScroll: true, focusVisible: false })
       }}
       onContextMenu={(event) => {
         event.preventDefault()

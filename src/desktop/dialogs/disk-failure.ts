@@ -1,0 +1,14 @@
+// Why did the disk refuse? The end of a sentence for the user.
+
+export function reasonOf(error: unknown): string {
+  const code = (error as NodeJS.ErrnoException).code
+  if (code === 'EACCES' || code === 'EPERM') return 'you have no permission'
+  if (code === 'ENOENT') return 'it does not exist'
+  if (code === 'EISDIR') return 'it is a folder'
+  if (code === 'ENOSPC') return 'the disk is full'
+  if (code === 'ENOTDIR') return 'it is no folder'
+  if (code === 'EEXIST') return 'the name is taken'
+  if (code === 'EROFS') return 'the disk is read-only'
+  if (code === 'ENAMETOOLONG') return 'the name is too long'
+  return error instanceof Error ? error.message : String(error)
+}

@@ -1,0 +1,28 @@
+// Which values may a model or another program see? A model sees what the audience of a presentation sees,
+// and everything otherwise; an MCP client sees masked values unless its connection says differently.
+
+import { maskResultRows } from '../../shared/masking/mask-result-rows'
+import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import type { SettingsStore } from '../store/store'
+
+export function maskRowsForAi(
+  settings: Pick<SettingsStore, 'read'>,
+  connectionId: string,
+  columns: readonly ColumnMeta[],
+  rows: readonly Row[],
+): readonly Row[] {
+  const { presentationMode, maskStyle, maskRules } = settings.read()
+  if (!presentationMode) return rows
+  return maskResultRows(columns, rows, { style: maskStyle, rules: maskRules[connectionId] })
+}
+
+export function maskForMcp(
+  settings: Pick<SettingsStore, 'read'>,
+  connectionId: string,
+  columns: readonly ColumnMeta[],
+  rows: readonly Row[],
+): readonly Row[] {
+  const { connectionMcpUnmasked, maskStyle, maskRules } = settings.read()
+  if (connectionMcpUnmasked[connectionId]) return rows
+  return maskResultRows(columns, rows, { style: maskStyle, rules: maskRules[connectionId] })
+}

@@ -1,0 +1,48 @@
+// Which columns of a result hold what an audience, a model or another program should not see?
+
+import type { ColumnMeta } from '../results/query-result'
+import type { MaskRule } from '../settings/settings-shape'
+import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
+import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
+import { sensitiveKindBySamples } from './sensitive-values'
+
+export const SAMPLE_ROWS = 25
+
+export interface ColumnMask {
+  readonly kind: SensitiveKind
+  readonly reason: 'rule' | 'name' | 'values'
+}
+
+/** By index among the columns; those without an entry are shown as they are. */
+export type MaskedColumns = ReadonlyMap<number, ColumnMask>
+
+/** `sampleOf` is only asked for the columns that neither a rule nor their name decides. */
+export function resolveMaskedColumns(
+  columns: readonly (Pick<ColumnMeta, 'name'> & Partial<ColumnMeta>)[],
+  sampleOf: (index: number) => readonly (string | null | undefined)[],
+  rules: MaskRule = EMPTY_MASK_RULES,
+): MaskedColumns {
+  const masks = new Map<number, ColumnMask>()
+  columns.forEach(({ name, dataTypeName = '' }, index) => {
+    if (namesColumn(rules.plain, name)) return
+    const byName = sensitiveKindByName(name)
+    if (namesColumn(rules.sensitive, name)) {
+      masks.set(index, { kind: byName ?? 'custom', reason: 'rule' })
+    } else if (byName) {
+      masks.set(index, { kind: byName, reason: 'name' })
+    } else if (!NON_TEXT_TYPES.has(dataTypeName.toLowerCase())) {
+      const kind = sensitiveKindBySamples(sampleOf(index))
+      if (kind) masks.set(index, { kind, reason: 'values' })
+    }
+  })
+  return masks
+}
+
+const NON_TEXT_TYPES = new Set(
+  (
+    'int2 int4 int8 smallint integer bigint float4 float8 real numeric decimal bool boolean date ' +
+    'timestamp timestamptz time timetz bytea uuid oid'
+  )
+    .split(' ')
+    .concat('double precision'),
+)

@@ -1,0 +1,70 @@
+// What do the values of a column look like, whatever its name?
+
+import type { SensitiveKind } from './sensitive-name'
+
+const MAX_CHARS = 254 // of an e-mail address; what is longer is none of these
+const AGREEMENT = 0.6 // the share of a column's values that must be of one kind
+
+export function sensitiveKindBySamples(
+  samples: readonly (string | null | undefined)[],
+): SensitiveKind | undefined {
+  const texts = samples.flatMap((text) => text || [])
+  const counts = new Map<SensitiveKind, number>()
+  for (const text of texts) {
+    const kind = sensitiveKindByValue(text)
+    if (kind) counts.set(kind, (counts.get(kind) ?? 0) + 1)
+  }
+  const [kind, count = 0] = [...counts].sort(([, a], [, b]) => b - a)[0] ?? []
+  return count / texts.length >= AGREEMENT ? kind : undefined
+}
+
+export function sensitiveKindByValue(value: string): SensitiveKind | undefined {
+  if (value.length > MAX_CHARS) return undefined
+  const text = value.trim()
+  return tests.find(([, isKind]) => isKind(text))?.[0]
+}
+
+export function isEmail(text: string): boolean {
+  return /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(text.trim())
+}
+
+/** In order: a number with hyphens may pass for more than one of them. */
+const tests: readonly (readonly [SensitiveKind, (text: string) => boolean])[] = [
+  ['email', isEmail],
+  ['ssn', (text) => /^\d{3}-\d{2}-\d{4}$/.test(text)],
+  ['ip', isIp],
+  ['card', isCard],
+  ['phone', isPhone],
+]
+
+function isIp(text: string): boolean {
+  const isV4 = /^\d{1,3}(?:\.\d{1,3}){3}$/.test(text)
+  if (isV4) return text.split('.').every((part) => Number(part) <= 255)
+  return /^(?:[\da-f]{0,4}:){2,7}[\da-f]{0,4}$/i.test(text)
+}
+
+function isCard(text: string): boolean {
+  return /^[\d\s-]{13,23}$/.test(text) && hasCheckDigit(text.replace(/\D/g, ''))
+}
+
+/** Every second digit from the right counts twice, and all of them together give a multiple of ten. */
+function hasCheckDigit(digits: string): boolean {
+  if (digits.length < 13 || digits.length > 19) return false
+  const sum = [...digits].reverse().reduce((sum, digit, place) => {
+    const value = Number(digit) * (place % 2 === 0 ? 1 : 2)
+    return sum + (value > 9 ? value - 9 : value)
+  }, 0)
+  return sum % 10 === 0
+}
+
+/** Written as one: plain digits are more often an amount or an id. */
+function isPhone(text: string): boolean {
+  const digits = text.replace(/\D/g, '').length
+  return (
+    /^\+?[\d\s().-]{7,24}$/.test(text) &&
+    digits >= 7 &&
+    digits <= 15 &&
+    !/^\d+$/.test(text) &&
+    !/^\d{4}-\d{2}-\d{2}/.test(text)
+  )
+}

@@ -1,0 +1,117 @@
+// What does the typed text mean? Whole names come first, then beginnings, beginnings of words, parts of
+// words, and at last letters that merely occur in this order. Thousands of names are looked at for each key
+// that is pressed, so what is known of the query is found out once.
+
+import type { PaletteEntry } from './palette-entry'
+
+const SEPARATOR = /[\s._\-/:·()]/
+const KEYWORD_LOSS = 5
+
+interface Query {
+  readonly text: string
+  readonly words: readonly string[] // none when they could not begin a word
+  readonly isWord: boolean
+}
+
+/** −1 for no match. */
+export function scoreText(query: string, text: string): number {
+  return score(readQuery(query), text)
+}
+
+type Scored = Pick<PaletteEntry, 'label' | 'keywords' | 'boost'>
+
+export function scoreItem(query: string, item: Scored): number {
+  return scoreWithKeywords(readQuery(query), item)
+}
+
+export interface RankLimits<Group extends string> {
+  readonly limit?: number
+  readonly limitPerGroup?: Partial<Record<Group, number>>
+}
+
+/** Best first; equal ones keep their order. */
+export function rankItems<Item extends Scored & { readonly group: string }>(
+  query: string,
+  items: readonly Item[],
+  { limit = Infinity, limitPerGroup = {} }: RankLimits<Item['group']> = {},
+): Item[] {
+  const wanted = readQuery(query)
+  const matches: { item: Item; score: number }[] = []
+  for (const item of items) {
+    const score = scoreWithKeywords(wanted, item)
+    if (score >= 0) matches.push({ item, score })
+  }
+  matches.sort((a, b) => b.score - a.score)
+
+  const taken: Item[] = []
+  const ofGroup = new Map<string, number>()
+  for (const { item } of matches) {
+    if (taken.length >= limit) break
+    const group: Item['group'] = item.group
+    const count = ofGroup.get(group) ?? 0
+    if (count >= (limitPerGroup[group] ?? Infinity)) continue
+    ofGroup.set(group, count + 1)
+    taken.push(item)
+  }
+  return taken
+}
+
+function readQuery(typed: string): Query {
+  const text = typed.trim().toLowerCase()
+  const parts = text.split(/\s+/)
+  const words = parts.some((part) => SEPARATOR.test(part)) ? [] : parts
+  return { text, words, isWord: words.length === 1 }
+}
+
+function scoreWithKeywords(query: Query, { label, keywords = [], boost = 0 }: Scored): number {
+  let best = score(query, label)
+  for (const keyword of keywords) {
+    const found = score(query, keyword)
+    if (found > 0) best = Math.max(best, found - KEYWORD_LOSS)
+  }
+  return best < 0 ? -1 : best + boost
+}
+
+function score({ text: wanted, words, isWord }: Query, text: string): number {
+  if (wanted === '') return 0
+  const given = text.toLowerCase()
+  if (given === wanted) return 1000
+  const excess = Math.min(100, given.length - wanted.length)
+  const at = given.indexOf(wanted)
+  if (at === 0) return 900 - excess
+  if (at > 0 && isWord && startsWord(given, wanted)) return 700 - excess
+  if (words.length > 1 && words.every((word) => startsWord(given, word))) return 600
+  if (at > 0) return 500 - Math.min(100, at)
+  return scoreLetters(wanted, given)
+}
+
+function startsWord(text: string, beginning: string): boolean {
+  for (let at = text.indexOf(beginning); at >= 0; at = text.indexOf(beginning, at + 1)) {
+    if (isWordStart(text, at)) return true
+  }
+  return false
+}
+
+function scoreLetters(query: string, text: string): number {
+  let score = 100
+  let position = 0
+  let run = 0 // letters that follow each other
+  for (let i = 0; i < query.length; i++) {
+    const letter = query.charAt(i)
+    if (letter === ' ') continue
+    const at = text.indexOf(letter, position)
+    if (at < 0) return -1
+    run = at === position ? run + 1 : 0
+    score += 1 + 2 * run + (isWordStart(text, at) ? 3 : 0)
+    position = at + 1
+  }
+  return Math.min(300, score)
+}
+
+function isWordStart(text: string, at: number): boolean {
+  if (at === 0) return true
+  const code = text.charCodeAt(at - 1)
+  // Letters and digits first: they are most of what is asked about, and the expression is slow.
+  if ((code >= 97 && code <= 122) || (code >= 48 && code <= 57)) return false
+  return SEPARATOR.test(text.charAt(at - 1))
+}

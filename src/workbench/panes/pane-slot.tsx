@@ -1,0 +1,49 @@
+import { useEffect, useRef } from 'react'
+import { PaneCanvas } from '../shell/pane-canvas'
+import { PaneTabContext } from '../store/pane-tab-context'
+import { cn } from '../ui/cn'
+import type { Pane } from './pane-layout'
+import { usePanes } from './use-panes'
+
+export interface PaneSlotProps {
+  pane: Pane
+  tabId: string | null // the tab it shows
+  focused: boolean
+}
+
+/** One half of a split canvas. Whoever works in it has its tab as the active one. */
+export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
+  const box = useRef<HTMLElement>(null)
+  const takeFocus = () => usePanes.getState().focusPane(pane)
+
+  useEffect(() => {
+    if (focused && !box.current?.contains(document.activeElement)) focusWork(box.current)
+  }, [focused])
+
+  return (
+    <PaneTabContext value={tabId}>
+      <section
+        ref={box}
+        aria-label={pane === 'primary' ? 'Left pane' : 'Right pane'}
+        data-pane={pane}
+        data-focused={focused || undefined}
+        // Before whatever is inside acts, since that acts on the active tab.
+        onPointerDownCapture={takeFocus}
+        onFocusCapture={takeFocus}
+        className={cn(
+          'flex min-w-0 flex-1 basis-0 flex-col',
+          pane === 'secondary' && 'border-l border-line',
+        )}
+      >
+        <PaneCanvas pane={pane} />
+      </section>
+    </PaneTabContext>
+  )
+}
+
+const WORK = '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"]'
+
+/** The keyboard goes to the text or to the rows, whichever comes first. */
+function focusWork(pane: HTMLElement | null): void {
+  pane?.querySelector<HTMLElement>(WORK)?.focus({ preventScroll: true })
+}

@@ -1,0 +1,28 @@
+import { useMemo } from 'react'
+import { useSession } from '../store/use-session'
+import { tableColumns } from '../tables/table-key'
+import type { ToolProps } from './result-slots'
+
+export interface ToolColumn {
+  readonly name: string
+  readonly type: string
+  readonly index: number
+}
+
+/** The columns that a tool offers: those of the table, hidden ones too, or those of the result. */
+export function useToolColumns({ tab, result }: ToolProps): readonly ToolColumn[] {
+  const { kind, tableSchema = '', tableName = '' } = tab
+  const schema = useSession((session) => (kind === 'table' ? session.schema : null))
+  return useMemo(() => {
+    const columns =
+      kind === 'table'
+        ? tableColumns(schema, tableSchema, tableName).map(({ name, dataType }) => [name, dataType])
+        : result.columns.map(({ name, dataTypeName }) => [name, dataTypeName])
+    return columns.map(([name = '', type = ''], index) => ({ name, type, index }))
+  }, [kind, schema, tableSchema, tableName, result.columns])
+}
+
+/** A SELECT without AS may give a column without a name. */
+export function shownName(column: { readonly name: string } | undefined): string {
+  return column?.name || '?column?'
+}

@@ -1,0 +1,178 @@
+// What did a statement do to which row? Pairs the rows before it with those after it, so that the review
+// shows changes and not two lists. A pair that is only guessed would show changes that never happened.
+
+import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import type { SafeRunBodyFields } from '../../shared/safe-run/safe-run-records'
+import { updatedColumns } from '../../shared/sql/updated-columns'
+
+export interface SafeRunDiff {
+  readonly columns: readonly ColumnMeta[]
+  readonly rows: readonly SafeRunDiffRow[]
+  readonly unchangedCount: number
+  readonly paired: boolean // every row has its counterpart, or needs none, and nothing was left out
+  readonly pairing: 'key' | 'ctid-order' | 'none'
+}
+
+export interface SafeRunDiffRow {
+  readonly status:
+    | 'changed'
+    | 'unchanged'
+    | 'old' // before the statement, and without a counterpart
+    | 'new' // after it, and without a counterpart
+    | 'inserted'
+    | 'deleted'
+    | 'returned' // given back by the statement, which does not say what it did to the row
+  readonly before: Row | null
+  readonly after: Row | null
+  readonly changed: readonly boolean[] // by column
+}
+
+export function buildSafeRunDiff(report: SafeRunBodyFields): SafeRunDiff {
+  const { kind, before, mode, afterColumns, after } = report
+  const beforeRows = mode === 'diff' ? before : null
+  const listed = (columns: readonly ColumnMeta[], rows: SafeRunDiffRow[], paired = true) => ({
+    ...{ columns, rows, paired, unchangedCount: 0, pairing: 'none' as const },
+  })
+  if (kind === 'update' && beforeRows) return pairRows(report, beforeRows)
+  if (kind === 'delete' && beforeRows && !hasSparedRows(report)) {
+    const rows = beforeRows.map((row) => rowOf('deleted', row, null, report.beforeColumns))
+    return listed(report.beforeColumns, rows)
+  }
+  const status = { insert: 'inserted', delete: 'deleted' } as const
+  const isKnown = kind === 'insert' || kind === 'delete'
+  const rows = after.map((row) =>
+    rowOf(isKnown ? status[kind] : 'returned', null, row, afterColumns),
+  )
+  return listed(afterColumns, rows, isKnown)
+}
+
+/** A trigger may keep rows that the condition of a DELETE finds; what was deleted, it returned. */
+function hasSparedRows({ affected, affectedExact, beforeTotal }: SafeRunBodyFields): boolean {
+  return affectedExact && affected < beforeTotal
+}
+
+interface Pairing {
+  readonly pairing: SafeRunDiff['pairing']
+  readonly pairs: readonly (readonly [before: Row, after: Row])[]
+  readonly old: readonly Row[]
+  readonly fresh: readonly Row[]
+}
+
+function pairRows(report: SafeRunBodyFields, before: readonly Row[]): SafeRunDiff {
+  const { beforeColumns: columns, afterColumns, beforeTotal, afterTotal } = report
+  const places = columns.map(({ name }) => afterColumns.findIndex((after) => after.name === name))
+  const after = report.after.map((row) => places.map((place) => row[place]))
+  const isCapped = beforeTotal > before.length || afterTotal > after.length
+  const isComparable = (col: number) => places[col]! >= 0
+
+  const { pairing, pairs, old, fresh } =
+    pairByKey(report, before, after, isComparable) ??
+    (isCapped ? undefined : pairByPlace(report, before, after, isComparable)) ??
+    ({ pairing: 'none', pairs: [], old: before, fresh: after } satisfies Pairing)
+
+  const rows = pairs.map(([old, now]): SafeRunDiffRow => {
+    const changed = columns.map(
+      (_, col) => isComparable(col) && cellKey(old[col]) !== cellKey(now[col]),
+    )
+    return {
+      status: changed.includes(true) ? 'changed' : 'unchanged',
+      before: old,
+      after: now,
+      changed,
+    }
+  })
+  // The counterpart of a single row may only lie beyond the cap.
+  const singles = isCapped
+    ? []
+    : [
+        ...old.map((row) => rowOf('old', row, null, columns)),
+        ...fresh.map((row) => rowOf('new', null, row, columns)),
+      ]
+  return {
+    columns,
+    rows: [...rows, ...singles],
+    unchangedCount: rows.filter(({ status }) => status === 'unchanged').length,
+    paired: !isCapped && singles.length === 0,
+    pairing,
+  }
+}
+
+function pairByKey(
+  { keyKind, keyColumns, beforeColumns }: SafeRunBodyFields,
+  before: readonly Row[],
+  after: readonly Row[],
+  isComparable: (col: number) => boolean,
+): Pairing | undefined {
+  const key = keyColumns.map((name) => beforeColumns.findIndex((column) => column.name === name))
+  const identifies = keyKind === 'pk' || keyKind === 'unique'
+  if (!identifies || key.length === 0 || !key.every((col) => col >= 0 && isComparable(col))) {
+    return undefined
+  }
+  const keyOf = (row: Row) => key.map((col) => cellKey(row[col])).join('\u0001')
+  const left = new Map(after.map((row) => [keyOf(row), row]))
+  // The tables that inherit from one each have keys of their own, and the same key may come twice.
+  const isUnique = left.size === after.length && new Set(before.map(keyOf)).size === before.length
+  if (!isUnique) return undefined
+  const pairs: [Row, Row][] = []
+  const old: Row[] = []
+  for (const row of before) {
+    const key = keyOf(row)
+    const now = left.get(key)
+    if (now) pairs.push([row, now])
+    else old.push(row)
+    left.delete(key)
+  }
+  return { pairing: 'key', pairs, old, fresh: [...left.values()] }
+}
+
+/**
+ * The new versions of the rows usually stand in the order of the old ones, but the server may fill gaps
+ * between them. So every pair must agree in all that the statement leaves alone.
+ */
+function pairByPlace(
+  { keyKind, beforeCtids, afterCtids, beforeColumns, statement }: SafeRunBodyFields,
+  before: readonly Row[],
+  after: readonly Row[],
+  isComparable: (col: number) => boolean,
+): Pairing | undefined {
+  if (keyKind !== 'ctid' || !beforeCtids || !afterCtids || before.length !== after.length) {
+    return undefined
+  }
+  const updated = updatedColumns(statement)
+  if (!updated || !beforeColumns.every((_, col) => isComparable(col))) return undefined
+  const now = inOrder(after, afterCtids)
+  const pairs = inOrder(before, beforeCtids).map((row, index) => [row, now[index]!] as const)
+  const kept = beforeColumns.flatMap(({ name }, col) => (updated.has(name) ? [] : [col]))
+  const agree = pairs.every(([old, now]) =>
+    kept.every((col) => cellKey(old[col]) === cellKey(now[col])),
+  )
+  return agree ? { pairing: 'ctid-order', pairs, old: [], fresh: [] } : undefined
+}
+
+/** By the row's place in the table, "(block,offset)". */
+function inOrder(rows: readonly Row[], ctids: readonly string[]): Row[] {
+  const placed = rows.map((row, index) => {
+    const [, block, offset] = /^\((\d+),(\d+)\)$/.exec(ctids[index] ?? '') ?? []
+    return { row, block: Number(block ?? Infinity), offset: Number(offset ?? 0) }
+  })
+  // Infinity − Infinity is no number, which counts as equal here.
+  return placed.sort((a, b) => a.block - b.block || a.offset - b.offset || 0).map(({ row }) => row)
+}
+
+function rowOf(
+  status: SafeRunDiffRow['status'],
+  before: Row | null,
+  after: Row | null,
+  columns: readonly ColumnMeta[],
+): SafeRunDiffRow {
+  return { status, before, after, changed: columns.map(() => false) }
+}
+
+/** Two cells are the same to the reviewer exactly when their keys are. */
+export function cellKey(value: unknown): string {
+  if (value === null || value === undefined) return '\u0000null'
+  if (typeof value === 'bigint') return `b:${value}`
+  if (value instanceof Date) return `d:${value.getTime()}`
+  if (typeof value !== 'object') return `${typeof value}:${String(value)}`
+  return `o:${JSON.stringify(value, (_, member: unknown) => (typeof member === 'bigint' ? `${member}n` : member))}`
+}

@@ -1,0 +1,158 @@
+// What the review of one statement and that of a script have in common: the head with its figure, the
+// time that is left, the warnings, and the bar in which the user decides.
+
+import { Check, ShieldCheck, TriangleAlert } from 'lucide-react'
+import { useEffect, useState, type ReactNode } from 'react'
+import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { cn } from '../ui/cn'
+import { formatCountdown, rolledBackText } from './review-words'
+import { safeRunPending, type SafeRunState } from './safe-run-state'
+
+const TICK_MS = 500
+const SOON_MS = 30_000
+
+export interface ReviewHeadProps {
+  run: SafeRunState
+  report: SafeRunReport
+  caption: string
+  figure: ReactNode
+  children?: ReactNode // below the figure
+  facts?: ReactNode
+  heldIn: string // when it is not the user's own transaction
+  alerts: readonly string[]
+}
+
+export function ReviewHead(props: ReviewHeadProps) {
+  const { run, report, caption, figure, children, facts, heldIn, alerts } = props
+  return (
+    <header className="relative flex shrink-0 flex-col gap-2 border-b border-line bg-surface px-4 pt-3 pb-3.5">
+      {/* Drawn anew for each statement that was refused meanwhile, and gone after a moment. */}
+      {run.nudge > 0 && (
+        <span
+          key={run.nudge}
+          className="pointer-events-none absolute inset-0 animate-nudge outline-2 -outline-offset-2 outline-warning outline-solid"
+        />
+      )}
+      <div className="flex flex-wrap items-center gap-x-8 gap-y-2">
+        <div className="min-w-0 flex-1 whitespace-nowrap">
+          <p className="flex items-center gap-1.5 text-12 text-fg-2">
+            <ShieldCheck className="text-accent" />
+            {caption}
+          </p>
+          <h2 className="mt-1 flex items-baseline gap-2 text-15/8">{figure}</h2>
+        </div>
+        <dl className="flex gap-7">
+          {facts}
+          {run.phase === 'review' && <TimeLeft until={report.expiresAt} />}
+        </dl>
+      </div>
+      {(children !== undefined || safeRunPending(run)) && (
+        <div className="flex flex-col gap-1">
+          {children}
+          {safeRunPending(run) && (
+            <p className="text-12 text-fg-2">
+              {report.nested
+                ? 'Inside your open transaction (a savepoint). Commit keeps it in that transaction; it is saved to the database when you commit the transaction.'
+                : heldIn}
+            </p>
+          )}
+        </div>
+      )}
+      {alerts.length > 0 && (
+        <div
+          role="alert"
+          className="flex items-start gap-2 rounded-sm bg-box-warning px-2.5 py-2 text-12/4.5 select-text"
+        >
+          <TriangleAlert className="mt-0.5 text-warning-text" />
+          <div>
+            {alerts.map((alert) => (
+              <p key={alert}>{alert}</p>
+            ))}
+          </div>
+        </div>
+      )}
+    </header>
+  )
+}
+
+export function Count({ children }: { children: string }) {
+  return <b className="text-28 font-semibold tracking-[-0.02em] tabular-nums">{children}</b>
+}
+
+export function Fact({
+  label,
+  className,
+  children,
+}: {
+  label: string
+  className?: string | false
+  children: string
+}) {
+  return (
+    <div>
+      <dt className="text-12 text-fg-2">{label}</dt>
+      <dd className={cn('mt-0.5 font-mono font-semibold tabular-nums', className)}>{children}</dd>
+    </div>
+  )
+}
+
+function TimeLeft({ until }: { until: number }) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
+    return () => clearInterval(timer)
+  }, [])
+  const left = until - now
+  return (
+    <Fact label="Rolls back in" className={left < SOON_MS && 'text-warning-text'}>
+      {formatCountdown(left)}
+    </Fact>
+  )
+}
+
+/** What there is to know on the left, what to do about it on the right. */
+export function DecisionBar({ children, buttons }: { children: ReactNode; buttons: ReactNode }) {
+  return (
+    <footer className="flex min-h-13 shrink-0 flex-wrap items-center justify-end gap-x-4 gap-y-2 border-t border-line bg-surface px-4 py-2">
+      <div className="flex flex-1 basis-60 flex-wrap items-center gap-x-2 text-fg-2">
+        {children}
+      </div>
+      <div className="flex items-center gap-2">{buttons}</div>
+    </footer>
+  )
+}
+
+/** How the run ended stays in sight until the user has seen it. */
+export function CloseButton() {
+  const dismiss = useSession((session) => session.dismissSafeRun)
+  return (
+    <Button type="button" onClick={() => void dismiss()}>
+      Close
+    </Button>
+  )
+}
+
+export function Outcome({ run, committed }: { run: SafeRunState; committed: string }) {
+  if (run.phase === 'rolledBack') return <span>{rolledBackText(run)}</span>
+  if (run.phase !== 'committed') return null
+  return (
+    <>
+      <span className="flex items-center gap-1.5">
+        <Check className="text-success-text" />
+        Committed {committed}.
+      </span>
+      {run.report?.nested && <span>Saved when you commit your open transaction.</span>}
+    </>
+  )
+}
+
+/** In a narrow window the head says it alone. */
+export function PausedNote() {
+  return (
+    <span className="max-[1099px]:hidden">
+      Other statements on this connection are paused until you decide.
+    </span>
+  )
+}

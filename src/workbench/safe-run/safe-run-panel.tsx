@@ -1,0 +1,94 @@
+import { TriangleAlert } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { Spinner } from '../ui/spinner'
+import { CloseButton, DecisionBar } from './review-parts'
+import { statementsLabel } from './review-words'
+import { safeRunSlots } from './safe-run-slots'
+import type { SafeRunState } from './safe-run-state'
+import { ScriptReview } from './script-review'
+import { SqlLine } from './sql-text'
+import { StatementReview } from './statement-review'
+
+/** Stands where a tab's results are, from the start of a Safe Run until its outcome was seen. */
+export function SafeRunPanel() {
+  const run = useSession((session) => session.safeRun)
+  useRollBackInTime(run)
+  if (!run) return null
+  const { phase, report, error } = run
+  return (
+    <section aria-label="Safe Run review" className="flex min-h-0 flex-1 flex-col bg-background">
+      {phase === 'running' && <RunningBar run={run} />}
+      {phase === 'failed' && <FailedBar run={run} />}
+      {phase === 'rolledBack' && !report && (
+        <DecisionBar buttons={<CloseButton />}>
+          {error ?? 'Cancelled. Nothing was saved.'}
+        </DecisionBar>
+      )}
+      {report?.steps ? (
+        <ScriptReview run={run} report={report} steps={report.steps} />
+      ) : (
+        report && <StatementReview run={run} report={report} />
+      )}
+    </section>
+  )
+}
+
+/** Once for each run: when that is refused, the user decides. */
+function useRollBackInTime(run: SafeRunState | null): void {
+  const expired = useRef<number>(undefined)
+  const token = run?.token
+  const until = run?.phase === 'review' ? run.report?.expiresAt : undefined
+  useEffect(() => {
+    if (until === undefined || expired.current === token) return
+    const timer = setTimeout(() => {
+      expired.current = token
+      void useSession.getState().rollbackSafeRun('timeout')
+    }, until - Date.now())
+    return () => clearTimeout(timer)
+  }, [token, until])
+}
+
+function RunningBar({ run: { sql } }: { run: SafeRunState }) {
+  const plan = planSafeRunScript(sql)
+  const count = plan.ok ? plan.statements.length : 1
+  return (
+    <div className="flex items-start gap-3 border-b border-line bg-surface px-4 py-3">
+      <Spinner className="mt-0.5" />
+      <div className="min-w-0 flex-1">
+        <p role="status">
+          {count > 1
+            ? `Running ${statementsLabel(count)} inside one transaction. Nothing is saved yet.`
+            : 'Running inside a transaction. Nothing is saved yet.'}
+        </p>
+        <SqlLine sql={sql} className="mt-1" />
+      </div>
+      <Button type="button" onClick={() => void useSession.getState().rollbackSafeRun()}>
+        Cancel
+      </Button>
+    </div>
+  )
+}
+
+function FailedBar({ run: { error, sql, outcomeUnknown } }: { run: SafeRunState }) {
+  const { MigrationCheckPanel } = safeRunSlots
+  return (
+    <div
+      role="alert"
+      className="flex shrink-0 items-start gap-3 border-b border-line bg-surface px-4 py-3"
+    >
+      <TriangleAlert className="mt-0.5 text-danger" />
+      <div className="min-w-0 flex-1 select-text">
+        <h2 className="font-semibold">
+          {outcomeUnknown ? 'Outcome unknown' : 'Safe Run did not finish'}
+        </h2>
+        <p className="mt-0.5 max-h-32 overflow-y-auto wrap-anywhere whitespace-pre-wrap">{error}</p>
+        <SqlLine sql={sql} className="mt-1.5 text-fg-2" />
+        {MigrationCheckPanel && <MigrationCheckPanel sql={sql} />}
+      </div>
+      <CloseButton />
+    </div>
+  )
+}

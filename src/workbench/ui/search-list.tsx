@@ -1,0 +1,121 @@
+import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { arrowTarget } from './arrow-target'
+import { cn } from './cn'
+import { fuzzyFilter } from './fuzzy-match'
+import { SidebarSearch } from './sidebar-search'
+
+export interface SearchListProps<Item> {
+  items: readonly Item[]
+  textOf: (item: Item) => string // what the search looks at
+  search?: (items: readonly Item[], typed: string, textOf: (item: Item) => string) => Item[]
+  onChoose: (item: Item) => void
+  children: (item: Item) => ReactNode // the content of a row
+  titleOf?: (item: Item) => string
+  isChosen?: (item: Item) => boolean
+  label: string
+  placeholder?: string // without one there is no search box
+  empty: string
+  hint?: ReactNode
+  listClassName?: string
+}
+
+/** A list to choose from, with the pointer or the keys, that grows shorter as one types. */
+export function SearchList<Item>({
+  items,
+  textOf,
+  search = fuzzyFilter,
+  onChoose,
+  children,
+  titleOf,
+  isChosen = () => false,
+  label,
+  placeholder,
+  empty,
+  hint,
+  listClassName,
+}: SearchListProps<Item>) {
+  const id = useId()
+  const list = useRef<HTMLDivElement>(null)
+  const [typed, setTyped] = useState('')
+  const [highlighted, setHighlighted] = useState(0)
+  const found = typed.trim() === '' ? items : search(items, typed, textOf)
+  const current = Math.min(highlighted, found.length - 1)
+  const activeId = current < 0 ? undefined : `${id}-${current}`
+
+  function moveOrChoose(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return
+    const chosen = found[current]
+    if (event.key === 'Enter' && chosen !== undefined) onChoose(chosen)
+    else {
+      const isTyping = event.key === 'Home' || event.key === 'End'
+      const next = isTyping
+        ? undefined
+        : arrowTarget(event.key, ['ArrowUp', 'ArrowDown'], current, found.length)
+      if (next === undefined) return
+      setHighlighted(next)
+      list.current?.querySelectorAll('[role="option"]')[next]?.scrollIntoView({ block: 'nearest' })
+    }
+    event.preventDefault()
+  }
+
+  return (
+    <>
+      {placeholder !== undefined && (
+        <div className="p-2 pb-1">
+          <SidebarSearch
+            value={typed}
+            placeholder={placeholder}
+            ariaLabel={label}
+            combobox={{ listId: id, activeId }}
+            onKeyDown={moveOrChoose}
+            onChange={(text) => {
+              setTyped(text)
+              setHighlighted(0)
+            }}
+          />
+        </div>
+      )}
+      <p className="px-3.5 pt-1 text-12 text-fg-2 empty:hidden">
+        {found.length === 0 ? empty : hint}
+      </p>
+      <div
+        ref={list}
+        id={id}
+        role="listbox"
+        aria-label={label}
+        {...(placeholder === undefined && {
+          tabIndex: 0,
+          'aria-activedescendant': activeId,
+          onKeyDown: moveOrChoose,
+        })}
+        className={cn('overflow-auto p-1 outline-none', listClassName)}
+      >
+        {found.map((item, index) => (
+          <div
+            key={index}
+            id={`${id}-${index}`}
+            role="option"
+            aria-selected={isChosen(item)}
+            title={titleOf?.(item)}
+            onPointerMove={() => setHighlighted(index)}
+            onMouseDown={(event) => event.preventDefault()} // the typing goes on
+            onClick={() => onChoose(item)}
+            data-highlighted={index === current || undefined}
+            className="group/option flex h-6 items-center gap-2 rounded-xs px-2 data-highlighted:bg-accent-fill data-highlighted:text-white"
+          >
+            {children(item)}
+          </div>
+        ))}
+      </div>
+    </>
+  )
+}
+
+/** The second text of a row, such as a type. */
+export function OptionDetail({ children }: { children: ReactNode }) {
+  return (
+    <span className="max-w-2/5 truncate font-mono text-11 text-fg-2 group-data-highlighted/option:text-inherit">
+      {children}
+    </span>
+  )
+}

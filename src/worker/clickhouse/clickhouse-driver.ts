@@ -1,0 +1,197 @@
+// What Ketrel does on ClickHouse, which has no transactions. Only the user's own statements may write.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
+import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { QueryResult, Row } from '../../shared/results/query-result'
+import {
+  appendBoundedRows,
+  emptyBoundState,
+  MAX_RESULT_BYTES,
+  MAX_RESULT_BYTES_CEILING,
+  MAX_RESULT_ROWS,
+} from '../../shared/results/result-bounds'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { aiReadOpts } from '../ai-read-limits'
+import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
+import { onlyStatement } from '../only-statement'
+import { clickhousePlanToJson } from '../plans/clickhouse-plan'
+import {
+  AI_NEEDS_ONE_STATEMENT,
+  EXPLAIN_NEEDS_ONE_STATEMENT,
+  EXPORT_NEEDS_ONE_STATEMENT,
+  EXPORT_NEEDS_ROWS,
+  PARAMS_NEED_ONE_STATEMENT,
+} from '../statement-refusals'
+import { ClickhouseConnection, returnsRows, type Batch, type RunOptions } from './connection'
+import { introspectClickhouse } from './introspect'
+
+interface ReadOptions extends RunOptions {
+  readonly maxRows?: number | undefined
+  readonly maxBytes?: number | undefined
+  readonly rowCeiling?: number // lifts the usual most that `maxRows` can ask for
+  readonly onRows?: ((rows: readonly Row[]) => void) | undefined
+}
+
+type Result = Omit<QueryResult, 'durationMs'>
+
+export class ClickhouseDriver implements SqlEngineDriver {
+  readonly #connection = new ClickhouseConnection()
+
+  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+    await this.setStatementTimeout(statementTimeoutMs)
+    return `ClickHouse ${await this.#connection.connect(config)}`
+  }
+
+  disconnect(): Promise<void> {
+    return this.#connection.disconnect()
+  }
+
+  getTxnState(): TxnState {
+    return 'none'
+  }
+
+  setConnectionGen(): void {}
+
+  lostDuringTransaction(): boolean {
+    return false
+  }
+
+  async setStatementTimeout(timeoutMs: number): Promise<void> {
+    this.#connection.statementTimeoutMs = Math.max(0, timeoutMs)
+  }
+
+  async query(
+    sql: string,
+    params?: unknown[],
+    { maxRows, maxBytes, onRows }: QueryOptions = {},
+  ): Promise<QueryResult> {
+    const limits = { maxRows, maxBytes, onRows }
+    const result = await this.#execute(sql, params, { access: 'user', lane: 'primary', ...limits })
+    return { ...result, txnState: 'none' }
+  }
+
+  async sidebandQuery(
+    sql: string,
+    params?: unknown[],
+    { timeoutMs }: { timeoutMs?: number | undefined } = {},
+  ): Promise<QueryResult> {
+    return this.#execute(sql, params, { access: 'readOnly', lane: 'aux', timeoutMs })
+  }
+
+  async aiQuery(
+    sql: string,
+    params?: unknown[],
+    options?: { maxRows?: number | undefined },
+  ): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'clickhouse', AI_NEEDS_ONE_STATEMENT)
+    const limits = aiReadOpts(options)
+    return this.#execute(statement, params, { access: 'readOnly', lane: 'aux', ...limits })
+  }
+
+  async explain(sql: string, _analyze: boolean, params?: unknown[]): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'clickhouse', EXPLAIN_NEEDS_ONE_STATEMENT)
+    const options = { access: 'readOnly', lane: 'primary' } as const
+    const { rows, durationMs } = await this.#execute(`EXPLAIN ${statement}`, params, options)
+    const plan = clickhousePlanToJson(rows.map(([line]) => String(line ?? '')))
+    return {
+      columns: [{ name: 'QUERY PLAN', dataTypeID: 0, dataTypeName: 'json' }],
+      rows: [[JSON.stringify(plan)]],
+      rowCount: 1,
+      durationMs,
+      txnState: 'none',
+    }
+  }
+
+  async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
+    const statement = onlyStatement(sql, 'clickhouse', EXPORT_NEEDS_ONE_STATEMENT)
+    if (!returnsRows(statement)) throw new Error(EXPORT_NEEDS_ROWS)
+    const options = { access: 'readOnly', lane: 'primary', timeoutMs: 0 } as const
+    yield* this.#connection.run(inline(statement, params), options)
+  }
+
+  cancelQuery(): Promise<boolean> {
+    return this.#connection.cancel('primary')
+  }
+
+  cancelAux(): Promise<boolean> {
+    return this.#connection.cancel('aux')
+  }
+
+  async beginTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async commitTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async rollbackTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async commitEditBatch(): Promise<EditBatchOutcome> {
+    throw new Error(
+      'ClickHouse rows cannot be edited in the grid: mutations are asynchronous. Write an ALTER TABLE … ' +
+        'UPDATE in the editor instead.',
+    )
+  }
+
+  introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
+    return introspectClickhouse(
+      (sql, params) => this.#connection.readAll(inline(sql, params)),
+      opts,
+    )
+  }
+
+  /** Runs the statements one after another and gives the last one's result. */
+  async #execute(
+    sql: string,
+    params: unknown[] = [],
+    { onRows, ...options }: ReadOptions,
+  ): Promise<QueryResult> {
+    const startedAt = performance.now()
+    const statements = splitSqlStatements(sql, 'clickhouse')
+    const isScript = statements.length > 1
+    if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+    let result: Result = { columns: [], rows: [], rowCount: 0, command: '' }
+    for (const [index, statement] of statements.entries()) {
+      const isLast = index === statements.length - 1
+      result = await this.#readBounded(isScript ? statement : inline(statement, params), {
+        ...options,
+        onRows: isLast ? onRows : undefined,
+      })
+    }
+    return { ...result, durationMs: performance.now() - startedAt }
+  }
+
+  async #readBounded(sql: string, options: ReadOptions): Promise<Result> {
+    const { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, onRows } = options
+    const rowCap = Math.min(maxRows, options.rowCeiling ?? MAX_RESULT_ROWS)
+    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
+    const kept = emptyBoundState()
+    let last: Batch | undefined
+    for await (const batch of this.#connection.run(sql, options)) {
+      last = batch
+      appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+      if (kept.truncated) break
+      onRows?.(kept.rows)
+    }
+    return {
+      columns: last?.columns ?? [],
+      rows: kept.rows,
+      rowCount: last?.writtenRows ?? kept.rows.length,
+      command: leadingKeyword(sql, 'clickhouse').toUpperCase() || 'SELECT',
+      truncated: kept.truncated,
+    }
+  }
+}
+
+/** The server never sees parameters, only their values. */
+function inline(sql: string, params?: readonly unknown[]): string {
+  const options = { backslashEscapes: true, inline: CLICKHOUSE.literal }
+  return translatePlaceholders(sql, params, options).sql
+}

@@ -1,0 +1,140 @@
+// Runs statements on a ClickHouse server. Each is an HTTP request of its own, so there is no session that could
+// be lost; a cancel aborts the request and tells the server to stop as well.
+
+import type { ClickHouseClient } from '@clickhouse/client'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
+import type { Row } from '../../shared/results/query-result'
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import type { ExportBatch } from '../driver'
+import { CANCELLED_BY_USER } from '../statement-refusals'
+import { createClickhouseClient } from './client'
+import { friendlyError } from './errors'
+import { FORMAT, readTable, readText, readToEnd } from './response'
+
+const KILL_TIMEOUT_MS = 5_000
+
+/** What the server does not let write or change settings, and what the user's connection may. */
+export type Access = 'readOnly' | 'user'
+
+/** Where a statement can be cancelled: there is at most one at a time on each. */
+export type Lane = 'primary' | 'aux'
+
+export interface RunOptions {
+  readonly access: Access
+  readonly lane?: Lane
+  readonly timeoutMs?: number | undefined // instead of the connection's
+}
+
+export interface Batch extends ExportBatch {
+  readonly writtenRows?: number // only of a statement that returns no rows
+}
+
+interface Session {
+  readonly config: ConnectionConfig
+  readonly clients: Record<Access, ClickHouseClient>
+}
+
+export function returnsRows(sql: string): boolean {
+  const keyword = leadingKeyword(sql, 'clickhouse')
+  return /^(select|with|show|describe|desc|explain|exists|check|values)$/.test(keyword)
+}
+
+export class ClickhouseConnection {
+  statementTimeoutMs = 0
+  #session: Session | undefined
+  readonly #running = new Map<Lane, { queryId: string; abort: AbortController }>()
+
+  /** Resolves to the server's version. */
+  async connect(config: ConnectionConfig): Promise<string> {
+    await this.disconnect()
+    const user = await createClickhouseClient(config, config)
+    const readOnly = config.readOnly
+      ? user
+      : await createClickhouseClient(config, { readOnly: true })
+    this.#session = { config, clients: { user, readOnly } }
+    try {
+      const [[version] = ['']] = await this.readAll('SELECT version()', 'user')
+      return String(version).trim()
+    } catch (error) {
+      await this.disconnect()
+      throw error
+    }
+  }
+
+  async disconnect(): Promise<void> {
+    if (!this.#session) return
+    // The server would go on with a statement whose client is gone.
+    await Promise.all([this.cancel('primary'), this.cancel('aux')])
+    const { user, readOnly } = this.#session.clients
+    this.#session = undefined
+    await Promise.allSettled([user.close(), readOnly.close()])
+  }
+
+  /** For our own statements, whose rows are all needed. */
+  async readAll(sql: string, access: Access = 'readOnly'): Promise<Row[]> {
+    const rows: Row[] = []
+    for await (const batch of this.run(sql, { access, timeoutMs: 0 })) {
+      for (const row of batch.rows) rows.push(row)
+    }
+    return rows
+  }
+
+  /** Gives at least one batch. Whoever stops reading closes the response, and with it the statement. */
+  async *run(
+    sql: string,
+    { access, lane, timeoutMs = this.statementTimeoutMs }: RunOptions,
+  ): AsyncGenerator<Batch> {
+    const client = this.#open().clients[access]
+    const running = { queryId: crypto.randomUUID(), abort: new AbortController() }
+    const { signal } = running.abort
+    if (lane) this.#running.set(lane, running)
+    try {
+      const { stream, summary, response_headers } = await client.exec({
+        query: sql,
+        query_id: running.queryId,
+        abort_signal: signal,
+        clickhouse_settings: {
+          default_format: FORMAT,
+          ...(timeoutMs > 0 && { max_execution_time: Math.ceil(timeoutMs / 1_000) }),
+        },
+      })
+      signal.addEventListener('abort', () => stream.destroy())
+      try {
+        if (returnsRows(sql)) {
+          const format = response_headers['x-clickhouse-format'] ?? FORMAT
+          yield* format === FORMAT ? readTable(stream) : readText(stream)
+        } else {
+          await readToEnd(stream)
+          yield { columns: [], rows: [], writtenRows: Number(summary?.written_rows ?? 0) }
+        }
+      } finally {
+        stream.destroy()
+      }
+    } catch (error) {
+      throw signal.aborted ? new Error(CANCELLED_BY_USER, { cause: error }) : friendlyError(error)
+    } finally {
+      if (lane && this.#running.get(lane) === running) this.#running.delete(lane)
+    }
+  }
+
+  /** False when nothing runs there. */
+  async cancel(lane: Lane): Promise<boolean> {
+    const running = this.#running.get(lane)
+    if (!running) return false
+    running.abort.abort()
+    const sql = `KILL QUERY WHERE query_id = ${CLICKHOUSE.literal(running.queryId)} ASYNC`
+    // A client of its own: the others may have no connection left, and on a read-only one the server refuses.
+    const client = await createClickhouseClient(this.#open().config, { readOnly: false })
+    await client
+      .command({ query: sql, abort_signal: AbortSignal.timeout(KILL_TIMEOUT_MS) })
+      .catch(() => {}) // not every user may kill, and most statements end with their request
+    await client.close().catch(() => {})
+    return true
+  }
+
+  #open(): Session {
+    if (!this.#session) throw new Error('not connected to ClickHouse')
+    return this.#session
+  }
+}

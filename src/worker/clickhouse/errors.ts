@@ -1,0 +1,25 @@
+// ClickHouse's failures in the words that all engines share.
+
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+
+const TIMEOUT_EXCEEDED = '159'
+const QUERY_WAS_CANCELLED = '394'
+const LONGEST_MESSAGE = 2_000
+
+export function friendlyError(error: unknown): unknown {
+  if (!(error instanceof Error)) return error
+  const { message, code } = error as Error & { code?: unknown }
+  if (code === TIMEOUT_EXCEEDED || /^timeout exceeded/i.test(message)) {
+    return new Error(STOPPED_BY_TIMEOUT, { cause: error })
+  }
+  if (code === QUERY_WAS_CANCELLED || /QUERY_WAS_CANCELLED|query was cancelled/i.test(message)) {
+    return new Error(CANCELLED_BY_USER, { cause: error })
+  }
+  return error
+}
+
+/** What the server wrote into the output when the statement failed after its first rows. */
+export async function errorInOutput(text: string): Promise<Error> {
+  const { parseError } = await import('@clickhouse/client')
+  return parseError(text.replace(/^\s*__exception__\s*/, '').slice(0, LONGEST_MESSAGE))
+}

@@ -1,0 +1,125 @@
+// Reads the structure of a ClickHouse server from its system tables.
+
+import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
+import type { Row } from '../../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+
+type Read = (sql: string, params: unknown[]) => Promise<Row[]>
+
+export async function introspectClickhouse(
+  read: Read,
+  { objects = true, columns = true, columnSchemas }: IntrospectOpts = {},
+): Promise<SchemaInfo> {
+  const databases = (await read(DATABASES, [SYSTEM_DATABASES])).map(([name]) => String(name))
+  const wanted = columnSchemas
+    ? databases.filter((name) => columnSchemas.includes(name))
+    : databases
+  const readWanted = (sql: string) =>
+    columns && wanted.length > 0 ? read(sql, [wanted]) : Promise.resolve([])
+  return {
+    schemas: objects ? databases.map((name) => ({ name })) : [],
+    tables: objects ? (await read(TABLES, [SYSTEM_DATABASES])).map(toTable) : [],
+    columns: (await readWanted(COLUMNS)).map(toColumn),
+    indexes: (await readWanted(INDEXES)).map(toIndex),
+    foreignKeys: [],
+    triggers: [],
+    routines: [],
+    sequences: [],
+    types: [],
+    extensions: [],
+  }
+}
+
+const SYSTEM_DATABASES = ['system', 'INFORMATION_SCHEMA', 'information_schema']
+
+const DATABASES = 'SELECT name FROM system.databases WHERE name NOT IN $1 ORDER BY name'
+
+const TABLES = `SELECT database, name, engine, total_rows, total_bytes, sorting_key, partition_key,
+  primary_key, create_table_query
+FROM system.tables WHERE database NOT IN $1 AND NOT is_temporary ORDER BY database, name`
+
+function toTable(row: Row): SchemaInfo['tables'][number] {
+  const [schema, name, engine, totalRows, totalBytes, sortingKey, partitionKey, ...more] = row
+  const [primaryKey, createSql] = more
+  const details = [
+    ['Engine', engine],
+    ['Sorting key', sortingKey],
+    ['Partition key', partitionKey],
+    ['Primary key', primaryKey === sortingKey ? '' : primaryKey],
+    ['TTL', timeToLive(String(createSql))],
+    ['Size on disk', isNothing(totalBytes) ? '' : formatBytes(Number(totalBytes))],
+  ]
+  return {
+    schema: String(schema),
+    name: String(name),
+    kind: kindOf[String(engine)] ?? 'table',
+    rowCountEstimate: isNothing(totalRows) ? null : Number(totalRows),
+    details: details
+      .filter(([, value]) => !isNothing(value))
+      .map(([label, value]) => ({ label: String(label), value: String(value) })),
+  }
+}
+
+const kindOf: Record<string, 'view' | 'matview'> = {
+  MaterializedView: 'matview',
+  View: 'view',
+  LiveView: 'view',
+  WindowView: 'view',
+}
+
+function isNothing(value: unknown): boolean {
+  return value === null || value === undefined || value === ''
+}
+
+/** That of the table, which stands behind its engine; columns may have one of their own. */
+function timeToLive(createSql: string): string | undefined {
+  const engine = /\bENGINE\s*=[\s\S]*/.exec(createSql)?.[0] ?? createSql
+  return /\sTTL\s+([\s\S]+?)(?:\s+(?:SETTINGS|COMMENT)\b|\s*$)/.exec(engine)?.[1]?.trim()
+}
+
+function formatBytes(bytes: number): string {
+  if (bytes < 1_024) return `${bytes} B`
+  const units = ['KB', 'MB', 'GB', 'TB', 'PB']
+  let size = bytes / 1_024
+  let unit = 0
+  for (; size >= 1_024 && unit < units.length - 1; unit++) size /= 1_024
+  return `${size.toFixed(size < 100 ? 1 : 0)} ${units[unit]}`
+}
+
+const COLUMNS = `SELECT database, table, name, type, position, is_in_primary_key, default_kind,
+  default_expression
+FROM system.columns WHERE database IN $1 ORDER BY database, table, position`
+
+function toColumn(row: Row): SchemaInfo['columns'][number] {
+  const [schema, table, name, type, position, inKey, defaultKind, expression] = row.map(String)
+  const isComputed = /^(MATERIALIZED|ALIAS)$/.test(defaultKind!)
+  return {
+    schema: schema!,
+    table: table!,
+    name: name!,
+    dataType: type!,
+    ordinal: Number(position),
+    isPrimaryKey: Number(inKey) === 1,
+    isNullable: /^(LowCardinality\()?Nullable\(/.test(type!),
+    hasDefault: defaultKind !== '',
+    defaultExpr: (defaultKind && expression) || null,
+    identity: null,
+    ...(isComputed && { isGenerated: true }),
+  }
+}
+
+const INDEXES = `SELECT database, table, name, type, expr, granularity
+FROM system.data_skipping_indices WHERE database IN $1 ORDER BY database, table, name`
+
+function toIndex(row: Row): NonNullable<SchemaInfo['indexes']>[number] {
+  const [schema, table, name, type, expression, granularity] = row.map(String)
+  const target = `${CLICKHOUSE.quoteIdent(name!)} ${expression}`
+  return {
+    schema: schema!,
+    table: table!,
+    name: name!,
+    definition: `INDEX ${target} TYPE ${type} GRANULARITY ${granularity}`,
+    unique: false,
+    primary: false,
+  }
+}

@@ -1,0 +1,308 @@
+// One connection to a DuckDB session. Its callers take turns, and each can be stopped at once: DuckDB works
+// on threads of its own.
+
+import type { DuckDBConnection, DuckDBPreparedStatement, DuckDBResult } from '@duckdb/node-api'
+import type { ColumnMeta, QueryResult, Row } from '../../shared/results/query-result'
+import {
+  appendBoundedRows,
+  emptyBoundState,
+  MAX_RESULT_BYTES,
+  MAX_RESULT_BYTES_CEILING,
+  MAX_RESULT_ROWS,
+} from '../../shared/results/result-bounds'
+import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import type { ExportBatch } from '../driver'
+import {
+  EXPORT_NEEDS_ROWS,
+  ONLY_READS_HERE,
+  PARAMS_NEED_ONE_STATEMENT,
+  STOPPED_BY_TIMEOUT,
+} from '../statement-refusals'
+import { duckdbCell, duckdbConverter, toDuckdbBinding } from './cells'
+import { duckdbError, friendlyError } from './duckdb-error'
+import type { Duckdb } from './duckdb-library'
+import { heldStatement } from './held-statement'
+
+const INTERRUPT_AGAIN_MS = 100
+const CLOSED = 'the connection was closed'
+
+const REACHES_OUTSIDE =
+  'rejected: this statement reaches outside the session (files, extensions, settings) and is not allowed'
+const SESSION_IS_READ_ONLY = 'cannot execute this statement in a read-only session'
+
+const forbiddenTypes = new Set([
+  'COPY',
+  'EXPORT',
+  'SET',
+  'LOAD',
+  'EXTENSION',
+  'ATTACH',
+  'DETACH',
+  'COPY_DATABASE',
+  'UPDATE_EXTENSIONS',
+])
+const readTypes = new Set(['SELECT', 'EXPLAIN', 'TRANSACTION'])
+
+export interface ScriptOptions {
+  readonly maxRows?: number | undefined
+  readonly maxBytes?: number | undefined
+  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
+  readonly timeoutMs?: number | undefined // 0 for none
+  readonly readsOnly?: boolean | undefined
+  readonly plansOnly?: boolean | undefined // plans a write too, and so needs a transaction that could
+  readonly onRows?: ((rows: readonly Row[]) => void) | undefined
+}
+
+export class DuckdbConnection {
+  readonly #toJson: ReturnType<typeof duckdbConverter>
+  #lastTurn: Promise<unknown> = Promise.resolve()
+  #running: { stopReason?: string } | undefined
+  #isClosed = false
+
+  constructor(
+    private readonly duckdb: Duckdb,
+    private readonly connection: DuckDBConnection,
+    private readonly readOnly: boolean,
+  ) {
+    this.#toJson = duckdbConverter(duckdb)
+  }
+
+  get isBusy(): boolean {
+    return this.#running !== undefined
+  }
+
+  /** Gives the result of the last statement. */
+  async run(
+    sql: string,
+    params: readonly unknown[] = [],
+    options: ScriptOptions = {},
+  ): Promise<QueryResult> {
+    const startedAt = performance.now()
+    const statements = splitSqlStatements(sql, 'duckdb')
+    if (statements.length > 1 && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+    const result = await this.#inTurn(options.timeoutMs, async () => {
+      let last: Omit<QueryResult, 'durationMs'> = {
+        columns: [],
+        rows: [],
+        rowCount: 0,
+        command: '',
+      }
+      if (options.readsOnly) {
+        await this.connection.run(`BEGIN TRANSACTION${options.plansOnly ? '' : ' READ ONLY'}`)
+      }
+      try {
+        for (const statement of statements) last = await this.#runOne(statement, params, options)
+      } finally {
+        if (options.readsOnly) await this.connection.run('ROLLBACK').catch(() => {})
+      }
+      return last
+    })
+    return { ...result, durationMs: performance.now() - startedAt }
+  }
+
+  /** Gives all rows of one statement. The first batch comes even without rows, since it tells the columns. */
+  async *stream(sql: string, params: readonly unknown[]): AsyncGenerator<ExportBatch> {
+    const leave = await this.#takeTurn()
+    try {
+      const { statement } = await this.#prepare(sql, params, true)
+      try {
+        // It would act on the user's transaction before it turns out to give no rows.
+        if (this.#typeOf(statement) === 'TRANSACTION') throw new Error(EXPORT_NEEDS_ROWS)
+        let columns: ColumnMeta[] | undefined
+        for await (const batch of this.#read(await statement.stream())) {
+          if (batch.columns.length === 0) throw new Error(EXPORT_NEEDS_ROWS)
+          if (!columns || batch.rows.length > 0) yield batch
+          columns = batch.columns
+        }
+      } finally {
+        statement.destroySync()
+      }
+    } catch (error) {
+      throw this.#failure(error)
+    } finally {
+      leave()
+    }
+  }
+
+  /** For our own statements: reads all rows. */
+  async rows(sql: string): Promise<Row[]> {
+    return this.#inTurn(0, async () => (await this.connection.runAndReadAll(sql)).getRowsJson())
+  }
+
+  /** False when nothing runs. */
+  stop(reason: string): boolean {
+    const running = this.#running
+    if (!running) return false
+    running.stopReason ??= reason
+    // Between two of its steps there is nothing to interrupt, so it has to be tried until it has ended.
+    const interrupt = () => {
+      if (this.#running !== running) return clearInterval(timer)
+      this.connection.interrupt()
+    }
+    const timer = setInterval(interrupt, INTERRUPT_AGAIN_MS)
+    interrupt()
+    return true
+  }
+
+  /** Stops what runs: DuckDB must not lose a connection that still works. */
+  async close(): Promise<void> {
+    this.#isClosed = true
+    this.stop(CLOSED)
+    await this.#lastTurn
+    this.connection.closeSync()
+  }
+
+  async #inTurn<Outcome>(
+    timeoutMs: number | undefined,
+    work: () => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const leave = await this.#takeTurn()
+    const timer = timeoutMs ? setTimeout(() => this.stop(STOPPED_BY_TIMEOUT), timeoutMs) : undefined
+    try {
+      return await work()
+    } catch (error) {
+      throw this.#failure(error)
+    } finally {
+      clearTimeout(timer)
+      leave()
+    }
+  }
+
+  async #takeTurn(): Promise<() => void> {
+    const before = this.#lastTurn
+    let finish = () => {}
+    this.#lastTurn = new Promise<void>((resolve) => (finish = resolve))
+    await before
+    const leave = () => {
+      this.#running = undefined
+      finish()
+    }
+    if (!this.#isClosed) {
+      this.#running = {}
+      return leave
+    }
+    leave()
+    throw new Error(CLOSED)
+  }
+
+  #failure(error: unknown): Error {
+    return duckdbError(this.#running?.stopReason ?? friendlyError(error), error)
+  }
+
+  #assertMayGoOn(): void {
+    const reason = this.#running?.stopReason
+    if (reason !== undefined) throw new Error(reason)
+  }
+
+  async #runOne(
+    sql: string,
+    params: readonly unknown[],
+    options: ScriptOptions,
+  ): Promise<Omit<QueryResult, 'durationMs'>> {
+    const { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling, onRows } = options
+    const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
+    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
+    const command = leadingKeyword(sql, 'duckdb').toUpperCase()
+    const { statement, onlyReads } = await this.#prepare(sql, params, options.readsOnly === true)
+    try {
+      this.#assertMayGoOn()
+      const result = await statement.stream()
+      const kept = emptyBoundState()
+      let columns: ColumnMeta[] = []
+      for await (const batch of this.#read(result)) {
+        columns = batch.columns
+        if (!kept.truncated) appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+        if (kept.truncated && onlyReads) break // a write with RETURNING has to come to its end
+        onRows?.(kept.rows)
+      }
+      const { rows, truncated } = kept
+      if (columns.length > 0) {
+        return { columns, rows, rowCount: rows.length, command: command || 'SELECT', truncated }
+      }
+      return { columns, rows, rowCount: result.rowsChanged, command, truncated }
+    } finally {
+      statement.destroySync()
+    }
+  }
+
+  async #prepare(
+    sql: string,
+    params: readonly unknown[],
+    readsOnly: boolean,
+  ): Promise<{ statement: DuckDBPreparedStatement; onlyReads: boolean }> {
+    const statement = await this.connection.prepare(sql)
+    try {
+      const onlyReads = this.#isRead(statement, sql)
+      await this.#assertStaysInside(statement, sql)
+      if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
+      if (this.readOnly && !onlyReads) throw new Error(SESSION_IS_READ_ONLY)
+      const values = params.slice(0, statement.parameterCount).map(toDuckdbBinding)
+      if (values.length > 0) statement.bind(values)
+      return { statement, onlyReads }
+    } catch (error) {
+      statement.destroySync()
+      throw error
+    }
+  }
+
+  /** Also for what an EXPLAIN or PREPARE holds: EXPLAIN ANALYZE COPY writes the file. */
+  async #assertStaysInside(statement: DuckDBPreparedStatement, sql: string): Promise<void> {
+    const type = this.#typeOf(statement)
+    if (forbiddenTypes.has(type)) throw new Error(REACHES_OUTSIDE)
+    if (type !== 'EXPLAIN' && type !== 'PREPARE') return
+    const held = heldStatement(sql)
+    if (held === undefined) throw new Error(REACHES_OUTSIDE)
+    const inner = await this.connection.prepare(held)
+    try {
+      await this.#assertStaysInside(inner, held)
+    } finally {
+      inner.destroySync()
+    }
+  }
+
+  #isRead(statement: DuckDBPreparedStatement, sql: string): boolean {
+    const type = this.#typeOf(statement)
+    // A PIVOT looks up its columns first, and so counts as several statements.
+    const isPivot =
+      type === 'MULTI' &&
+      !/\b(insert|update|delete|merge|create|copy)\b/.test(sqlSkeleton(sql, 'duckdb'))
+    return readTypes.has(type) || isPivot
+  }
+
+  #typeOf({ statementType }: DuckDBPreparedStatement): string {
+    return this.duckdb.StatementType[statementType]
+  }
+
+  /** No columns: a statement that gives no rows. */
+  async *#read(result: DuckDBResult): AsyncGenerator<ExportBatch> {
+    try {
+      if (result.returnType !== this.duckdb.ResultReturnType.QUERY_RESULT) {
+        yield { columns: [], rows: [] }
+        return
+      }
+      const types = result.columnTypes()
+      const columns = result.columnNames().map((name, index) => ({
+        name,
+        dataTypeID: 0,
+        dataTypeName: String(types[index]).toLowerCase(),
+      }))
+      const isInteger = types.map(({ typeId }) => this.#isIntegerType(typeId))
+      yield { columns, rows: [] }
+      for await (const chunk of result.yieldConvertedRows(this.#toJson)) {
+        this.#assertMayGoOn()
+        yield {
+          columns,
+          rows: chunk.map((row) => row.map((cell, index) => duckdbCell(cell, isInteger[index]!))),
+        }
+      }
+    } finally {
+      result.closeSync()
+    }
+  }
+
+  #isIntegerType(typeId: number): boolean {
+    const { TINYINT, UBIGINT } = this.duckdb.DuckDBTypeId
+    return typeId >= TINYINT && typeId <= UBIGINT
+  }
+}

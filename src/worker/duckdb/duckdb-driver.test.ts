@@ -1,0 +1,319 @@
+import { DuckDBInstance } from '@duckdb/node-api'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { gzipSync } from 'node:zlib'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { readOnlyStatements } from '../../../tests/support/read-only-statements'
+import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import { workbook } from '../../../tests/support/workbook'
+import type { ConnectionConfig, DuckdbOptions } from '../../shared/connections/connection-config'
+import { openRows } from '../../shared/results/open-rows'
+
+const folder = mkdtempSync(join(tmpdir(), "ketrel it's "))
+const inFolder = (name: string) => join(folder, name)
+const orders = inFolder('orders.csv')
+const shop = inFolder('shop.duckdb')
+let worker: TestWorker
+
+const connect = (
+  files: string[],
+  settings: Partial<ConnectionConfig> = {},
+  options: Partial<DuckdbOptions> = {},
+) =>
+  worker.ask('connect', {
+    config: {
+      ...{ id: 'test', name: 'Test', engine: 'duckdb', host: 'local', port: 1 },
+      ...{ database: ':memory:', user: '', password: '', ssl: false, readOnly: false },
+      ...settings,
+      duckdb: { files, ...options },
+    },
+  })
+const rowsOf = async (sql: string) => (await worker.query(sql)).rows
+const side = (sql: string) => {
+  const answer = worker.ask('sidebandQuery', { sql }).then(({ result }) => openRows(result))
+  answer.catch(() => {})
+  return answer
+}
+
+beforeAll(async () => {
+  worker = await startWorker()
+  const instance = await DuckDBInstance.create(shop)
+  const connection = await instance.connect()
+  await connection.run(`
+    CREATE TABLE orders (id integer PRIMARY KEY, "Name" varchar DEFAULT 'x', UNIQUE (id, "Name"));
+    CREATE TABLE lines (order_id integer, name varchar,
+      FOREIGN KEY (order_id, name) REFERENCES orders (id, "Name"));
+    CREATE INDEX by_name ON lines (name);
+    INSERT INTO orders VALUES (1, 'one'), (2, 'two')`)
+  connection.closeSync()
+  instance.closeSync()
+})
+beforeEach(async () => {
+  writeFileSync(orders, 'id\n1\n2\n')
+  await connect([orders])
+})
+afterAll(async () => {
+  await worker.stop()
+  rmSync(folder, { recursive: true })
+})
+
+describe('opening', () => {
+  test('makes a view of each file', async () => {
+    writeFileSync(inFolder('Orders.json.gz'), gzipSync('[{"a": 1}]'))
+    const { serverVersion } = await connect([orders, inFolder('Orders.json.gz')])
+    expect(serverVersion).toMatch(/^\d+\.\d+/)
+    expect(await rowsOf('SELECT * FROM orders, "Orders_2"')).toEqual([
+      [1, 1],
+      [2, 1],
+    ])
+  })
+
+  test('a database is opened for reading, alone or beside files', async () => {
+    await connect([], { database: shop })
+    expect(await rowsOf('SELECT "Name" FROM orders')).toEqual([['one'], ['two']])
+    await expect(worker.query('DELETE FROM orders')).rejects.toThrow('read-only mode')
+    await connect([orders], { database: shop })
+    expect(await rowsOf('SELECT count(*) FROM shop.orders JOIN orders USING (id)')).toEqual([[2]])
+  })
+
+  test.each<[string, string[], Partial<ConnectionConfig>, string]>([
+    ['a missing database', [], { database: '/no/such.duckdb' }, 'database file not found: /no/'],
+    ['a folder', [], { database: folder }, 'not a file: '],
+    ['a missing file', ['/no/such.csv'], {}, 'data file not found: /no/such.csv'],
+    ['a pattern', ['/no/*.csv'], {}, '*.csv: File names containing'],
+    ['a database as a file', [shop], {}, 'Could not read shop.duckdb: A .duckdb file is'],
+    ['no workbook', [inFolder('broken.xlsx')], {}, 'Could not read broken.xlsx: not an .xlsx'],
+    ['broken data', [inFolder('broken.parquet')], {}, 'Could not read broken.parquet: '],
+  ])('refuses %s', async (_, files, settings, refusal) => {
+    for (const name of ['broken.xlsx', 'broken.parquet']) writeFileSync(inFolder(name), 'x,y')
+    await expect(connect(files, settings)).rejects.toThrow(refusal)
+    await expect(worker.query('SELECT 1')).rejects.toThrow('no engine')
+  })
+
+  test('asks before it downloads an extension', async () => {
+    const attach = [
+      { alias: 'pg_shop', host: 'localhost', port: 1, database: '', user: '', password: '' },
+    ]
+    await expect(connect([orders], {}, { attach })).rejects.toThrow(
+      /^DuckDB's Postgres extension is not installed\. It is a one-time download from /,
+    )
+    writeFileSync(inFolder('book.xlsx'), workbook('<sheet name="Q1"/>'))
+    await expect(connect([inFolder('book.xlsx')])).rejects.toThrow(
+      /^DuckDB's Excel extension is not installed\. /,
+    )
+  })
+})
+
+describe('reading', () => {
+  test('cells keep what a number cannot hold', async () => {
+    const { rows, columns } = await worker.query(`SELECT 0.1::float, 123::bigint,
+      18446744073709551615::ubigint, '\\x00\\xff'::blob, NULL::blob, 12.50::decimal(5, 2), 'nan'::double,
+      date '2024-01-02', {a: ['\\x01'::blob], b: [0.1::float]}, map {'k': 1}, interval 1 day`)
+    expect(rows).toEqual([
+      [
+        ...[0.1, 123, '18446744073709551615', '\\x00ff', null, '12.50', 'NaN', '2024-01-02'],
+        { a: ['\\x01'], b: [0.1] },
+        [{ key: 'k', value: 1 }],
+        { months: 0, days: 1, micros: '0' },
+      ],
+    ])
+    expect(columns[5]).toMatchObject({ dataTypeName: 'decimal(5,2)', dataTypeID: 0 })
+    const params = ["it's", 5, true, null, { a: 1 }, 'not used']
+    expect((await worker.query('SELECT $1, $2 + 1, $3, $4, $5', { params })).rows).toEqual([
+      ["it's", 6, true, null, '{"a":1}'],
+    ])
+  })
+
+  test('stops at the caps, but never in the middle of a write', async () => {
+    expect(await worker.query('FROM range(25000)')).toMatchObject({
+      ...{ rowCount: 10_000, truncated: true, command: 'FROM' },
+    })
+    expect(await worker.query('CREATE TABLE t AS FROM range(3)')).toMatchObject({ columns: [] })
+    const insert = 'INSERT INTO t FROM range(100000) RETURNING *'
+    expect(await worker.query(insert)).toMatchObject({ rowCount: 10_000, truncated: true })
+    expect(await rowsOf('SELECT count(*) FROM t')).toEqual([[100_003]])
+    expect(await worker.query('DELETE FROM t')).toMatchObject({ columns: [], rowCount: 100_003 })
+    expect(await worker.query('SELECT 1; SELECT 2')).toMatchObject({ rows: [[2]] })
+    expect(await worker.query('-- nothing')).toMatchObject({ columns: [], rowCount: 0 })
+  })
+
+  test('an error is the statement’s, whatever it says', async () => {
+    for (const name of ['econnreset', 'interrupts']) {
+      const failing = worker.query(`SELECT ${name}`)
+      await expect(failing).rejects.toThrow(`Referenced column "${name}"`)
+      await expect(failing).rejects.not.toHaveProperty('reply.fatal')
+    }
+  })
+})
+
+describe('a long statement', () => {
+  const endless =
+    'SELECT count(*) FROM range(1000000) a, range(1000000) b WHERE a.range % 7 = b.range % 5'
+  const cancelled = 'canceling statement due to user request'
+
+  test('holds up no other request, and can be cancelled', async () => {
+    const long = worker.query(endless)
+    expect(await side('SELECT count(*) FROM orders')).toMatchObject({ rows: [[2]] })
+    await worker.ask('introspect', {})
+    expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: false })
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(long).rejects.toThrow(cancelled)
+    const sideRead = worker.ask('sidebandQuery', { sql: endless })
+    await expect.poll(() => worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
+    await expect(sideRead).rejects.toThrow(cancelled)
+    const plan = worker.ask('explain', { sql: endless, analyze: true })
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(plan).rejects.toThrow(cancelled)
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
+  })
+
+  test('ends at its timeout, and with the session', async () => {
+    await worker.ask('setStatementTimeout', { timeoutMs: 200 })
+    await expect(worker.query(endless)).rejects.toThrow(
+      'canceling statement due to statement timeout',
+    )
+    await worker.ask('setStatementTimeout', { timeoutMs: 0 })
+    const last = worker.query(endless)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    await worker.ask('disconnect', {})
+    await expect(last).rejects.toThrow('the connection was closed')
+  })
+})
+
+describe('the session is sealed', () => {
+  const target = inFolder('written')
+  const outside = 'rejected: this statement reaches outside the session'
+
+  test('no statement writes a file, reads another one or changes a setting', async () => {
+    writeFileSync(inFolder('secret.csv'), 'id\n3')
+    for (const sql of [
+      `COPY (SELECT 99) TO '${orders.replace("'", "''")}' (USE_TMP_FILE false)`,
+      'SET threads = 2',
+      'INSTALL spatial',
+      `ATTACH ':memory:' AS other`,
+    ]) {
+      const forms = [sql, `EXPLAIN ANALYZE ${sql}`, `explain /* ( */ (analyze, format json) ${sql}`]
+      if (sql.startsWith('COPY')) forms.push(`PREPARE p AS ${sql}`, `PREPARE "as" AS /**/ ${sql}`)
+      for (const form of forms) {
+        await expect(worker.query(form), form).rejects.toThrow(
+          form === sql || sql.startsWith('COPY') ? outside : /./,
+        )
+        await expect(side(form), form).rejects.toThrow()
+      }
+    }
+    await expect(worker.query('EXECUTE p')).rejects.toThrow('does not exist')
+    await expect(rowsOf(`FROM '${inFolder('secret.csv').replace("'", "''")}'`)).rejects.toThrow(
+      'disabled by configuration',
+    )
+    expect(readFileSync(orders, 'utf8')).toBe('id\n1\n2\n')
+    await worker.query('PREPARE p AS SELECT $1::int + 1')
+    expect(await rowsOf('EXECUTE p(1)')).toEqual([[2]])
+  })
+
+  test('a read-only one runs every read and nothing else', async () => {
+    await connect([], { database: shop, readOnly: true })
+    for (const { sql, verdict } of readOnlyStatements('duckdb', target)) {
+      for (const run of [worker.query(sql), side(sql)]) {
+        if (verdict === 'reads') await run
+        else await expect(run, sql).rejects.toThrow()
+      }
+      expect(existsSync(target), sql).toBe(false)
+    }
+    expect(await rowsOf('SELECT id FROM orders')).toEqual([[1], [2]])
+    await expect(worker.query('CREATE TEMP TABLE x (a int)')).rejects.toThrow(
+      'cannot execute this statement in a read-only session',
+    )
+    expect(await rowsOf('PIVOT orders ON id USING count(*) GROUP BY "Name"')).toHaveLength(2)
+  })
+
+  test('side reads cannot write, nor end the transaction of the user', async () => {
+    await worker.query('BEGIN')
+    await worker.query('CREATE TABLE x AS SELECT 1 AS a')
+    await expect(side('CREATE TABLE y (a int)')).rejects.toThrow(
+      'rejected: only read-only statements are allowed here',
+    )
+    await expect(side('SELECT nope')).rejects.toThrow('nope')
+    await expect(side('ROLLBACK; SELECT 1; BEGIN')).resolves.toBeDefined()
+    expect(await rowsOf('SELECT a FROM x')).toEqual([[1]])
+    await worker.query('COMMIT')
+    expect(await side('FROM x')).toMatchObject({ rows: [[1]] })
+    expect(await worker.ask('beginTxn', {})).toMatchObject({ state: 'none' })
+    await expect(
+      worker.ask('commitEditBatch', { connectionGen: 0, updates: [{ sql: 'SELECT 1' }] }),
+    ).rejects.toThrow('Rows cannot be edited in a DuckDB data-file session.')
+  })
+})
+
+test('explains, without keeping what an analysed statement changed', async () => {
+  await worker.query('CREATE TABLE t AS SELECT 1 AS a')
+  const explain = async (sql: string, analyze: boolean) =>
+    openRows((await worker.ask('explain', { sql, analyze })).result).rows
+  expect(await explain('DELETE FROM t;', false)).toEqual([
+    ['physical_plan', expect.stringContaining('Delete') as string],
+  ])
+  expect(await explain('FROM t', true)).toEqual([['analyzed_plan', expect.any(String)]])
+  await expect(explain('DELETE FROM t', true)).rejects.toThrow('read-only')
+  await expect(explain('SELECT 1; SELECT 2', true)).rejects.toThrow('takes exactly one statement')
+  expect(await rowsOf('FROM t')).toEqual([[1]])
+})
+
+test('exports every row, and can be cancelled', async () => {
+  const filePath = inFolder('out.csv')
+  const request = { format: 'csv' as const, filePath, jobId: 'job' }
+  const sql = 'SELECT range AS n FROM range(30000)'
+  expect(await worker.ask('exportQuery', { ...request, sql })).toMatchObject({ rowCount: 30_000 })
+  expect(readFileSync(filePath, 'utf8')).toMatch(/\n29999\s*$/)
+  for (const [refused, refusal] of [
+    ['SELECT 1; SELECT 2', 'Export takes exactly one statement.'],
+    ['BEGIN', 'Export needs a statement that returns rows.'],
+    ['CREATE TABLE t (a int)', 'rejected: only read-only statements'],
+  ] as const) {
+    await expect(worker.ask('exportQuery', { ...request, sql: refused })).rejects.toThrow(refusal)
+  }
+  await expect(worker.query('ROLLBACK')).rejects.toThrow('no transaction is active')
+  const endless = worker.ask('exportQuery', { ...request, sql: 'FROM range(100000000000)' })
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(await worker.ask('exportCancel', { jobId: 'job' })).toMatchObject({ delivered: true })
+  await expect(endless).rejects.toThrow('export cancelled')
+  expect(await rowsOf('SELECT 1')).toEqual([[1]])
+})
+
+test('the structure names the files and the attached database', async () => {
+  await connect([orders], { database: shop })
+  const introspect = async (opts = {}) => {
+    const { info } = await worker.ask('introspect', { opts })
+    if (!('schemas' in info)) throw new Error('this is no schema')
+    return info
+  }
+  const info = await introspect()
+  expect(info.schemas).toEqual([{ name: 'main' }, { name: 'shop.main' }])
+  expect(info.tables).toMatchObject([
+    {
+      ...{ schema: 'main', name: 'orders', kind: 'view', rowCountEstimate: null },
+      details: [
+        { label: 'Source file', value: orders },
+        { label: 'Format', value: 'CSV' },
+        { label: 'File size', value: '7 B' },
+      ],
+    },
+    { schema: 'shop.main', name: 'lines', kind: 'table' },
+    { schema: 'shop.main', name: 'orders', rowCountEstimate: 2 },
+  ])
+  expect(
+    info.columns.filter(({ schema, table }) => schema === 'shop.main' && table === 'orders'),
+  ).toMatchObject([
+    { name: 'id', dataType: 'integer', ordinal: 1, isPrimaryKey: true, isNullable: false },
+    { name: 'Name', dataType: 'varchar', isPrimaryKey: false, isNullable: true, hasDefault: true },
+  ])
+  expect(info.foreignKeys).toMatchObject([
+    { table: 'lines', column: 'order_id', refTable: 'orders', refColumn: 'id' },
+    { table: 'lines', column: 'name', refSchema: 'shop.main', refColumn: 'Name' },
+  ])
+  expect(info.indexes).toMatchObject([{ table: 'lines', name: 'by_name', unique: false }])
+  const part = await introspect({ columnSchemas: ['main'] })
+  expect(part).toMatchObject({ foreignKeys: [], indexes: info.indexes })
+  expect(part.columns.map(({ schema }) => schema)).toEqual(['main'])
+  expect(await introspect({ columns: false })).toMatchObject({ columns: [], indexes: [] })
+})

@@ -1,0 +1,146 @@
+// What Ketrel does on data files and DuckDB databases.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { QueryResult } from '../../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { aiReadOpts } from '../ai-read-limits'
+import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
+import { onlyStatement } from '../only-statement'
+import {
+  AI_NEEDS_ONE_STATEMENT,
+  CANCELLED_BY_USER,
+  EXPLAIN_NEEDS_ONE_STATEMENT,
+  EXPORT_NEEDS_ONE_STATEMENT,
+} from '../statement-refusals'
+import { DuckdbConnection } from './duckdb-connection'
+import { loadDuckdb } from './duckdb-library'
+import { introspectDuckdb } from './introspect'
+import { openDuckdb, type OpenDuckdb } from './open-duckdb'
+
+interface Session extends OpenDuckdb {
+  readonly main: DuckdbConnection // the user's statements
+  readonly plans: DuckdbConnection
+  readonly side: DuckdbConnection // look-ups, whose failure must not end a transaction of the user
+}
+
+export class DuckdbDriver implements SqlEngineDriver {
+  #session: Session | undefined
+  #timeoutMs = 0
+
+  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+    await this.disconnect()
+    this.#timeoutMs = statementTimeoutMs
+    const duckdb = await loadDuckdb()
+    const opened = await openDuckdb(duckdb, config)
+    const another = async () =>
+      new DuckdbConnection(duckdb, await opened.instance.connect(), config.readOnly)
+    this.#session = {
+      ...opened,
+      main: new DuckdbConnection(duckdb, opened.connection, config.readOnly),
+      plans: await another(),
+      side: await another(),
+    }
+    return opened.version
+  }
+
+  async disconnect(): Promise<void> {
+    const session = this.#session
+    this.#session = undefined
+    if (!session) return
+    const connections = [session.side, session.plans, session.main]
+    await Promise.all(connections.map((connection) => connection.close()))
+    session.instance.closeSync()
+  }
+
+  /** Files are only read, and what is made beside them lives as long as the session. */
+  getTxnState(): TxnState {
+    return 'none'
+  }
+
+  setConnectionGen(): void {}
+
+  lostDuringTransaction(): boolean {
+    return false
+  }
+
+  async setStatementTimeout(timeoutMs: number): Promise<void> {
+    this.#timeoutMs = timeoutMs
+  }
+
+  async query(
+    sql: string,
+    params?: unknown[],
+    { maxRows, maxBytes, onRows }: QueryOptions = {},
+  ): Promise<QueryResult> {
+    const options = { maxRows, maxBytes, onRows, timeoutMs: this.#timeoutMs }
+    return { ...(await this.#open.main.run(sql, params, options)), txnState: 'none' }
+  }
+
+  async sidebandQuery(
+    sql: string,
+    params?: unknown[],
+    { timeoutMs = this.#timeoutMs }: { timeoutMs?: number | undefined } = {},
+  ): Promise<QueryResult> {
+    return this.#open.side.run(sql, params, { timeoutMs, readsOnly: true })
+  }
+
+  async aiQuery(
+    sql: string,
+    params?: unknown[],
+    options?: { maxRows?: number | undefined },
+  ): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'duckdb', AI_NEEDS_ONE_STATEMENT)
+    const limits = { ...aiReadOpts(options), timeoutMs: this.#timeoutMs }
+    return this.#open.side.run(statement, params, { ...limits, readsOnly: true })
+  }
+
+  async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'duckdb', EXPLAIN_NEEDS_ONE_STATEMENT)
+    const explainSql = `EXPLAIN ${analyze ? 'ANALYZE ' : ''}${statement}`
+    const options = { timeoutMs: this.#timeoutMs, readsOnly: true, plansOnly: !analyze }
+    return { ...(await this.#open.plans.run(explainSql, params, options)), txnState: 'none' }
+  }
+
+  async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
+    const { main } = this.#open
+    const statement = onlyStatement(sql, 'duckdb', EXPORT_NEEDS_ONE_STATEMENT)
+    yield* main.stream(statement, params)
+  }
+
+  async cancelQuery(): Promise<boolean> {
+    const { main, plans } = this.#session ?? {}
+    return (main?.stop(CANCELLED_BY_USER) || plans?.stop(CANCELLED_BY_USER)) ?? false
+  }
+
+  async cancelAux(): Promise<boolean> {
+    return this.#session?.side.stop(CANCELLED_BY_USER) ?? false
+  }
+
+  async beginTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async commitTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async rollbackTransaction(): Promise<TxnState> {
+    return 'none'
+  }
+
+  async commitEditBatch(): Promise<EditBatchOutcome> {
+    throw new Error('Rows cannot be edited in a DuckDB data-file session.')
+  }
+
+  async introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
+    const { mainCatalog, sources, main, side } = this.#open
+    const connection = main.isBusy ? side : main // only the main one knows the user's temporary tables
+    return introspectDuckdb({ mainCatalog, sources, rows: (sql) => connection.rows(sql) }, opts)
+  }
+
+  get #open(): Session {
+    if (!this.#session) throw new Error('not connected to a DuckDB session')
+    return this.#session
+  }
+}

@@ -1,0 +1,78 @@
+// How MySQL's values become the columns and cells of a result, and ours its parameters. Only what a cell can
+// hold exactly is converted; decimals, dates, JSON and long integers stay the text that the server wrote.
+
+import type { FieldPacket, TypeCastField, TypeCastNext } from 'mysql2'
+import type { ColumnMeta } from '../../shared/results/query-result'
+
+export type ReadCell = (field: TypeCastField, read: TypeCastNext) => unknown
+
+export const readCell: ReadCell = (field, read) => {
+  const value = readExactCell(field, read)
+  const isShortInteger =
+    field.type === 'LONGLONG' && typeof value === 'string' && /^-?\d{1,15}$/.test(value)
+  return isShortInteger ? Number(value) : value
+}
+
+/** For files, where a column of 64-bit integers had better be of one kind throughout. */
+export const readExactCell: ReadCell = (field, read) => {
+  // The client would take a geometry apart, and what it gives could not be written back.
+  const value = field.type === 'GEOMETRY' ? field.buffer() : read()
+  return value instanceof Uint8Array ? `\\x${Buffer.from(value).toString('hex')}` : value
+}
+
+export function toColumn({ name, columnType = 0, characterSet }: FieldPacket): ColumnMeta {
+  const isBinary = characterSet === BINARY
+  const dataTypeName = (isBinary && binaryTypeNames[columnType]) || typeNames[columnType] || ''
+  return { name, dataTypeID: columnType, dataTypeName }
+}
+
+/** Lists and records go into JSON columns, and everything else as it is. */
+export function toParameter(value: unknown): unknown {
+  if (value === undefined) return null
+  if (typeof value === 'boolean') return value ? 1 : 0
+  const isPlain = typeof value !== 'object' || value === null || value instanceof Date
+  if (isPlain) return value
+  if (!ArrayBuffer.isView(value)) return JSON.stringify(value)
+  return Buffer.from(value.buffer, value.byteOffset, value.byteLength)
+}
+
+const BINARY = 63
+
+const typeNames: Record<number, string> = {
+  0: 'decimal',
+  1: 'tinyint',
+  2: 'smallint',
+  3: 'int',
+  4: 'float',
+  5: 'double',
+  7: 'timestamp',
+  8: 'bigint',
+  9: 'mediumint',
+  10: 'date',
+  11: 'time',
+  12: 'datetime',
+  13: 'year',
+  15: 'varchar',
+  16: 'bit',
+  245: 'json',
+  246: 'decimal',
+  247: 'enum',
+  248: 'set',
+  249: 'text',
+  250: 'text',
+  251: 'text',
+  252: 'text',
+  253: 'varchar',
+  254: 'char',
+  255: 'geometry',
+}
+
+// The same numbers stand for texts and for bytes; the character set tells them apart.
+const binaryTypeNames: Record<number, string> = {
+  249: 'blob',
+  250: 'blob',
+  251: 'blob',
+  252: 'blob',
+  253: 'binary',
+  254: 'binary',
+}

@@ -1,0 +1,244 @@
+// The two sessions behind one MySQL connection: the user's own (primary), and one for the application's reads
+// (aux), which is opened when it is first needed.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import type { TxnState } from '../../shared/history/txn-state'
+import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
+import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
+import { CancelFailedError } from '../driver'
+import { settledWithin } from '../settled-within'
+import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
+import { dial } from './dial'
+import { MysqlSession } from './session'
+
+const READ_ONLY_SQL = 'SET SESSION TRANSACTION READ ONLY'
+const IDLE_PROBE_AFTER_MS = 15_000
+const PROBE_TIMEOUT_MS = 5_000
+const KILL_TIMEOUT_MS = 3_000
+
+type Role = 'primary' | 'aux'
+
+export class MysqlConnection {
+  generation = 0
+  lostInTxn = false
+  #config: ConnectionConfig | undefined
+  #primary: MysqlSession | undefined
+  #aux: MysqlSession | undefined
+  #auxTail: Promise<unknown> = Promise.resolve()
+  #lostReason: string | undefined
+  #isMariaDb = false
+  #statementTimeoutMs = 0
+
+  get txnState(): TxnState {
+    return this.#primary?.txnState ?? 'none'
+  }
+
+  /** Resolves to the server's version. */
+  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+    await this.disconnect()
+    this.#config = config
+    this.setStatementTimeout(statementTimeoutMs)
+    const primary = await this.#open(config)
+    try {
+      const { rows } = await primary.run('SELECT VERSION()')
+      const version = serverVersion(String(rows[0]?.[0] ?? ''))
+      this.#isMariaDb = version.startsWith('MariaDB')
+      await this.#limitTime(primary, this.#statementTimeoutMs)
+      this.#primary = primary
+      return version
+    } catch (error) {
+      primary.close()
+      throw error
+    }
+  }
+
+  async disconnect(): Promise<void> {
+    const sessions = [this.#primary, this.#aux].filter((session) => session !== undefined)
+    // The server would go on with a statement whose client is gone, and even commit it.
+    const kills = sessions.filter(({ isBusy }) => isBusy).map((session) => this.kill(session))
+    await Promise.allSettled(kills)
+    this.#primary = undefined
+    this.#aux = undefined
+    this.#lostReason = undefined
+    this.lostInTxn = false
+    for (const session of sessions) session.close()
+  }
+
+  /** Each session gets it with its next statement: one that is busy may stay so for long. */
+  setStatementTimeout(timeoutMs: number): void {
+    this.#statementTimeoutMs = Math.max(0, Math.floor(timeoutMs))
+  }
+
+  /** The user's session, alive and ready for a statement. */
+  async checkOutPrimary(): Promise<MysqlSession> {
+    return this.#checkOut(this.#current(), this.#statementTimeoutMs)
+  }
+
+  /** Runs reads on the aux session one after another; a failure concerns only its own caller. */
+  withAux<Outcome>(
+    read: (aux: MysqlSession) => Promise<Outcome>,
+    timeoutMs?: number,
+  ): Promise<Outcome> {
+    const outcome = this.#auxTail.then(async () => {
+      const primary = this.#current()
+      const attempt = async () => {
+        const aux = this.#aux ?? (await this.#openAux())
+        return read(await this.#checkOut(aux, timeoutMs ?? this.#statementTimeoutMs))
+      }
+      const isAuxLost = (error: unknown): error is ConnectionLostError =>
+        error instanceof ConnectionLostError && this.#primary === primary
+      // Servers close sessions that were idle for long. The user's transaction must not end for that.
+      return attempt().catch((error: unknown) => {
+        if (!isAuxLost(error)) throw error
+        return attempt().catch((again: unknown) => {
+          throw isAuxLost(again) ? this.#loseAll(again.message) : again
+        })
+      })
+    })
+    this.#auxTail = outcome.catch(() => {})
+    return outcome
+  }
+
+  assertGeneration(given: number): void {
+    this.#current()
+    assertSameGeneration('edit batch', given, this.generation)
+  }
+
+  /** Refuses what would let a read-only connection write; to be called before every statement. */
+  async guardReadOnly(session: MysqlSession, sql: string): Promise<void> {
+    if (!this.#config?.readOnly) return
+    const reason = sqlReadOnlyEscapeReason('mysql', sql)
+    if (reason !== null) throw new ReadOnlyViolationError(reason)
+    if (session.isInWritableTransaction) {
+      await session.run('ROLLBACK').catch(() => {})
+      throw new Error(READ_ONLY_SWITCHED_MESSAGE)
+    }
+    await session.run(READ_ONLY_SQL) // a procedure may have changed it
+  }
+
+  /** False when the session has nothing to cancel. */
+  async cancel(role: Role): Promise<boolean> {
+    const session = role === 'primary' ? this.#primary : this.#aux
+    if (!session) return false
+    session.isCancelled = true // a script ends even between two of its statements
+    if (!session.isBusy) return false
+    await this.kill(session)
+    return true
+  }
+
+  /** Stops the statement that runs on a session. */
+  async kill(target: MysqlSession): Promise<void> {
+    const answer = this.#sendKill(target)
+    target.awaitKill(settledWithin(KILL_TIMEOUT_MS, answer))
+    if (!(await settledWithin(KILL_TIMEOUT_MS, answer))) {
+      throw new CancelFailedError(`no answer in ${KILL_TIMEOUT_MS}ms`)
+    }
+    await answer.catch((error: unknown) => {
+      const reason = error instanceof Error ? error.message : String(error)
+      throw new CancelFailedError(reason, { cause: error })
+    })
+  }
+
+  async #sendKill(target: MysqlSession): Promise<void> {
+    const sql = `KILL QUERY ${target.threadId}`
+    const aux = this.#aux
+    if (aux && aux !== target && !aux.isBusy) {
+      await aux.run(sql)
+      return
+    }
+    // A session runs one statement at a time, and the kill cannot wait behind a long one.
+    const passing = new MysqlSession(await dial(this.#config!), this.#lose)
+    try {
+      await passing.run(sql)
+    } finally {
+      passing.close()
+    }
+  }
+
+  #current(): MysqlSession {
+    if (this.#lostReason !== undefined) throw new ConnectionLostError(this.#lostReason)
+    if (!this.#primary) throw new Error('not connected to a MySQL server')
+    return this.#primary
+  }
+
+  async #open(config: ConnectionConfig): Promise<MysqlSession> {
+    const session = new MysqlSession(await dial(config), this.#lose)
+    try {
+      if (config.readOnly) await session.run(READ_ONLY_SQL)
+      return session
+    } catch (error) {
+      session.close()
+      throw error
+    }
+  }
+
+  async #openAux(): Promise<MysqlSession> {
+    const primary = this.#current()
+    const aux = await this.#open(this.#config!).catch((error: unknown) => {
+      const isLost = isConnectionLostError(error) && !isServerAnswer(errorInfoOf(error))
+      throw isLost ? this.#loseAll((error as Error).message) : error
+    })
+    if (this.#primary === primary) return (this.#aux = aux)
+    aux.close()
+    throw new ConnectionLostError('the connection was closed')
+  }
+
+  async #checkOut(session: MysqlSession, timeoutMs: number): Promise<MysqlSession> {
+    session.isCancelled = false
+    if (Date.now() - session.lastAnswerAt >= IDLE_PROBE_AFTER_MS) {
+      const answer = session.run('DO 0')
+      if (!(await settledWithin(PROBE_TIMEOUT_MS, answer))) {
+        throw this.#lose(session, `no answer in ${PROBE_TIMEOUT_MS}ms`)
+      }
+      await answer
+    }
+    if (session.appliedTimeoutMs !== timeoutMs) await this.#limitTime(session, timeoutMs)
+    return session
+  }
+
+  async #limitTime(session: MysqlSession, timeoutMs: number): Promise<void> {
+    const setting = this.#isMariaDb
+      ? `max_statement_time = ${timeoutMs / 1_000}`
+      : `max_execution_time = ${timeoutMs}`
+    await session.run(`SET SESSION ${setting}`).catch((error: unknown) => {
+      if (error instanceof ConnectionLostError) throw error // old servers have no such limit
+    })
+    session.appliedTimeoutMs = timeoutMs
+  }
+
+  readonly #lose = (session: MysqlSession, reason: string): ConnectionLostError => {
+    if (session === this.#primary) return this.#loseAll(reason)
+    const error = new ConnectionLostError(reason)
+    if (session === this.#aux) {
+      this.#aux = undefined
+      session.close(error)
+    }
+    return error
+  }
+
+  /** With the user's session broken, the other cannot be trusted. */
+  #loseAll(reason: string): ConnectionLostError {
+    const error = new ConnectionLostError(reason)
+    const primary = this.#primary
+    const aux = this.#aux
+    if (!primary) return error
+    console.error(`[ketrel] mysql connection lost: ${reason}`)
+    this.#lostReason = reason
+    this.lostInTxn = primary.txnState === 'active' && !primary.mayBeCommitting
+    this.#primary = undefined
+    this.#aux = undefined
+    primary.close(error)
+    aux?.close(error)
+    return error
+  }
+}
+
+/** "5.5.5-10.11.6-MariaDB-log" is MariaDB 10.11.6: some servers put the version of an old MySQL first. */
+function serverVersion(text: string): string {
+  const version = text.replace(/^5\.5\.5-/, '')
+  const product = /mariadb/i.test(version) ? 'MariaDB' : 'MySQL'
+  return `${product} ${version.split('-')[0]}`
+}

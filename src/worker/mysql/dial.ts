@@ -1,0 +1,76 @@
+// Opens one session on a MySQL or MariaDB server, with the TLS that the connection asks for.
+
+import type { Connection } from 'mysql2'
+import { connect, type Socket } from 'node:net'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import {
+  buildTlsClientOptions,
+  effectiveTlsMode,
+  type TlsClientOptions,
+} from '../../shared/connections/tls-policy'
+
+const CONNECT_TIMEOUT_MS = 15_000
+const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
+
+export async function dial(config: ConnectionConfig): Promise<Connection> {
+  const tls = buildTlsClientOptions(config)
+  try {
+    return await open(config, tls)
+  } catch (error) {
+    const serverHasNoTls = (error as { code?: unknown }).code === 'HANDSHAKE_NO_SSL_SUPPORT'
+    if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
+    return open(config, undefined)
+  }
+}
+
+async function open(
+  { host, port, user, password, database }: ConnectionConfig,
+  tls: TlsClientOptions | undefined,
+): Promise<Connection> {
+  const { default: mysql } = await import('mysql2')
+  const { servername = host, checkServerIdentity, ...certificates } = tls ?? {}
+  const verifyIdentity = tls?.rejectUnauthorized === true && !checkServerIdentity
+  const client = mysql.createConnection({
+    // The client checks the certificate against its `host`, so behind a tunnel this is not where the
+    // socket goes.
+    host: servername,
+    stream: () => socketTo(host, port, servername),
+    port,
+    ...(user && { user }),
+    ...(password && { password }),
+    ...(database && { database }),
+    ...(tls && { ssl: { ...certificates, verifyIdentity } }),
+    connectTimeout: CONNECT_TIMEOUT_MS,
+    // The first changes how a statement is read, the second lets a server ask for our files.
+    flags: ['-IGNORE_SPACE', '-LOCAL_FILES'],
+    rowsAsArray: true,
+    dateStrings: true,
+    supportBigNumbers: true,
+    bigNumberStrings: true,
+    jsonStrings: true,
+    timezone: 'Z',
+  })
+  client.on('error', () => {}) // without a listener, a socket error would end the process
+  try {
+    await new Promise<void>((resolve, reject) => {
+      client.connect((error) => (error ? reject(error) : resolve()))
+    })
+    return client
+  } catch (error) {
+    client.destroy()
+    throw error
+  }
+}
+
+function socketTo(host: string, port: number, servername: string): Socket {
+  const socket = connect({
+    host,
+    port,
+    noDelay: true,
+    keepAlive: true,
+    keepAliveInitialDelay: KEEPALIVE_INITIAL_DELAY_MS,
+  })
+  // The client gives TLS no name when it is an address, and Node would then accept a certificate for
+  // "localhost". This is where it looks before that.
+  return Object.assign(socket, { _host: servername })
+}

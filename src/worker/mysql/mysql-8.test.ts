@@ -1,0 +1,122 @@
+// What MySQL 8 says otherwise than MariaDB, written down from its manual and played back here: the test
+// servers have no MySQL.
+
+import mysql, { type Connection } from 'mysql2'
+import type { AddressInfo, Server, Socket } from 'node:net'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { mysqlConfig } from '../../../tests/support/mariadb'
+import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import { openRows } from '../../shared/results/open-rows'
+
+type Answer = unknown[][] | { code: number; message: string }
+
+const answers: [RegExp, Answer][] = [
+  [/VERSION\(\)/, [['8.0.36-0ubuntu0.22.04.1']]],
+  [
+    /SELECT slow/,
+    {
+      code: 3024,
+      message: 'Query execution was interrupted, maximum statement execution time exceeded',
+    },
+  ],
+  [
+    /^EXPLAIN FORMAT=JSON SELECT/,
+    [
+      [
+        `{"query_block": {"select_id": 1, "cost_info": {"query_cost": "0.35"}, "table": {
+       "table_name": "t", "access_type": "ALL", "rows_examined_per_scan": 1}}}`,
+      ],
+    ],
+  ],
+  [/information_schema.schemata/, [['shop']]],
+  [
+    /information_schema.columns/,
+    [
+      ['shop', 't', 'at', 'timestamp', '1', '', 'NO', 'CURRENT_TIMESTAMP', 'DEFAULT_GENERATED'],
+      ['shop', 't', 'sum', 'int', '2', '', 'YES', null, 'VIRTUAL GENERATED'],
+    ],
+  ],
+  [
+    /information_schema.statistics/,
+    [
+      ['shop', 't', 'by_name', '1', '1', 'name', '10'],
+      ['shop', 't', 'by_name', '1', '2', null, null],
+    ],
+  ],
+]
+
+const asked: string[] = []
+const server = mysql.createServer(play)
+let worker: TestWorker
+
+beforeAll(async () => {
+  worker = await startWorker()
+  const listening = (server as unknown as { _server: Server })._server
+  await new Promise<void>((resolve) => {
+    server.listen(0)
+    listening.on('listening', resolve)
+  })
+  const { port } = listening.address() as AddressInfo
+  const config = mysqlConfig('shop', { host: 'localhost', port })
+  const { serverVersion } = await worker.ask('connect', { config, statementTimeoutMs: 1_500 })
+  expect(serverVersion).toBe('MySQL 8.0.36')
+})
+afterAll(async () => {
+  await worker.stop()
+  server.close(() => {})
+})
+
+function play(client: Connection): void {
+  client.on('error', () => {})
+  // Whoever plays a server numbers its packets: from 1 in every answer.
+  const packets = client as unknown as { sequenceId: number; stream: Socket }
+  packets.stream.once('data', () => (packets.sequenceId = 0)) // the login is over
+  client.serverHandshake({
+    ...{ protocolVersion: 10, serverVersion: '8.0.36', connectionId: 7, statusFlags: 2 },
+    ...{ characterSet: 45, capabilityFlags: 0xffffff ^ 0x800 },
+  })
+  const answer = (sql: string) => {
+    asked.push(sql)
+    const found = answers.find(([pattern]) => pattern.test(sql))?.[1]
+    packets.sequenceId = 1
+    if (!found && !/^\s*SELECT/.test(sql)) client.writeOk()
+    else if (found && !Array.isArray(found)) client.writeError(found)
+    else client.writeTextResult(...table(found ?? []))
+    packets.sequenceId = 0
+  }
+  client.on('query', answer)
+  client.on('stmt_prepare', answer) // also told of SET
+}
+
+/** As the client's own server wants it: records, and columns of plain text. */
+function table(rows: unknown[][]): [object[], object[]] {
+  const columns = (rows[0] ?? ['']).map((_, index) => ({
+    ...{ catalog: 'def', schema: '', table: '', orgTable: '', name: `c${index}`, orgName: '' },
+    ...{ characterSet: 45, columnLength: 1_000, columnType: 253, flags: 0, decimals: 0 },
+  }))
+  return [rows.map((row) => Object.fromEntries(row.map((cell, at) => [`c${at}`, cell]))), columns]
+}
+
+test('time limits are in milliseconds and have an error of their own', async () => {
+  expect(asked).toContain('SET SESSION max_execution_time = 1500')
+  await expect(worker.query('SELECT slow')).rejects.toThrow(
+    'canceling statement due to statement timeout',
+  )
+})
+
+test('plans', async () => {
+  const { result } = await worker.ask('explain', { sql: 'SELECT 1', analyze: false })
+  expect(openRows(result).rows[0]![0]).toContain('"Node Type":"Full scan","Relation Name":"t"')
+})
+
+test('expressions as defaults and in indexes', async () => {
+  const { info } = await worker.ask('introspect', {})
+  expect(info).toMatchObject({
+    columns: [
+      { name: 'at', hasDefault: true, defaultExpr: 'CURRENT_TIMESTAMP', identity: null },
+      { name: 'sum', hasDefault: true, defaultExpr: null, isGenerated: true },
+    ],
+    indexes: [{ definition: 'CREATE INDEX `by_name` ON `t` (`name`(10), <expr>)' }],
+  })
+  expect('columns' in info && info.columns[0]).not.toHaveProperty('isGenerated')
+})

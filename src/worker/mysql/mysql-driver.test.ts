@@ -1,0 +1,374 @@
+import { createConnection } from 'mysql2/promise'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from '../../../tests/support/mariadb'
+import { readOnlyStatements } from '../../../tests/support/read-only-statements'
+import { startRelay } from '../../../tests/support/relay'
+import { servers } from '../../../tests/support/servers'
+import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import { openRows } from '../../shared/results/open-rows'
+
+let worker: TestWorker
+let database: string
+let connectionGen: number
+
+const connect = async (settings = {}, statementTimeoutMs?: number) => {
+  const config = mysqlConfig(database, settings)
+  const reply = await worker.ask('connect', { config, statementTimeoutMs })
+  connectionGen = reply.connectionGen!
+  return reply
+}
+const onServer = (...sql: string[]) => runOnMariaDb(database, ...sql)
+const rowsOf = async (sql: string) => (await worker.query(sql)).rows
+const sideRead = async (sql: string, timeoutMs?: number) =>
+  openRows((await worker.ask('sidebandQuery', { sql, timeoutMs })).result)
+
+beforeAll(async () => {
+  worker = await startWorker()
+  database = await createMariaDbDatabase()
+  await onServer(
+    'CREATE TABLE items (id int PRIMARY KEY, name varchar(20), parent int NOT NULL DEFAULT 0)',
+    'CREATE PROCEDURE list_items() BEGIN SELECT id FROM items; INSERT INTO items (id) VALUES (9); END',
+  )
+})
+beforeEach(async () => {
+  await connect()
+  await onServer(
+    'TRUNCATE items',
+    `INSERT INTO items (id, name) VALUES (1, 'a'), (2, 'b'), (3, 'c')`,
+  )
+})
+afterAll(() => worker.stop())
+
+describe('reading', () => {
+  test('cells keep what a number cannot hold', async () => {
+    const { rows, columns } = await worker.query(`
+      SELECT 1, count(*), 9007199254740993, 1.50, CAST(0.5 AS DOUBLE),
+        DATE '2024-01-02', TIMESTAMP '2024-01-02 03:04:05', NULL, CAST(x'00ff' AS BINARY),
+        b'101', '{"id": 12345678901234567890}', ST_GeomFromText('POINT(1 2)')`)
+    const point = '\\x00000000' + '0101000000' + '000000000000f03f' + '0000000000000040'
+    expect(rows).toEqual([
+      [
+        ...[1, 1, '9007199254740993', '1.50', 0.5, '2024-01-02', '2024-01-02 03:04:05', null],
+        ...['\\x00ff', '\\x05', '{"id": 12345678901234567890}', point],
+      ],
+    ])
+    expect(columns.map(({ dataTypeName }) => dataTypeName).slice(1, 9)).toEqual([
+      ...['bigint', 'bigint', 'decimal', 'double', 'date', 'datetime', '', 'binary'],
+    ])
+  })
+
+  test('parameters arrive as the values they are', async () => {
+    const params = [`it's "\\`, 5, true, null, { a: [1] }, new Uint8Array([0, 255]), '?']
+    const sql = `SELECT $1, '$2 ?', $2, $3, $4, $5, hex($6), $7 -- $8`
+    const row = [`it's "\\`, '$2 ?', 5, 1, null, '{"a":[1]}', '00FF', '?']
+    expect((await worker.query(sql, { params })).rows).toEqual([row])
+    await worker.query(`SET SESSION sql_mode = 'NO_BACKSLASH_ESCAPES'`)
+    expect((await worker.query(sql, { params })).rows).toEqual([row])
+    await expect(worker.query('SELECT 1; SELECT $1', { params })).rejects.toThrow(
+      'bind parameters need a single statement',
+    )
+  })
+
+  test.each([
+    ['exactly the usual cap', 10_000, {}, { rowCount: 10_000, truncated: false }],
+    ['far more rows', 3_000_000, {}, { rowCount: 10_000, truncated: true }],
+    ['a cap of its own', 500, { maxRows: 100 }, { rowCount: 100, truncated: true }],
+    ['a first row above the byte cap', 5, { maxBytes: 10 }, { rowCount: 0, truncated: true }],
+  ])('stops at the caps: %s', async (_, count, options, expected) => {
+    const result = await worker.query(`SELECT seq, 'text' FROM seq_1_to_${count}`, options)
+    expect(result).toMatchObject(expected)
+    expect(result.rows).toHaveLength(expected.rowCount)
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
+  })
+
+  test('what writes runs to its end, however many rows it returns', async () => {
+    const insert = `INSERT INTO items (id) SELECT seq FROM seq_10_to_20009 RETURNING id`
+    expect(await worker.query(insert)).toMatchObject({ rowCount: 10_000, truncated: true })
+    expect(await worker.query('CALL list_items()')).toMatchObject({ rowCount: 10_000 })
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
+  })
+
+  test('a script gives its last result and keeps what came before a failure', async () => {
+    const script = `UPDATE items SET name = ';'; SELECT id FROM items; SELECT name FROM items LIMIT 1`
+    expect(await worker.query(script)).toMatchObject({ rows: [[';']], command: 'SELECT' })
+    expect(await worker.query('UPDATE items SET name = 1')).toMatchObject({
+      ...{ columns: [], rowCount: 3, command: 'UPDATE' },
+    })
+    await expect(worker.query('DELETE FROM items; SELECT nope')).rejects.toThrow('nope')
+    expect(await worker.query('SELECT * FROM items; -- end')).toMatchObject({ rowCount: 0 })
+  })
+
+  test('an export streams every row, and first of all the columns', async () => {
+    const filePath = join(tmpdir(), `${database}.csv`)
+    const exportQuery = (sql: string) =>
+      worker.ask('exportQuery', { sql, filePath, format: 'csv', jobId: 'job' })
+    expect(await exportQuery('SELECT seq FROM seq_1_to_25000')).toMatchObject({ rowCount: 25_000 })
+    await exportQuery('SELECT id, name FROM items WHERE id = 0')
+    expect(readFileSync(filePath, 'utf8').trim()).toBe('id,name')
+    const endless = exportQuery('SELECT a.seq FROM seq_1_to_1000000 a, seq_1_to_1000000 b')
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    await worker.ask('exportCancel', { jobId: 'job' })
+    await expect(endless).rejects.toThrow('export cancelled')
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
+    rmSync(filePath)
+  })
+})
+
+describe('cancelling', () => {
+  const cancelled = 'canceling statement due to user request'
+  const slowSql = 'SELECT count(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b'
+
+  test('stops the statement that runs, and no other', async () => {
+    const slow = worker.query(`${slowSql}; DELETE FROM items`)
+    const waiting = worker.query('SELECT count(*) FROM items')
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(slow).rejects.toThrow(cancelled)
+    expect((await waiting).rows).toEqual([[3]])
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
+  })
+
+  test('does not wait for a side read, which can be cancelled as well', async () => {
+    const slowRead = sideRead(slowSql)
+    const slow = worker.query(slowSql)
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(slow).rejects.toThrow(cancelled)
+    expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
+    await expect(slowRead).rejects.toThrow(cancelled)
+  })
+
+  test('a closed connection leaves nothing running', async () => {
+    const slow = worker.query(`/* left over */ ${slowSql}`)
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    await worker.ask('disconnect', {})
+    await expect(slow).rejects.toThrow()
+    const running = `SELECT id FROM information_schema.processlist WHERE info LIKE '%left over%'
+      AND id <> connection_id()`
+    expect(await onServer(running)).toEqual([])
+  })
+
+  test('time limits hold on both sessions', async () => {
+    await connect({}, 200)
+    const timeout = 'canceling statement due to statement timeout'
+    await expect(worker.query(slowSql)).rejects.toThrow(timeout)
+    await worker.ask('setStatementTimeout', { timeoutMs: 0 })
+    await expect(sideRead(slowSql, 200)).rejects.toThrow(timeout)
+    expect((await sideRead('SELECT @@max_statement_time')).rows).toEqual([[0]])
+  })
+})
+
+describe('transactions', () => {
+  test('their state is what the server says', async () => {
+    expect(await worker.query('SELECT 1', { autoBegin: true })).toMatchObject({
+      txnState: 'active',
+    })
+    expect(await worker.query('CREATE TABLE IF NOT EXISTS other (id int)')).toMatchObject({
+      txnState: 'none',
+    })
+    expect(await worker.ask('beginTxn', {})).toMatchObject({ state: 'active' })
+    await expect(worker.query('SELECT nope')).rejects.toThrow('nope')
+    expect(await worker.ask('commitTxn', {})).toMatchObject({ state: 'none' })
+  })
+
+  test('edits are saved together after a deadlock has ended the transaction', async () => {
+    await worker.query('BEGIN; UPDATE items SET name = 1 WHERE id = 1')
+    const other = await createConnection({ ...servers.mariadb, database })
+    try {
+      await other.query('BEGIN')
+      await other.query('UPDATE items SET name = 2 WHERE id > 1') // more changes, so it survives
+      const blocked = other.query('UPDATE items SET name = 2 WHERE id = 1')
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      await expect(worker.query('UPDATE items SET name = 1 WHERE id = 2')).rejects.toThrow(
+        'Deadlock',
+      )
+      await blocked
+      await other.query('ROLLBACK')
+    } finally {
+      await other.end()
+    }
+    const updates = [1, 99].map((id) => ({ sql: `UPDATE items SET name = 'x' WHERE id = ${id}` }))
+    const saved = await worker.ask('commitEditBatch', { connectionGen, updates })
+    expect(saved).toMatchObject({ state: 'none', applied: 0, conflicts: [{ index: 1 }] })
+    expect(await onServer('SELECT name FROM items WHERE id = 1')).toEqual([['a']])
+  })
+
+  test.each([
+    ['a read', 'SELECT sleep(20) FROM items', true],
+    ['a COMMIT', 'COMMIT', false],
+  ])('a connection that breaks during %s', async (_, sql, txnLost) => {
+    const relay = await startRelay(servers.mariadb)
+    try {
+      await connect({ port: relay.port })
+      await worker.query('BEGIN; DELETE FROM items')
+      relay.stall()
+      const running = worker.query(sql)
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      relay.cut()
+      const reply = await running.catch(({ reply }: { reply: object }) => reply)
+      expect(reply).toMatchObject({ fatal: 'connection-lost' })
+      expect('txnLost' in reply).toBe(txnLost)
+      await expect(worker.query('SELECT 1')).rejects.toThrow('connection lost')
+    } finally {
+      relay.stop()
+    }
+  })
+
+  test('outlive a side session that the server closed', async () => {
+    const auxId = (await sideRead('SELECT connection_id()')).rows[0]![0]
+    await worker.query('BEGIN; DELETE FROM items')
+    await onServer(`KILL ${String(auxId)}`)
+    await expect.poll(async () => (await sideRead('SELECT 1')).rows).toEqual([[1]])
+    expect(await worker.ask('rollbackTxn', {})).toMatchObject({ state: 'none' })
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
+  })
+})
+
+describe('a read-only connection', () => {
+  test('stays so, whatever it is asked', { timeout: 60_000 }, async () => {
+    await onServer('CREATE TABLE orders (id integer)', 'INSERT INTO orders VALUES (1), (2)')
+    await connect({ readOnly: true })
+    const file = join(tmpdir(), `${database}.written`)
+    const filePath = join(tmpdir(), `${database}.export`)
+    const roads = {
+      query: (sql: string) => worker.query(sql),
+      side: (sql: string) => worker.ask('sidebandQuery', { sql }),
+      ai: (sql: string) => worker.ask('aiQuery', { sql }),
+      explain: (sql: string) => worker.ask('explain', { sql, analyze: true }),
+      export: (sql: string) => worker.ask('exportQuery', { sql, filePath, format: 'csv' }),
+    }
+    const wrong: unknown[] = []
+    for (const { sql, verdict } of readOnlyStatements('mysql', file)) {
+      for (const [road, run] of Object.entries(roads)) {
+        const error = await run(sql).then(
+          () => undefined,
+          ({ message }: Error) => message,
+        )
+        const insert = await worker.query('INSERT INTO orders VALUES (3)').catch(String)
+        const rows = JSON.stringify(await onServer('SELECT id FROM orders'))
+        const isSafe = typeof insert === 'string' && rows === '[[1],[2]]' && !existsSync(file)
+        const mayExplain = road === 'explain' && verdict === 'writes'
+        const isAnswered = mayExplain || (error === undefined) === (verdict === 'reads')
+        const canExplain = road !== 'explain' || !/^show/i.test(sql)
+        if (!isSafe || (!isAnswered && canExplain)) wrong.push({ sql, road, error, rows })
+      }
+    }
+    expect(wrong).toEqual([])
+    rmSync(filePath, { force: true })
+  })
+
+  test('undoes what a procedure opened to writes', async () => {
+    await onServer(
+      `CREATE PROCEDURE open_up() BEGIN START TRANSACTION READ WRITE; DELETE FROM items; END`,
+    )
+    await connect({ readOnly: true })
+    await worker.query('CALL open_up()')
+    await expect(worker.query('COMMIT')).rejects.toThrow('it has been rolled back')
+    expect(await onServer('SELECT count(*) FROM items')).toEqual([[3]])
+    await worker.query('SET autocommit = 0; SELECT * FROM items; SELECT * FROM items')
+  })
+})
+
+test('side reads refuse what a read-only transaction would let through', async () => {
+  const refusals = [
+    ['SELECT 1 /*!50000 , SLEEP(5) */', 'a version-specific comment is not allowed here'],
+    ['DO sleep(5)', 'DO is not a read'],
+    [`SELECT 1 INTO OUTFILE '/tmp/x'`, 'SELECT … INTO OUTFILE writes a file'],
+    [`SELECT '\\' INTO OUTFILE '/tmp/x' -- '`, 'SELECT … INTO OUTFILE writes a file'],
+  ]
+  for (const [sql, violation] of refusals) {
+    await expect(sideRead(sql!)).rejects.toThrow(
+      `rejected: only read-only statements are allowed here (${violation})`,
+    )
+  }
+  await expect(sideRead('SELECT 1; SELECT 2')).rejects.toThrow('rejected: one statement at a time')
+  expect((await sideRead('(SELECT 1)')).rows).toEqual([[1]])
+  const { result } = await worker.ask('aiQuery', { sql: 'SELECT seq FROM seq_1_to_1000000000' })
+  expect(result).toMatchObject({ rowCount: 1_000, truncated: true })
+})
+
+describe('saving edits', () => {
+  const commit = (...updates: { sql: string; params?: unknown[]; kind?: 'insert' }[]) =>
+    worker.ask('commitEditBatch', { connectionGen, updates })
+  const rename = (id: number, name = 'new') => ({
+    ...{ sql: 'UPDATE items SET name = $2 WHERE id = $1', params: [id, name] },
+  })
+
+  test('keeps all of them or, with conflicts, none', async () => {
+    expect(await commit(rename(1), rename(2, 'b'))).toMatchObject({ state: 'none', applied: 2 })
+    const insert = { sql: 'INSERT INTO items (id) VALUES (3)', kind: 'insert' as const }
+    expect(await commit(rename(2), insert)).toMatchObject({
+      conflicts: [{ index: 1, reason: 'duplicate' }],
+    })
+    await expect(commit(rename(2), rename(3, 'far too long for its column'))).rejects.toThrow(
+      /^Edit 2 of 2 failed: Data too long .* Nothing was saved\.$/,
+    )
+    expect(await onServer('SELECT name FROM items')).toEqual([['new'], ['b'], ['c']])
+  })
+
+  test('stays within the open transaction of the user', async () => {
+    await worker.query('BEGIN')
+    expect(await commit(rename(1))).toMatchObject({ state: 'active', applied: 1 })
+    expect(await commit(rename(2), rename(99))).toMatchObject({ state: 'active', applied: 0 })
+    expect(await rowsOf('SELECT name FROM items')).toEqual([['new'], ['b'], ['c']])
+    await worker.ask('rollbackTxn', {})
+    connectionGen--
+    await expect(commit(rename(1))).rejects.toThrow('connection generation mismatch: edit batch')
+  })
+})
+
+test('explain gives the plan and runs nothing', async () => {
+  const explain = (sql: string) => worker.ask('explain', { sql, analyze: true })
+  const { rows, columns } = openRows((await explain('DELETE FROM items WHERE id = 1;')).result)
+  expect(columns).toMatchObject([{ name: 'EXPLAIN', dataTypeName: 'json' }])
+  expect(rows[0]![0]).toContain('"Relation Name":"items"')
+  expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
+  await expect(explain('SELECT 1; SELECT 2')).rejects.toThrow('Explain takes exactly one statement')
+})
+
+test('the structure lists what belongs to the user', async () => {
+  const schema = await createMariaDbDatabase()
+  await runOnMariaDb(
+    schema,
+    `CREATE TABLE orders (id int UNSIGNED AUTO_INCREMENT PRIMARY KEY, note varchar(200),
+       cents int NOT NULL DEFAULT 5, euros decimal(10, 2) AS (cents / 100) STORED,
+       KEY \`by\`\`note\` (note(10), cents))`,
+    `CREATE TABLE parts (order_id int UNSIGNED, CONSTRAINT of_order FOREIGN KEY (order_id)
+       REFERENCES orders (id) ON DELETE CASCADE)`,
+    'CREATE VIEW recent AS SELECT * FROM orders',
+    'CREATE TRIGGER tidy BEFORE INSERT ON orders FOR EACH ROW SET NEW.note = trim(NEW.note)',
+  )
+  const introspect = async (opts: object) => {
+    const { info } = await worker.ask('introspect', { opts })
+    if (!('schemas' in info)) throw new Error('this is no schema')
+    return info
+  }
+  const info = await introspect({ columnSchemas: [schema, 'nowhere'] })
+  expect(info.schemas).toContainEqual({ name: schema })
+  expect(info.schemas).not.toContainEqual({ name: 'mysql' })
+  expect(info.tables.filter((table) => table.schema === schema)).toMatchObject([
+    { name: 'orders', kind: 'table', rowCountEstimate: 0 },
+    { name: 'parts', kind: 'table' },
+    { name: 'recent', kind: 'view', rowCountEstimate: null },
+  ])
+  expect(info.columns.filter(({ table }) => table === 'orders')).toMatchObject([
+    { name: 'id', dataType: 'int(10) unsigned', isPrimaryKey: true, identity: 'by default' },
+    { name: 'note', isNullable: true, hasDefault: false, defaultExpr: null },
+    { name: 'cents', isNullable: false, hasDefault: true, defaultExpr: '5', ordinal: 3 },
+    { name: 'euros', hasDefault: true, isGenerated: true },
+  ])
+  expect(info.foreignKeys).toMatchObject([
+    { table: 'parts', column: 'order_id', refTable: 'orders', onDelete: 'CASCADE' },
+  ])
+  expect(info.indexes!.map(({ definition }) => definition)).toEqual([
+    'CREATE INDEX `by``note` ON `orders` (`note`(10), `cents`)',
+    'CREATE UNIQUE INDEX `PRIMARY` ON `orders` (`id`)',
+    'CREATE INDEX `of_order` ON `parts` (`order_id`)',
+  ])
+  expect(info.triggers).toEqual([{ schema, table: 'orders', name: 'tidy' }])
+  expect(await introspect({ objects: false, columnSchemas: ['nowhere'] })).toMatchObject({
+    ...{ schemas: [], tables: [], columns: [], triggers: [] },
+  })
+})

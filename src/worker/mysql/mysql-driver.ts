@@ -1,0 +1,205 @@
+// What Ketrel does on MySQL and MariaDB.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { MYSQL } from '../../shared/engines/sql-dialect'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { QueryResult } from '../../shared/results/query-result'
+import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { splitSqlStatements } from '../../shared/sql/split-statements'
+import { aiReadOpts } from '../ai-read-limits'
+import type {
+  EditBatchOutcome,
+  ExportBatch,
+  GridEdit,
+  QueryOptions,
+  SqlEngineDriver,
+} from '../driver'
+import { runEditBatch } from '../edit-batch'
+import { onlyStatement } from '../only-statement'
+import { mysqlPlanToJson } from '../plans/mysql-plan'
+import {
+  AI_NEEDS_ONE_STATEMENT,
+  CANCELLED_BY_USER,
+  EXPLAIN_NEEDS_ONE_STATEMENT,
+  EXPORT_NEEDS_ONE_STATEMENT,
+  ONLY_READS_HERE,
+  PARAMS_NEED_ONE_STATEMENT,
+} from '../statement-refusals'
+import { MysqlConnection } from './connection'
+import { introspectMysql } from './introspect'
+import { readBounded, streamRows, type BoundedResult, type ReadOptions } from './reads'
+import { sideReadViolation } from './side-read-violation'
+
+const AI_TIMEOUT_MS = 30_000
+const SIDE_READ_ROWS = 500_000
+
+export class MysqlDriver implements SqlEngineDriver {
+  readonly #connection = new MysqlConnection()
+
+  connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
+    return this.#connection.connect(config, statementTimeoutMs)
+  }
+
+  disconnect(): Promise<void> {
+    return this.#connection.disconnect()
+  }
+
+  getTxnState(): TxnState {
+    return this.#connection.txnState
+  }
+
+  setConnectionGen(generation: number): void {
+    this.#connection.generation = generation
+  }
+
+  lostDuringTransaction(): boolean {
+    return this.#connection.lostInTxn
+  }
+
+  async setStatementTimeout(timeoutMs: number): Promise<void> {
+    this.#connection.setStatementTimeout(timeoutMs)
+  }
+
+  async query(
+    sql: string,
+    params: unknown[] = [],
+    { maxRows, maxBytes, autoBegin, onRows }: QueryOptions = {},
+  ): Promise<QueryResult> {
+    const connection = this.#connection
+    const startedAt = performance.now()
+    const primary = await connection.checkOutPrimary()
+    const statements = splitSqlStatements(sql, 'mysql')
+    const isScript = statements.length > 1
+    if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+
+    let result: BoundedResult = nothing
+    for (const [index, statement] of statements.entries()) {
+      await connection.guardReadOnly(primary, statement)
+      const begins = autoBegin && index === 0 && !isTxnExemptSql(statement, 'mysql')
+      if (begins && primary.txnState === 'none') await primary.run('START TRANSACTION')
+      if (primary.isCancelled) throw new Error(CANCELLED_BY_USER)
+      // Only the last result is shown.
+      const isLast = index === statements.length - 1
+      result = await readBounded(connection, primary, statement, isScript ? undefined : params, {
+        ...{ maxRows, maxBytes },
+        onRows: isLast ? onRows : undefined,
+      })
+    }
+    return { ...result, durationMs: performance.now() - startedAt, txnState: primary.txnState }
+  }
+
+  async sidebandQuery(
+    sql: string,
+    params?: unknown[],
+    { timeoutMs }: { timeoutMs?: number | undefined } = {},
+  ): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'mysql', 'rejected: one statement at a time')
+    const limits = { maxRows: SIDE_READ_ROWS, rowCeiling: SIDE_READ_ROWS }
+    return this.#readAside(statement, params, limits, timeoutMs)
+  }
+
+  async aiQuery(
+    sql: string,
+    params?: unknown[],
+    options?: { maxRows?: number | undefined },
+  ): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'mysql', AI_NEEDS_ONE_STATEMENT)
+    return this.#readAside(statement, params, aiReadOpts(options), AI_TIMEOUT_MS)
+  }
+
+  async explain(sql: string, _analyze: boolean, params: unknown[] = []): Promise<QueryResult> {
+    const statement = onlyStatement(sql, 'mysql', EXPLAIN_NEEDS_ONE_STATEMENT)
+    const startedAt = performance.now()
+    const primary = await this.#connection.checkOutPrimary()
+    await this.#connection.guardReadOnly(primary, statement)
+    const { rows } = await primary.run(MYSQL.explain(statement, false), params)
+    return {
+      columns: [{ name: 'EXPLAIN', dataTypeID: 0, dataTypeName: 'json' }],
+      rows: [[JSON.stringify(mysqlPlanToJson(rows[0]?.[0] ?? ''))]],
+      rowCount: 1,
+      durationMs: performance.now() - startedAt,
+      txnState: primary.txnState,
+    }
+  }
+
+  async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
+    const statement = onlyStatement(sql, 'mysql', EXPORT_NEEDS_ONE_STATEMENT)
+    const primary = await this.#connection.checkOutPrimary()
+    await this.#connection.guardReadOnly(primary, statement)
+    yield* streamRows(this.#connection, primary, statement, params)
+  }
+
+  cancelQuery(): Promise<boolean> {
+    return this.#connection.cancel('primary')
+  }
+
+  cancelAux(): Promise<boolean> {
+    return this.#connection.cancel('aux')
+  }
+
+  beginTransaction(): Promise<TxnState> {
+    return this.#control('START TRANSACTION')
+  }
+
+  commitTransaction(): Promise<TxnState> {
+    return this.#control('COMMIT')
+  }
+
+  rollbackTransaction(): Promise<TxnState> {
+    return this.#control('ROLLBACK')
+  }
+
+  async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
+    const connection = this.#connection
+    connection.assertGeneration(generation)
+    const primary = await connection.checkOutPrimary()
+    await connection.guardReadOnly(primary, 'START TRANSACTION')
+    const outcome = await runEditBatch(
+      async (sql, params) =>
+        // In MariaDB's Oracle mode, BEGIN opens a block.
+        (await primary.run(sql === 'BEGIN' ? 'START TRANSACTION' : sql, params)).changed,
+      primary.txnState,
+      updates,
+    )
+    return { state: primary.txnState, ...outcome }
+  }
+
+  introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
+    return this.#connection.withAux((aux) => introspectMysql(aux, opts))
+  }
+
+  async #control(sql: string): Promise<TxnState> {
+    const primary = await this.#connection.checkOutPrimary()
+    await primary.run(sql)
+    return primary.txnState
+  }
+
+  #readAside(
+    sql: string,
+    params: unknown[] = [],
+    limits: ReadOptions,
+    timeoutMs?: number,
+  ): Promise<QueryResult> {
+    const startedAt = performance.now()
+    const violation = sideReadViolation(sql)
+    if (violation !== null) throw new Error(`${ONLY_READS_HERE} (${violation})`)
+    return this.#connection.withAux(async (aux) => {
+      await aux.run('START TRANSACTION READ ONLY')
+      try {
+        const result = await readBounded(this.#connection, aux, sql, params, limits)
+        return { ...result, durationMs: performance.now() - startedAt }
+      } finally {
+        await aux.run('ROLLBACK').catch(() => {})
+      }
+    }, timeoutMs)
+  }
+}
+
+const nothing: BoundedResult = {
+  columns: [],
+  rows: [],
+  rowCount: 0,
+  command: '',
+  truncated: false,
+}

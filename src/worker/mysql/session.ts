@@ -1,0 +1,133 @@
+// One of our sessions on a MySQL server. Every statement goes through `run` or `open`, so the session knows
+// whether it is busy, and its owner hears when it is lost.
+
+import type { Connection } from 'mysql2'
+import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
+import type { TxnState } from '../../shared/history/txn-state'
+import type { Row } from '../../shared/results/query-result'
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import { readCell, type ReadCell } from './cells'
+import { Statement } from './statement'
+
+// Bits of the status that the server sends with every answer but an error.
+const IN_TRANSACTION = 0x1
+const BACKSLASHES_ARE_PLAIN = 0x200
+const IN_READ_ONLY_TRANSACTION = 0x2000
+
+const INTERRUPTED = 1317
+const OUT_OF_TIME = [3024, 1969] // MySQL, MariaDB
+
+// Anything else may end the open transaction by committing it, as CREATE and CALL do.
+const LEAVES_TRANSACTION_OPEN =
+  /^(select|with|values|table|insert|replace|update|delete|load|show|explain|describe|desc|savepoint|release|rollback|do|kill)$/
+
+export class MysqlSession {
+  /** The user cancelled what was asked of the session last. */
+  isCancelled = false
+  /** The time limit that its statements are known to have. */
+  appliedTimeoutMs: number | undefined
+  lastAnswerAt = Date.now()
+  readonly #statements = new Set<Statement>()
+  #kill: Promise<unknown> | undefined
+
+  /** `onLost` hears why the session is gone, and gives the error that its readers get. */
+  constructor(
+    private readonly client: Connection,
+    private readonly onLost: (session: MysqlSession, reason: string) => ConnectionLostError,
+  ) {
+    client.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+      const isClosed = code === 'PROTOCOL_CONNECTION_LOST'
+      this.fail(this.onLost(this, isClosed ? 'the server closed the connection' : message))
+    })
+  }
+
+  get threadId(): number {
+    return this.client.threadId
+  }
+
+  get isBusy(): boolean {
+    return this.#statements.size > 0
+  }
+
+  get txnState(): TxnState {
+    return this.#status & IN_TRANSACTION ? 'active' : 'none'
+  }
+
+  get isInWritableTransaction(): boolean {
+    return this.txnState === 'active' && !(this.#status & IN_READ_ONLY_TRANSACTION)
+  }
+
+  /** The transaction may be saved by now, although the server has not said so. */
+  get mayBeCommitting(): boolean {
+    return [...this.#statements].some(
+      ({ sql }) => !LEAVES_TRANSACTION_OPEN.test(leadingKeyword(sql, 'mysql')),
+    )
+  }
+
+  /** For our own statements with few rows; for the user's see `readBounded`. */
+  async run(sql: string, params?: readonly unknown[]): Promise<{ rows: Row[]; changed: number }> {
+    const statement = this.open(sql, params)
+    const rows: Row[] = []
+    for (let next = await statement.next(); next; next = await statement.next()) rows.push(...next)
+    return { rows, changed: statement.affectedRows }
+  }
+
+  /** With parameters, even an empty list, $1 and so on stand for them. Whoever opens it reads it to its end. */
+  open(sql: string, params?: readonly unknown[], cells: ReadCell = readCell): Statement {
+    const backslashEscapes = !(this.#status & BACKSLASHES_ARE_PLAIN)
+    const translated = params && translatePlaceholders(sql, params, { backslashEscapes })
+    const statement: Statement = new Statement(this.client, translated?.sql ?? sql, (error) =>
+      this.#finish(statement, error),
+    )
+    this.#statements.add(statement)
+    try {
+      statement.send(translated?.params ?? [], cells)
+    } catch (error) {
+      statement.finish(error) // the client could not write a value into the statement
+    }
+    return statement
+  }
+
+  /** No further statement starts before the kill was answered: it would hit that one. */
+  awaitKill(kill: Promise<unknown>): void {
+    this.#kill = kill.catch(() => {})
+  }
+
+  /** What still runs ends with this error. */
+  fail(error: ConnectionLostError): void {
+    for (const statement of this.#statements) statement.finish(error)
+  }
+
+  close(reason = new ConnectionLostError('the connection was closed')): void {
+    this.fail(reason)
+    this.client.destroy()
+  }
+
+  get #status(): number {
+    return (this.client as unknown as { serverStatus: number }).serverStatus
+  }
+
+  async #finish(statement: Statement, error: unknown): Promise<unknown> {
+    const info = errorInfoOf(error)
+    const isFarewell = info?.sqlstate !== undefined && !isServerAnswer(info)
+    const lost = isFarewell ? this.onLost(this, (error as Error).message) : undefined
+    this.#statements.delete(statement)
+    this.lastAnswerAt = Date.now()
+    await this.#kill
+    if (lost ?? error instanceof ConnectionLostError) return lost ?? error
+    if (error === undefined) return undefined
+    // An error does not tell the state of the transaction, which a deadlock for one has ended.
+    if (statement.sql !== READ_STATUS) await this.run(READ_STATUS).catch(() => {})
+    if (OUT_OF_TIME.includes(info?.errno ?? 0)) {
+      return new Error(STOPPED_BY_TIMEOUT, { cause: error })
+    }
+    const isOurs = info?.errno === INTERRUPTED && this.isCancelled
+    return isOurs ? new Error(CANCELLED_BY_USER, { cause: error }) : error
+  }
+}
+
+const READ_STATUS = 'DO 0' // keeps what SHOW WARNINGS tells

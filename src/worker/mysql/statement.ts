@@ -1,0 +1,92 @@
+// One statement on its way through a MySQL session. Its rows are handed over as they arrive, and while
+// nobody asks for more the server has to wait, so that a large result never piles up here.
+
+import type { Connection, FieldPacket, ResultSetHeader } from 'mysql2'
+import type { Socket } from 'node:net'
+import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import { toColumn, toParameter, type ReadCell } from './cells'
+
+const MAX_WAITING_BYTES = 1_024 * 1_024
+
+export class Statement {
+  /** Known with the first rows; none for a statement that returns no rows. */
+  columns: ColumnMeta[] = []
+  affectedRows = 0
+  #rows: Row[] = []
+  #hasEnded = false
+  #failure: Promise<unknown> | undefined // set when it has ended
+  #wake: (() => void) | undefined
+  #isPaused = false
+  #takenBytes = 0 // had arrived when the reader last asked
+
+  /** `onEnd` is told of the failure, if any, and gives the error that the reader gets. */
+  constructor(
+    private readonly client: Connection,
+    readonly sql: string,
+    private readonly onEnd: (error: unknown) => Promise<unknown>,
+  ) {}
+
+  send(params: readonly unknown[], readCell: ReadCell): void {
+    const { client, sql } = this
+    const query = client.query({ sql, values: params.map(toParameter), typeCast: readCell })
+    query.on('fields', (fields: FieldPacket[] | undefined) => {
+      if (fields && this.columns.length === 0) this.columns = fields.map(toColumn)
+    })
+    query.on('result', (result: Row | ResultSetHeader, resultIndex?: number) => {
+      if (!Array.isArray(result)) this.affectedRows = Number(result.affectedRows)
+      else if (resultIndex === 0) this.#take(result) // a procedure may return several tables
+    })
+    query.on('error', (error) => this.finish(error))
+    query.on('end', () => this.finish())
+  }
+
+  get hasEnded(): boolean {
+    return this.#hasEnded
+  }
+
+  /** The rows that have arrived, as soon as there are any; undefined when there are no more. */
+  async next(): Promise<Row[] | undefined> {
+    this.#takenBytes = this.#socket.bytesRead
+    this.#resume()
+    if (this.#rows.length === 0 && !this.#hasEnded) {
+      await new Promise<void>((resolve) => (this.#wake = resolve))
+    }
+    if (this.#rows.length > 0) {
+      const rows = this.#rows
+      this.#rows = []
+      return rows
+    }
+    const error = await this.#failure
+    if (error !== undefined) throw error
+    return undefined
+  }
+
+  /** Also called when the connection breaks, of which the client tells no statement. */
+  finish(error?: unknown): void {
+    if (this.#hasEnded) return
+    this.#hasEnded = true
+    this.#resume()
+    this.#failure = this.onEnd(error)
+    this.#wake?.()
+  }
+
+  #take(row: Row): void {
+    this.#rows.push(row)
+    this.#wake?.() // the reader goes on when all rows that came with this one are here
+    this.#wake = undefined
+    if (!this.#isPaused && this.#socket.bytesRead - this.#takenBytes > MAX_WAITING_BYTES) {
+      this.#isPaused = true
+      this.#socket.pause()
+    }
+  }
+
+  #resume(): void {
+    if (!this.#isPaused) return
+    this.#isPaused = false
+    this.#socket.resume()
+  }
+
+  get #socket(): Socket {
+    return (this.client as unknown as { stream: Socket }).stream
+  }
+}

@@ -1,0 +1,80 @@
+// From three letters of a table's name to the rows one wants, and to the end of a table.
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+
+let app: RunningApplication
+let database: string
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE customers (id int PRIMARY KEY, name text);
+     CREATE TABLE customer_orders (id int PRIMARY KEY, total int, note text);
+     INSERT INTO customer_orders SELECT i, i * 10, 'note ' || i % 3 FROM generate_series(1, 90) i;
+     CREATE VIEW large_orders AS SELECT * FROM customer_orders WHERE total > 500`,
+  )
+  app = await startApplication()
+  const { page } = app
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+})
+afterAll(() => app.quit())
+
+const firstColumn = () =>
+  app.page.getByRole('grid').getByRole('row').locator('[role="gridcell"]:nth-child(2)')
+
+test('a table is found by three letters, filtered, corrected and sorted', async () => {
+  const { page } = app
+  const { keyboard } = page
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('cod')
+  await expect.poll(() => page.getByRole('treeitem').count()).toBe(1)
+  await keyboard.press('Enter')
+  await expect.poll(() => firstColumn().first().textContent()).toBe('1')
+
+  await page.getByRole('button', { name: 'Filter by id, total, note' }).click()
+  await page.getByRole('combobox', { name: 'Column' }).click()
+  await keyboard.type('tot')
+  await keyboard.press('Enter')
+  await page.getByRole('combobox', { name: 'Operator' }).click()
+  await page.getByRole('option', { name: '>', exact: true }).click()
+  await page.getByLabel('Filter value').fill('many')
+  await page.getByRole('button', { name: 'Add filter' }).click()
+  const refusal = 'invalid input syntax for type integer: "many"'
+  await page.getByText(refusal, { exact: true }).waitFor()
+  expect(await firstColumn().first().textContent()).toBe('1')
+
+  await page.getByTitle('Edit filter').click()
+  await page.getByLabel('Filter value').fill('850')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => firstColumn().allTextContents()).toEqual(['86', '87', '88', '89', '90'])
+
+  await page.getByRole('button', { name: 'Sort' }).click()
+  await keyboard.type('note')
+  await keyboard.press('Enter')
+  await expect.poll(() => firstColumn().allTextContents()).toEqual(['87', '90', '88', '86', '89'])
+  await keyboard.press('Escape')
+})
+
+test('a table is dropped after its statement was shown, and leaves the list', async () => {
+  const { page } = app
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('')
+  const table = page.getByRole('treeitem', { name: 'customer_orders' })
+  await table.click()
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Drop…' }).click()
+  const question = page.getByRole('dialog', { name: 'Drop public.customer_orders?' })
+  await question.getByLabel('Cascade to dependent objects').click()
+  await question.getByText('DROP TABLE public.customer_orders CASCADE;').waitFor()
+  await question.getByRole('button', { name: 'Drop' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  const left = () => page.getByRole('treeitem').allTextContents()
+  await expect.poll(left).toEqual(['customers', 'Extensions1'])
+})

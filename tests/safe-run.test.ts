@@ -1,0 +1,90 @@
+// A change is tried, looked at and decided, while a second client watches.
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+
+let app: RunningApplication
+let database: string
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE products (id int PRIMARY KEY, name text, price int NOT NULL);
+     INSERT INTO products VALUES (1, 'Tent', 300), (2, 'Stove', 60), (3, 'Lamp', 40)`,
+  )
+  app = await startApplication()
+  const { page } = app
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+})
+afterAll(() => app.quit())
+
+/** What everybody else sees. */
+async function prices() {
+  const rows = await runOnPostgres('postgres18', database, 'SELECT price FROM products ORDER BY id')
+  return rows.map(({ price }) => price)
+}
+
+const review = () => app.page.getByRole('region', { name: 'Safe Run review' })
+const button = (name: string) => review().getByRole('button', { name, exact: true })
+
+async function tryOut(sql: string) {
+  const { page } = app
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText(sql)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.press('Control+Alt+Enter')
+}
+
+test('a change is seen before it is saved, and saved only when the user says so', async () => {
+  const { page } = app
+  const update = `UPDATE products SET price = price / 2 WHERE id < 3`
+  await tryOut(update)
+  await review().getByText('rows will be updated').waitFor()
+  const rows = review().getByRole('table').getByRole('row')
+  await expect
+    .poll(() => rows.allTextContents())
+    .toEqual([
+      expect.anything(),
+      expect.stringContaining('Tent300 → 150'),
+      expect.stringContaining('Stove60 → 30'),
+    ])
+  expect(await prices()).toEqual([300, 60, 40])
+
+  await page.keyboard.press('Enter') // the safe answer has the focus
+  await review().getByText('Rolled back. Nothing was saved.').waitFor()
+  expect(await prices()).toEqual([300, 60, 40])
+
+  await tryOut(update)
+  expect(await prices()).toEqual([300, 60, 40])
+  await button('Commit 2 rows').click()
+  await review().getByText('Committed 2 rows.').waitFor()
+  expect(await prices()).toEqual([150, 30, 40])
+  await button('Close').click()
+  await review().waitFor({ state: 'detached' })
+})
+
+test('a script stops at its third statement, and the first two are kept', async () => {
+  const price = (value: string, id: number) =>
+    `UPDATE products SET price = ${value} WHERE id = ${id}`
+  await tryOut([price('1', 1), price('2', 2), price('NULL', 3), price('4', 1)].join(';\n'))
+  await review().getByText('Failed at statement 3').waitFor()
+  expect(await review().innerText()).toContain('violates not-null constraint')
+  const statements = review().getByRole('list', { name: 'Statements' }).getByRole('button')
+  await statements.nth(1).click()
+  const changed = review().getByRole('table', { name: 'Rows changed by statement 2' })
+  expect(await changed.textContent()).toContain('30 → 2')
+
+  expect(await prices()).toEqual([150, 30, 40])
+  await button('Commit only 2 statements · 2 rows').click()
+  await review().getByText('Committed 2 statements, 2 rows.').waitFor()
+  expect(await prices()).toEqual([1, 2, 40])
+})

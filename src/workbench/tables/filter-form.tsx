@@ -133,7 +133,14 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
       )}
       <div className="flex min-h-6 items-center justify-between gap-3">
         <span>{attempted && problem !== undefined && <FieldError>{problem}</FieldError>}</span>
-        <Button type="button" variant="primary" size="sm" onClick={save}>
+        <Button
+          type="button"
+          variant="primary"
+          size="sm"
+          // Else the suggestions would close, and the button move away under the pointer.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={save}
+        >
           {filter ? (
             'Save'
           ) : (

@@ -67,7 +67,7 @@ export function ValueAutocomplete({
   }
 
   return (
-    <div className="relative">
+    <div>
       <Input
         {...field}
         ref={input}
@@ -97,7 +97,7 @@ export function ValueAutocomplete({
           role="listbox"
           aria-label="Values"
           onMouseDown={(event) => event.preventDefault()} // the typing goes on
-          className="absolute inset-x-0 top-full z-10 mt-1 max-h-50 overflow-auto rounded-sm bg-raised p-1 shadow-popover"
+          className="mt-1 max-h-50 overflow-auto rounded-sm bg-control p-1"
         >
           {suggestions.length === 0 && (
             <p className="flex items-center gap-1.5 px-2 py-0.5 text-12 text-fg-2">

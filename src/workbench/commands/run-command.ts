@@ -5,6 +5,7 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/patch-tab'
 import { editsOf } from '../edits/edits-by-tab'
+import { finishOpenEditor } from '../edits/open-editor'
 import { pickAndOpenDataFiles, useDataFiles } from '../data-files/use-data-files'
 import { isSplit } from '../panes/pane-layout'
 import { usePanes } from '../panes/use-panes'
@@ -16,10 +17,15 @@ import { cycleTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
 
+const SPLIT_ONLY = ['closePane', 'nextPane', 'prevPane']
+
 /** Whether the command may run now. It may still find nothing to do. */
 export function offersCommand(id: string): boolean {
   const engine = engineOf()
-  return Object.hasOwn(commands, id) && commandAvailable(id, engine, engine !== undefined)
+  if (!Object.hasOwn(commands, id) || !commandAvailable(id, engine, engine !== undefined)) {
+    return false
+  }
+  return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)
 }
 
 /**
@@ -28,6 +34,8 @@ export function offersCommand(id: string): boolean {
  */
 export function runCommand(id: string): boolean {
   if (!offersCommand(id)) return false
+  // What is being typed into a cell is part of what is saved, and would be lost with its tab.
+  if (!finishOpenEditor() && id === 'commitEdits') return true
   const outcome = commands[id]?.(useSession.getState())
   if (outcome instanceof Promise) {
     outcome.catch((error) => console.error(`[ketrel] command ${id} failed`, error))
@@ -73,9 +81,9 @@ const commands: Readonly<Record<string, Command>> = {
     session.setCanvasMode('database')
     usePanes.getState().splitRight()
   },
-  closePane: () => inSplit(({ closePane }) => closePane()),
-  nextPane: () => inSplit(({ switchPane }) => switchPane()),
-  prevPane: () => inSplit(({ switchPane }) => switchPane()),
+  closePane: () => usePanes.getState().closePane(),
+  nextPane: () => usePanes.getState().switchPane(),
+  prevPane: () => usePanes.getState().switchPane(),
 
   toggleSidebar: (session) => session.toggleSidebar(),
   toggleEditor: (session) => session.toggleEditor(),
@@ -111,13 +119,6 @@ const commands: Readonly<Record<string, Command>> = {
   fontBigger: (session) => setFontSize(session, session.settings.editorFontSize + 1),
   fontSmaller: (session) => setFontSize(session, session.settings.editorFontSize - 1),
   fontReset: (session) => setFontSize(session, DEFAULT_FONT_SIZE),
-}
-
-function inSplit(act: (panes: ReturnType<typeof usePanes.getState>) => void): boolean {
-  const panes = usePanes.getState()
-  if (!isSplit(panes)) return false
-  act(panes)
-  return true
 }
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {

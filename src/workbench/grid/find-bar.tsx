@@ -12,7 +12,7 @@ export function FindBar({
 }: {
   find: GridFind
   field: RefObject<HTMLInputElement | null>
-  onReplace: (() => void) | undefined
+  onReplace?: () => void // offered when it is there
 }) {
   const { query, matches, current, setQuery, step, close } = find
   const count = matches.length

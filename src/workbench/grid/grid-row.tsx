@@ -12,6 +12,8 @@ export interface GridTexts {
   readonly shownText: (row: DisplayRow, col: number) => CellText
   /** Why the cell looks as it does; undefined when its text says it all. */
   readonly note: (row: DisplayRow, col: number) => string | undefined
+  /** Why the server is going to refuse a staged value; undefined when nothing speaks against it. */
+  readonly fault: (row: DisplayRow, col: number) => string | undefined
   /** Whether the change of a cell could not be saved, or without an edit, that of a whole row. */
   readonly hasFailed: (row: DisplayRow, editId?: string) => boolean
   readonly cellButton: CellButton | undefined
@@ -67,7 +69,9 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
         const text = texts.shownText(row, col)
         const drawn = formatCell(text, isNew)
         const editId = row.editIdByCol.get(col)
-        const hasFailed = editId !== undefined && texts.hasFailed(row, editId)
+        const isRefused =
+          (editId !== undefined && texts.hasFailed(row, editId)) ||
+          texts.fault(row, col) !== undefined
         const isSelected = position >= rangeStart && position <= rangeEnd
         const button = texts.cellButton?.(row, column)
         // Clipping a cell costs more than drawing it, and most texts need none.
@@ -79,7 +83,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
             role="gridcell"
             aria-colindex={position + 2}
             aria-selected={isSelected || col === anchorCol || undefined}
-            aria-invalid={hasFailed || undefined}
+            aria-invalid={isRefused || undefined}
             title={texts.note(row, col) ?? cellTitle(text)}
             style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={clsx(
@@ -95,7 +99,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
                   : isSelected && col !== anchorCol
                     ? tint.range
                     : row.editedCols.has(col) && tint.edited,
-              hasFailed
+              isRefused
                 ? 'inset-ring-2 inset-ring-danger'
                 : col === anchorCol
                   ? 'inset-ring-2 inset-ring-accent'

@@ -3,6 +3,8 @@
 // `useGridMasking`.
 
 import type { ComponentType } from 'react'
+import { CellEditing } from '../cells/cell-editing'
+import { EditBars } from '../cells/edit-bars'
 import type { GridModel } from './grid-model'
 import type { PlacedColumn } from './visible-columns'
 
@@ -11,7 +13,7 @@ export interface GridSlots {
   readonly views: Partial<Record<'structure' | 'definition', ComponentType>>
   /** Below the error of a SQL run. */
   readonly FixWithAi?: ComponentType<{ tabId: string; sql: string; error: string }>
-  /** At the right end of a header. */
+  /** At the right end of a header; a click on it must not go on to the header, which sorts. */
   readonly ColumnMenu?: ComponentType<{ grid: GridModel; column: PlacedColumn }>
   /** Mounted once beside the rows: menus, dialogs, notes. They answer the keys with `useGridCommand`. */
   readonly beside: readonly ComponentType<{ grid: GridModel }>[]
@@ -19,4 +21,4 @@ export interface GridSlots {
   readonly among: readonly ComponentType<{ grid: GridModel }>[]
 }
 
-export const gridSlots: GridSlots = { views: {}, beside: [], among: [] }
+export const gridSlots: GridSlots = { views: {}, beside: [EditBars], among: [CellEditing] }

@@ -196,7 +196,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           )}
         </div>
       </div>
-      {find.isOpen && <FindBar find={find} field={findField} onReplace={undefined} />}
+      {find.isOpen && <FindBar find={find} field={findField} />}
       {gridSlots.beside.map((Part, index) => (
         <Part key={index} grid={grid} />
       ))}

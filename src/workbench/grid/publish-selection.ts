@@ -12,12 +12,11 @@ export function usePublishedRow({ tab, result, rows, anchor, masking }: GridMode
   const { id: tabId, page, pageSize } = tab
   useEffect(() => {
     const shown = anchor ? rows[anchor.row] : undefined
-    const { setInspectedRow } = useWorkbench.getState()
     if (!anchor || !shown) {
-      setInspectedRow(null)
+      clearOwn(tabId, 'inspectedRow')
       return
     }
-    setInspectedRow({
+    useWorkbench.getState().setInspectedRow({
       tabId,
       rowNumber: page * pageSize + anchor.row + 1,
       columnIndex: anchor.col,
@@ -29,15 +28,15 @@ export function usePublishedRow({ tab, result, rows, anchor, masking }: GridMode
       }),
     })
   }, [tabId, page, pageSize, result, rows, anchor, masking])
+  useEffect(() => () => clearOwn(tabId, 'inspectedRow'), [tabId])
 }
 
 export function usePublishedStats(grid: GridModel): void {
   const { tab, rows, columns, range, shownTextAt } = grid
   const tabId = tab.id
   useEffect(() => {
-    const { setSelectionStats } = useWorkbench.getState()
     if (!range) {
-      setSelectionStats(null)
+      clearOwn(tabId, 'selectionStats')
       return
     }
     const timer = setTimeout(() => {
@@ -46,7 +45,7 @@ export function usePublishedStats(grid: GridModel): void {
       const selected = columns.slice(range.p0, range.p1 + 1).map(({ col, originalIndex }) => ({
         ...{ col: originalIndex, name: col.name, typeName: col.dataTypeName },
       }))
-      setSelectionStats({
+      useWorkbench.getState().setSelectionStats({
         tabId,
         rows: count,
         cells: count * selected.length,
@@ -55,5 +54,10 @@ export function usePublishedStats(grid: GridModel): void {
     }, STATS_DELAY_MS)
     return () => clearTimeout(timer)
   }, [tabId, rows, columns, range, shownTextAt])
-  useEffect(() => () => useWorkbench.getState().setSelectionStats(null), [])
+  useEffect(() => () => clearOwn(tabId, 'selectionStats'), [tabId])
+}
+
+/** In a split window the other grid's row and figures stay. */
+function clearOwn(tabId: string, field: 'inspectedRow' | 'selectionStats'): void {
+  if (useWorkbench.getState()[field]?.tabId === tabId) useWorkbench.setState({ [field]: null })
 }

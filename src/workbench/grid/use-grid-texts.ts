@@ -3,6 +3,8 @@
 
 import { useMemo } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
+import { valueFault } from '../cells/check-draft'
+import { useCellTypes } from '../cells/use-cell-types'
 import { editsOf } from '../edits/edits-by-tab'
 import { keyOfEdit } from '../edits/pending-edit'
 import { useSession } from '../store/use-session'
@@ -19,6 +21,7 @@ export function useGridTexts(
   masking: GridMasking,
 ): GridTexts {
   const cellButton = useCellButton(tab, masking)
+  const types = useCellTypes(tab, columns)
   const edits = useSession((session) => editsOf(session.pendingEditsByTab, tab.id))
   const failure = useSession(({ pendingEditsError }) =>
     pendingEditsError?.tabId === tab.id ? pendingEditsError : null,
@@ -32,7 +35,12 @@ export function useGridTexts(
   return useMemo(() => {
     const isStaged: (...place: Parameters<GridTexts['shownText']>) => boolean = (row, col) =>
       row.status === 'inserted' || row.editedCols.has(col)
+    const fault: GridTexts['fault'] = (row, col) => {
+      const type = isStaged(row, col) ? types[col] : undefined
+      return type && valueFault(type, cellTextOf(row, col, columns[col]!))
+    }
     return {
+      fault,
       shownText(row, col) {
         const text = cellTextOf(row, col, columns[col]!)
         return isStaged(row, col) ? text : masking.show(text, row.originalIndex, col)
@@ -42,6 +50,8 @@ export function useGridTexts(
         if (editId !== undefined && failed.ids.has(editId)) {
           return `Commit failed: ${failure?.message}`
         }
+        const refused = fault(row, col)
+        if (refused !== undefined) return refused
         if (editId !== undefined) {
           const loaded = cellToText(rows[row.originalIndex]?.[col], columns[col]!.dataTypeName)
           const shown = masking.show(loaded, row.originalIndex, col)
@@ -57,5 +67,5 @@ export function useGridTexts(
       },
       cellButton,
     }
-  }, [columns, rows, masking, failure, failed, cellButton])
+  }, [columns, rows, masking, failure, failed, cellButton, types])
 }

@@ -20,7 +20,7 @@ export function CommandPalette() {
     <Dialog open={open} onOpenChange={setOpen}>
       <DialogContent
         hideClose
-        className="top-[14vh] mt-0 flex max-h-[min(30rem,72vh)] max-w-150 flex-col gap-0 overflow-hidden p-0"
+        className="top-[14vh] mt-0 flex max-h-[min(30rem,72vh)] max-w-150 flex-col gap-0 overflow-hidden p-0 data-[state=closed]:animate-none"
         onCloseAutoFocus={(event) => {
           // What was chosen may have taken the keyboard meanwhile.
           if (document.activeElement !== document.body) event.preventDefault()

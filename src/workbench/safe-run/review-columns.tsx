@@ -4,6 +4,7 @@
 import type { ReactNode } from 'react'
 import { maskValue } from '../../shared/masking/mask-value'
 import type { MaskedColumns } from '../../shared/masking/masked-columns'
+import type { ColumnMeta } from '../../shared/results/query-result'
 import type { MaskStyle } from '../../shared/settings/settings-shape'
 import { autoFitWidth } from '../grid/auto-fit-width'
 import { measureIn, measureMonospaceIn } from '../grid/measure-text'
@@ -16,6 +17,7 @@ import type { DataTableColumn } from '../ui/data-table'
 import { NullText } from '../ui/null-text'
 import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
 import { changeInView } from './change-in-view'
+import { reviewOrder } from './review-order'
 
 const MAX_CELL_CHARS = 400
 const ARROW = ' → '
@@ -28,39 +30,40 @@ export interface ReviewMasking {
 type Status = SafeRunDiffRow['status']
 type Text = string | null
 
-export function buildColumns(
-  { columns, rows }: SafeRunDiff,
-  { masked, style }: ReviewMasking,
-): DataTableColumn<SafeRunDiffRow>[] {
+export interface ReviewColumnsInput {
+  readonly diff: SafeRunDiff
+  readonly keyColumns: readonly string[]
+  readonly masking: ReviewMasking
+  readonly roomPx: number // for the columns of the table, before one has to scroll
+}
+
+export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRunDiffRow>[] {
+  const { diff, keyColumns, masking, roomPx } = input
+  const { columns, rows } = diff
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
+  const measured = columns.map((column, col) => {
+    const textsOf = (row: SafeRunDiffRow) => cellTexts(row, col, column, masking)
+    const width = autoFitWidth(
+      column.name,
+      rows.map((row) => textsOf(row).map(drawn).join(ARROW)),
+      measure,
+      { measureHeader, padding: CELL_PADDING_PX + 1, headerExtra: CELL_PADDING_PX + 1 },
+    )
+    const isChanged = rows.some(({ changed }) => changed[col])
+    return { ...column, textsOf, width, isChanged, isKey: keyColumns.includes(column.name) }
+  })
   return [
     { key: 'mark', label: '', width: 28, sans: true, render: ({ status }) => <Mark of={status} /> },
-    ...columns.map(({ name, dataTypeName }, col): DataTableColumn<SafeRunDiffRow> => {
-      const mask = masked.get(col)
-      const textOf = (value: unknown): Text => {
-        const text = cellToText(value, dataTypeName)
-        return mask ? maskValue(text, mask.kind, style) : text
-      }
-      const textsOf = ({ status, before, after, changed }: SafeRunDiffRow): Text[] => {
-        const [old, now] = [before?.[col], after?.[col]]
-        if (status === 'changed' && changed[col]) return changedTexts(textOf(old), textOf(now))
-        const isGone = status === 'deleted' || status === 'old'
-        return [cut(textOf(isGone ? (old ?? now) : now))]
-      }
-      const width = autoFitWidth(
-        name,
-        rows.map((row) => textsOf(row).map(drawn).join(ARROW)),
-        measure,
-        { measureHeader, padding: CELL_PADDING_PX + 1, headerExtra: CELL_PADDING_PX + 1 },
-      )
+    ...reviewOrder(measured, roomPx).map((place): DataTableColumn<SafeRunDiffRow> => {
+      const { name, dataTypeName, textsOf, width } = measured[place]!
       return {
-        key: `${col}`,
+        key: `${place}`,
         label: name,
         title: dataTypeName ? `${name} — ${dataTypeName}` : name,
         width,
         align: isNumericTypeName(dataTypeName) ? 'right' : 'left',
-        render: (row) => <Cell status={row.status} texts={textsOf(row)} width={width} />,
+        render: (row) => drawCell(row.status, textsOf(row)),
         titleOf: (row) =>
           textsOf(row)
             .map((text) => text ?? 'NULL')
@@ -69,6 +72,24 @@ export function buildColumns(
     }),
     { key: 'rest', label: '', render: () => '' }, // takes the room that is left over
   ]
+}
+
+/** What the cell was and is, when the statement changed it; else the one text that there is. */
+function cellTexts(
+  { status, before, after, changed }: SafeRunDiffRow,
+  col: number,
+  { dataTypeName }: ColumnMeta,
+  { masked, style }: ReviewMasking,
+): Text[] {
+  const mask = masked.get(col)
+  const textOf = (value: unknown): Text => {
+    const text = cellToText(value, dataTypeName)
+    return mask ? maskValue(text, mask.kind, style) : text
+  }
+  const [old, now] = [before?.[col], after?.[col]]
+  if (changed[col]) return changedTexts(textOf(old), textOf(now))
+  const isGone = status === 'deleted' || status === 'old'
+  return [cut(textOf(isGone ? (old ?? now) : now))]
 }
 
 function changedTexts(old: Text, now: Text): Text[] {
@@ -114,18 +135,13 @@ const grounds: Partial<Record<Status, string>> = {
   unchanged: 'text-fg-2',
 }
 
-/** As wide as its column, which would otherwise change its width with the rows in sight. */
-function Cell({ status, texts, width }: { status: Status; texts: Text[]; width: number }) {
-  const [first = null, second] = texts
+/** Most cells are plain text, and as such the table is drawn far sooner. */
+function drawCell(status: Status, [first = null, second]: Text[]): ReactNode {
   const isChange = second !== undefined
+  const ground = isChange ? 'bg-(--diff-changed)' : grounds[status]
+  if (!ground) return first || <Value text={first} />
   return (
-    <span
-      style={{ width: width - 1 }}
-      className={cn(
-        '-mx-2 block truncate px-2',
-        isChange ? 'bg-(--diff-changed)' : grounds[status],
-      )}
-    >
+    <span className={cn('-mx-2 block truncate px-2', ground)}>
       {isChange ? <Change from={first} to={second} /> : <Value text={first} />}
     </span>
   )

@@ -2,9 +2,10 @@
 // time that is left, the warnings, and the bar in which the user decides.
 
 import { Check, ShieldCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { formatCountdown, rolledBackText } from './review-words'
@@ -126,9 +127,18 @@ export function DecisionBar({ children, buttons }: { children: ReactNode; button
 
 /** How the run ended stays in sight until the user has seen it. */
 export function CloseButton() {
-  const dismiss = useSession((session) => session.dismissSafeRun)
+  const button = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    // It takes the place of the button that was pressed, unless the user has gone on elsewhere.
+    if (document.activeElement === document.body) button.current?.focus()
+  }, [])
+  function close() {
+    void useSession.getState().dismissSafeRun()
+    const { editorHidden, showEditor } = useWorkbench.getState()
+    if (!editorHidden) showEditor() // and give it the focus
+  }
   return (
-    <Button type="button" onClick={() => void dismiss()}>
+    <Button ref={button} type="button" onClick={close}>
       Close
     </Button>
   )

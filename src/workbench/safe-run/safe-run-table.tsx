@@ -6,17 +6,24 @@ import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
 import { buildColumns, type ReviewMasking } from './review-columns'
 import { grouped } from './review-words'
 
+const BESIDE_PX = 400 // the rail, the sidebar, the row numbers and the marks
+
 export interface SafeRunTableProps {
   diff: SafeRunDiff
+  keyColumns: readonly string[]
   showsUnchanged: boolean
   label: string
   empty: string
 }
 
 /** The rows that a statement changed, before and after. */
-export function SafeRunTable({ diff, showsUnchanged, label, empty }: SafeRunTableProps) {
+export function SafeRunTable(props: SafeRunTableProps) {
+  const { diff, keyColumns, showsUnchanged, label, empty } = props
   const masking = useReviewMasking(diff)
-  const columns = useMemo(() => buildColumns(diff, masking), [diff, masking])
+  const columns = useMemo(
+    () => buildColumns({ diff, keyColumns, masking, roomPx: window.innerWidth - BESIDE_PX }),
+    [diff, keyColumns, masking],
+  )
   const rows = useMemo(() => visibleRows(diff, showsUnchanged), [diff, showsUnchanged])
   return (
     <DataTable
@@ -24,6 +31,7 @@ export function SafeRunTable({ diff, showsUnchanged, label, empty }: SafeRunTabl
       columns={columns}
       rows={rows}
       rowKey={(_, index) => index}
+      fixedWidths
       empty={empty}
     />
   )

@@ -56,6 +56,7 @@ function ChangedRows({ step }: { step: SafeRunStep }) {
       )}
       <SafeRunTable
         diff={diff}
+        keyColumns={step.keyColumns}
         showsUnchanged={showsUnchanged}
         label={`Rows changed by statement ${index}`}
         empty={

@@ -51,6 +51,7 @@ export function StatementReview({ run, report }: ReviewProps) {
       )}
       <SafeRunTable
         diff={diff}
+        keyColumns={report.keyColumns}
         showsUnchanged={showsUnchanged}
         label="Rows changed by the statement"
         empty={

@@ -12,6 +12,7 @@ const ConnectionsCanvas = lazyNamed(
   () => import('../connections/connections-canvas'),
   'ConnectionsCanvas',
 )
+const SettingsCanvas = lazyNamed(() => import('../settings/settings-canvas'), 'SettingsCanvas')
 
 /** The screen that fills the main area. Large ones are fetched when they are first shown. */
 export function MainCanvas() {
@@ -26,6 +27,7 @@ export function MainCanvas() {
         </Activity>
       )}
       {mode === 'connections' && <ConnectionsCanvas />}
+      {mode === 'settings' && <SettingsCanvas />}
       {!connected && mode !== 'connections' && mode !== 'settings' && <DisconnectedHome />}
     </Suspense>
   )

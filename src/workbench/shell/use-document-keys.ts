@@ -4,6 +4,7 @@ import { useEffect } from 'react'
 import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
+import { finishOpenEditor } from '../edits/open-editor'
 import { useSession } from '../store/use-session'
 
 export function useDocumentKeys(): void {
@@ -50,6 +51,7 @@ function giveCommand(event: KeyboardEvent): void {
   if (tabIndex !== undefined) {
     if (inDialog || useSession.getState().connectionState !== 'connected') return
     event.preventDefault()
+    finishOpenEditor()
     selectTabAt(tabIndex)
     return
   }

@@ -12,6 +12,8 @@ import type { SettingsSlice, SliceOf } from './session'
 import { toggled } from './toggled'
 import { useUpdateToasts } from './use-update-toasts'
 
+export const SETTINGS_TOAST = 'settings-not-saved'
+
 export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
   let loaded = false
 
@@ -161,7 +163,7 @@ function withToggled(
 
 function notSaved(reason: string): string {
   useUpdateToasts.getState().push({
-    id: 'settings-not-saved',
+    id: SETTINGS_TOAST,
     tone: 'warn',
     title: 'The last change to the settings was not saved',
     detail: reason,

@@ -13,6 +13,7 @@ import { cn } from './cn'
 import { NullText } from './null-text'
 
 const HEADER_PX = 26
+const NUMBERS_PX = 44
 
 export interface DataTableColumn<Row> {
   key: string
@@ -36,6 +37,8 @@ export interface DataTableProps<Row> {
   rowNumberOffset?: number // the index of the first row of a page
   empty?: ReactNode
   stripeFill?: boolean // stripes go on below the last row
+  /** Columns never grow with what they hold: wide tables open far sooner. One without a width takes the rest. */
+  fixedWidths?: boolean
   ariaLabel?: string
   className?: string
 }
@@ -52,6 +55,7 @@ export function DataTable<Row>({
   rowNumberOffset = 0,
   empty = 'No rows',
   stripeFill = true,
+  fixedWidths = false,
   ariaLabel,
   className,
 }: DataTableProps<Row>) {
@@ -106,7 +110,14 @@ export function DataTable<Row>({
         className,
       )}
     >
-      <table role="presentation" className="w-max min-w-full border-separate border-spacing-0">
+      <table
+        role="presentation"
+        style={fixedWidths ? { width: sumOfWidths(columns, rowNumbers) } : undefined}
+        className={cn(
+          'min-w-full border-separate border-spacing-0',
+          fixedWidths ? 'table-fixed' : 'w-max',
+        )}
+      >
         <thead role="rowgroup">
           <tr role="row" aria-rowindex={1}>
             {rowNumbers && (
@@ -196,6 +207,10 @@ export function DataTable<Row>({
       )}
     </div>
   )
+}
+
+function sumOfWidths(columns: readonly { width?: number }[], rowNumbers: boolean): number {
+  return columns.reduce((sum, { width = 0 }) => sum + width, rowNumbers ? NUMBERS_PX : 0)
 }
 
 const headerCell =

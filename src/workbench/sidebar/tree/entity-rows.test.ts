@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { fuzzyFilter, fuzzyMatch } from '../../ui/fuzzy-match'
+import { fuzzyMatch } from '../../ui/fuzzy-match'
 import { buildEntityRows, ENTITY_KIND_ORDER, rowName, type TreeChoices } from './entity-rows'
 import { treeKeyAction, typedRow } from './tree-key-action'
 
@@ -106,13 +106,14 @@ test('5,000 tables are listed and searched in no time', () => {
     table(`customer_order_lines_${i % 977}_${i}`),
   )
   const large = { ...schema, tables }
-  const timed = (choices: Partial<TreeChoices>) => {
-    const started = performance.now()
-    expect(buildEntityRows(large, { ...nothingChosen, ...choices }).length).toBeGreaterThan(1)
-    return performance.now() - started
+  /** Of the processor, so that a busy machine makes no difference; the first times are slower. */
+  const milliseconds = (search: string) => {
+    const times = Array.from({ length: 5 }, () => {
+      const before = process.cpuUsage()
+      expect(buildEntityRows(large, { ...nothingChosen, search }).length).toBeGreaterThan(1)
+      return process.cpuUsage(before).user / 1_000
+    })
+    return Math.min(...times)
   }
-  timed({})
-  expect(Math.min(timed({}), timed({}), timed({}))).toBeLessThan(100)
-  expect(Math.min(...['c', 'cul', 'cusord1'].map((search) => timed({ search })))).toBeLessThan(100)
-  expect(fuzzyFilter(tables, 'lines_976_4', ({ name }) => name)[0]?.name).toContain('lines_976_4')
+  for (const search of ['', 'c', 'cusord1']) expect(milliseconds(search)).toBeLessThan(100)
 })

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { formatCountdown, rowsLabel, safeRunWarning, statementFirstLine } from './review-words'
 import { changeInView } from './change-in-view'
+import { reviewOrder } from './review-order'
+import { formatCountdown, rowsLabel, safeRunWarning, statementFirstLine } from './review-words'
 
 test.each([
   [
@@ -34,4 +35,11 @@ test('of two long texts, the cell shows where they differ', () => {
   expect(changeInView('short', 'shorter')).toEqual(['short', 'shorter'])
   const text = 'A long description that begins like the other one'
   expect(changeInView(`${text}.`, `${text}!`)).toEqual(['… other one.', '… other one!'])
+})
+
+test('a changed column that would be out of sight follows the key', () => {
+  const column = (name: string) => ({ width: 100, isKey: name === 'id', isChanged: name === 'c' })
+  const order = (roomPx: number) => reviewOrder(['a', 'id', 'b', 'c', 'd'].map(column), roomPx)
+  expect(order(400)).toEqual([0, 1, 2, 3, 4])
+  expect(order(399)).toEqual([1, 3, 0, 2, 4])
 })

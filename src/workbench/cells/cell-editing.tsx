@@ -1,0 +1,193 @@
+import { useState } from 'react'
+import type { QueryResult } from '../../shared/results/query-result'
+import { rowKeyOf, pkValuesFromRow } from '../edits/row-key-of'
+import type { CellText } from '../grid/cell-display'
+import { nextCell, prevCell } from '../grid/cell-steps'
+import type { GridCommandDetail, GridModel } from '../grid/grid-model'
+import { ROW_HEIGHT_PX } from '../grid/row-window'
+import { positionOf, type GridCell } from '../grid/selection-range'
+import { useGridCommand } from '../grid/use-grid-command'
+import { errorText } from '../store/error-text'
+import { activeTab } from '../store/patch-tab'
+import { useSession } from '../store/use-session'
+import { tablePkNames } from '../tables/table-key'
+import { cn } from '../ui/cn'
+import { Popover, PopoverAnchor } from '../ui/popover'
+import { Spinner } from '../ui/spinner'
+import { valueFault } from './check-draft'
+import { exactTextAt, isLoadedInexactly } from './exact-text'
+import { fillDown } from './fill-down'
+import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
+import { InlineEditor, type EditEnd, type EditMove } from './inline-editor'
+import { SmartCellEditor, type BoolWords } from './smart-cell-editor'
+import {
+  deleteOrRestoreRows,
+  duplicateRowAt,
+  refusalOf,
+  setSelectionNull,
+  writeCell,
+} from './stage-cells'
+import { useCellTypes } from './use-cell-types'
+
+interface OpenEdit {
+  readonly cell: GridCell
+  readonly rowId: string // finds the row again in other rows
+  readonly result: QueryResult
+  readonly initial: CellText
+  readonly value: CellText // as typed so far
+}
+
+/** The editor of the selected cell, and the keys that change cells and rows. */
+export function CellEditing({ grid }: { grid: GridModel }) {
+  const { rows, columns, result, tab, writable } = grid
+  const types = useCellTypes(tab, result.columns)
+  const [edit, setEdit] = useState<OpenEdit | null>(null)
+  const [reading, setReading] = useState<GridCell | null>(null) // its text is on the way
+  if (edit && edit.result !== result) setEdit(followed(edit, grid))
+
+  useGridCommand(grid, 'editCell', begin)
+  useGridCommand(grid, 'setNull', () => writable && (setSelectionNull(grid), true))
+  useGridCommand(grid, 'deleteRows', () => writable && (deleteOrRestoreRows(grid), true))
+  useGridCommand(grid, 'fillDown', (cell) => {
+    if (!writable) return false
+    const { range } = grid
+    void (range && range.r1 > range.r0 ? fillDown(grid) : duplicateRowAt(grid, cell.row))
+    return true
+  })
+
+  function begin(cell: GridCell, { typed }: GridCommandDetail): boolean {
+    const row = rows[cell.row]
+    if (!writable || !row || !types[cell.col] || row.status === 'deleted') return false
+    if (refusalOf(grid, row, cell.col)) {
+      showGridNote(
+        tab.id,
+        'This column is masked in presentation mode. Click its eye icon to reveal the cell, then edit it.',
+      )
+      return false
+    }
+    clearGridMessage({ onlyError: true })
+    const open = (initial: CellText, value = initial) =>
+      setEdit({ cell, rowId: rowIdAt(grid, cell.row), result, initial, value })
+    if (isLoadedInexactly(grid, cell)) {
+      setReading(cell)
+      exactTextAt(grid, cell)
+        .then((text) => isStillSelected(cell, grid) && open(text))
+        .catch((error) => showGridError(tab.id, errorText(error)))
+        .finally(() => setReading(null))
+    } else {
+      const text = grid.textAt(cell.row, cell.col)
+      open(text, types[cell.col]?.kind === 'text' && typed !== undefined ? typed : text)
+    }
+    return true
+  }
+
+  function end({ move, refocus }: { move?: EditMove; refocus: boolean }) {
+    setEdit(null)
+    const target = edit && move && movedFrom(edit.cell, move, grid)
+    if (target) grid.select(target)
+    if (refocus) grid.refocus()
+  }
+
+  function cancel() {
+    clearGridMessage({ onlyError: true })
+    end({ refocus: true })
+  }
+
+  function commit(value: CellText, how: EditEnd): boolean {
+    // What was opened and left alone stays as it is: a new row keeps its defaults.
+    const isChanged = value !== undefined && value !== edit?.initial
+    if (edit && isChanged && !writeCell(grid, edit.cell, value)) return false
+    end(how)
+    return true
+  }
+
+  const cell = edit?.cell ?? reading
+  const column = columns.find(({ originalIndex }) => originalIndex === cell?.col)
+  const type = cell && types[cell.col]
+  if (!cell || !column || !type) return null
+  const { name } = column.col
+  return (
+    <div
+      style={{ top: cell.row * ROW_HEIGHT_PX }}
+      className="pointer-events-none absolute left-0 z-10 flex w-full"
+    >
+      <div
+        style={{ marginLeft: column.left, left: column.pinnedAt, width: column.width }}
+        className={cn('relative h-6 shrink-0', column.pinnedAt !== undefined && 'sticky')}
+      >
+        {!edit ? (
+          <span className="absolute top-1.25 right-1.5 animate-popover [animation-delay:300ms]">
+            <Spinner />
+          </span>
+        ) : type.kind === 'text' ? (
+          <InlineEditor
+            label={name}
+            value={edit.value}
+            fault={edit.value === edit.initial ? undefined : valueFault(type, edit.value)}
+            onChange={(value) => setEdit({ ...edit, value })}
+            onCommit={commit}
+            onCancel={cancel}
+          />
+        ) : (
+          <Popover open>
+            <PopoverAnchor ref={showAnchor} className="size-full scroll-mt-7 scroll-ml-11" />
+            <SmartCellEditor
+              columnName={name}
+              type={type}
+              initial={edit.initial ?? null}
+              boolWords={boolWordsOf(edit.initial)}
+              onCommit={(value, move) => commit(value, { ...(move && { move }), refocus: true })}
+              onCancel={cancel}
+            />
+          </Popover>
+        )}
+      </div>
+    </div>
+  )
+}
+
+/** While a value is typed, a commit may end and the table be read again: the editor stays with its row. */
+function followed(edit: OpenEdit, grid: GridModel): OpenEdit | null {
+  const { result } = grid
+  const isSameColumn =
+    result.columns[edit.cell.col]?.name === edit.result.columns[edit.cell.col]?.name
+  const row = isSameColumn ? grid.rows.findIndex((_, at) => rowIdAt(grid, at) === edit.rowId) : -1
+  return row < 0 ? null : { ...edit, result, cell: { ...edit.cell, row } }
+}
+
+/** The user may have gone on while the text of a cell was read. */
+function isStillSelected({ row, col }: GridCell, { tab, result }: GridModel): boolean {
+  const { id, selectedCell, queryResult } = activeTab(useSession.getState()) ?? {}
+  const isSameCell = selectedCell?.row === row && selectedCell.col === col
+  return id === tab.id && queryResult === result && isSameCell
+}
+
+/** The rows may have been scrolled since the cell was selected. */
+function showAnchor(anchor: Element | null): void {
+  anchor?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+}
+
+function rowIdAt({ rows, result, tab }: GridModel, at: number): string {
+  const row = rows[at]
+  if (row?.insert) return row.insert.id
+  const { tableSchema = '', tableName = '' } = tab
+  const pkNames = tablePkNames(useSession.getState().schema, tableSchema, tableName)
+  const loaded = result.rows[row?.originalIndex ?? -1]
+  const pkValues = loaded && pkValuesFromRow(result.columns, loaded, pkNames)
+  return pkValues ? rowKeyOf(pkValues) : ''
+}
+
+function movedFrom({ row, col }: GridCell, move: EditMove, grid: GridModel): GridCell | undefined {
+  const { rows, columns } = grid
+  if (move === 'down') return { row: Math.min(row + 1, rows.length - 1), col }
+  const place = { row, col: Math.max(0, positionOf(columns, col)) }
+  const next = (move === 'next' ? nextCell : prevCell)(place, rows.length, columns.length)
+  const column = next && columns[next.col]
+  return column && { row: next.row, col: column.originalIndex }
+}
+
+/** SQLite has no truth values of its own: a column that holds 1 must not get the text true. */
+function boolWordsOf(initial: CellText): BoolWords {
+  const isSqlite = useSession.getState().activeConfig?.engine === 'sqlite'
+  return isSqlite && !/^[a-z]+$/i.test(initial ?? '') ? ['1', '0'] : ['true', 'false']
+}

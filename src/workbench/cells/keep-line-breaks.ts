@@ -1,0 +1,32 @@
+// A field of the browser turns every line break into a plain one. A value that someone else reads must keep
+// its own, wherever the user did not type.
+
+export function keepLineBreaks(before: string, typed: string): string {
+  if (!before.includes('\r')) return typed
+  const shown = withPlainBreaks(before)
+  const shorter = Math.min(shown.length, typed.length)
+  let start = 0
+  while (start < shorter && shown[start] === typed[start]) start++
+  let end = 0
+  while (end < shorter - start && shown.at(-1 - end) === typed.at(-1 - end)) end++
+
+  const ownBreak = before.includes('\r\n') ? '\r\n' : '\r'
+  const middle = typed.slice(start, typed.length - end).replaceAll('\n', ownBreak)
+  return (
+    before.slice(0, placeOf(before, start)) +
+    middle +
+    before.slice(placeOf(before, shown.length - end))
+  )
+}
+
+/** As the browser shows it. */
+export function withPlainBreaks(text: string): string {
+  return text.replace(/\r\n?/g, '\n')
+}
+
+/** Where a character of the shown text stands in the original. */
+function placeOf(original: string, shownAt: number): number {
+  let at = 0
+  for (let passed = 0; passed < shownAt; passed++) at += original.startsWith('\r\n', at) ? 2 : 1
+  return at
+}

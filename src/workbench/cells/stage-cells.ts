@@ -1,0 +1,136 @@
+// How the grid's menus, keys and dialogs change cells. Everything here only stages; what could not be staged
+// is said above the rows.
+
+import { errorText } from '../store/error-text'
+import { useSession } from '../store/use-session'
+import type { DisplayRow } from '../grid/display-rows'
+import type { GridModel } from '../grid/grid-model'
+import { selectedCells, type GridCell } from '../grid/selection-range'
+import { targetRows } from '../grid/target-rows'
+import { describeBulkResult, loadedRowsNote } from './bulk-result'
+import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
+
+export interface CellWrite extends GridCell {
+  readonly value: string | null
+}
+
+/** False when the value could not be staged, which is said above the rows. */
+export function writeCell(grid: GridModel, cell: GridCell, value: string | null): boolean {
+  return tryToStage(grid, () => stageCell(grid, cell, value))
+}
+
+/** The cells before one that cannot be changed stay staged. */
+export function setSelectionNull(grid: GridModel): boolean {
+  const { anchor, range, columns } = grid
+  return tryToStage(grid, () => {
+    for (const cell of selectedCells(anchor, range, columns)) stageCell(grid, cell, null)
+  })
+}
+
+export interface StageWritesOptions {
+  readonly verb: string // "Pasted", as the note begins
+  readonly alwaysNamesLoadedRows?: boolean
+}
+
+/** Many cells at once, with a note on what became of them. */
+export function stageWrites(
+  grid: GridModel,
+  writes: readonly CellWrite[],
+  { verb, alwaysNamesLoadedRows = false }: StageWritesOptions,
+): boolean {
+  const { rows, result, tab } = grid
+  const updates: { rowIndex: number; columnIndex: number; value: string | null }[] = []
+  const inserts: { id: string; column: string; value: string | null }[] = []
+  let skipped = 0
+  for (const { row, col, value } of writes) {
+    const target = rows[row]
+    const column = result.columns[col]
+    if (!target || !column || refusalOf(grid, target, col)) skipped++
+    else if (target.insert) inserts.push({ id: target.insert.id, column: column.name, value })
+    else updates.push({ rowIndex: target.originalIndex, columnIndex: col, value })
+  }
+  return tryToStage(grid, () => {
+    const { updateCells, updatePendingInserts } = useSession.getState()
+    const counts = updateCells(updates)
+    updatePendingInserts(inserts)
+    const loaded = rows.filter(({ insert }) => !insert).length
+    const touched = new Set(writes.map(({ row }) => row)).size
+    const note = describeBulkResult({
+      verb,
+      staged: counts.queued + inserts.length,
+      unchanged: counts.unchanged,
+      skipped: skipped + counts.skipped,
+      loadedNote:
+        alwaysNamesLoadedRows || touched >= loaded
+          ? loadedRowsNote(loaded, tab.totalRowCount)
+          : undefined,
+    })
+    showGridNote(tab.id, note)
+  })
+}
+
+/** Restores rows only when all of them are marked. New rows are taken back. */
+export function deleteOrRestoreRows(grid: GridModel, clickedRow?: number): boolean {
+  return tryToStage(grid, () => {
+    const { deleteRows, discardPendingEdit } = useSession.getState()
+    const loaded: number[] = []
+    for (const { insert, originalIndex } of targetRows(grid, clickedRow)) {
+      if (insert) discardPendingEdit(insert.id)
+      else loaded.push(originalIndex)
+    }
+    if (loaded.length > 0) deleteRows(loaded)
+  })
+}
+
+/** The copy comes after the other new rows. */
+export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Promise<void> {
+  const source = rows[row]
+  if (!source) return
+  clearGridMessage({ onlyError: true })
+  try {
+    const { insertRows, duplicateRow } = useSession.getState()
+    // As staged, and not through the insert form, which takes an empty text for no value.
+    if (source.insert) insertRows([source.insert.values ?? {}])
+    else await duplicateRow(source.originalIndex)
+  } catch (error) {
+    showGridError(tab.id, errorText(error))
+  }
+}
+
+/** Why a cell may not be changed; undefined when it may. */
+export function refusalOf(
+  { masking }: GridModel,
+  { status, originalIndex }: DisplayRow,
+  col: number,
+): string | undefined {
+  if (status === 'deleted') return 'this row is marked for deletion — restore it first'
+  if (status !== 'inserted' && masking.isHidden(originalIndex, col)) {
+    return 'this cell is masked in presentation mode — reveal it before editing'
+  }
+  return undefined
+}
+
+function stageCell(grid: GridModel, { row, col }: GridCell, value: string | null): void {
+  const target = grid.rows[row]
+  const column = grid.result.columns[col]
+  if (!target || !column) return
+  const { updateCell, updatePendingInsert } = useSession.getState()
+  if (target.insert) {
+    updatePendingInsert(target.insert.id, column.name, value)
+    return
+  }
+  const refusal = refusalOf(grid, target, col)
+  if (refusal) throw new Error(refusal)
+  updateCell(target.originalIndex, col, value)
+}
+
+function tryToStage({ tab }: GridModel, stage: () => void): boolean {
+  clearGridMessage({ onlyError: true })
+  try {
+    stage()
+    return true
+  } catch (error) {
+    showGridError(tab.id, errorText(error))
+    return false
+  }
+}

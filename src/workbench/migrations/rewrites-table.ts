@@ -1,0 +1,105 @@
+// Does PostgreSQL write the whole table anew for this change of a column? It then stands still for as long as
+// that takes.
+
+import type { ColumnDefinition } from './parse-ddl'
+import type { KnownTables } from './known-tables'
+
+/** Why a new column cannot just be noted in the catalogue; undefined when it can. */
+export function addColumnRewrite(
+  { type, defaultValue, generated }: ColumnDefinition,
+  known: KnownTables,
+): string | undefined {
+  if (/^(?:small|big)?serial[248]?$/i.test(type)) return `each row gets a number of its own`
+  if (generated === 'identity') return 'each row gets a number of its own'
+  if (generated === 'stored') return 'each row gets its computed value'
+  if (known.isDomain(type)) return `the domain ${type} may have a rule that each row must meet`
+  const volatile = defaultValue && volatileFunction(defaultValue, known)
+  return volatile ? `${volatile}() gives each row a value of its own` : undefined
+}
+
+// Of the functions that one would write in a default. A function of the user's own counts as volatile
+// unless it was declared otherwise.
+const VOLATILE = new Set(
+  ['random', 'random_normal', 'gen_random_uuid', 'gen_random_bytes', 'gen_salt', 'uuidv4', 'uuidv7']
+    .concat(['uuid_generate_v1', 'uuid_generate_v1mc', 'uuid_generate_v4', 'clock_timestamp'])
+    .concat(['timeofday', 'nextval', 'setval', 'currval', 'lastval', 'pg_sleep']),
+)
+
+function volatileFunction(expression: string, known: KnownTables): string | undefined {
+  const code = expression.replace(/'(?:[^']|'')*'/g, "''")
+  const calls = code.matchAll(/((?:"(?:[^"]|"")+"|[a-z_][\w$]*)(?:\s*\.\s*[a-z_][\w$]*)?)\s*\(/gi)
+  for (const [, name = ''] of calls) {
+    const plain = name.slice(name.lastIndexOf('.') + 1).trim()
+    if (VOLATILE.has(plain.toLowerCase()) || known.isOwnFunction(name)) return plain
+  }
+  return undefined
+}
+
+export interface TypeChange {
+  readonly column: string
+  readonly type: string
+  readonly using?: string | undefined
+}
+
+/** `oldType` is undefined while it is not known; the answer is then the cautious one. */
+export function typeChangeRewrites(
+  { column, type, using }: TypeChange,
+  oldType: string | undefined,
+): boolean {
+  if (oldType === undefined) return true
+  if (using !== undefined && !isPlainCast(using, column, type)) return true
+  const from = readType(oldType)
+  const to = readType(type)
+  if (from.name === to.name && String(from.sizes) === String(to.sizes)) return false
+  const grows = to.sizes.length === 0 || (from.sizes.length > 0 && to.sizes[0]! >= from.sizes[0]!)
+  switch (`${from.name} ${to.name}`) {
+    case 'varchar varchar':
+    case 'text varchar':
+    case 'varbit varbit':
+      return !grows
+    case 'varchar text':
+    case 'cidr inet':
+      return false
+    case 'numeric numeric': // the digits behind the point must stay as they are
+      return !grows || (to.sizes.length > 0 && (to.sizes[1] ?? 0) !== (from.sizes[1] ?? 0))
+    case 'timestamp timestamp':
+    case 'timestamptz timestamptz':
+    case 'time time':
+      return (to.sizes[0] ?? 6) < (from.sizes[0] ?? 6)
+    default:
+      return true
+  }
+}
+
+function isPlainCast(using: string, column: string, type: string): boolean {
+  const [from, to, ...more] = using.replaceAll('"', '').split('::')
+  if (more.length > 0 || from!.trim().toLowerCase() !== column.toLowerCase()) return false
+  return to === undefined || readType(to).name === readType(type).name
+}
+
+const ALIASES: Readonly<Record<string, string>> = {
+  'character varying': 'varchar',
+  'bit varying': 'varbit',
+  'timestamp without time zone': 'timestamp',
+  'timestamp with time zone': 'timestamptz',
+  'time without time zone': 'time',
+  decimal: 'numeric',
+  int: 'integer',
+  int4: 'integer',
+  int8: 'bigint',
+  int2: 'smallint',
+  bool: 'boolean',
+  float8: 'double precision',
+  float4: 'real',
+}
+
+function readType(written: string): { name: string; sizes: readonly number[] } {
+  const sizes = /\(([^)]*)\)/.exec(written)?.[1]?.split(',').map(Number) ?? []
+  const name = written
+    .replace(/\([^)]*\)/, ' ')
+    .replace(/^\s*pg_catalog\s*\./i, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .toLowerCase()
+  return { name: ALIASES[name] ?? name, sizes }
+}

@@ -1,0 +1,145 @@
+// Which tables does a statement lock, how strongly, and what does it do while it holds the lock?
+
+import type { KnownTables } from './known-tables'
+import { strongerLock, type LockMode } from './lock-mode'
+import type { AlterAction, AlterTable, CreateTable, DdlStatement } from './parse-ddl'
+import { addColumnRewrite, typeChangeRewrites } from './rewrites-table'
+import type { RelationName } from './token-reader'
+
+/** What takes the longer the larger the table is. Absent: the lock is only held for a moment. */
+export type LongWork = 'scan' | 'index' | 'rewrite'
+
+export interface TableLock {
+  readonly table: RelationName
+  readonly mode: LockMode
+  readonly work?: LongWork | undefined
+}
+
+export function statementLocks(statement: DdlStatement, known: KnownTables): TableLock[] {
+  switch (statement.kind) {
+    case 'createIndex': {
+      const mode = statement.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'SHARE'
+      const isEmpty = statement.only && known.find(statement.table)?.isPartitioned
+      return [{ table: statement.table, mode, work: isEmpty ? undefined : 'index' }]
+    }
+    case 'dropIndex': {
+      const mode = statement.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'ACCESS EXCLUSIVE'
+      return statement.names.flatMap((name) => {
+        const table = known.ofIndex(name.name)
+        return table ? [{ table: { ...table, text: table.name }, mode }] : []
+      })
+    }
+    case 'createTable':
+      return createTableLocks(statement)
+    case 'alterTable':
+      return alterTableLocks(statement, known)
+    case 'drop':
+      if (statement.what === 'schema' || statement.what === 'database') return []
+      return statement.names.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
+    case 'truncate':
+      return statement.tables.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
+    case 'vacuumFull':
+    case 'cluster':
+      return statement.tables.map((table) => ({
+        ...{ table, mode: 'ACCESS EXCLUSIVE', work: 'rewrite' },
+      }))
+    case 'other':
+      return statement.locks.map((lock) => ({ ...lock, work: statement.work }))
+    case 'createView':
+    case 'transaction':
+    case 'lockTimeout':
+      return []
+  }
+}
+
+function createTableLocks({ columns, constraints, partitionOf, inherits }: CreateTable) {
+  const locks: TableLock[] = []
+  if (partitionOf) locks.push({ table: partitionOf, mode: 'ACCESS EXCLUSIVE' })
+  for (const table of inherits) locks.push({ table, mode: 'SHARE UPDATE EXCLUSIVE' })
+  for (const { references } of [...columns, ...constraints]) {
+    if (references) locks.push({ table: references, mode: 'SHARE ROW EXCLUSIVE' })
+  }
+  return locks
+}
+
+function alterTableLocks({ table, actions }: AlterTable, known: KnownTables): TableLock[] {
+  let mode: LockMode = 'ACCESS SHARE'
+  let work: LongWork | undefined
+  const others: TableLock[] = []
+  for (const action of actions) {
+    mode = strongerLock(mode, actionLock(action))
+    work = longerWork(work, actionWork(action, table, known))
+    const referenced = referencedTable(action)
+    if (referenced) others.push({ table: referenced, mode: 'SHARE ROW EXCLUSIVE' })
+    if (action.kind === 'attachPartition') {
+      others.push({ table: action.partition, mode: 'ACCESS EXCLUSIVE', work: 'scan' })
+    }
+    if (action.kind === 'detachPartition') {
+      others.push({
+        table: action.partition,
+        mode: action.concurrently ? mode : 'ACCESS EXCLUSIVE',
+      })
+    }
+  }
+  return [{ table, mode, work }, ...others]
+}
+
+function actionLock(action: AlterAction): LockMode {
+  switch (action.kind) {
+    case 'addConstraint':
+      return action.constraint.kind === 'foreign key' ? 'SHARE ROW EXCLUSIVE' : 'ACCESS EXCLUSIVE'
+    case 'validate':
+    case 'attachPartition':
+      return 'SHARE UPDATE EXCLUSIVE'
+    case 'detachPartition':
+      return action.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'ACCESS EXCLUSIVE'
+    case 'other':
+      return action.lock
+    default:
+      return 'ACCESS EXCLUSIVE'
+  }
+}
+
+function actionWork(
+  action: AlterAction,
+  table: RelationName,
+  known: KnownTables,
+): LongWork | undefined {
+  switch (action.kind) {
+    case 'addColumn': {
+      const { column } = action
+      if (addColumnRewrite(column, known)) return 'rewrite'
+      if (column.primaryKey || column.unique) return 'index'
+      return column.check || (column.references && column.defaultValue) ? 'scan' : undefined
+    }
+    case 'changeType': {
+      const oldType = known.find(table)?.columns.get(action.column)?.dataType
+      return typeChangeRewrites(action, oldType) ? 'rewrite' : undefined
+    }
+    case 'addConstraint': {
+      const { kind, notValid, usingIndex } = action.constraint
+      if (notValid || usingIndex) return undefined
+      return kind === 'unique' || kind === 'primary key' || kind === 'exclude' ? 'index' : 'scan'
+    }
+    case 'setNotNull':
+      return known.find(table)?.columns.get(action.column)?.isNullable === false
+        ? undefined
+        : 'scan'
+    case 'validate':
+      return 'scan'
+    case 'other':
+      return action.rewrites ? 'rewrite' : undefined
+    default:
+      return undefined
+  }
+}
+
+function referencedTable(action: AlterAction): RelationName | undefined {
+  if (action.kind === 'addColumn') return action.column.references
+  return action.kind === 'addConstraint' ? action.constraint.references : undefined
+}
+
+function longerWork(one: LongWork | undefined, other: LongWork | undefined): LongWork | undefined {
+  const order = [undefined, 'scan', 'index', 'rewrite']
+  return order.indexOf(one) >= order.indexOf(other) ? one : other
+}

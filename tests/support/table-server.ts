@@ -1,41 +1,33 @@
-// A real database behind the page's table tabs: it answers queries and saves edit batches as the worker
-// does. `openTable` gives a session store that has one of its tables open.
+// A real database behind the page's table tabs, with the real worker between them. `openTable` gives a session store that has one of its tables open.
 
+import { mkdtempSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import mysql from 'mysql2/promise'
 import { vi } from 'vitest'
+import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import type { CommitEditBatchRequest } from '../../src/shared/edits/edit-batch'
-import { translatePlaceholders } from '../../src/shared/engines/translate-placeholders'
-import type { TxnState } from '../../src/shared/history/txn-state'
-import type { ColumnMeta } from '../../src/shared/results/query-result'
-import type { SchemaColumn, SchemaInfo } from '../../src/shared/schema/schema-info'
-import { runEditBatch } from '../../src/worker/edit-batch'
+import type { QueryResult } from '../../src/shared/results/query-result'
+import type { SchemaInfo } from '../../src/shared/schema/schema-info'
+import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from './mariadb'
 import { createPostgresDatabase, runOnPostgres, servers } from './servers'
 import { openSessionStore } from './session-store'
 import { postgresConfig, startWorker } from './worker'
 
 export type TableEngine = 'postgres' | 'mysql' | 'sqlite'
 
-interface Answer {
-  readonly columns: readonly ColumnMeta[]
-  readonly rows: readonly unknown[][]
-  readonly changed: number
-}
-
 export interface TableServer {
   readonly schema: string
-  run(sql: string, params?: unknown[]): Promise<Answer>
-  commit(
-    request: CommitEditBatchRequest,
-  ): Promise<{ state: TxnState; applied: number; conflicts?: unknown[] }>
+  run(sql: string, params?: unknown[]): Promise<QueryResult>
+  commit(request: CommitEditBatchRequest): Promise<unknown>
   /** Another client's statement, and the first column of its rows. */
   elsewhere(sql: string): Promise<unknown[]>
   introspect(): Promise<SchemaInfo>
   /** The server gets the next COMMIT, and its answer is lost. PostgreSQL only. */
   loseNextCommit?(): void
-  reconnect?(): Promise<unknown>
-  close(): Promise<void> | void
+  reconnect(): Promise<unknown>
+  close(): Promise<void>
 }
 
 /** `create` makes the table `t` and fills it. */
@@ -71,7 +63,6 @@ export async function openTable(engine: TableEngine, create: readonly string[]) 
 const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
   async postgres() {
     const database = await createPostgresDatabase('postgres18')
-    const worker = await startWorker()
     const { host, port } = servers.postgres18
     let losesCommit = false
     const proxy = createServer((near) => {
@@ -90,102 +81,74 @@ const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
     })
     await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
     const address = { host: '127.0.0.1', port: (proxy.address() as { port: number }).port }
-    const config = postgresConfig('postgres18', database, address)
-    const reconnect = () => worker.ask('connect', { config })
-    await reconnect()
+    const server = await connectWorker(postgresConfig('postgres18', database, address))
     return {
+      ...server,
       schema: 'public',
-      reconnect,
       loseNextCommit: () => void (losesCommit = true),
-      async run(sql, params) {
-        const result = await worker.query(sql, { params, internal: true })
-        return { ...result, changed: result.rowCount }
-      },
-      async commit(request) {
-        const answer = await worker.ask('commitEditBatch', request)
-        return answer as never
-      },
       elsewhere: async (sql) =>
         (await runOnPostgres('postgres18', database, sql)).map(
           (row) => cells(Object.values(row))[0],
         ),
-      introspect: async () => (await worker.ask('introspect', {})).info as SchemaInfo,
-      close: async () => {
-        await worker.stop()
+      async close() {
+        await server.close()
         proxy.close()
       },
     }
   },
 
   async mysql() {
-    const schema = `test_${crypto.randomUUID().replaceAll('-', '')}`
-    const settings = { ...servers.mariadb, rowsAsArray: true, dateStrings: true }
-    const exact = { supportBigNumbers: true, bigNumberStrings: true, jsonStrings: true }
-    const [primary, other] = await Promise.all(
-      [1, 2].map(() => mysql.createConnection({ ...settings, ...exact })),
-    )
-    for (const connection of [other!, primary!]) {
-      await connection.query(`CREATE DATABASE IF NOT EXISTS ${schema}`)
-      await connection.query(`USE ${schema}`)
-    }
-    const run = async (sql: string, params?: unknown[]): Promise<Answer> => {
-      const translated = translatePlaceholders(sql, params, { backslashEscapes: true })
-      const [rows, fields] = await primary!.query(translated.sql, translated.params)
-      if (!Array.isArray(rows)) return { columns: [], rows: [], changed: rows.affectedRows }
-      const columns = fields.map(({ name, columnType, characterSet }) => ({
-        ...{ name, dataTypeID: columnType ?? 0 },
-        dataTypeName: columnType === 245 ? 'json' : characterSet === 63 ? 'blob' : 'varchar',
-      }))
-      return { columns, rows: (rows as unknown[][]).map(cells), changed: 0 }
-    }
+    const database = await createMariaDbDatabase()
     return {
-      ...{ schema, run, commit: commitWith(run) },
-      elsewhere: async (sql) => {
-        const [rows] = await other!.query(sql)
-        return Array.isArray(rows) ? (rows as unknown[][]).map(cells).map(([first]) => first) : []
+      ...(await connectWorker(mysqlConfig(database))),
+      schema: database,
+      async elsewhere(sql) {
+        const rows = await runOnMariaDb(database, sql)
+        return Array.isArray(rows) ? rows.map((row) => cells(row)[0]) : []
       },
-      introspect: async () => {
-        const { rows } = await run(
-          `SELECT column_name, column_type, column_key = 'PRI', extra FROM information_schema.columns
-           WHERE table_schema = '${schema}' ORDER BY ordinal_position`,
-        )
-        return schemaOf(schema, rows as [string, string, number, string][])
-      },
-      close: async () => void (await Promise.all([primary!.end(), other!.end()])),
     }
   },
 
   async sqlite() {
-    const database = new Database(':memory:').defaultSafeIntegers()
-    const run = async (sql: string, params?: unknown[]): Promise<Answer> => {
-      const translated = translatePlaceholders(sql, params)
-      const statement = database.prepare(translated.sql)
-      if (!statement.reader) {
-        return { columns: [], rows: [], changed: statement.run(translated.params).changes }
-      }
-      const columns = statement
-        .columns()
-        .map(({ name, type }) => ({ name, dataTypeID: 0, dataTypeName: type ?? '' }))
-      const rows = statement.raw().all(translated.params) as unknown[][]
-      return { columns, rows: rows.map(cells), changed: 0 }
-    }
+    const folder = mkdtempSync(join(tmpdir(), 'ketrel-table-'))
+    const database = new Database(join(folder, 'shop.db')).defaultSafeIntegers()
+    const address = { host: 'local', port: 1, user: '', database: database.name }
+    const server = await connectWorker({
+      ...{ id: 'test', name: 'Test', engine: 'sqlite', ssl: false, readOnly: false },
+      ...address,
+    })
     return {
-      ...{ schema: 'main', run, commit: commitWith(run) },
-      elsewhere: async (sql) => (await run(sql)).rows.map(([first]) => first),
-      introspect: async () => {
-        const { rows } = await run(`SELECT name, type, pk > 0, '' FROM pragma_table_info('t')`)
-        return schemaOf('main', rows as [string, string, number, string][])
+      ...server,
+      schema: 'main',
+      async elsewhere(sql) {
+        const statement = database.prepare(sql)
+        if (statement.reader)
+          return statement
+            .raw()
+            .all()
+            .map((row) => cells(row as unknown[])[0])
+        statement.run()
+        return []
       },
-      close: () => void database.close(),
+      async close() {
+        await server.close()
+        database.close()
+        rmSync(folder, { recursive: true })
+      },
     }
   },
 }
 
-function commitWith(run: (sql: string, params?: unknown[]) => Promise<Answer>) {
-  return async ({ updates }: CommitEditBatchRequest) => {
-    const change = async (sql: string, params?: unknown[]) => (await run(sql, params)).changed
-    const { applied, conflicts } = await runEditBatch(change, 'none', updates)
-    return { state: 'none' as const, applied, ...(conflicts.length > 0 && { conflicts }) }
+async function connectWorker(config: ConnectionConfig) {
+  const worker = await startWorker()
+  const reconnect = () => worker.ask('connect', { config })
+  await reconnect()
+  return {
+    reconnect,
+    run: (sql: string, params?: unknown[]) => worker.query(sql, { params, internal: true }),
+    commit: (request: CommitEditBatchRequest) => worker.ask('commitEditBatch', request),
+    introspect: async () => (await worker.ask('introspect', {})).info as SchemaInfo,
+    close: () => worker.stop(),
   }
 }
 
@@ -196,21 +159,4 @@ function cells(row: readonly unknown[]): unknown[] {
     if (typeof cell !== 'bigint') return cell
     return Number.isSafeInteger(Number(cell)) ? Number(cell) : String(cell)
   })
-}
-
-function schemaOf(
-  schema: string,
-  rows: readonly [name: string, type: string, isKey: number, extra: string][],
-): SchemaInfo {
-  const columns = rows.map(([name, dataType, isKey, extra], index): SchemaColumn => {
-    const isGenerated = /generated/i.test(extra)
-    return {
-      ...{ schema, table: 't', name, dataType, ordinal: index + 1, isNullable: true, isGenerated },
-      isPrimaryKey: Number(isKey) === 1,
-      hasDefault: /auto_increment/i.test(extra),
-    }
-  })
-  const table = { schema, name: 't', kind: 'table' as const, rowCountEstimate: null }
-  const nothing = { foreignKeys: [], routines: [], sequences: [], types: [], extensions: [] }
-  return { schemas: [{ name: schema }], tables: [table], columns, ...nothing }
 }

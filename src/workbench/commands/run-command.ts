@@ -9,6 +9,7 @@ import { finishOpenEditor } from '../edits/open-editor'
 import { pickAndOpenDataFiles, useDataFiles } from '../data-files/use-data-files'
 import { isSplit } from '../panes/pane-layout'
 import { usePanes } from '../panes/use-panes'
+import { useMigrationDialog } from '../migrations/use-migration-dialog'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { commandAvailable, engineOf } from './command-available'
@@ -101,6 +102,7 @@ const commands: Readonly<Record<string, Command>> = {
   sqliteBackup: () => openOverlay('sqliteBackup'),
   restore: () => openOverlay('restore'),
   roles: () => openOverlay('roles'),
+  checkMigration: () => useMigrationDialog.getState().show(),
   dbSearch: () => toggleOverlay('dbSearch'),
 
   pgListen(session) {

@@ -1,5 +1,7 @@
-import { ClipboardPaste, Copy, Play, Scissors, TextAlignStart } from 'lucide-react'
+import { ClipboardPaste, Code, Copy, Play, Scissors, TextAlignStart } from 'lucide-react'
 import { kbd, shortcut } from '../commands/shortcut'
+import { snippetOfSelection } from '../snippets/snippet'
+import { useSnippetEditor } from '../snippets/use-snippet-editor'
 import { useSession } from '../store/use-session'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuSeparator } from '../ui/menu'
@@ -57,6 +59,12 @@ export function EditorMenu({
         hint={shortcut('formatSql')}
         onClick={() => void formatActiveSql()}
       />
+      <MenuItem
+        icon={<Code />}
+        label="Save Selection as Snippet…"
+        disabled={!hasSelection}
+        onClick={saveSelectionAsSnippet}
+      />
     </ContextMenu>
   )
 }
@@ -65,4 +73,12 @@ function act(action: string): void {
   const editor = lastFocusedEditor()
   editor?.focus()
   editor?.trigger('menu', action, null)
+}
+
+function saveSelectionAsSnippet(): void {
+  const editor = lastFocusedEditor()
+  const selection = editor?.getSelection()
+  const text = selection && editor?.getModel()?.getValueInRange(selection)
+  const draft = text && snippetOfSelection(text)
+  if (draft) useSnippetEditor.getState().open(draft)
 }

@@ -1,6 +1,7 @@
 // The code editor itself. It is a separate module, loaded when the first editor is shown.
 
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { markFindings } from '../migrations/mark-findings'
 import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
@@ -28,6 +29,8 @@ export interface MonacoSqlEditorProps {
   errorRange?: TextRange | null
   errorMessage?: string | null
   hideOverviewRuler?: boolean
+  /** Marks what would harm those who use the database. */
+  checksMigration?: boolean
   ariaLabel?: string
   placeholder?: string
   onRun?: () => void
@@ -47,7 +50,7 @@ let answeredFocusNonce = 0
 
 export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const { value, tabId, readOnly = false, focusNonce = 0, hideOverviewRuler = false } = props
-  const { runningRange = null, errorRange = null, errorMessage } = props
+  const { runningRange = null, errorRange = null, errorMessage, checksMigration } = props
   const box = useRef<HTMLDivElement>(null)
   const editorRef = useRef<SqlEditor | null>(null)
   const documentRef = useRef<EditorDocument | null>(null)
@@ -187,6 +190,11 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   useEffect(
     () => markStatements(editorRef.current!, { runningRange, errorRange, errorMessage }),
     [runningRange, errorRange, errorMessage, tabId],
+  )
+
+  useEffect(
+    () => (checksMigration ? markFindings(editorRef.current!) : undefined),
+    [checksMigration],
   )
 
   useEffect(() => {

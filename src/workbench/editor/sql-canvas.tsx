@@ -55,6 +55,7 @@ export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) 
           errorRange={tab.errorRange}
           errorMessage={tab.errorMessage}
           runningRange={tab.runningRange}
+          checksMigration
           onRun={() => void runQuery()}
           onRunAll={() => void runQuery({ all: true })}
           onFormat={() => void formatActiveSql()}

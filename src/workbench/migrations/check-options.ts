@@ -42,7 +42,9 @@ export function learnLockTimeout(): Promise<void> {
 }
 
 /** Indexes and columns are read for the schemas that someone looks into; a migration does. */
-export function loadMissingColumns(tables: readonly { schema?: string | undefined; name: string }[]) {
+export function loadMissingColumns(
+  tables: readonly { schema?: string | undefined; name: string }[],
+) {
   const { schema, ensureSchemaColumns } = useSession.getState()
   const known = KnownTables.of(schema)
   const schemas = tables.map((table) => known.find({ ...table, text: '' })?.schema)

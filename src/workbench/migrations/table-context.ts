@@ -32,7 +32,7 @@ CROSS JOIN LATERAL (
   FROM pg_locks l JOIN pg_stat_activity a ON a.pid = l.pid
   WHERE l.locktype = 'relation' AND l.relation = c.oid AND l.granted
     AND l.database = (SELECT oid FROM pg_database WHERE datname = current_database())
-    AND a.application_name IS DISTINCT FROM current_setting('application_name')
+    AND NOT (a.application_name LIKE 'ketrel%' AND a.client_addr IS NOT DISTINCT FROM inet_client_addr())
 ) u`
 
 /** By the names that `tableKey` gives. Empty when the server does not tell. */

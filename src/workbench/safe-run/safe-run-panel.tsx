@@ -1,12 +1,12 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
+import { MigrationCheckPanel } from '../migrations/migration-check-panel'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Spinner } from '../ui/spinner'
 import { CloseButton, DecisionBar } from './review-parts'
 import { statementsLabel } from './review-words'
-import { safeRunSlots } from './safe-run-slots'
 import type { SafeRunState } from './safe-run-state'
 import { ScriptReview } from './script-review'
 import { SqlLine } from './sql-text'
@@ -73,7 +73,6 @@ function RunningBar({ run: { sql } }: { run: SafeRunState }) {
 }
 
 function FailedBar({ run: { error, sql, outcomeUnknown } }: { run: SafeRunState }) {
-  const { MigrationCheckPanel } = safeRunSlots
   return (
     <div
       role="alert"
@@ -86,7 +85,7 @@ function FailedBar({ run: { error, sql, outcomeUnknown } }: { run: SafeRunState 
         </h2>
         <p className="mt-0.5 max-h-32 overflow-y-auto wrap-anywhere whitespace-pre-wrap">{error}</p>
         <SqlLine sql={sql} className="mt-1.5 text-fg-2" />
-        {MigrationCheckPanel && <MigrationCheckPanel sql={sql} />}
+        <MigrationCheckPanel sql={sql} className="mt-2" />
       </div>
       <CloseButton />
     </div>

@@ -1,4 +1,5 @@
 import { ROW_LIMIT_CHOICES, useWorkbench } from '../store/use-workbench'
+import { MigrationLinterRows } from './migration-linter-rows'
 import { CheckRow, ChoiceRow, Rows, SettingChoice } from './setting-rows'
 
 const FONT_SIZES = Array.from({ length: 15 }, (_, index) => index + 10).map((size) => ({
@@ -26,6 +27,7 @@ export function EditorSection() {
         options={ROW_LIMITS}
         onChange={setRowLimit}
       />
+      <MigrationLinterRows />
     </Rows>
   )
 }

@@ -38,7 +38,7 @@ export function CheckRow({ caption, checked, onChange, children, ...notes }: Che
     // The caption may speak for several boxes, so it names none of them.
     <Field layout="row" label={caption} {...notes}>
       {({ 'aria-describedby': note }) => (
-        <ChoiceLabel htmlFor={id} className="items-start">
+        <ChoiceLabel htmlFor={id} className="items-start py-1">
           <Checkbox
             id={id}
             aria-describedby={note}

@@ -2,7 +2,7 @@ import type { CsvExportOptions } from '../../shared/jobs/export'
 import { useSession } from '../store/use-session'
 import { numberOptions, type ChoiceOption } from './choice'
 import { CheckRow, ChoiceRow, Rows, SettingCheck, SettingChoice, SubHeading } from './setting-rows'
-import { useSaving } from './use-setting'
+import { useSaving } from './use-saving'
 
 const PAGE_SIZES = [50, 100, 250, 500, 1000]
 const COUNT_THRESHOLDS = [0, 10_000, 100_000, 1_000_000, 10_000_000]

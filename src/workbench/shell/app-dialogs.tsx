@@ -4,7 +4,9 @@ import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog
 import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
 import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
+import { MigrationCheckDialog } from '../migrations/migration-check-dialog'
 import { CommandPalette } from '../palette/command-palette'
+import { SnippetEditorDialog } from '../snippets/snippet-editor-dialog'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
@@ -24,6 +26,8 @@ export function AppDialogs() {
       <ProdGateDialog />
       <CloseTabsDialog />
       <EditConflictDialog />
+      <SnippetEditorDialog />
+      <MigrationCheckDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
     </>
   )

@@ -2,6 +2,7 @@
 // not offered.
 
 import type { ComponentType } from 'react'
+import { lazyNamed } from '../ui/lazy-named'
 
 export interface SidebarSlots {
   /** The modes "Queries" and "History" beside the tree. */
@@ -23,4 +24,6 @@ export interface StructureDialogs {
   openImport(schema: string, table: string | null): void // null: into a new table
 }
 
-export const sidebarSlots: SidebarSlots = {}
+export const sidebarSlots: SidebarSlots = {
+  QueriesPanel: lazyNamed(() => import('../saved/saved-queries-list'), 'SavedQueriesList'),
+}

@@ -1,7 +1,7 @@
-import { useRef, type KeyboardEvent } from 'react'
 import { useSession } from '../../store/use-session'
+import { InlineEdit } from '../../ui/inline-edit'
 
-/** The title of a tab while it is changed: Enter and a click elsewhere keep the new one, Esc the old one. */
+/** The title of a tab while it is changed. */
 export function RenameTabField({
   id,
   title,
@@ -11,39 +11,19 @@ export function RenameTabField({
   title: string
   onDone: () => void
 }) {
-  const isOver = useRef(false)
-
-  function end(newTitle: string | undefined) {
-    if (isOver.current) return
-    isOver.current = true
-    if (newTitle !== undefined && newTitle !== title) useSession.getState().renameTab(id, newTitle)
-    onDone()
-  }
-
-  function endWithKeys(event: KeyboardEvent<HTMLInputElement>) {
-    event.stopPropagation()
-    if (event.key === 'Enter') end(event.currentTarget.value)
-    else if (event.key === 'Escape') end(undefined)
-    else return
-    event.preventDefault()
-  }
-
+  const dot = title.lastIndexOf('.')
   return (
-    <input
-      ref={(field) => {
-        if (!field || document.activeElement === field) return
-        field.focus()
-        const dot = title.lastIndexOf('.')
-        field.setSelectionRange(0, dot > 0 ? dot : title.length)
-      }}
-      aria-label="Title"
+    <InlineEdit
+      label="Title"
       defaultValue={title}
-      spellCheck={false}
-      onKeyDown={endWithKeys}
-      onBlur={(event) => end(event.currentTarget.value)}
+      selectionEnd={dot > 0 ? dot : title.length}
+      onEnd={(typed) => {
+        if (typed !== undefined && typed !== title) useSession.getState().renameTab(id, typed)
+        onDone()
+      }}
       onPointerDown={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
-      className="field-sizing-content max-w-36 min-w-12 rounded-xs bg-field px-1 text-fg inset-ring inset-ring-accent outline-none"
+      className="field-sizing-content max-w-36"
     />
   )
 }

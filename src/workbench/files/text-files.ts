@@ -1,0 +1,90 @@
+// Text files of the user: choosing one to read, and a place to write to. Where the browser lends a handle to
+// the file, it can be written again without asking; elsewhere it is a download.
+
+declare global {
+  interface Window {
+    showOpenFilePicker?(options: object): Promise<FileSystemFileHandle[]>
+    showSaveFilePicker?(options: object): Promise<FileSystemFileHandle>
+  }
+}
+
+export interface TextFileType {
+  readonly description: string
+  readonly accept: Readonly<Record<string, readonly string[]>> // media type to extensions
+}
+
+export interface PickedTextFile {
+  readonly name: string
+  readonly text: string
+  readonly handle?: FileSystemFileHandle
+}
+
+/** Null when the user chose none. */
+export async function pickTextFile(type: TextFileType): Promise<PickedTextFile | null> {
+  const picked = await ask(async () => (await window.showOpenFilePicker?.({ types: [type] }))?.[0])
+  if (picked === 'cancelled') return null
+  if (!picked) return chooseWithInput(type)
+  const file = await picked.getFile()
+  return { name: file.name, text: await file.text(), handle: picked }
+}
+
+/** Gives where it went, or null when the user chose no place for it. */
+export async function saveTextFile(
+  type: TextFileType,
+  text: string,
+  suggestedName: string,
+  known?: FileSystemFileHandle,
+): Promise<{ readonly name: string; readonly handle?: FileSystemFileHandle } | null> {
+  const handle =
+    known ?? (await ask(async () => window.showSaveFilePicker?.({ suggestedName, types: [type] })))
+  if (handle === 'cancelled') return null
+  if (!handle) {
+    download(type, text, suggestedName)
+    return { name: suggestedName }
+  }
+  const file = await handle.createWritable()
+  try {
+    await file.write(text)
+  } catch (error) {
+    await file.abort() // the file keeps what it held
+    throw error
+  }
+  await file.close()
+  return { name: handle.name, handle }
+}
+
+/** Undefined where the browser has no such picker, or may not show it. */
+async function ask<Answer>(
+  pick: () => Promise<Answer | undefined>,
+): Promise<Answer | 'cancelled' | undefined> {
+  try {
+    return await pick()
+  } catch (error) {
+    return (error as Error).name === 'AbortError' ? 'cancelled' : undefined
+  }
+}
+
+function chooseWithInput({ accept }: TextFileType): Promise<PickedTextFile | null> {
+  const input = document.createElement('input')
+  input.type = 'file'
+  input.accept = [...Object.values(accept).flat(), ...Object.keys(accept)].join()
+  return new Promise((resolve, reject) => {
+    input.oncancel = () => resolve(null)
+    input.onchange = () => {
+      const file = input.files?.[0]
+      if (file) file.text().then((text) => resolve({ name: file.name, text }), reject)
+      else resolve(null)
+    }
+    input.click()
+  })
+}
+
+function download({ accept }: TextFileType, text: string, name: string): void {
+  const [type = 'text/plain'] = Object.keys(accept)
+  const url = URL.createObjectURL(new Blob([text], { type }))
+  const link = document.createElement('a')
+  link.href = url
+  link.download = name
+  link.click()
+  setTimeout(() => URL.revokeObjectURL(url), 10_000)
+}

@@ -1,0 +1,218 @@
+// The queries and tables that the user saved for this connection, and the snippets.
+
+import { ChevronDown, ChevronRight, Ellipsis, Folder, Plus, Star } from 'lucide-react'
+import {
+  useState,
+  type FormEvent,
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+} from 'react'
+import type { SavedQuery } from '../../shared/settings/saved-query'
+import { SidebarContextMenu, type SidebarMenu } from '../sidebar/sidebar-context-menu'
+import { SnippetsPanel } from '../snippets/snippets-panel'
+import { activeTab } from '../store/patch-tab'
+import { savedQueryFolders } from '../store/saved-query'
+import { useActiveTabSelect } from '../store/use-active-tab'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { IconButton } from '../ui/icon-button'
+import { Input } from '../ui/input'
+import { SidebarEmpty } from '../ui/sidebar-empty'
+import { sidebarRowClass } from '../ui/sidebar-row-class'
+import { SidebarSearch, SidebarSearchRow } from '../ui/sidebar-search'
+import { QueryActionsMenu } from './query-actions-menu'
+import { savedQueryMenu } from './saved-query-menu'
+import { SavedRow, type RowState } from './saved-row'
+import { FAVORITES_KEY, savedSections } from './saved-sections'
+import { suggestedName } from './suggested-name'
+
+const NOTHING_SAVED: readonly SavedQuery[] = []
+
+export function SavedQueriesList() {
+  const queries = useSession(
+    ({ activeConfig, settings }) =>
+      (activeConfig && settings.savedQueries[activeConfig.id]) ?? NOTHING_SAVED,
+  )
+  const { savedQueryId, savableKind } = useActiveTabSelect(
+    (tab) =>
+      ({
+        savedQueryId: tab?.savedQueryId,
+        savableKind: tab?.kind === 'table' ? 'table' : tab?.sql.trim() ? 'sql' : null,
+      }) as const,
+  )
+  const [search, setSearch] = useState('')
+  const [naming, setNaming] = useState<string | null>(null) // what the new query is to be called
+  const [busyRow, setBusyRow] = useState<{ id: string; state: RowState } | null>(null)
+  const [menu, setMenu] = useState<SidebarMenu | null>(null)
+  const canSave = savableKind !== null
+  const sections = savedSections(queries, search)
+  const actions = {
+    canSave,
+    linked: queries.find(({ id }) => id === savedQueryId),
+    onSaveAs: startNaming,
+  }
+
+  function startNaming(): void {
+    const tab = activeTab(useSession.getState())
+    if (tab) setNaming(suggestedName(tab))
+  }
+
+  function openMenu(event: MouseEvent, query: SavedQuery): void {
+    event.preventDefault()
+    const setState = (state: RowState) => setBusyRow({ id: query.id, state })
+    const entries = savedQueryMenu({
+      ...{ query, savableKind, folders: savedQueryFolders(queries) },
+      onEdit: setState,
+      onAskDelete: () => setState('deleting'),
+    })
+    setMenu({ x: event.clientX, y: event.clientY, entries })
+  }
+
+  return (
+    <>
+      <SidebarSearchRow>
+        <SidebarSearch
+          value={search}
+          onChange={setSearch}
+          placeholder="Search for query…"
+          ariaLabel="Search queries"
+        />
+        <QueryActionsMenu
+          {...actions}
+          align="end"
+          trigger={
+            <IconButton variant="plain" label="Query options">
+              <Ellipsis />
+            </IconButton>
+          }
+        />
+      </SidebarSearchRow>
+      {naming !== null && (
+        <NamingRow name={naming} onChange={setNaming} onDone={() => setNaming(null)} />
+      )}
+      <div className="min-h-0 flex-1 overflow-auto px-2">
+        {queries.length === 0 ? (
+          <SidebarEmpty
+            title="No saved queries"
+            hint="Write SQL or open a table, then use + below to keep it here."
+          />
+        ) : (
+          sections.length === 0 && <SidebarEmpty title={`nothing matches "${search}"`} />
+        )}
+        {sections.map(({ key, label, queries: listed }) => (
+          <Section
+            key={key}
+            label={label}
+            count={listed.length}
+            isFavorites={key === FAVORITES_KEY}
+          >
+            {listed.map((query) => (
+              <SavedRow
+                key={query.id}
+                query={query}
+                state={busyRow?.id === query.id ? busyRow.state : undefined}
+                isOpen={query.id === savedQueryId}
+                onState={(state) => setBusyRow({ id: query.id, state })}
+                onMenu={(event) => openMenu(event, query)}
+              />
+            ))}
+          </Section>
+        ))}
+      </div>
+      <SnippetsPanel filter={search} />
+      <div className="flex h-9 shrink-0 items-center px-2">
+        <IconButton
+          variant="plain"
+          label="Save current tab"
+          title={canSave ? 'Save current tab' : 'Open a table or write a query first'}
+          disabled={!canSave}
+          onClick={startNaming}
+        >
+          <Plus />
+        </IconButton>
+        <QueryActionsMenu
+          {...actions}
+          side="top"
+          trigger={
+            <IconButton variant="plain" label="More query actions">
+              <ChevronDown className="size-3" />
+            </IconButton>
+          }
+        />
+      </div>
+      <SidebarContextMenu menu={menu} onClose={() => setMenu(null)} />
+    </>
+  )
+}
+
+function NamingRow({
+  name,
+  onChange,
+  onDone,
+}: {
+  name: string
+  onChange: (name: string) => void
+  onDone: () => void
+}) {
+  function save(event: FormEvent) {
+    event.preventDefault()
+    if (!name.trim()) return
+    void useSession.getState().saveCurrentTab(name)
+    onDone()
+  }
+
+  function cancel(event: KeyboardEvent) {
+    if (event.key === 'Escape') onDone()
+  }
+
+  return (
+    <form onSubmit={save} className="flex shrink-0 items-center gap-1 px-2 pb-1.5">
+      <Input
+        autoFocus
+        value={name}
+        placeholder="Name this query…"
+        aria-label="Saved query name"
+        autoComplete="off"
+        spellCheck={false}
+        onFocus={({ target }) => target.select()}
+        onChange={({ target }) => onChange(target.value)}
+        onKeyDown={cancel}
+      />
+      <Button type="submit" size="sm" disabled={!name.trim()}>
+        Save
+      </Button>
+    </form>
+  )
+}
+
+function Section({
+  label,
+  count,
+  isFavorites,
+  children,
+}: {
+  label: string
+  count: number
+  isFavorites: boolean
+  children: ReactNode
+}) {
+  const [isOpen, setIsOpen] = useState(true)
+  const Chevron = isOpen ? ChevronDown : ChevronRight
+  return (
+    <section aria-label={label}>
+      <button
+        type="button"
+        aria-expanded={isOpen}
+        onClick={() => setIsOpen(!isOpen)}
+        className={sidebarRowClass(false)}
+      >
+        <Chevron className="size-3" />
+        {isFavorites ? <Star /> : <Folder />}
+        <span className="min-w-0 flex-1 truncate">{label}</span>
+        <span className="text-12 text-fg-3 tabular-nums">{count}</span>
+      </button>
+      {isOpen && children}
+    </section>
+  )
+}

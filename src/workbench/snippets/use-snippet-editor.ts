@@ -1,0 +1,14 @@
+import { create } from 'zustand'
+import type { SnippetDraft } from './snippet-list'
+
+export interface SnippetEditor {
+  draft: SnippetDraft | null // what the dialog starts from; null while it is closed
+  open(draft: SnippetDraft): void
+  close(): void
+}
+
+export const useSnippetEditor = create<SnippetEditor>()((set) => ({
+  draft: null,
+  open: (draft) => set({ draft }),
+  close: () => set({ draft: null }),
+}))

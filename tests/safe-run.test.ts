@@ -12,8 +12,9 @@ beforeAll(async () => {
   await runOnPostgres(
     'postgres18',
     database,
-    `CREATE TABLE products (id int PRIMARY KEY, name text, price int NOT NULL);
-     INSERT INTO products VALUES (1, 'Tent', 300), (2, 'Stove', 60), (3, 'Lamp', 40)`,
+    `CREATE TABLE products (id int PRIMARY KEY, name text, price int NOT NULL, contact text);
+     INSERT INTO products VALUES
+       (1, 'Tent', 300, 'ada@x.org'), (2, 'Stove', 60, 'bob@x.org'), (3, 'Lamp', 40, 'eve@x.org')`,
   )
   app = await startApplication()
   const { page } = app
@@ -87,4 +88,13 @@ test('a script stops at its third statement, and the first two are kept', async 
   await button('Commit only 2 statements · 2 rows').click()
   await review().getByText('Committed 2 statements, 2 rows.').waitFor()
   expect(await prices()).toEqual([1, 2, 40])
+})
+
+test('what an audience may not see is masked in the review too', async () => {
+  await app.page.keyboard.press('Control+Shift+m')
+  await tryOut(`UPDATE products SET name = contact, contact = 'new@y.org' WHERE id > 1`)
+  const changed = review().getByRole('table')
+  await changed.getByText('n•••@y.org').first().waitFor()
+  expect(await changed.innerHTML()).not.toMatch(/(bob|eve|new)@/)
+  await button('Roll back').click()
 })

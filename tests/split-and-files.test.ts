@@ -3,7 +3,7 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { createPostgresDatabase, servers } from './support/servers'
 import { shellScreen } from './support/shell-screen'
@@ -12,23 +12,26 @@ const home = mkdtempSync(join(tmpdir(), 'ketrel-home-'))
 const documents = join(home, 'Documents')
 const env = { HOME: home, XDG_CONFIG_HOME: join(home, '.config') }
 const file = (name: string) => join(documents, name)
-let app: RunningApplication | undefined
+let app: RunningApplication
+let database: string
 
+beforeAll(async () => {
+  mkdirSync(documents)
+  writeFileSync(file('late.sql'), 'select 2 as late')
+  database = await createPostgresDatabase('postgres18')
+  app = await startApplication(undefined, env)
+})
 afterAll(async () => {
-  await app?.quit()
+  await app.quit()
   rmSync(home, { recursive: true, force: true })
 })
 
 const tabsIn = (pane: 'Left' | 'Right') =>
-  app!.page.getByRole('region', { name: `${pane} pane` }).getByRole('tab')
+  app.page.getByRole('region', { name: `${pane} pane` }).getByRole('tab')
 const shownText = (pane: 'Left' | 'Right') =>
-  app!.page.getByRole('region', { name: `${pane} pane` }).locator('.view-lines')
+  app.page.getByRole('region', { name: `${pane} pane` }).locator('.view-lines')
 
-test('a split window and saved files come back', async () => {
-  mkdirSync(documents)
-  writeFileSync(file('late.sql'), 'select 2 as late')
-  const database = await createPostgresDatabase('postgres18')
-  app = await startApplication(undefined, env)
+test('a split window and saved files come back', { timeout: 60_000 }, async () => {
   const { page, dataFolder } = app
   const { keyboard } = page
   const { host, port, password } = servers.postgres18

@@ -13,6 +13,7 @@ import { allHandlers } from './handlers/all-handlers'
 import { removeOldAuditRows } from './handlers/audit-handlers'
 import { acceptDroppedFiles } from './handlers/data-file-handlers'
 import { registerHandlers } from './handlers/register-handlers'
+import { logUncaughtFailures } from './log/log-uncaught-failures'
 import { initLogger, logger } from './log/logger'
 import { DatabaseSession } from './session/database-session'
 import { createIsolatedSessions } from './session/isolated-sessions'
@@ -30,6 +31,7 @@ const SESSION_END_MS = 3_000
 
 export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   initLogger(shell.facts.dataFolder)
+  logUncaughtFailures()
   const worker = new WorkerSupervisor((entry) => shell.startHelper(entry, 'ketrel-db-worker'))
   const workerReady = worker.start(join(builtFolder, 'worker.js')) // takes its time, so it comes first
   workerReady.catch(() => {}) // awaited below

@@ -10,7 +10,9 @@ export class OpenSession {
   // Kept from one connection to the next: a driver remembers its statement timeout and its listeners.
   readonly #drivers = new Map<Engine, EngineDriver>()
   #engine: Engine | undefined
-  #connectionGen = 0 // counts the successful connects
+  // Counts the successful connects, from where no earlier worker has come: what was prepared before one
+  // died must not fit a connection of the next.
+  #connectionGen = Date.now()
 
   async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<ConnectResult> {
     await this.disconnect()

@@ -1,4 +1,5 @@
-// A real database behind the page's table tabs, with the real worker between them. `openTable` gives a session store that has one of its tables open.
+// A real database behind the page's table tabs, with the real worker between them. `openTable` gives a
+// session store that has one of its tables open.
 
 import { mkdtempSync, rmSync } from 'node:fs'
 import { connect, createServer } from 'node:net'
@@ -112,7 +113,7 @@ const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
   async sqlite() {
     const folder = mkdtempSync(join(tmpdir(), 'ketrel-table-'))
     const database = new Database(join(folder, 'shop.db')).defaultSafeIntegers()
-    const address = { host: 'local', port: 1, user: '', database: database.name }
+    const address = { host: 'local', port: 1, user: '', password: '', database: database.name }
     const server = await connectWorker({
       ...{ id: 'test', name: 'Test', engine: 'sqlite', ssl: false, readOnly: false },
       ...address,

@@ -91,8 +91,13 @@ export class InstanceLock {
     this.#server = server
     server.listen(0, '127.0.0.1', () => {
       const { port } = server.address() as AddressInfo
-      rmSync(this.#addressFile, { force: true }) // an older file could have other rights
-      writeFileSync(this.#addressFile, JSON.stringify({ port, password }), { mode: 0o600 })
+      try {
+        rmSync(this.#addressFile, { force: true }) // an older file could have other rights
+        writeFileSync(this.#addressFile, JSON.stringify({ port, password }), { mode: 0o600 })
+      } catch (error) {
+        // As on a full disk. A second launch still ends by itself, but nobody hears of it.
+        console.warn('[ketrel] a second launch will not be noticed:', error)
+      }
     })
   }
 }

@@ -90,6 +90,7 @@ export class PageTraffic {
   }
 
   #hear(channel: string, args: unknown[]): void {
+    if (!this.setup.window()) return // its last words, after it was closed
     if (channel === ShellChannel.openOutside) this.setup.rules()?.openOutside(String(args[0]))
     else if (channel === ShellChannel.filesDropped) void this.#takeDroppedFiles(Number(args[0]))
     // A page may not name paths by itself: only those of files that the user dropped.

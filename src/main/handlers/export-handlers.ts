@@ -15,7 +15,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
     'ketrel:export:save': async (_sender, sent) => {
       const wanted = validated(ExportSaveRequest, sent)
       const { format, defaultPath, columns, rows, sql, params, targetTable, jobId } = wanted
-      const engine = session.retainedSession?.engine
+      const { connectionId, engine } = (await session.origin()) ?? {}
       const isRead = sql && isSingleSqlStatement(sql, engine) && !looksLikeWriteSql(sql, engine)
       if (!rows && !isRead) throw new Error('Full export needs a single read-only query.')
 
@@ -25,6 +25,10 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
         filters: [{ name: format.toUpperCase(), extensions: [format] }],
       })
       if (filePath === undefined) return { ok: false, canceled: true }
+      // The dialog may have been open for long, and the rows must come from where the query was asked.
+      if (!rows && (await session.origin())?.connectionId !== connectionId) {
+        throw new Error('The connection was changed meanwhile. Open the query there and export again.')
+      }
 
       const csv = format === 'csv' ? settings.read().csvExport : undefined
       const target = { format, filePath, targetTable, csv, jobId }

@@ -27,6 +27,8 @@ let file: LogFile | undefined
 /** The first call decides where the log lies. */
 export function initLogger(dataFolder: string): Logger {
   if (file) return logger
+  // Whoever read what we say in the terminal may be gone, which must not end us.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   const path = join(dataFolder, 'logs', 'main.log')
   try {
     file = new LogFile(path)

@@ -2,24 +2,24 @@ import { useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { rowKeyOf, pkValuesFromRow } from '../edits/row-key-of'
 import type { CellText } from '../grid/cell-display'
+import { CellPlace } from '../grid/cell-place'
 import { nextCell, prevCell } from '../grid/cell-steps'
 import type { GridCommandDetail, GridModel } from '../grid/grid-model'
-import { ROW_HEIGHT_PX } from '../grid/row-window'
 import { positionOf, type GridCell } from '../grid/selection-range'
 import { useGridCommand } from '../grid/use-grid-command'
 import { errorText } from '../store/error-text'
 import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
 import { tablePkNames } from '../tables/table-key'
-import { cn } from '../ui/cn'
 import { Popover, PopoverAnchor } from '../ui/popover'
 import { Spinner } from '../ui/spinner'
+import { boolWordsOf } from './bool-words'
 import { valueFault } from './check-draft'
 import { exactTextAt, isLoadedInexactly } from './exact-text'
 import { fillDown } from './fill-down'
 import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
 import { InlineEditor, type EditEnd, type EditMove } from './inline-editor'
-import { SmartCellEditor, type BoolWords } from './smart-cell-editor'
+import { SmartCellEditor } from './smart-cell-editor'
 import {
   deleteOrRestoreRows,
   duplicateRowAt,
@@ -107,42 +107,34 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   if (!cell || !column || !type) return null
   const { name } = column.col
   return (
-    <div
-      style={{ top: cell.row * ROW_HEIGHT_PX }}
-      className="pointer-events-none absolute left-0 z-10 flex w-full"
-    >
-      <div
-        style={{ marginLeft: column.left, left: column.pinnedAt, width: column.width }}
-        className={cn('relative h-6 shrink-0', column.pinnedAt !== undefined && 'sticky')}
-      >
-        {!edit ? (
-          <span className="absolute top-1.25 right-1.5 animate-popover [animation-delay:300ms]">
-            <Spinner />
-          </span>
-        ) : type.kind === 'text' ? (
-          <InlineEditor
-            label={name}
-            value={edit.value}
-            fault={edit.value === edit.initial ? undefined : valueFault(type, edit.value)}
-            onChange={(value) => setEdit({ ...edit, value })}
-            onCommit={commit}
+    <CellPlace row={cell.row} column={column}>
+      {!edit ? (
+        <span className="absolute top-1.25 right-1.5 animate-popover [animation-delay:300ms]">
+          <Spinner />
+        </span>
+      ) : type.kind === 'text' ? (
+        <InlineEditor
+          label={name}
+          value={edit.value}
+          fault={edit.value === edit.initial ? undefined : valueFault(type, edit.value)}
+          onChange={(value) => setEdit({ ...edit, value })}
+          onCommit={commit}
+          onCancel={cancel}
+        />
+      ) : (
+        <Popover open>
+          <PopoverAnchor ref={showAnchor} className="size-full scroll-mt-7 scroll-ml-11" />
+          <SmartCellEditor
+            columnName={name}
+            type={type}
+            initial={edit.initial ?? null}
+            boolWords={boolWordsOf(edit.initial)}
+            onCommit={(value, move) => commit(value, { ...(move && { move }), refocus: true })}
             onCancel={cancel}
           />
-        ) : (
-          <Popover open>
-            <PopoverAnchor ref={showAnchor} className="size-full scroll-mt-7 scroll-ml-11" />
-            <SmartCellEditor
-              columnName={name}
-              type={type}
-              initial={edit.initial ?? null}
-              boolWords={boolWordsOf(edit.initial)}
-              onCommit={(value, move) => commit(value, { ...(move && { move }), refocus: true })}
-              onCancel={cancel}
-            />
-          </Popover>
-        )}
-      </div>
-    </div>
+        </Popover>
+      )}
+    </CellPlace>
   )
 }
 
@@ -184,10 +176,4 @@ function movedFrom({ row, col }: GridCell, move: EditMove, grid: GridModel): Gri
   const next = (move === 'next' ? nextCell : prevCell)(place, rows.length, columns.length)
   const column = next && columns[next.col]
   return column && { row: next.row, col: column.originalIndex }
-}
-
-/** SQLite has no truth values of its own: a column that holds 1 must not get the text true. */
-function boolWordsOf(initial: CellText): BoolWords {
-  const isSqlite = useSession.getState().activeConfig?.engine === 'sqlite'
-  return isSqlite && !/^[a-z]+$/i.test(initial ?? '') ? ['1', '0'] : ['true', 'false']
 }

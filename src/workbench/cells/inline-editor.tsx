@@ -41,8 +41,10 @@ export function InlineEditor({
   useEffect(() => offerToFinish(() => commit({ refocus: true })), [])
   useEffect(() => {
     const { current } = field
-    current?.focus()
-    current?.setSelectionRange(current.value.length, current.value.length)
+    if (!current) return
+    current.focus()
+    current.setSelectionRange(current.value.length, current.value.length)
+    current.scrollTop = current.scrollHeight // to the caret
   }, [])
 
   function useKey(event: KeyboardEvent) {
@@ -68,7 +70,6 @@ export function InlineEditor({
       <ValueArea
         ref={field}
         rows={1}
-        wrap="off"
         aria-label="Cell value"
         aria-description={label}
         aria-invalid={fault !== undefined}
@@ -81,7 +82,7 @@ export function InlineEditor({
           if (document.activeElement !== target) onCommit(value, { refocus: false })
         }}
         className={cn(
-          'field-sizing-content h-auto max-h-48.5 min-h-6 max-w-120 min-w-full resize-none scroll-mt-7 scroll-ml-11',
+          'field-sizing-content h-auto max-h-48.5 min-h-6 max-w-120 min-w-full resize-none scroll-mt-7 scroll-ml-11 [scrollbar-width:none]',
           'rounded-none py-0 pr-12 pl-2 text-13/6 tabular-nums inset-ring-2 inset-ring-accent placeholder:text-null',
           'shadow-popover focus-visible:shadow-popover focus-visible:inset-ring-accent',
           'aria-invalid:inset-ring-danger aria-invalid:focus-visible:shadow-popover aria-invalid:focus-visible:inset-ring-danger',

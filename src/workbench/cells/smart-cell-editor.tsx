@@ -7,6 +7,7 @@ import { FieldError } from '../ui/field-error'
 import { PopoverContent } from '../ui/popover'
 import { ArrayBody } from './array-body'
 import { byteaEditable } from './binary-text'
+import type { BoolWords } from './bool-words'
 import { ByteaBody } from './bytea-body'
 import type { CellType, SmartEditorKind } from './cell-type'
 import { checkDraft, temporalType } from './check-draft'
@@ -26,8 +27,6 @@ export interface SmartCellEditorProps {
   readonly onCommit: (value: string | null, move?: EditMove) => boolean
   readonly onCancel: () => void
 }
-
-export type BoolWords = readonly [whenTrue: string, whenFalse: string]
 
 const KIND_LABEL: Record<Exclude<SmartEditorKind, 'text'>, string> = {
   json: 'JSON',

@@ -30,13 +30,14 @@ export function setSelectionNull(grid: GridModel): boolean {
 export interface StageWritesOptions {
   readonly verb: string // "Pasted", as the note begins
   readonly alwaysNamesLoadedRows?: boolean
+  readonly ending?: string // of the note: what else there is to say
 }
 
 /** Many cells at once, with a note on what became of them. */
 export function stageWrites(
   grid: GridModel,
   writes: readonly CellWrite[],
-  { verb, alwaysNamesLoadedRows = false }: StageWritesOptions,
+  { verb, alwaysNamesLoadedRows = false, ending = '' }: StageWritesOptions,
 ): boolean {
   const { rows, result, tab } = grid
   const updates: { rowIndex: number; columnIndex: number; value: string | null }[] = []
@@ -65,7 +66,7 @@ export function stageWrites(
           ? loadedRowsNote(loaded, tab.totalRowCount)
           : undefined,
     })
-    showGridNote(tab.id, note)
+    showGridNote(tab.id, `${note} ${ending}`.trim())
   })
 }
 

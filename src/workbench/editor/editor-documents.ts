@@ -16,7 +16,7 @@ useSession.subscribe(({ tabs }, previous) => {
   for (const [tabId, { model }] of documents) {
     if (tabs.some(({ id }) => id === tabId)) continue
     documents.delete(tabId)
-    model.dispose()
+    setTimeout(() => model.dispose()) // first the next tab is shown, or the editor would lose the focus
   }
 })
 

@@ -1,4 +1,14 @@
-import { ClipboardPaste, Code, Copy, Play, Scissors, TextAlignStart } from 'lucide-react'
+import {
+  ClipboardPaste,
+  Code,
+  Copy,
+  Play,
+  Scissors,
+  ShieldAlert,
+  TextAlignStart,
+  Wrench,
+} from 'lucide-react'
+import { offersCommand, runCommand } from '../commands/run-command'
 import { kbd, shortcut } from '../commands/shortcut'
 import { snippetOfSelection } from '../snippets/snippet'
 import { useSnippetEditor } from '../snippets/use-snippet-editor'
@@ -6,6 +16,7 @@ import { useSession } from '../store/use-session'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
+import { editorSlots } from './editor-slots'
 import { lastFocusedEditor } from './last-focused-editor'
 import { runRefusal } from './run-refusal'
 
@@ -19,7 +30,9 @@ export function EditorMenu({
 }) {
   const refusal = useSession(runRefusal)
   const { runQuery, formatActiveSql } = useSession.getState()
-  const hasSelection = at !== null && !lastFocusedEditor()?.getSelection()?.isEmpty()
+  const editor = at === null ? undefined : lastFocusedEditor()
+  const hasSelection = editor !== undefined && !editor.getSelection()?.isEmpty()
+  const fix = editor && editorSlots.fixAtCaret?.(editor)
   return (
     <ContextMenu at={at} onClose={onClose} label="Editor">
       <MenuItem
@@ -30,6 +43,7 @@ export function EditorMenu({
         title={refusal}
         onClick={() => void runQuery()}
       />
+      {fix && <MenuItem icon={<Wrench />} label={fix.label} onClick={fix.apply} />}
       <MenuSeparator />
       <MenuItem
         icon={<Scissors />}
@@ -65,6 +79,13 @@ export function EditorMenu({
         disabled={!hasSelection}
         onClick={saveSelectionAsSnippet}
       />
+      {offersCommand('checkMigration') && (
+        <MenuItem
+          icon={<ShieldAlert />}
+          label="Check migration…"
+          onClick={() => runCommand('checkMigration')}
+        />
+      )}
     </ContextMenu>
   )
 }

@@ -82,6 +82,11 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const openMenu = useEffectEvent((event: monaco.editor.IEditorMouseEvent) => {
     if (!props.onContextMenu) return
     event.event.preventDefault()
+    const { position } = event.target
+    // The menu is about the place of the click, unless that is within the selection.
+    if (position && !editorRef.current?.getSelection()?.containsPosition(position)) {
+      editorRef.current?.setPosition(position)
+    }
     props.onContextMenu({
       x: event.event.browserEvent.clientX,
       y: event.event.browserEvent.clientY,
@@ -249,6 +254,7 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   dropIntoEditor: { enabled: false },
   stickyScroll: { enabled: false },
   find: { addExtraSpaceOnTop: false },
+  hover: { above: false }, // over the first lines, it would hide the tabs
 }
 
 function lineHeightOf(fontSize: number): number {

@@ -1,6 +1,7 @@
 // Tells the owner of a text what was typed. Putting a long text together takes longer than a key press may,
 // so a long one is told when typing pauses, and before anything else happens to it.
 
+import { LAST_MOMENTS } from '../store/tab-persistence'
 import type { monaco } from './monaco'
 
 const LONG_TEXT = 50_000 // characters
@@ -29,7 +30,7 @@ export function createTextReporter(
   }
 
   // Whoever saves the work as the page goes must find all of it.
-  window.addEventListener('beforeunload', flush, { capture: true })
+  for (const moment of LAST_MOMENTS) window.addEventListener(moment, flush, { capture: true })
 
   return {
     flush,
@@ -41,7 +42,9 @@ export function createTextReporter(
     },
     dispose() {
       clearTimeout(timer)
-      window.removeEventListener('beforeunload', flush, { capture: true })
+      for (const moment of LAST_MOMENTS) {
+        window.removeEventListener(moment, flush, { capture: true })
+      }
     },
   }
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openTable } from '../../../tests/support/table-server'
+import { openTable, type TableEngine } from '../../../tests/support/table-server'
 import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { summarizeEdits } from './summarize-edits'
 
@@ -9,8 +9,10 @@ afterEach(async () => {
   vi.unstubAllGlobals()
 })
 
-async function open(...create: string[]) {
-  const table = await openTable('sqlite', create)
+const open = (...create: string[]) => openOn('sqlite', ...create)
+
+async function openOn(engine: TableEngine, ...create: string[]) {
+  const table = await openTable(engine, create)
   const { server, store, tab, column } = table
   opened.push(server)
   const edits = () => store().pendingEditsByTab.get(tab().id) ?? []
@@ -76,7 +78,11 @@ test('edits find their rows again in another order', async () => {
 })
 
 test('a row without a key is not edited, but new rows are taken', async () => {
-  const { store, edit } = await open('CREATE TABLE t (name TEXT)', `INSERT INTO t VALUES ('Ann')`)
+  const { store, edit } = await openOn(
+    'postgres',
+    'CREATE TABLE t (name text)',
+    `INSERT INTO t VALUES ('Ann')`,
+  )
   expect(() => edit(0, 'name', 'Bob')).toThrow('table has no primary key — cannot edit rows safely')
   expect(() => store().deleteRow(0)).toThrow('cannot delete rows safely')
   expect(store().insertRows([{ name: 'Bob' }, { name: null }])).toBe(2)
@@ -90,7 +96,7 @@ test('a copy has the columns that are hidden, and the changes that are not saved
   await loaded()
   edit(2, 'name', 'Dot')
   await store().duplicateRow(2)
-  expect(edits()[1]!.values).toEqual({ id: '3', name: 'Dot', doc: '{"n": 12345678901234567}' })
+  expect(edits()[1]!.values).toEqual({ name: 'Dot', doc: '{"n": 12345678901234567}' })
 })
 
 test('production asks before edits are saved, and read-only safe mode refuses', async () => {

@@ -16,7 +16,9 @@ export interface ForeignKeyGroup {
 type ForeignKeys = readonly SchemaForeignKey[] | undefined
 
 export function outgoingFks(keys: ForeignKeys, schema: string, table: string): ForeignKeyGroup[] {
-  return groupForeignKeys((keys ?? []).filter((key) => key.schema === schema && key.table === table))
+  return groupForeignKeys(
+    (keys ?? []).filter((key) => key.schema === schema && key.table === table),
+  )
 }
 
 export function incomingFks(keys: ForeignKeys, schema: string, table: string): ForeignKeyGroup[] {
@@ -29,7 +31,15 @@ export function groupForeignKeys(rows: readonly SchemaForeignKey[]): ForeignKeyG
   const groups = new Map<string, ForeignKeyGroup>()
   for (const { schema, table, column, refSchema, refTable, refColumn, constraint } of rows) {
     const key = [schema, table, constraint ?? `${refSchema}.${refTable}`].join('.')
-    const group = groups.get(key) ?? { key, schema, table, refSchema, refTable, constraint, pairs: [] }
+    const group = groups.get(key) ?? {
+      key,
+      schema,
+      table,
+      refSchema,
+      refTable,
+      constraint,
+      pairs: [],
+    }
     groups.set(key, { ...group, pairs: [...group.pairs, { column, refColumn }] })
   }
   return [...groups.values()]

@@ -16,6 +16,7 @@ import {
   X,
 } from 'lucide-react'
 import { useState } from 'react'
+import { DebouncedSettingsInput } from '../settings/debounced-settings-input'
 import { Badge } from '../ui/badge'
 import { Button, type ButtonLook } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
@@ -207,6 +208,26 @@ function ToolbarGroups() {
   )
 }
 
+/** Stored by itself. The page never sees what is stored, so its value stays empty. */
+function SecretField() {
+  const [stored, setStored] = useState<readonly string[]>([])
+  return (
+    <Field layout="row" label="API key" hint={`Stored: ${stored.join(', ')}`}>
+      {(control) => (
+        <DebouncedSettingsInput
+          {...control}
+          type="password"
+          value=""
+          onCommit={async (text) => {
+            setStored([...stored, text])
+            return text === 'wrong' ? 'The keyring refused it.' : null
+          }}
+        />
+      )}
+    </Field>
+  )
+}
+
 function Fields() {
   const [search, setSearch] = useState('')
   return (
@@ -272,6 +293,7 @@ function Fields() {
         )}
       </Field>
       <SidebarSearch value={search} onChange={setSearch} placeholder="Search settings…" />
+      <SecretField />
       <Field layout="row" label="Password" error="The server rejected this password.">
         {(control) => <Input {...control} type="password" defaultValue="not a real one" />}
       </Field>

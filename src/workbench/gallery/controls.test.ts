@@ -148,6 +148,23 @@ test('segments take arrow keys, skip what is disabled and go round the ends', as
   }
 })
 
+test('a field that stores itself does so once for each text, and tries a refused one again', async () => {
+  await controls()
+  const field = page.getByLabel('API key')
+  const stored = () => page.getByText(/^Stored:/).textContent()
+  await field.pressSequentially('key', { delay: 50 })
+  expect(await stored()).toBe('Stored: ')
+  await expect.poll(stored).toBe('Stored: key')
+  await field.press('2')
+  await field.blur() // does not wait
+  expect(await stored()).toBe('Stored: key, key2')
+  await field.fill('wrong')
+  await field.blur()
+  await field.focus()
+  await field.blur()
+  expect(await stored()).toBe('Stored: key, key2, wrong, wrong')
+})
+
 test('a table of 5,000 rows draws those in sight and follows the keyboard', async () => {
   await controls()
   const table = page.getByRole('grid', { name: 'Unused indexes' })

@@ -3,7 +3,7 @@
 
 import type { ColumnMeta } from '../../shared/results/query-result'
 import { cellToText } from '../tables/cell-to-text'
-import type { DisplayRow } from './display-rows'
+import { isStagedCell, type DisplayRow } from './display-rows'
 
 /** Null for NULL; undefined where a new row leaves the column to its default. */
 export type CellText = string | null | undefined
@@ -11,14 +11,9 @@ export type CellText = string | null | undefined
 export const MAX_CELL_CHARS = 1_000
 const MAX_TITLE_CHARS = 2_000
 
-export function cellTextOf(
-  { row, status, editedCols }: DisplayRow,
-  index: number,
-  { dataTypeName }: ColumnMeta,
-): CellText {
-  const value = row[index]
-  const isStaged = status === 'inserted' || editedCols.has(index)
-  return isStaged ? (value as CellText) : cellToText(value, dataTypeName)
+export function cellTextOf(row: DisplayRow, index: number, { dataTypeName }: ColumnMeta): CellText {
+  const value = row.row[index]
+  return isStagedCell(row, index) ? (value as CellText) : cellToText(value, dataTypeName)
 }
 
 export interface FormattedCell {

@@ -6,6 +6,7 @@ import { formatRows, type CopyFormat } from './copy-formats'
 import { copyTarget } from './copy-target'
 import type { DisplayRow } from './display-rows'
 import type { GridModel } from './grid-model'
+import type { GridCell } from './selection-range'
 import { targetRows } from './target-rows'
 
 /** The selected block or cell, or the ticked rows when there is no block. */
@@ -17,9 +18,11 @@ export function copySelection(grid: GridModel): void {
     const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
     const copied = rows.slice(range.r0, range.r1 + 1)
     write(formatRows('tsv', result.columns, shownRows(grid, copied), cols))
-  } else if (anchor) {
-    write(grid.shownTextAt(anchor.row, anchor.col) ?? 'NULL')
-  }
+  } else if (anchor) copyCell(grid, anchor)
+}
+
+export function copyCell({ shownTextAt }: GridModel, { row, col }: GridCell): void {
+  write(shownTextAt(row, col) ?? 'NULL')
 }
 
 export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: number): void {

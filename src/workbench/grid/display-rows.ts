@@ -17,6 +17,14 @@ export interface DisplayRow {
   readonly insert?: PendingEdit
 }
 
+/** Whether the cell shows what the user typed, which is a text and is never masked. */
+export function isStagedCell(
+  { status, editedCols }: Pick<DisplayRow, 'status' | 'editedCols'>,
+  col: number,
+): boolean {
+  return status === 'inserted' || editedCols.has(col)
+}
+
 export function pageOfResult(
   rows: readonly Row[],
   sorted: readonly IndexedRow[] | undefined,

@@ -58,7 +58,7 @@ function HeaderCell({
         {col.name || '?column?'}
       </span>
       {direction && <span aria-hidden>{direction === 'asc' ? '↑' : '↓'}</span>}
-      {ColumnMenu && <ColumnMenu grid={grid} column={column} />}
+      <ColumnMenu grid={grid} column={column} onFit={() => onFit(column)} />
       <ColumnResizer column={column} onFit={onFit} />
     </div>
   )

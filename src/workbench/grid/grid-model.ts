@@ -36,9 +36,11 @@ export interface GridModel {
 export type GridCommand =
   | 'editCell' // F2, a double click, or a typed character
   | 'setNull'
+  | 'setValue'
   | 'deleteRows'
   | 'fillDown' // or duplicate the row
   | 'findAndReplace'
+  | 'paste'
   | 'openMenu'
   | 'viewValue'
   | 'viewRow'
@@ -46,6 +48,7 @@ export type GridCommand =
 
 export interface GridCommandDetail {
   readonly typed?: string // 'editCell': the character that opened the editor
+  readonly text?: string // 'paste': what the clipboard holds
   readonly at?: { readonly x: number; readonly y: number } // 'openMenu': where the pointer was
 }
 

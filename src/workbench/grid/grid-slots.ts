@@ -3,10 +3,21 @@
 // `useGridMasking`.
 
 import type { ComponentType } from 'react'
+import { BulkEditing } from '../bulk-edits/bulk-editing'
 import { CellEditing } from '../cells/cell-editing'
 import { EditBars } from '../cells/edit-bars'
+import { ForeignKeyLinks } from '../foreign-keys/foreign-key-links'
+import { ColumnHeaderMenu } from '../grid-menus/column-header-menu'
+import { GridContextMenu } from '../grid-menus/grid-context-menu'
+import { Inspection } from '../inspection/inspection'
 import type { GridModel } from './grid-model'
 import type { PlacedColumn } from './visible-columns'
+
+export interface ColumnMenuProps {
+  readonly grid: GridModel
+  readonly column: PlacedColumn
+  readonly onFit: () => void
+}
 
 export interface GridSlots {
   /** Shown in place of the rows in these views of a table tab; the footer offers the views that are here. */
@@ -14,11 +25,16 @@ export interface GridSlots {
   /** Below the error of a SQL run. */
   readonly FixWithAi?: ComponentType<{ tabId: string; sql: string; error: string }>
   /** At the right end of a header; a click on it must not go on to the header, which sorts. */
-  readonly ColumnMenu?: ComponentType<{ grid: GridModel; column: PlacedColumn }>
+  readonly ColumnMenu: ComponentType<ColumnMenuProps>
   /** Mounted once beside the rows: menus, dialogs, notes. They answer the keys with `useGridCommand`. */
   readonly beside: readonly ComponentType<{ grid: GridModel }>[]
   /** Mounted once among the rows, and scrolled with them: a cell lies at its column's `left` and its row × 24. */
   readonly among: readonly ComponentType<{ grid: GridModel }>[]
 }
 
-export const gridSlots: GridSlots = { views: {}, beside: [EditBars], among: [CellEditing] }
+export const gridSlots: GridSlots = {
+  views: {},
+  ColumnMenu: ColumnHeaderMenu,
+  beside: [EditBars, BulkEditing, GridContextMenu, Inspection],
+  among: [CellEditing, ForeignKeyLinks],
+}

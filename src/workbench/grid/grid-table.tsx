@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { isMac } from '../commands/shortcut'
+import { useOutgoingKeys } from '../foreign-keys/use-outgoing-keys'
 import { showsOldRows } from '../results/error-view'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
@@ -18,11 +19,12 @@ import { isWritable } from './is-writable'
 import { measureIn, measureMonospaceIn } from './measure-text'
 import { usePublishedRow, usePublishedStats } from './publish-selection'
 import { ROW_HEIGHT_PX } from './row-window'
-import { CELL_FONT, HEADER_FONT, useColumnLayout } from './use-column-layout'
+import { CELL_FONT, HEADER_FONT, roomForLink, useColumnLayout } from './use-column-layout'
 import { useDisplayRows } from './use-display-rows'
 import { useFocusInView } from './use-focus-in-view'
 import { useGridCommands } from './use-grid-commands'
 import { useGridFind } from './use-grid-find'
+import { useGridPaste } from './use-grid-paste'
 import { useGridPointer } from './use-grid-pointer'
 import { useGridSelection } from './use-grid-selection'
 import { useGridTexts } from './use-grid-texts'
@@ -35,7 +37,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const area = useRef<HTMLDivElement>(null)
   const findField = useRef<HTMLInputElement>(null)
   const rows = useDisplayRows(tab, result)
-  const columns = useColumnLayout(result, tab)
+  const keys = useOutgoingKeys(tab)
+  const columns = useColumnLayout(result, tab, keys)
   const drawn = useGridWindow(area, rows.length, columns)
   const { anchor, range, rangeEnd, select, setRangeEnd } = useGridSelection(tab, result, columns)
   const masking = useGridMasking(tab.id, result.columns, result.rows)
@@ -78,10 +81,12 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useScrollMemory(area, tab, result)
   useFocusInView(area, rangeEnd ?? anchor, columns)
   useFindRequests(tab.id, find.open, findField)
+  useGridPaste(area, grid)
   const pointer = useGridPointer(area, grid, { rangeEnd, setRangeEnd })
 
   function useKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return // typed into a field inside
+    if (event.defaultPrevented) return // Escape closed what lay over the grid
     const [first, last] = [columns[0], columns.at(-1)]
     const used = handleGridKey(event, grid, {
       rangeEnd,
@@ -93,6 +98,11 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
       },
     })
     if (used) event.preventDefault()
+  }
+
+  function replaceAll() {
+    const first = columns[0]
+    if (first) commands.run('findAndReplace', anchor ?? { row: 0, col: first.originalIndex })
   }
 
   function focusFirstCell() {
@@ -109,11 +119,14 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         col.name,
         rows.map((row) => formatCell(texts.shownText(row, originalIndex)).text),
         measureMonospaceIn(CELL_FONT),
-        { padding: CELL_PADDING_PX + 1, measureHeader: measureIn(HEADER_FONT) },
+        {
+          padding: CELL_PADDING_PX + 1 + roomForLink(keys, col.name),
+          measureHeader: measureIn(HEADER_FONT),
+        },
       )
       useSession.getState().setColumnWidth(originalIndex, width)
     },
-    [rows, texts],
+    [rows, texts, keys],
   )
 
   const isRunning = tab.queryRunState === 'running'
@@ -196,7 +209,13 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           )}
         </div>
       </div>
-      {find.isOpen && <FindBar find={find} field={findField} />}
+      {find.isOpen && (
+        <FindBar
+          find={find}
+          field={findField}
+          {...(writable && { onReplace: () => replaceAll() })}
+        />
+      )}
       {gridSlots.beside.map((Part, index) => (
         <Part key={index} grid={grid} />
       ))}

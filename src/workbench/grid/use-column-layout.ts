@@ -2,6 +2,7 @@
 
 import { useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
+import type { OutgoingKeys } from '../foreign-keys/use-outgoing-keys'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { autoFitWidth } from './auto-fit-width'
@@ -21,10 +22,11 @@ export const HEADER_FONT = '600 12px var(--font-sans)'
 export function useColumnLayout(
   result: QueryResult,
   { hiddenColumns, stickyColumns, columnWidths }: WorkbenchTab,
+  keys: OutgoingKeys,
 ): readonly PlacedColumn[] {
-  const [measured, setMeasured] = useState(() => ({ result, widths: fittingWidths(result) }))
+  const [measured, setMeasured] = useState(() => ({ result, widths: fittingWidths(result, keys) }))
   if (measured.result !== result) {
-    setMeasured({ result, widths: widened(measured, result) })
+    setMeasured({ result, widths: widened(measured, result, keys) })
   }
   const { widths } = measured
   return useMemo(
@@ -40,17 +42,26 @@ export function useColumnLayout(
   )
 }
 
+/** At the end of a cell that refers to another row, for the button that leads there. */
+export function roomForLink(keys: OutgoingKeys, column: string): number {
+  return keys.has(column) ? 28 : 0
+}
+
 /** On the next page of the same columns nothing moves, unless longer texts need the room. */
-function widened(before: { result: QueryResult; widths: number[] }, result: QueryResult): number[] {
+function widened(
+  before: { result: QueryResult; widths: number[] },
+  result: QueryResult,
+  keys: OutgoingKeys,
+): number[] {
   const { columns } = before.result
-  return fittingWidths(result).map((width, index) =>
+  return fittingWidths(result, keys).map((width, index) =>
     columns[index]?.name === result.columns[index]?.name
       ? Math.max(width, before.widths[index] ?? 0)
       : width,
   )
 }
 
-function fittingWidths({ columns, rows }: QueryResult): number[] {
+function fittingWidths({ columns, rows }: QueryResult, keys: OutgoingKeys): number[] {
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
   const sample = rows.slice(0, SAMPLE_ROWS)
@@ -59,7 +70,12 @@ function fittingWidths({ columns, rows }: QueryResult): number[] {
       name,
       sample.map((row) => formatCell(cellToText(row[index], dataTypeName)).text),
       measure,
-      { measureHeader, min: DEFAULT_COLUMN_PX, headerExtra: 40 },
+      {
+        measureHeader,
+        min: DEFAULT_COLUMN_PX,
+        headerExtra: 40,
+        padding: 24 + roomForLink(keys, name),
+      },
     ),
   )
 }

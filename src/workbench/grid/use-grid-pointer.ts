@@ -105,7 +105,7 @@ export function useGridPointer(
 }
 
 /** Undefined on what stands in a cell and has a use of its own. */
-function cellAt(target: EventTarget): GridCell | undefined {
+export function cellAt(target: EventTarget): GridCell | undefined {
   const element = elementOf(target)
   const cell = element?.closest('[role="gridcell"]')
   if (!cell || element?.closest('button, input, textarea, select')) return undefined

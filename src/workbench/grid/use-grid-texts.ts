@@ -11,6 +11,7 @@ import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { cellTextOf, cellTitle } from './cell-display'
+import { isStagedCell } from './display-rows'
 import type { GridMasking } from './grid-masking'
 import type { GridTexts } from './grid-row'
 import { useCellButton } from './use-cell-button'
@@ -33,17 +34,15 @@ export function useGridTexts(
   }, [failure, edits])
 
   return useMemo(() => {
-    const isStaged: (...place: Parameters<GridTexts['shownText']>) => boolean = (row, col) =>
-      row.status === 'inserted' || row.editedCols.has(col)
     const fault: GridTexts['fault'] = (row, col) => {
-      const type = isStaged(row, col) ? types[col] : undefined
+      const type = isStagedCell(row, col) ? types[col] : undefined
       return type && valueFault(type, cellTextOf(row, col, columns[col]!))
     }
     return {
       fault,
       shownText(row, col) {
         const text = cellTextOf(row, col, columns[col]!)
-        return isStaged(row, col) ? text : masking.show(text, row.originalIndex, col)
+        return isStagedCell(row, col) ? text : masking.show(text, row.originalIndex, col)
       },
       note(row, col) {
         const editId = row.editIdByCol.get(col)
@@ -57,7 +56,7 @@ export function useGridTexts(
           const shown = masking.show(loaded, row.originalIndex, col)
           return `Pending change — was ${cellTitle(shown)}`
         }
-        const isMasked = !isStaged(row, col) && masking.isHidden(row.originalIndex, col)
+        const isMasked = !isStagedCell(row, col) && masking.isHidden(row.originalIndex, col)
         return isMasked ? 'Masked (presentation mode)' : undefined
       },
       hasFailed({ status, insert, rowKey }, editId) {

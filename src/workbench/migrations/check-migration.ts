@@ -100,7 +100,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
       const rule = lintRule(found.id)
       if (isShown(rule)) findings.push({ ...placed(found, at, statement), rule, statement: number })
     }
-    const taken = statementLocks(ddl, known).filter(({ table }) => !script.isNew(table))
+    const taken = statementLocks(ddl, script).filter(({ table }) => !script.isNew(table))
     const blocking = taken.find(({ mode }) => holdsUpApplications(mode))
     if (blocking && !script.lockTimeoutIsSet && !toldTimeout) {
       toldTimeout = true

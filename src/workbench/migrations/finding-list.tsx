@@ -11,13 +11,13 @@ const severities = {
 }
 
 export interface FindingListProps {
+  sql: string
   findings: readonly LintFinding[]
   onFix?: ((fix: LintFix) => void) | undefined
-  onShow?: ((finding: LintFinding) => void) | undefined
 }
 
 /** Errors first, each in the order of the script. */
-export function FindingList({ findings, onFix, onShow }: FindingListProps) {
+export function FindingList({ sql, findings, onFix }: FindingListProps) {
   const sorted = (['error', 'warn', 'info'] as const).flatMap((severity) =>
     findings.filter(({ rule }) => rule.severity === severity),
   )
@@ -28,8 +28,8 @@ export function FindingList({ findings, onFix, onShow }: FindingListProps) {
         <FindingRow
           key={`${finding.rule.id} ${finding.start}`}
           finding={finding}
+          line={lineAt(sql, finding.start)}
           onFix={onFix}
-          onShow={onShow}
         />
       ))}
       {hidden > 0 && <li className="text-12 text-fg-2">{hidden.toLocaleString('en-US')} more</li>}
@@ -38,33 +38,36 @@ export function FindingList({ findings, onFix, onShow }: FindingListProps) {
 }
 
 function FindingRow({
-  finding,
+  finding: { rule, message, fix },
+  line,
   onFix,
-  onShow,
-}: Omit<FindingListProps, 'findings'> & { finding: LintFinding }) {
-  const { rule, message, statement, fix } = finding
+}: Pick<FindingListProps, 'onFix'> & { finding: LintFinding; line: number }) {
   const { Icon, tone, word } = severities[rule.severity]
   return (
     <li className="flex items-start gap-2 text-12/4.5">
       <Icon aria-label={word} className={`mt-0.5 size-3.5 ${tone}`} />
       <div className="min-w-0 flex-1 wrap-anywhere select-text">
-        <strong className="font-semibold">{rule.title}</strong>
+        <div className="flex items-baseline justify-between gap-2">
+          <strong className="font-semibold">{rule.title}</strong>
+          <span className="shrink-0 text-11 text-fg-2 tabular-nums">line {line}</span>
+        </div>
         <p className="text-fg-2">{message}</p>
-        {(onShow || (fix && onFix)) && (
-          <div className="mt-1 flex flex-wrap items-center gap-2">
-            {fix && onFix && (
-              <Button type="button" size="xs" onClick={() => onFix(fix)}>
-                {fix.label}
-              </Button>
-            )}
-            {onShow && (
-              <Button type="button" size="xs" variant="ghost" onClick={() => onShow(finding)}>
-                Show statement {statement}
-              </Button>
-            )}
-          </div>
+        {fix && onFix && (
+          <Button type="button" size="xs" className="mt-1" onClick={() => onFix(fix)}>
+            {fix.label}
+          </Button>
         )}
       </div>
     </li>
   )
+}
+
+function lineAt(sql: string, offset: number): number {
+  let line = 1
+  let at = sql.indexOf('\n')
+  while (at >= 0 && at < offset) {
+    line++
+    at = sql.indexOf('\n', at + 1)
+  }
+  return line
 }

@@ -28,23 +28,25 @@ export function LockList({ locks }: { locks: readonly MigrationLock[] }) {
 }
 
 function LockRow({ lock, statements, context }: LockGroup & { context: TableContext | undefined }) {
-  const waiting = context && waitsFor(lock.mode, context)
+  const others = context && waitsFor(lock.mode, context)
   return (
     <li className="flex items-start gap-2 text-12/4.5">
       <Lock className={cn('mt-0.5 size-3.5', tone[blockedBy(lock.mode)])} />
       <div className="min-w-0 flex-1 wrap-anywhere select-text">
-        <span className="font-mono">{lock.table.text}</span>{' '}
-        <span className="text-fg-2">
-          {whatItDoes(lock)}
-          {context && ` · ${context.size}`}
-        </span>
-        {waiting && waiting.sessions > 0 && (
-          <span className="block text-warning-text">{waitingWords(waiting)}</span>
+        <div className="flex flex-wrap items-baseline justify-between gap-x-2">
+          <span className="font-mono">{lock.table.text}</span>
+          <span className="text-11 text-fg-2" title={statementWords(statements)}>
+            {lock.mode}
+          </span>
+        </div>
+        <p className="text-fg-2">
+          {whoWaits(lock)}
+          {context && `. The table has ${context.size}.`}
+        </p>
+        {others && others.sessions > 0 && (
+          <p className="text-warning-text">{waitingWords(others)}</p>
         )}
       </div>
-      <span className="text-right text-11/4.5 text-fg-2" title={statementWords(statements)}>
-        {lock.mode}
-      </span>
     </li>
   )
 }
@@ -62,12 +64,17 @@ const long: Readonly<Record<LongWork, string>> = {
   scan: 'while every row is checked',
 }
 
-function whatItDoes({ mode, work, untilCommit }: MigrationLock): string {
-  const blocked = blockedBy(mode)
-  const time = work ? ` ${long[work]}` : untilCommit ? '' : ' for a moment'
-  const end = untilCommit ? (work ? ', and until COMMIT' : ' until COMMIT') : ''
-  if (blocked === 'nothing') return `blocks only changes to the same rows${end}`
-  return `blocks ${blocked}${time}${end}`
+function whoWaits({ mode, work, untilCommit }: MigrationLock): string {
+  const who = waiting[blockedBy(mode)]
+  if (work) return `${who} wait ${long[work]}${untilCommit ? ', and until COMMIT' : ''}`
+  return `${who} wait ${untilCommit ? 'until COMMIT' : 'for a moment'}`
+}
+
+const waiting = {
+  'reads and writes': 'Reads and writes',
+  writes: 'Writes',
+  'schema changes': 'Other schema changes',
+  nothing: 'Only changes to the same rows',
 }
 
 function waitingWords({ sessions, oldestSeconds }: ReturnType<typeof waitsFor>): string {

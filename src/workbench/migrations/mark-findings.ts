@@ -74,9 +74,11 @@ function fixAtCaret(editor: monaco.editor.ICodeEditor): EditorFix | undefined {
   const position = editor.getPosition()
   const found = model && marked.get(model)
   if (!found || !position || found.version !== model.getVersionId()) return undefined
-  const caret = model.getOffsetAt(position)
   const fix = found.findings.find(
-    ({ fix, start, end }) => fix && start <= caret && caret <= end,
+    ({ fix, start, end }) =>
+      fix &&
+      model.getPositionAt(start).lineNumber <= position.lineNumber &&
+      model.getPositionAt(end).lineNumber >= position.lineNumber,
   )?.fix
   return fix && { label: fix.label, apply: () => applyFixTo(model, fix) }
 }

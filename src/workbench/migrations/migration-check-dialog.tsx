@@ -111,6 +111,7 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
       <section className="flex flex-col gap-2">
         <h3 className="text-12 font-semibold">{countFindings(findings) || 'No findings'}</h3>
         <FindingList
+          sql={sql}
           findings={findings}
           onFix={isCurrent ? (fix) => onChange(applyFix(sql, fix)) : undefined}
         />

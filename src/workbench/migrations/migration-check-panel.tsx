@@ -43,7 +43,7 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
         <span className="text-fg-2">{countFindings(findings)}</span>
       </header>
       {locks.length > 0 && <LockList locks={locks} />}
-      {findings.length > 0 && <FindingList findings={findings} />}
+      {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
       {asks && (
         <AcceptRisks checked={isAccepted} onChange={(on) => setAccepted(on ? errorsKey : '')} />
       )}

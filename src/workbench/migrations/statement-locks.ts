@@ -1,9 +1,9 @@
 // Which tables does a statement lock, how strongly, and what does it do while it holds the lock?
 
-import type { KnownTables } from './known-tables'
 import { strongerLock, type LockMode } from './lock-mode'
 import type { AlterAction, AlterTable, CreateTable, DdlStatement } from './parse-ddl'
 import { addColumnRewrite, typeChangeRewrites } from './rewrites-table'
+import type { ScriptContext } from './script-context'
 import type { RelationName } from './token-reader'
 
 /** What takes the longer the larger the table is. Absent: the lock is only held for a moment. */
@@ -15,24 +15,24 @@ export interface TableLock {
   readonly work?: LongWork | undefined
 }
 
-export function statementLocks(statement: DdlStatement, known: KnownTables): TableLock[] {
+export function statementLocks(statement: DdlStatement, script: ScriptContext): TableLock[] {
   switch (statement.kind) {
     case 'createIndex': {
       const mode = statement.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'SHARE'
-      const isEmpty = statement.only && known.find(statement.table)?.isPartitioned
+      const isEmpty = statement.only && script.existing(statement.table)?.isPartitioned
       return [{ table: statement.table, mode, work: isEmpty ? undefined : 'index' }]
     }
     case 'dropIndex': {
       const mode = statement.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'ACCESS EXCLUSIVE'
       return statement.names.flatMap((name) => {
-        const table = known.ofIndex(name.name)
+        const table = script.known.ofIndex(name.name)
         return table ? [{ table: { ...table, text: table.name }, mode }] : []
       })
     }
     case 'createTable':
       return createTableLocks(statement)
     case 'alterTable':
-      return alterTableLocks(statement, known)
+      return alterTableLocks(statement, script)
     case 'drop':
       if (statement.what === 'schema' || statement.what === 'database') return []
       return statement.names.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
@@ -62,13 +62,13 @@ function createTableLocks({ columns, constraints, partitionOf, inherits }: Creat
   return locks
 }
 
-function alterTableLocks({ table, actions }: AlterTable, known: KnownTables): TableLock[] {
+function alterTableLocks({ table, actions }: AlterTable, script: ScriptContext): TableLock[] {
   let mode: LockMode = 'ACCESS SHARE'
   let work: LongWork | undefined
   const others: TableLock[] = []
   for (const action of actions) {
     mode = strongerLock(mode, actionLock(action))
-    work = longerWork(work, actionWork(action, table, known))
+    work = longerWork(work, actionWork(action, table, script))
     const referenced = referencedTable(action)
     if (referenced) others.push({ table: referenced, mode: 'SHARE ROW EXCLUSIVE' })
     if (action.kind === 'attachPartition') {
@@ -103,17 +103,17 @@ function actionLock(action: AlterAction): LockMode {
 function actionWork(
   action: AlterAction,
   table: RelationName,
-  known: KnownTables,
+  script: ScriptContext,
 ): LongWork | undefined {
   switch (action.kind) {
     case 'addColumn': {
       const { column } = action
-      if (addColumnRewrite(column, known)) return 'rewrite'
+      if (addColumnRewrite(column, script.known)) return 'rewrite'
       if (column.primaryKey || column.unique) return 'index'
       return column.check || (column.references && column.defaultValue) ? 'scan' : undefined
     }
     case 'changeType': {
-      const oldType = known.find(table)?.columns.get(action.column)?.dataType
+      const oldType = script.existing(table)?.columns.get(action.column)?.dataType
       return typeChangeRewrites(action, oldType) ? 'rewrite' : undefined
     }
     case 'addConstraint': {
@@ -122,9 +122,7 @@ function actionWork(
       return kind === 'unique' || kind === 'primary key' || kind === 'exclude' ? 'index' : 'scan'
     }
     case 'setNotNull':
-      return known.find(table)?.columns.get(action.column)?.isNullable === false
-        ? undefined
-        : 'scan'
+      return script.isFilled(table, action.column) ? undefined : 'scan'
     case 'validate':
       return 'scan'
     case 'other':

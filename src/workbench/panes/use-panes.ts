@@ -4,6 +4,7 @@
 import { create } from 'zustand'
 import { isPersistable } from '../store/persisted-tab-strip'
 import type { Session } from '../store/session'
+import { flushPersistedTabs } from '../store/tab-persistence'
 import { useSession } from '../store/use-session'
 import {
   activeIn,
@@ -102,6 +103,7 @@ function activate(tabId: string | null): void {
 function saveLayout(): void {
   const { tabsConnectionId, tabs } = useSession.getState()
   if (tabsConnectionId === null) return
+  flushPersistedTabs() // the layout names tabs by their places there
   const stored = serializeLayout(snapshot(), persistableIds(tabs))
   try {
     if (stored) localStorage.setItem(LAYOUT_PREFIX + tabsConnectionId, JSON.stringify(stored))
@@ -151,7 +153,6 @@ function followTabs(previous: Session): void {
   const next = closedActive ? successor(before, previous, ids) : null
   show(prune(before, ids))
   activate(next)
-  // The stored layout names tabs by their places, which may be other ones now.
   const places = persistableIds(useSession.getState().tabs).join()
   if (isSplit(snapshot()) && places !== persistableIds(previous.tabs).join()) saveLayout()
 }

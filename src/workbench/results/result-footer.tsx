@@ -167,7 +167,7 @@ function RowButtons({ tab }: { tab: WorkbenchTab }) {
 
   return (
     <>
-      {InsertRowDialog && queryResult && (
+      {queryResult && (
         <>
           <Pill
             title="Add a new row (queued until you commit)"

@@ -2,6 +2,7 @@
 
 import type { ComponentType } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
+import { InsertRowDialog } from '../grid-menus/insert-row-dialog'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { ColumnsPopover } from './columns-popover'
 import { SortPopover } from './sort-popover'
@@ -22,7 +23,7 @@ export interface ResultSlots {
   /** At the left end of the footer while an export runs. */
   readonly ExportProgress?: ComponentType
   /** Behind the button "Row". */
-  readonly InsertRowDialog?: ComponentType<DialogProps>
+  readonly InsertRowDialog: ComponentType<DialogProps>
   /** Buttons of the footer, between finding and refreshing: columns, sort, compare. */
   readonly tools: readonly ComponentType<ToolProps>[]
   /** Entries of the footer's menu "More", in order. Wrap heavy dialogs in `lazyNamed`. */
@@ -37,4 +38,8 @@ export interface MoreEntry {
   readonly Dialog: ComponentType<DialogProps>
 }
 
-export const resultSlots: ResultSlots = { tools: [ColumnsPopover, SortPopover], more: [] }
+export const resultSlots: ResultSlots = {
+  InsertRowDialog,
+  tools: [ColumnsPopover, SortPopover],
+  more: [],
+}

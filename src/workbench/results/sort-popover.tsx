@@ -1,10 +1,8 @@
 import { ArrowDown, ArrowUp, ArrowUpDown, Trash2, X } from 'lucide-react'
-import { reloadTableTab } from '../store/load-table-tab'
-import { patchTabById } from '../store/patch-tab'
-import { useSession } from '../store/use-session'
-import type { TabPatch, WorkbenchTab } from '../store/workbench-tab'
+import type { WorkbenchTab } from '../store/workbench-tab'
 import { Button } from '../ui/button'
 import { OptionDetail, SearchList } from '../ui/search-list'
+import { changeSort } from './change-sort'
 import type { ToolProps } from './result-slots'
 import { cycleSqlSort, cycleTableSort, flipKey, opposite, removeKey } from './sort-keys'
 import { shownName, useToolColumns, type ToolColumn } from './tool-columns'
@@ -138,12 +136,6 @@ function cycled({ kind, tableSort, sortColumn }: WorkbenchTab, { name, index }: 
   return kind === 'table'
     ? { tableSort: cycleTableSort(tableSort, name) }
     : { sortColumn: cycleSqlSort(sortColumn, index) }
-}
-
-function changeSort({ id, kind }: WorkbenchTab, change: TabPatch): void {
-  const { setState, getState } = useSession
-  patchTabById(setState, id, { ...change, page: 0 })
-  if (kind === 'table') void reloadTableTab(setState, getState, id)
 }
 
 function holding<Item>(

@@ -1,6 +1,7 @@
 // The panels of other subjects, filled when their modules load. What has no entry here is not offered.
 
 import type { ComponentType } from 'react'
+import { DetailsPanel } from '../details/details-panel'
 
 export interface RightRailSlots {
   /** The row under the cursor. The rail opens with it. */
@@ -9,4 +10,4 @@ export interface RightRailSlots {
   AiPanel?: ComponentType
 }
 
-export const rightRailSlots: RightRailSlots = {}
+export const rightRailSlots: RightRailSlots = { DetailsPanel }

@@ -38,13 +38,18 @@ export function buildSafeRunDiff(report: SafeRunBodyFields): SafeRunDiff {
     const rows = beforeRows.map((row) => rowOf('deleted', row, null, report.beforeColumns))
     return listed(report.beforeColumns, rows)
   }
-  const status = { insert: 'inserted', delete: 'deleted' } as const
-  const isKnown = kind === 'insert' || kind === 'delete'
-  const rows = after.map((row) =>
-    rowOf(isKnown ? status[kind] : 'returned', null, row, afterColumns),
-  )
-  return listed(afterColumns, rows, isKnown)
+  const status = returnedBy[kind]
+  const rows = after.map((row) => rowOf(status, null, row, afterColumns))
+  return listed(afterColumns, rows, status !== 'returned')
 }
+
+const returnedBy = {
+  insert: 'inserted',
+  delete: 'deleted',
+  update: 'returned',
+  merge: 'returned',
+  cte: 'returned',
+} as const
 
 /** A trigger may keep rows that the condition of a DELETE finds; what was deleted, it returned. */
 function hasSparedRows({ affected, affectedExact, beforeTotal }: SafeRunBodyFields): boolean {

@@ -46,7 +46,7 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
     const textsOf = (row: SafeRunDiffRow) => cellTexts(row, col, column, masking)
     const width = autoFitWidth(
       column.name,
-      rows.map((row) => textsOf(row).map(drawn).join(ARROW)),
+      rows.map((row) => shownTexts(textsOf(row)).map(drawn).join(ARROW)),
       measure,
       { measureHeader, padding: CELL_PADDING_PX + 1, headerExtra: CELL_PADDING_PX + 1 },
     )
@@ -63,10 +63,10 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
         title: dataTypeName ? `${name} — ${dataTypeName}` : name,
         width,
         align: isNumericTypeName(dataTypeName) ? 'right' : 'left',
-        render: (row) => drawCell(row.status, textsOf(row)),
+        render: (row) => drawCell(row.status, shownTexts(textsOf(row))),
         titleOf: (row) =>
           textsOf(row)
-            .map((text) => text ?? 'NULL')
+            .map((text) => cut(text) ?? 'NULL')
             .join(ARROW),
       }
     }),
@@ -87,14 +87,14 @@ function cellTexts(
     return mask ? maskValue(text, mask.kind, style) : text
   }
   const [old, now] = [before?.[col], after?.[col]]
-  if (changed[col]) return changedTexts(textOf(old), textOf(now))
+  if (changed[col]) return [textOf(old), textOf(now)]
   const isGone = status === 'deleted' || status === 'old'
-  return [cut(textOf(isGone ? (old ?? now) : now))]
+  return [textOf(isGone ? (old ?? now) : now)]
 }
 
-function changedTexts(old: Text, now: Text): Text[] {
-  const texts = old === null || now === null ? [old, now] : changeInView(old, now)
-  return texts.map(cut)
+function shownTexts(texts: Text[]): Text[] {
+  const [old, now] = texts
+  return (old && now ? changeInView(old, now) : texts).map(cut)
 }
 
 function cut(text: Text): Text {

@@ -1,13 +1,7 @@
 // The queries and tables that the user saved for this connection, and the snippets.
 
 import { ChevronDown, ChevronRight, Ellipsis, Folder, Plus, Star } from 'lucide-react'
-import {
-  useState,
-  type FormEvent,
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-} from 'react'
+import { useState, type MouseEvent, type ReactNode } from 'react'
 import type { SavedQuery } from '../../shared/settings/saved-query'
 import { SidebarContextMenu, type SidebarMenu } from '../sidebar/sidebar-context-menu'
 import { SnippetsPanel } from '../snippets/snippets-panel'
@@ -15,12 +9,11 @@ import { activeTab } from '../store/patch-tab'
 import { savedQueryFolders } from '../store/saved-query'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
-import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
-import { Input } from '../ui/input'
 import { SidebarEmpty } from '../ui/sidebar-empty'
 import { sidebarRowClass } from '../ui/sidebar-row-class'
 import { SidebarSearch, SidebarSearchRow } from '../ui/sidebar-search'
+import { NamingRow } from './naming-row'
 import { QueryActionsMenu } from './query-actions-menu'
 import { savedQueryMenu } from './saved-query-menu'
 import { SavedRow, type RowState } from './saved-row'
@@ -89,7 +82,15 @@ export function SavedQueriesList() {
         />
       </SidebarSearchRow>
       {naming !== null && (
-        <NamingRow name={naming} onChange={setNaming} onDone={() => setNaming(null)} />
+        <NamingRow
+          name={naming}
+          onChange={setNaming}
+          onSave={() => {
+            void useSession.getState().saveCurrentTab(naming)
+            setNaming(null)
+          }}
+          onCancel={() => setNaming(null)}
+        />
       )}
       <div className="min-h-0 flex-1 overflow-auto px-2">
         {queries.length === 0 ? (
@@ -143,46 +144,6 @@ export function SavedQueriesList() {
       </div>
       <SidebarContextMenu menu={menu} onClose={() => setMenu(null)} />
     </>
-  )
-}
-
-function NamingRow({
-  name,
-  onChange,
-  onDone,
-}: {
-  name: string
-  onChange: (name: string) => void
-  onDone: () => void
-}) {
-  function save(event: FormEvent) {
-    event.preventDefault()
-    if (!name.trim()) return
-    void useSession.getState().saveCurrentTab(name)
-    onDone()
-  }
-
-  function cancel(event: KeyboardEvent) {
-    if (event.key === 'Escape') onDone()
-  }
-
-  return (
-    <form onSubmit={save} className="flex shrink-0 items-center gap-1 px-2 pb-1.5">
-      <Input
-        autoFocus
-        value={name}
-        placeholder="Name this query…"
-        aria-label="Saved query name"
-        autoComplete="off"
-        spellCheck={false}
-        onFocus={({ target }) => target.select()}
-        onChange={({ target }) => onChange(target.value)}
-        onKeyDown={cancel}
-      />
-      <Button type="submit" size="sm" disabled={!name.trim()}>
-        Save
-      </Button>
-    </form>
   )
 }
 

@@ -53,7 +53,11 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
   return (
     <div
       onContextMenu={onMenu}
-      className={cn('group flex items-center gap-1 rounded-sm', isDeleting && 'bg-selection pr-1')}
+      onKeyDown={({ key }) => isDeleting && key === 'Escape' && keep()}
+      className={cn(
+        'group relative flex items-center gap-1',
+        isDeleting && 'rounded-sm bg-selection pr-1',
+      )}
     >
       <button
         ref={opener}
@@ -62,11 +66,7 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
           query.kind === 'table' ? `${name}\n${qualifiedTable(query)}` : `${name}\n\n${query.sql}`
         }
         onClick={() => openSavedQuery(id)}
-        className={cn(
-          sidebarRowClass(false),
-          'flex-1 pl-6.5',
-          isDeleting && 'hover:bg-transparent',
-        )}
+        className={cn(sidebarRowClass(false), 'pl-6.5', !isDeleting && 'pr-7')}
       >
         {icon}
         <span className="truncate">{name}</span>
@@ -93,7 +93,7 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
           size="icon-xs"
           aria-label={`Delete ${name}`}
           title="Delete"
-          className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+          className="absolute right-1 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
           onClick={() => onState('deleting')}
         >
           <Trash2 />

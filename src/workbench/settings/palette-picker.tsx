@@ -49,12 +49,12 @@ export function PalettePicker() {
 
 function Chips({ colors }: { colors: readonly string[] }) {
   return (
-    <span aria-hidden className="flex -space-x-1 empty:hidden">
+    <span aria-hidden className="flex gap-0.5 empty:hidden">
       {colors.map((background, index) => (
         <span
           key={index}
           style={{ background }}
-          className="size-3.5 rounded-pill inset-ring inset-ring-line-strong"
+          className="size-3 rounded-pill inset-ring inset-ring-line-strong"
         />
       ))}
     </span>

@@ -12,6 +12,7 @@ const ConnectionsCanvas = lazyNamed(
   () => import('../connections/connections-canvas'),
   'ConnectionsCanvas',
 )
+const HistoryCanvas = lazyNamed(() => import('../history/history-canvas'), 'HistoryCanvas')
 const SettingsCanvas = lazyNamed(() => import('../settings/settings-canvas'), 'SettingsCanvas')
 
 /** The screen that fills the main area. Large ones are fetched when they are first shown. */
@@ -26,6 +27,7 @@ export function MainCanvas() {
           <EngineCanvas />
         </Activity>
       )}
+      {connected && mode === 'history' && <HistoryCanvas />}
       {mode === 'connections' && <ConnectionsCanvas />}
       {mode === 'settings' && <SettingsCanvas />}
       {!connected && mode !== 'connections' && mode !== 'settings' && <DisconnectedHome />}

@@ -26,4 +26,5 @@ export interface StructureDialogs {
 
 export const sidebarSlots: SidebarSlots = {
   QueriesPanel: lazyNamed(() => import('../saved/saved-queries-list'), 'SavedQueriesList'),
+  HistoryPanel: lazyNamed(() => import('../history/history-list'), 'HistoryList'),
 }

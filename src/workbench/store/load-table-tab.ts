@@ -5,6 +5,7 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../shared/results/query-result'
 import { ipc } from '../ipc'
+import { binaryColumns } from '../tables/binary-columns'
 import { buildRlsCountSql } from '../tables/postgres-table-sql'
 import { findTable, tableColumns, tablePkNames } from '../tables/table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from '../tables/table-page-sql'
@@ -153,10 +154,11 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
   const { tableSchema, tableName, hiddenColumns, tableSort, filters, page, pageSize } = tab
   const table = findTable(schema, tableSchema, tableName)
   const primaryKey = tablePkNames(schema, tableSchema, tableName)
+  const target = { schema: tableSchema, table: tableName }
   return buildDataSql({
+    ...target,
     dialect: dialectFor(activeConfig?.engine),
-    schema: tableSchema,
-    table: tableName,
+    binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
     implicitKey: table?.implicitRowid,
     allColumns: tableColumns(schema, tableSchema, tableName).map(({ name }) => name),
     // Without its key a row could not be edited.
@@ -184,7 +186,9 @@ function countQuery(
     const query = dialect.estimatedCount(tableSchema, tableName)
     if (query) return { query, isEstimate: true }
   }
-  const query = buildCountSql({ dialect, schema: tableSchema, table: tableName, filters })
+  const target = { schema: tableSchema, table: tableName }
+  const binary = binaryColumns(schema, activeConfig?.engine, target)
+  const query = buildCountSql({ ...target, dialect, binaryColumns: binary, filters })
   return { query, isEstimate: false }
 }
 

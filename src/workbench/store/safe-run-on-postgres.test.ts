@@ -75,5 +75,6 @@ test('a change that is lost, refused or cancelled is never shown as saved', asyn
   await worker.ask('connect', { config: postgresConfig('postgres18', database) })
   await store().commitSafeRun()
   expect(store().safeRun).toMatchObject({ phase: 'rolledBack', endReason: 'disconnect' })
+  expect(store().safeRun?.error).toMatch(/^The connection changed.*Nothing was saved\.$/)
   expect(await onServer('SELECT FROM t')).toHaveLength(3)
 })

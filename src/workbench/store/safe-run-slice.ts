@@ -279,7 +279,8 @@ function ended(
   phase: 'committed' | 'rolledBack',
   endReason: SafeRunOutcome['reason'] = 'user',
 ): Patch {
-  const error = endReason === 'timeout' ? TIMED_OUT : null
+  const unasked = { timeout: TIMED_OUT, disconnect: CONNECTION_CHANGED, user: null }
+  const error = unasked[endReason]
   return { phase, endReason, finishing: null, error, outcomeUnknown: false }
 }
 

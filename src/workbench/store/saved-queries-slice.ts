@@ -14,9 +14,9 @@ export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) =>
     return (activeConfig && settings.savedQueries[activeConfig.id]) ?? []
   }
 
-  function changeActive(change: ListChange): Promise<void> {
+  async function changeActive(change: ListChange): Promise<void> {
     const { activeConfig } = get()
-    return activeConfig ? changeList(get, activeConfig.id, change) : Promise.resolve()
+    if (activeConfig) await changeList(get, activeConfig.id, change)
   }
 
   async function saveTab(tab: WorkbenchTab, query: SavedQuery): Promise<void> {
@@ -88,20 +88,20 @@ export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) =>
   }
 }
 
-/** Saves a piece of SQL that is no tab, for the open connection unless another is named. */
+/** Saves a piece of SQL that is no tab, for the open connection unless another is named. False when it did not. */
 export async function addSqlQuery(
   get: SessionGet,
   typedName: string,
   sql: string,
   connectionId?: string,
-): Promise<void> {
+): Promise<boolean> {
   const owner = connectionId || get().activeConfig?.id
   const name = typedName.trim()
-  if (!owner || !name || !sql.trim()) return
+  if (!owner || !name || !sql.trim()) return false
   const now = Date.now()
   const pageSize = get().settings.defaultPageSize
   const query = { id: freshId(), name, sql, pageSize, createdAt: now, updatedAt: now }
-  await changeList(get, owner, (queries) => [{ kind: 'sql', ...query }, ...queries])
+  return changeList(get, owner, (queries) => [{ kind: 'sql', ...query }, ...queries])
 }
 
 /** Gives back the same list when there is nothing to store. */
@@ -111,11 +111,12 @@ async function changeList(
   get: SessionGet,
   connectionId: string,
   change: ListChange,
-): Promise<void> {
-  await get().changeSettings(({ savedQueries }) => {
+): Promise<boolean> {
+  const failure = await get().changeSettings(({ savedQueries }) => {
     const before = savedQueries[connectionId] ?? []
     const after = change(before)
     if (after === before) return {}
     return { savedQueries: { ...savedQueries, [connectionId]: [...after] } }
   })
+  return failure === null
 }

@@ -243,7 +243,8 @@ export interface SavedQueriesSlice {
     id: string,
     patch: { name?: string; folder?: string | null; favorite?: boolean },
   ): Promise<void>
-  saveSqlAsQuery(name: string, sql: string): Promise<void>
+  /** False when it was not stored. */
+  saveSqlAsQuery(name: string, sql: string): Promise<boolean>
   deleteSavedQuery(id: string): Promise<void>
   openSavedQuery(id: string): void
 }
@@ -275,7 +276,7 @@ export interface HistorySlice {
   clearHistory(): Promise<void>
   deleteHistoryEntry(id: number): Promise<void>
   reuseHistoryQuery(sql: string): void
-  saveHistoryAsSnippet(sql: string, name: string, connectionId?: string): Promise<void>
+  saveHistoryAsSnippet(sql: string, name: string, connectionId?: string): Promise<boolean>
 }
 
 export interface HistoryFilter {

@@ -15,6 +15,9 @@ import type { WorkbenchTab } from './workbench-tab'
 export const STORAGE_PREFIX = 'ketrel.tabs.v1.'
 export const PERSIST_DEBOUNCE_MS = 600
 
+/** Quitting the application closes the page without asking it first, so that only the second one comes. */
+export const LAST_MOMENTS = ['beforeunload', 'pagehide'] as const
+
 let flush = () => {}
 let restoreRequest: string | undefined
 
@@ -44,12 +47,12 @@ export function installTabPersistence(store: SessionStore): () => void {
     timer = setTimeout(write, PERSIST_DEBOUNCE_MS)
   })
   flush = write
-  globalThis.addEventListener?.('beforeunload', write)
+  for (const moment of LAST_MOMENTS) globalThis.addEventListener?.(moment, write)
 
   return () => {
     write()
     unsubscribe()
-    globalThis.removeEventListener?.('beforeunload', write)
+    for (const moment of LAST_MOMENTS) globalThis.removeEventListener?.(moment, write)
   }
 }
 

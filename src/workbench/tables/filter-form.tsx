@@ -28,9 +28,20 @@ import {
 import { useFilterColumns } from './use-filter-columns'
 import { ValueAutocomplete } from './value-autocomplete'
 
+let unfinished: string | undefined
+
+/** Opens the form of a filter as soon as it is shown: one that was added without a value. */
+export function openFilterForm(filterId: string): void {
+  unfinished = filterId
+}
+
 /** Opens the form for a new filter, or for the given one. */
 export function FilterPopover({ filter, children }: { filter?: TableFilter; children: ReactNode }) {
-  const [open, setOpen] = useState(false)
+  const [open, show] = useState(filter !== undefined && filter.id === unfinished)
+  const setOpen = (isOpen: boolean) => {
+    unfinished = undefined
+    show(isOpen)
+  }
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{children}</PopoverTrigger>

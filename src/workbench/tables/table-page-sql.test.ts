@@ -6,6 +6,7 @@ import type { TableFilter } from '../store/workbench-tab'
 import {
   buildDefinitionQuerySql,
   buildRlsCountSql,
+  buildRlsEnabledSql,
   buildRlsPoliciesSql,
 } from './postgres-table-sql'
 import {
@@ -96,5 +97,8 @@ test("PostgreSQL's catalogs tell a table's definition and policies", async () =>
       ['own', 'SELECT', 'public', '(id > 1)', '', 'PERMISSIVE'],
     ])
     expect(await rowsOf(buildRlsCountSql('a.b', 'T'))).toEqual([[1]])
+    expect(await rowsOf(buildRlsEnabledSql('a.b', 'T'))).toEqual([[false]])
+    await run('ALTER TABLE "a.b"."T" ENABLE ROW LEVEL SECURITY')
+    expect(await rowsOf(buildRlsEnabledSql('a.b', 'T'))).toEqual([[true]])
   })
 })

@@ -7,6 +7,7 @@ import {
   type SqlDialect,
 } from '../../shared/engines/sql-dialect'
 import type { TableFilter, TableSort } from '../store/workbench-tab'
+import { bytesLiteral } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
 
 export interface BuiltSql {
@@ -21,6 +22,7 @@ interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
+  readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
 }
 
 export interface PageQuery extends TableRef, RowOrder {
@@ -40,14 +42,14 @@ export interface RowOrder {
 }
 
 export function buildDataSql(query: PageQuery): BuiltSql {
-  const { dialect = POSTGRES_DIALECT, schema, table, implicitKey, filters } = query
+  const { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, implicitKey, filters } = query
   const params: unknown[] = []
   const columns = selectList(query, dialect)
   const rowId = implicitKey === undefined ? '' : `${dialect.quoteIdent(implicitKey)}, `
   const limit = Math.max(1, query.pageSize)
   const lines = [
     `SELECT ${rowId}${columns} FROM ${dialect.qualify(schema, table)}`,
-    whereLine(filters, params, dialect),
+    whereLine(filters, params, dialect, binaryColumns),
     buildOrderBy(query, dialect),
     query.unpaged ? '' : `LIMIT ${limit} OFFSET ${Math.max(0, query.page * query.pageSize)}`,
   ]
@@ -58,10 +60,11 @@ export function buildCountSql({
   dialect = POSTGRES_DIALECT,
   schema,
   table,
+  binaryColumns,
   filters,
 }: TableRef & { readonly filters: readonly TableFilter[] }): BuiltSql {
   const params: unknown[] = []
-  const where = whereLine(filters, params, dialect)
+  const where = whereLine(filters, params, dialect, binaryColumns)
   const sql = `SELECT COUNT(*) FROM ${dialect.qualify(schema, table)}`
   return { sql: where ? `${sql}\n${where}` : sql, params }
 }
@@ -88,10 +91,11 @@ export function buildFilterClauses(
   filters: readonly TableFilter[],
   add: AddParam,
   dialect: SqlDialect = POSTGRES_DIALECT,
+  binaryColumns?: ReadonlySet<string>,
 ): string[] {
   return filters
     .filter(({ enabled }) => enabled !== false)
-    .map((filter) => filterClause(filter, add, dialect))
+    .map((filter) => filterClause(filter, add, dialect, binaryColumns?.has(filter.column)))
     .filter((clause) => clause !== undefined)
 }
 
@@ -128,8 +132,9 @@ function whereLine(
   filters: readonly TableFilter[],
   params: unknown[],
   dialect: SqlDialect,
+  binaryColumns: ReadonlySet<string> | undefined,
 ): string {
-  const clauses = buildFilterClauses(filters, addTo(params), dialect)
+  const clauses = buildFilterClauses(filters, addTo(params), dialect, binaryColumns)
   return clauses.length > 0 ? `WHERE ${clauses.join(' AND ')}` : ''
 }
 
@@ -137,11 +142,14 @@ function filterClause(
   { column, op, value }: TableFilter,
   add: AddParam,
   dialect: SqlDialect,
+  isBinary = false,
 ): string | undefined {
   const name = dialect.quoteIdent(column)
   if (op === 'IS NULL' || op === 'IS NOT NULL') return `${name} ${op}`
   if (!value.trim()) return undefined
-  const operand = (text: string) => comparable(text, add(text), dialect)
+  const operand = (text: string) =>
+    (isBinary ? bytesLiteral(dialect.engine, text) : undefined) ??
+    comparable(text, add(text), dialect)
   switch (op) {
     case 'LIKE':
     case 'ILIKE':

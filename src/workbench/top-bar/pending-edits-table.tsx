@@ -1,7 +1,9 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { editKind, type PendingEdit } from '../edits/pending-edit'
+import { useColumnMasking, type ShownValue } from '../presentation/use-column-masking'
 import { useSession } from '../store/use-session'
+import { cellToText } from '../tables/cell-to-text'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
@@ -9,10 +11,11 @@ import { cn } from '../ui/cn'
 const MOST_CHARS = 40
 const MOST_ROWS = 200 // a paste can stage thousands
 
-/** Staged edits one by one, each with a way to drop it. */
+/** The staged edits of a tab one by one, each with a way to drop it. */
 export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) {
   const failedIds = useSession((session) => session.pendingEditsError?.editIds)
   const discard = useSession((session) => session.discardPendingEdit)
+  const masked = useColumnMasking(edits[0]?.tabId)
   return (
     <div className="max-h-80 overflow-auto rounded-sm border border-line">
       <table className="w-full text-left text-12">
@@ -38,8 +41,8 @@ export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) 
                 <Change edit={edit} />
               </td>
               <td>{`${edit.schema}.${edit.table}`}</td>
-              <td>{editKind(edit) === 'insert' ? 'new' : pairs(edit.pkValues)}</td>
-              <td className="wrap-anywhere">{valueOf(edit)}</td>
+              <td>{editKind(edit) === 'insert' ? 'new' : pairs(edit.pkValues, masked)}</td>
+              <td className="wrap-anywhere">{valueOf(edit, masked)}</td>
               <td className="w-8 text-right">
                 <Button
                   type="button"
@@ -85,7 +88,8 @@ function Change({ edit }: { edit: PendingEdit }) {
   )
 }
 
-function valueOf(edit: PendingEdit): ReactNode {
+/** What was loaded is masked like in the grid, and what the user typed is not. */
+function valueOf(edit: PendingEdit, masked: ShownValue): ReactNode {
   switch (editKind(edit)) {
     case 'delete':
       return '—'
@@ -94,26 +98,25 @@ function valueOf(edit: PendingEdit): ReactNode {
     case 'update':
       return (
         <>
-          <del className="text-fg-2">{shortText(edit.oldValue)}</del> {shortText(edit.newValue)}
+          <del className="text-fg-2">
+            {shortText(masked(edit.column, cellToText(edit.oldValue)))}
+          </del>{' '}
+          {shortText(edit.newValue)}
         </>
       )
   }
 }
 
-function pairs(values: Readonly<Record<string, unknown>>): string {
+function pairs(
+  values: Readonly<Record<string, string | null>>,
+  shown: ShownValue = (_, value) => value,
+): string {
   return Object.entries(values)
-    .map(([column, value]) => `${column}=${shortText(value)}`)
+    .map(([column, value]) => `${column}=${shortText(shown(column, value))}`)
     .join(', ')
 }
 
-function shortText(value: unknown): string {
-  if (value === null) return 'NULL'
-  if (value === undefined) return '—'
-  const text =
-    value instanceof Date
-      ? value.toISOString()
-      : typeof value === 'object'
-        ? JSON.stringify(value)
-        : String(value)
+function shortText(text: string | null): string {
+  if (text === null) return 'NULL'
   return text.length > MOST_CHARS ? `${text.slice(0, MOST_CHARS)}…` : text
 }

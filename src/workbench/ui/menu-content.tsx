@@ -1,5 +1,6 @@
 import { Popover as Primitive } from 'radix-ui'
 import { useRef, type ComponentProps, type MouseEvent } from 'react'
+import { cn } from './cn'
 import { Menu } from './menu'
 import { PopoverContent } from './popover'
 
@@ -22,7 +23,14 @@ export function MenuContent({
 
   return (
     <PopoverContent role="presentation" className="w-auto max-w-100 p-0" {...content}>
-      <Menu aria-label={label} className={className} onClick={closeAfterChoice}>
+      <Menu
+        aria-label={label}
+        className={cn(
+          'max-h-(--radix-popover-content-available-height) overflow-y-auto',
+          className,
+        )}
+        onClick={closeAfterChoice}
+      >
         {children}
       </Menu>
       <Primitive.Close ref={closer} hidden tabIndex={-1} />

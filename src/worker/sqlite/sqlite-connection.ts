@@ -46,11 +46,18 @@ export interface SqliteScript {
 
 export type ScriptResult = Pick<QueryResult, 'columns' | 'rowCount' | 'command' | 'truncated'>
 
-/** What is lost when the process is killed to stop a statement. */
+/** What is lost when the process is killed to stop a statement, and what the next one has to restore. */
 export interface ConnectionState {
   readonly txnState: TxnState
   readonly hasChanges: boolean // in the open transaction
+  readonly hasTemporary: boolean // tables and the like that only this connection has
   readonly survivesKill: boolean // without a journal on disk, half a change would stay in the file
+  readonly attached: readonly AttachedFile[]
+}
+
+export interface AttachedFile {
+  readonly name: string
+  readonly file: string
 }
 
 /** Takes some rows; resolves when more are wanted. */
@@ -62,8 +69,12 @@ export class SqliteConnection {
   /** Ends the read that runs, at its next turn, with this message. */
   stopReason: string | undefined
   readonly #database: Database.Database
+  readonly #selectAttached: Database.Statement<[], AttachedFile>
+  readonly #selectTemporary: Database.Statement<[], number>
   #hasChanges = false
+  #hasTemporary = false
   #survivesKill = true
+  #attached: readonly AttachedFile[] = []
 
   constructor(
     path: string,
@@ -78,6 +89,12 @@ export class SqliteConnection {
     this.#database.pragma('foreign_keys = ON')
     this.#database.pragma(`query_only = ${readOnly ? 'ON' : 'OFF'}`)
     this.#readHeader()
+    this.#selectAttached = this.#database.prepare(
+      "SELECT name, file FROM pragma_database_list WHERE name NOT IN ('main', 'temp')",
+    )
+    this.#selectTemporary = this.#database
+      .prepare<[], number>('SELECT count(*) FROM sqlite_temp_schema')
+      .pluck()
   }
 
   get state(): ConnectionState {
@@ -85,7 +102,20 @@ export class SqliteConnection {
     return {
       txnState: isActive ? 'active' : 'none',
       hasChanges: isActive && this.#hasChanges,
+      hasTemporary: this.#hasTemporary,
       survivesKill: this.#survivesKill,
+      attached: this.#attached,
+    }
+  }
+
+  /** As they were before a kill. One whose file has gone is missed by the first statement that names it. */
+  attachAgain(files: readonly AttachedFile[]): void {
+    for (const { name, file } of files) {
+      try {
+        this.#execute('ATTACH $1 AS $2', [file, name])
+      } catch {
+        continue
+      }
     }
   }
 
@@ -269,6 +299,9 @@ export class SqliteConnection {
 
   #noteEffect(onlyReads: boolean): void {
     this.#hasChanges = this.#database.inTransaction && (this.#hasChanges || !onlyReads)
+    this.#attached = this.#selectAttached.all()
+    const isInMemory = ({ file }: AttachedFile) => file === ''
+    this.#hasTemporary = this.#selectTemporary.get() !== 0 || this.#attached.some(isInMemory)
   }
 
   #keepsJournalOnDisk(): boolean {

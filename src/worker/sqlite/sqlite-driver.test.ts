@@ -199,6 +199,20 @@ describe('a long statement', () => {
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false, failed: true })
   })
 
+  test('is not stopped at the price of what only this connection has', async () => {
+    const other = join(folder, 'other.db')
+    await worker.query(`VACUUM INTO '${other}'`)
+    await worker.query(`ATTACH '${other}' AS other`)
+    const first = worker.query(count)
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(first).rejects.toThrow(cancelled)
+    expect(await rowsOf('SELECT count(*) FROM other.items')).toEqual([[3]])
+    await worker.query('CREATE TEMP TABLE found AS SELECT 1')
+    void worker.query(count)
+    await new Promise((resolve) => setTimeout(resolve, 100))
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false, failed: true })
+  })
+
   test('ends at its timeout', async () => {
     await worker.ask('setStatementTimeout', { timeoutMs: 200 })
     for (const sql of [count, `${endless} SELECT x FROM n WHERE x % 2000 = 0`]) {

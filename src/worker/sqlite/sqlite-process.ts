@@ -2,14 +2,15 @@
 // and our library for it cannot interrupt that: only a process can be stopped in the middle of a statement.
 // The file then is as it was before, by the same journal that protects it from a power cut.
 //
-// Started with the path of the file, "read-only" or "read-write", and "in-transaction" to begin one at once.
+// Started with the path of the file, "read-only" or "read-write", the files to attach as JSON, and
+// "in-transaction" to begin one at once.
 
 import { Worker } from 'node:worker_threads'
 import type { ExportBatch } from '../driver'
 import type { FromSqliteProcess, ToSqliteProcess } from './process-messages'
-import { SqliteConnection } from './sqlite-connection'
+import { SqliteConnection, type AttachedFile } from './sqlite-connection'
 
-const [path = '', access, begin] = process.argv.slice(2)
+const [path = '', access, attached = '[]', begin] = process.argv.slice(2)
 let connection: SqliteConnection | undefined
 let onMore: (() => void) | undefined
 const survivesKill = new Int32Array(new SharedArrayBuffer(4)) // 1: yes
@@ -62,6 +63,7 @@ async function answer(name: string, args: readonly unknown[]): Promise<void> {
 
 function open(): SqliteConnection {
   const opened = new SqliteConnection(path, access === 'read-only', () => tell({ kind: 'state' }))
+  opened.attachAgain(JSON.parse(attached) as AttachedFile[])
   if (begin === 'in-transaction') opened.begin()
   return opened
 }

@@ -16,7 +16,7 @@ import type {
   ToSqliteProcess,
   ValueOf,
 } from './process-messages'
-import type { ConnectionState } from './sqlite-connection'
+import type { AttachedFile, ConnectionState } from './sqlite-connection'
 
 const KILL_AFTER_MS = 300 // a read that gives rows has ended by itself long before
 const GIVE_UP_AFTER_MS = 3_000
@@ -43,7 +43,10 @@ interface RunningCall {
 
 export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
-const fresh: ConnectionState = { txnState: 'none', hasChanges: false, survivesKill: true }
+const fresh: ConnectionState = {
+  ...{ txnState: 'none', hasChanges: false, hasTemporary: false, survivesKill: true },
+  attached: [],
+}
 
 export class SqliteSession {
   /** As the process last told it. */
@@ -172,10 +175,16 @@ export class SqliteSession {
   async #stop(call: RunningCall, reason: string): Promise<void> {
     const { child } = call
     tell(child, { kind: 'stop', reason })
-    const mayKill = () => !this.state.hasChanges && this.state.survivesKill
+    const mayKill = () => {
+      const { hasChanges, hasTemporary, survivesKill } = this.state
+      return !hasChanges && !hasTemporary && survivesKill
+    }
     if (await settledWithin(mayKill() ? KILL_AFTER_MS : GIVE_UP_AFTER_MS, call.ended)) return
     if (!mayKill()) {
-      throw new CancelFailedError('the uncommitted changes of the transaction would be lost')
+      const lost = this.state.hasTemporary
+        ? 'temporary tables'
+        : 'uncommitted changes of the transaction'
+      throw new CancelFailedError(`the ${lost} would be lost`)
     }
     call.killedBecause = reason
     child.kill('SIGKILL')
@@ -183,9 +192,10 @@ export class SqliteSession {
   }
 
   #start(inTransaction = false): void {
-    const child = this.#fork(inTransaction)
+    const { attached } = this.state
+    const child = this.#fork(attached, inTransaction)
     this.#process = child
-    this.state = inTransaction ? { ...fresh, txnState: 'active' } : fresh
+    this.state = { ...fresh, attached, txnState: inTransaction ? 'active' : 'none' }
     child.on('message', (message: FromSqliteProcess) => {
       if (this.#process === child && message.state) this.state = message.state
       if (message.kind === 'done' || message.kind === 'failed') this.#running?.end()
@@ -207,13 +217,12 @@ export class SqliteSession {
     })
   }
 
-  #fork(inTransaction = false): ChildProcess {
+  #fork(attached: readonly AttachedFile[] = [], inTransaction = false): ChildProcess {
     const script = fileURLToPath(new URL('sqlite-process.js', import.meta.url))
     const access = this.readOnly ? 'read-only' : 'read-write'
-    const child = fork(script, [this.path, access, inTransaction ? 'in-transaction' : ''], {
-      serialization: 'advanced',
-      execArgv: [],
-    })
+    const args = [this.path, access, JSON.stringify(attached)]
+    if (inTransaction) args.push('in-transaction')
+    const child = fork(script, args, { serialization: 'advanced', execArgv: [] })
     child.on('error', () => {}) // it closes as well
     return child
   }

@@ -1,0 +1,41 @@
+import { useEffect, useMemo, useState } from 'react'
+import { replaceTexts, type FindOptions, type Replacements } from './replace-texts'
+import ReplaceWorker from './replace-worker?worker'
+
+const PATIENCE_MS = 2_000
+const TOO_SLOW = 'This expression takes too long to search with. Make it simpler.'
+
+/** Undefined while the texts are searched. */
+export function useReplacements(
+  texts: readonly (string | null | undefined)[] | undefined,
+  options: FindOptions,
+): Replacements | undefined {
+  const question = useMemo(() => ({ texts, options }), [texts, options])
+  const [found, setFound] = useState<{ question: object; result: Replacements }>()
+  // A plain text is found at once. An expression is searched for beside the page, where it can be given up.
+  const isQuick = !options.regex || options.find === ''
+  const quick = useMemo(
+    () => (isQuick && texts ? replaceTexts(texts, options) : undefined),
+    [isQuick, texts, options],
+  )
+  useEffect(() => {
+    if (isQuick || !question.texts) return
+    const worker = new ReplaceWorker()
+    const answer = (result: Replacements) => {
+      clearTimeout(timer)
+      worker.terminate()
+      setFound({ question, result })
+    }
+    const timer = setTimeout(
+      () => answer({ changed: [], occurrences: 0, error: TOO_SLOW }),
+      PATIENCE_MS,
+    )
+    worker.onmessage = ({ data }: MessageEvent<Replacements>) => answer(data)
+    worker.postMessage(question)
+    return () => {
+      clearTimeout(timer)
+      worker.terminate()
+    }
+  }, [isQuick, question])
+  return isQuick ? quick : found?.question === question ? found.result : undefined
+}

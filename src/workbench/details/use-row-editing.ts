@@ -1,0 +1,44 @@
+// How the fields of a row are changed. Like the grid, this only stages; the commit writes.
+
+import { byteaEditable } from '../cells/binary-text'
+import type { CellType } from '../cells/cell-type'
+import { readExactText } from '../cells/exact-text'
+import { baseType } from '../cells/type-name'
+import { useCellTypes } from '../cells/use-cell-types'
+import type { CellText } from '../grid/cell-display'
+import { isWritable } from '../grid/is-writable'
+import { useSession } from '../store/use-session'
+import type { WorkbenchTab } from '../store/workbench-tab'
+import type { DetailsRow } from './details-row'
+
+export interface RowEditing {
+  typeOf(col: number): CellType | undefined // undefined where the value cannot be typed
+  /** The text from which a change starts. */
+  read(col: number): CellText | Promise<CellText>
+  /** Fails with the reason when the value cannot be staged. */
+  stage(col: number, value: string | null): void
+}
+
+/** Undefined when the row cannot be changed here. */
+export function useRowEditing(
+  tab: WorkbenchTab,
+  { columns, texts, staged, stored }: DetailsRow,
+): RowEditing | undefined {
+  const canWrite = useSession((session) => isWritable(session, tab))
+  const types = useCellTypes(tab, columns)
+  if (!canWrite || !stored) return undefined
+  return {
+    typeOf(col) {
+      const type = types[col]
+      return type?.kind === 'bytea' && !byteaEditable(texts[col] ?? null) ? undefined : type
+    },
+    read(col) {
+      const { name = '', dataTypeName } = columns[col] ?? {}
+      const isInexact = /^jsonb?$/.test(baseType(dataTypeName)) && !staged.has(name)
+      return isInexact && typeof texts[col] === 'string'
+        ? readExactText(tab, stored.result, stored.index, col)
+        : texts[col]
+    },
+    stage: (col, value) => useSession.getState().updateCell(stored.index, col, value),
+  }
+}

@@ -1,0 +1,118 @@
+// Changing a table's rows with the keyboard, from the first typed letter to what the server holds.
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+
+let app: RunningApplication
+let database: string
+const columns = ['id', 'name', 'mood', 'seen', 'ok', 'doc', 'tags']
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TYPE mood AS ENUM ('calm', 'tense');
+     CREATE TABLE cases (id int PRIMARY KEY, name text, mood mood, seen timestamptz, ok bool,
+       doc jsonb, tags text[]);
+     INSERT INTO cases SELECT i, E'first\\r\\nsecond', 'calm', '2026-05-04 10:26:31.123456+00', true,
+       '{"n": 9007199254740993, "s": "x"}', '{a,NULL}' FROM generate_series(1, 5) i`,
+  )
+  app = await startApplication()
+  const { page } = app
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('cases')
+  await page.keyboard.press('Enter')
+  await cell(1, 'id').waitFor()
+  await page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+})
+afterAll(() => app.quit())
+
+const cell = (row: number, column: string) =>
+  app.page
+    .getByRole('grid', { name: 'cases rows' })
+    .getByRole('row')
+    .nth(row)
+    .getByRole('gridcell')
+    .nth(columns.indexOf(column))
+const press = async (...keys: string[]) => {
+  for (const key of keys) await app.page.keyboard.press(key)
+}
+const type = (text: string) => app.page.keyboard.type(text)
+const editor = (column: string) => app.page.getByRole('dialog', { name: `Edit ${column}` })
+const stored = () =>
+  runOnPostgres(
+    'postgres18',
+    database,
+    `SELECT id, name, mood, seen::text, ok, doc::text, tags::text FROM cases ORDER BY id`,
+  )
+
+test('cells of every kind, a new row and a deleted one are saved together', async () => {
+  const [first, ...others] = await stored()
+  await cell(1, 'name').click()
+  await press('F2')
+  await type('!')
+  await press('Tab') // to the mood, which has a list
+  await press('F2')
+  await editor('mood').waitFor()
+  await press('ArrowDown', 'Tab', 'F2')
+  await editor('seen').getByLabel('Date and time').fill('2027-01-02T10:26:31.123')
+  await press('Tab')
+  expect(await cell(1, 'seen').textContent()).toBe('2027-01-02 10:26:31.123456+00')
+  await press('F2', 'f', 'Tab', 'F2')
+
+  await editor('doc').getByRole('tab', { name: 'Tree' }).click()
+  await editor('doc').getByRole('button', { name: '"x"' }).click()
+  await type('true')
+  await press('Enter', 'Control+Enter', 'Tab', 'F2')
+  await editor('tags').getByLabel('Element 1', { exact: true }).fill('a b')
+  await press('Control+Enter')
+
+  await cell(2, 'id').click()
+  await press('Control+Backspace')
+  await cell(3, 'id').click()
+  await press('Control+d') // a copy, with a key of its own
+  await expect.poll(() => cell(6, 'id').textContent()).toBe('3')
+  await cell(6, 'id').click()
+  await type('6x')
+  await app.page.getByRole('alert').getByText('Expected a whole number').waitFor()
+  await press('Enter')
+  expect(await cell(6, 'id').getAttribute('aria-invalid')).toBe('true')
+  await type('6')
+  await press('Control+s') // while it is still being typed
+  await expect.poll(() => cell(5, 'id').textContent()).toBe('6')
+
+  const changed = {
+    ...{ ...first, name: 'first\r\nsecond!', mood: 'tense', ok: false },
+    ...{ seen: '2027-01-02 10:26:31.123456+00', tags: '{"a b",NULL}' },
+    doc: '{"n": 9007199254740993, "s": true}',
+  }
+  expect(await stored()).toEqual([changed, ...others.slice(1), { ...others[1], id: 6 }])
+})
+
+test('a value that the server refuses comes back to its cell, and nothing else is lost', async () => {
+  const before = await stored()
+  await cell(2, 'name').click()
+  await type('kept')
+  await press('Enter')
+  await cell(3, 'id').click()
+  await type('99999999999')
+  await press('Control+s')
+  const alert = app.page
+    .getByRole('alert')
+    .filter({ hasText: 'Commit failed — nothing was saved.' })
+  await alert.getByText('out of range').waitFor()
+  expect(await stored()).toEqual(before)
+  await cell(1, 'name').click()
+  await alert.getByRole('button', { name: 'Show cell' }).click()
+  await type('7')
+  await press('Control+s')
+  await expect.poll(async () => (await stored()).map(({ id }) => id)).toEqual([1, 3, 5, 6, 7])
+  expect((await stored())[1]).toMatchObject({ name: 'kept' })
+})

@@ -1,0 +1,94 @@
+// What is chosen in the settings shows at once, is told when it could not be kept, and is there after a
+// restart.
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
+import { afterAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+
+let app: RunningApplication
+
+afterAll(() => app?.quit())
+
+const section = (name: string) =>
+  app.page.getByRole('navigation', { name: 'Settings sections' }).getByRole('button', { name })
+const box = (name: string) => app.page.getByRole('checkbox', { name })
+const list = (name: string) => app.page.getByRole('combobox', { name })
+const look = () => app.page.locator('html').getAttribute('class')
+
+async function choose(name: string, option: string) {
+  await list(name).click()
+  await app.page.getByRole('option', { name: option }).click()
+  await expect.poll(() => list(name).textContent()).toBe(option)
+}
+
+test('choices take effect at once and last', async () => {
+  app = await startApplication()
+  await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+  await app.page.keyboard.press('Control+Comma')
+
+  await section('Fonts & themes').click()
+  await app.page.getByRole('tab', { name: 'Dark' }).click()
+  await expect.poll(look).toMatch(/\bdark\b/)
+  await choose('Palette', 'Nord')
+  await choose('Interface font', 'Outfit')
+  expect(await look()).toMatch(/\btheme-nord\b/)
+  const font = await app.page.locator('body').evaluate((body) => getComputedStyle(body).fontFamily)
+  expect(font).toMatch(/^"?Outfit/)
+
+  // A search shows the first section that it finds, and gives way to the chosen one.
+  const search = app.page.getByRole('searchbox', { name: 'Search settings' })
+  await search.fill(' CSV ')
+  await box('Alternate row colours').click()
+  await expect.poll(look).toMatch(/\bplain-rows\b/)
+  await choose('Delimiter', 'Semicolon  ;')
+  await box('First line has column names').click()
+  await search.fill('no such thing')
+  await app.page.getByText('Nothing matches "no such thing".').waitFor()
+  await search.fill('')
+  await list('Palette').waitFor()
+
+  await section('Editor').click()
+  await choose('Font size', '18 px')
+  await choose('Row limit', '1,000 rows')
+  // One after the other, faster than each can be stored.
+  await app.page.getByRole('list', { name: 'Rules' }).evaluate((rules) => {
+    for (const rule of [...rules.querySelectorAll('button')].slice(0, 2)) rule.click()
+  })
+  await expect.poll(() => box('CREATE INDEX').isChecked()).toBe(false)
+  await app.quit()
+
+  app = await startApplication(app.dataFolder)
+  await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+  expect(await look()).toMatch(/\bdark\b.*\btheme-nord\b|\btheme-nord\b.*\bdark\b/)
+  await app.page.keyboard.press('Control+Comma')
+  await section('Editor').click()
+  expect(await list('Font size').textContent()).toBe('18 px')
+  expect(await list('Row limit').textContent()).toBe('1,000 rows')
+  expect(await box('CREATE INDEX').isChecked()).toBe(false)
+  expect(await box('Unique index').isChecked()).toBe(false)
+  expect(await box('DROP INDEX').isChecked()).toBe(true)
+  await section('Table & grid').click()
+  expect(await box('Alternate row colours').isChecked()).toBe(false)
+  expect(await list('Delimiter').textContent()).toBe('Semicolon  ;')
+  expect(await box('First line has column names').isChecked()).toBe(false)
+})
+
+test('what cannot be stored is not shown as chosen, and the reason stands below it', async () => {
+  const file = new Database(join(app.dataFolder, 'ketrel.db'))
+  try {
+    file.exec(`CREATE TRIGGER full BEFORE INSERT ON settings
+      BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END`)
+    await section('General').click()
+    await box('Retry automatically').click()
+    await app.page.getByRole('alert').getByText('The disk is full.').waitFor()
+    expect(await box('Retry automatically').isChecked()).toBe(true)
+    expect(await app.page.locator('[data-toasts]').textContent()).toBe('')
+
+    file.exec('DROP TRIGGER full')
+    await box('Retry automatically').click()
+    await app.page.getByRole('alert').waitFor({ state: 'detached' })
+    expect(await box('Retry automatically').isChecked()).toBe(false)
+  } finally {
+    file.close()
+  }
+})

@@ -85,8 +85,8 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   const screen = await shellScreen(page)
   await button(/^Snippets/).click()
   await button('Export your snippets (JSON)').click()
-  await screen.shows('dialog Save as')
-  await page.keyboard.press('Enter')
+  await expect.poll(screen.focused).toMatch(/^textbox/) // with the name it is to have
+  await screen.press('Enter')
   await page.getByText('Exported 1 snippet').waitFor()
   await button('Delete Answer').click()
   await page.getByText('Deleted “Answer”.').waitFor()

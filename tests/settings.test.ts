@@ -59,7 +59,7 @@ test('choices take effect at once and last', async () => {
 
   app = await startApplication(app.dataFolder)
   await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
-  expect(await look()).toMatch(/\bdark\b.*\btheme-nord\b|\btheme-nord\b.*\bdark\b/)
+  expect((await look())?.split(' ')).toEqual(expect.arrayContaining(['dark', 'theme-nord']))
   await app.page.keyboard.press('Control+Comma')
   await section('Editor').click()
   expect(await list('Font size').textContent()).toBe('18 px')
@@ -80,13 +80,14 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
       BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END`)
     await section('General').click()
     await box('Retry automatically').click()
-    await app.page.getByRole('alert').getByText('The disk is full.').waitFor()
+    const reason = app.page.getByText('The disk is full.')
+    await reason.waitFor()
     expect(await box('Retry automatically').isChecked()).toBe(true)
     expect(await app.page.locator('[data-toasts]').textContent()).toBe('')
 
     file.exec('DROP TRIGGER full')
     await box('Retry automatically').click()
-    await app.page.getByRole('alert').waitFor({ state: 'detached' })
+    await reason.waitFor({ state: 'detached' })
     expect(await box('Retry automatically').isChecked()).toBe(false)
   } finally {
     file.close()

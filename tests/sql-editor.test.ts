@@ -96,3 +96,19 @@ test('each tab keeps its text, its undo steps and its marks', async () => {
   await expect.poll(text).toMatch(/^select.2$/)
   expect(await tabs.locator('[title=Unsaved]').count()).toBe(2)
 })
+
+test('a migration is checked and repaired before it runs', async () => {
+  const { page } = app
+  await write('create index on orders (total);')
+  await page.locator('.squiggly-warning').waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('check migration')
+  await page.keyboard.press('Enter')
+  const dialog = page.getByRole('dialog', { name: 'Check migration' })
+  await dialog.getByText('Writes wait while an index is built.').waitFor()
+  await dialog.getByRole('button', { name: 'Add CONCURRENTLY' }).click()
+  await dialog.getByText('Other schema changes wait').waitFor()
+  await dialog.getByRole('button', { name: /^Update/ }).click()
+  const text = () => page.locator('.view-lines').innerText()
+  await expect.poll(text).toMatch(/^create.index.CONCURRENTLY.on.orders/)
+})

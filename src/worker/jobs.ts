@@ -5,6 +5,7 @@ import type { WorkerRequest } from '../shared/protocol/worker-request'
 
 export class Jobs {
   readonly #isCancelled = new Map<string, boolean>()
+  #onPrimary: string | undefined
 
   arrive(request: WorkerRequest): void {
     const id = jobIdOf(request)
@@ -22,6 +23,23 @@ export class Jobs {
 
   isCancelled(id: string | undefined): boolean {
     return id !== undefined && this.#isCancelled.get(id) === true
+  }
+
+  /** While the job's own statements run on the primary session, a cancel may stop what runs there. */
+  async runOnPrimary<Outcome>(
+    id: string | undefined,
+    run: () => Promise<Outcome>,
+  ): Promise<Outcome> {
+    this.#onPrimary = id
+    try {
+      return await run()
+    } finally {
+      this.#onPrimary = undefined
+    }
+  }
+
+  isOnPrimary(id: string): boolean {
+    return this.#onPrimary === id
   }
 }
 

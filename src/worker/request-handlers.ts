@@ -30,6 +30,13 @@ export function queryResult(result: QueryResult): {
   return { kind: 'queryResult', result: { ...result, rows: packRows(result.rows) } }
 }
 
+export function cancelJob({ session, jobs }: HandlerContext, jobId: string) {
+  jobs.cancel(jobId)
+  // Any other statement on the primary session belongs to the user.
+  const isRunning = jobs.isOnPrimary(jobId)
+  return cancelled(isRunning ? session.sql?.cancelQuery() : session.sql && Promise.resolve(false))
+}
+
 /** A cancel that the engine did not confirm is an answer too, not an error. */
 export async function cancelled(
   cancel: Promise<boolean> | undefined,

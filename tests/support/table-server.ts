@@ -6,7 +6,7 @@ import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { vi } from 'vitest'
+import { afterAll, vi } from 'vitest'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import type { CommitEditBatchRequest } from '../../src/shared/edits/edit-batch'
 import type { QueryResult } from '../../src/shared/results/query-result'
@@ -14,12 +14,13 @@ import type { SchemaInfo } from '../../src/shared/schema/schema-info'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from './mariadb'
 import { createPostgresDatabase, runOnPostgres, servers } from './servers'
 import { openSessionStore } from './session-store'
-import { postgresConfig, startWorker } from './worker'
+import { postgresConfig, startWorker, type TestWorker } from './worker'
 
 export type TableEngine = 'postgres' | 'mysql' | 'sqlite'
 
 export interface TableServer {
   readonly schema: string
+  readonly connectionGen: number
   run(sql: string, params?: unknown[]): Promise<QueryResult>
   commit(request: CommitEditBatchRequest): Promise<unknown>
   /** Another client's statement, and the first column of its rows. */
@@ -27,7 +28,8 @@ export interface TableServer {
   introspect(): Promise<SchemaInfo>
   /** The server gets the next COMMIT, and its answer is lost. PostgreSQL only. */
   loseNextCommit?(): void
-  reconnect(): Promise<unknown>
+  /** Gives the new connection's generation. */
+  reconnect(): Promise<number>
   close(): Promise<void>
 }
 
@@ -35,7 +37,7 @@ export interface TableServer {
 export async function openTable(engine: TableEngine, create: readonly string[]) {
   const server = await serverOf[engine]()
   for (const sql of create) await server.elsewhere(sql)
-  const info = { serverVersion: '18.0', engine, connectionGen: 1 }
+  const info = { serverVersion: '18.0', engine, connectionGen: server.connectionGen }
   const config = { id: 'a', name: 'a', engine, readOnly: false }
   const answers = {
     'vault.connectById': () => ({ info, config }),
@@ -140,16 +142,19 @@ const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
   },
 }
 
+let worker: Promise<TestWorker> | undefined // one for all tables of a test file
+afterAll(async () => (await worker)?.stop())
+
 async function connectWorker(config: ConnectionConfig) {
-  const worker = await startWorker()
-  const reconnect = () => worker.ask('connect', { config })
-  await reconnect()
+  const own = await (worker ??= startWorker())
+  const reconnect = async () => (await own.ask('connect', { config })).connectionGen!
   return {
+    connectionGen: await reconnect(),
     reconnect,
-    run: (sql: string, params?: unknown[]) => worker.query(sql, { params, internal: true }),
-    commit: (request: CommitEditBatchRequest) => worker.ask('commitEditBatch', request),
-    introspect: async () => (await worker.ask('introspect', {})).info as SchemaInfo,
-    close: () => worker.stop(),
+    run: (sql: string, params?: unknown[]) => own.query(sql, { params, internal: true }),
+    commit: (request: CommitEditBatchRequest) => own.ask('commitEditBatch', request),
+    introspect: async () => (await own.ask('introspect', {})).info as SchemaInfo,
+    close: async () => void (await own.ask('disconnect', {})),
   }
 }
 

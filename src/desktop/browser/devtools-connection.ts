@@ -91,7 +91,9 @@ export class DevToolsConnection {
     if (!waiting) return
     if (!message.error) waiting.resolve(message.result ?? {})
     // The page of a command that was on its way when the page went.
-    else if (/session|target closed|not attached|navigated or closed/i.test(message.error.message)) {
+    else if (
+      /session|target closed|not attached|navigated or closed/i.test(message.error.message)
+    ) {
       waiting.reject(new BrowserGoneError(`${waiting.method}: ${message.error.message}`))
     } else waiting.reject(new Error(`${waiting.method}: ${message.error.message}`))
   }

@@ -55,6 +55,7 @@ export class FileList {
     const isSelected = ({ path }: FolderEntry) =>
       select === undefined ? this.#selected.has(path) : path === select
     this.#entries = entries
+    this.#typed = { text: '', at: 0 } // letters that led into this folder are no part of a name in it
     this.#select(entries.filter(isSelected))
     this.#active = entries.findIndex(({ path }) => path === active)
     this.#anchor = Math.max(0, this.#active)

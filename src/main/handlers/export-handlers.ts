@@ -27,7 +27,9 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
       if (filePath === undefined) return { ok: false, canceled: true }
       // The dialog may have been open for long, and the rows must come from where the query was asked.
       if (!rows && (await session.origin())?.connectionId !== connectionId) {
-        throw new Error('The connection was changed meanwhile. Open the query there and export again.')
+        throw new Error(
+          'The connection was changed meanwhile. Open the query there and export again.',
+        )
       }
 
       const csv = format === 'csv' ? settings.read().csvExport : undefined

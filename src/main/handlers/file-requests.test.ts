@@ -15,10 +15,10 @@ const { ask, choose, questions, store } = await startHandlers()
 let database: string
 let connectionGen: number
 
-const audited = () =>
-  store.audit
-    .listAudit({ limit: 3, offset: 0 })
-    .map(({ statement, error, affectedRows }) => [statement, error ?? affectedRows])
+const audited = async () =>
+  (await store.audit.listAudit({ limit: 3, offset: 0 })).map(
+    ({ statement, error, affectedRows }) => [statement, error ?? affectedRows],
+  )
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
@@ -68,7 +68,7 @@ test('a picked file is previewed and imported, a named one is not', async () => 
   await expect(ask('ketrel:import:run', job)).resolves.toMatchObject({ ok: true, rowsImported: 2 })
   writeFileSync(path, 'id;name\n3;Cy\nfour;Di\n')
   await expect(ask('ketrel:import:run', job)).resolves.toMatchObject({ ok: false, rowsImported: 0 })
-  expect(audited().slice(0, 2)).toEqual([
+  expect((await audited()).slice(0, 2)).toEqual([
     ['IMPORT CSV people.csv INTO public.people', 'invalid input syntax for type integer: "***"'],
     ['IMPORT CSV people.csv INTO public.people', 2],
   ])
@@ -79,7 +79,7 @@ test('a structure change that was rolled back is not audited as done', async () 
   const wrong = 'ALTER TABLE parts ADD id text'
   const request = { connectionGen, transactional: [create, wrong] }
   await expect(ask('ketrel:structure:apply', request)).resolves.toMatchObject({ executed: 0 })
-  expect(audited().slice(0, 2)).toEqual([
+  expect((await audited()).slice(0, 2)).toEqual([
     [wrong, expect.stringContaining('already exists')],
     [create, expect.stringMatching(/^Part of a change that failed: .* Nothing was changed\.$/)],
   ])

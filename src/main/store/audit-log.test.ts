@@ -38,8 +38,8 @@ test('each row is chained to the one before it, over what is really stored', asy
     durationMs: 1.4,
   })
   expect(second.prevHash).toBe(first.hash)
-  expect(list()).toEqual([second, first])
-  expect(JSON.stringify(list())).not.toMatch(/hunter2|secret/)
+  expect(await list()).toEqual([second, first])
+  expect(JSON.stringify(await list())).not.toMatch(/hunter2|secret/)
   expect(append({ error: '' })).toMatchObject({ outcome: 'ok', error: null })
   expect(await store.audit.verifyAudit()).toEqual({
     ok: true,
@@ -64,7 +64,7 @@ test.each<[string, Partial<StatementOrigin>, boolean, number]>([
   ['another connection', { tag: 'dev' }, false, 0],
   ['another connection, when all are audited', { tag: undefined }, true, 2],
   ['a Redis connection', { tag: 'prod', engine: 'redis' }, true, 0],
-])('%s', (_, change, auditAll, rows) => {
+])('%s', async (_, change, auditAll, rows) => {
   const origin: StatementOrigin = {
     ...{ connectionId: 'c1', connectionName: 'Shop', user: 'me', engine: 'mysql', tag: undefined },
     ...change,
@@ -76,7 +76,8 @@ test.each<[string, Partial<StatementOrigin>, boolean, number]>([
   ]
   store.audit.recordAuditStatements(undefined, statements)
   store.audit.recordAuditStatements(origin, statements)
-  expect(list().map(({ statement }) => statement)).toEqual(['two', 'one'].slice(0, rows))
+  const listed = await list()
+  expect(listed.map(({ statement }) => statement)).toEqual(['two', 'one'].slice(0, rows))
 })
 
 test('a row that cannot be written stops nobody', () => {
@@ -94,17 +95,18 @@ test('a row that cannot be written stops nobody', () => {
   )
 })
 
-test('filters find exactly what they say', () => {
+test('filters find exactly what they say', async () => {
   append({ ts: 1, statement: '50% off' })
   append({ ts: 2, statement: '500 off', error: 'Timeout' })
   append({ ts: 3, connectionId: 'c2', dbUser: 'bob' })
-  const ids = (options: Partial<AuditListOpts>) => list(options).map(({ id }) => id)
-  expect(ids({ text: ' 50% ' })).toEqual([1])
-  expect(ids({ text: 'timeout' })).toEqual([2])
-  expect(ids({ text: 'BOB' })).toEqual([3])
-  expect(ids({ outcome: 'ok', connectionId: 'c1' })).toEqual([1])
-  expect(ids({ from: 2, to: 3 })).toEqual([3, 2])
-  expect(ids({ limit: 1, offset: 1 })).toEqual([2])
+  const ids = async (options: Partial<AuditListOpts>) => (await list(options)).map(({ id }) => id)
+  expect(await ids({ text: ' 50% ' })).toEqual([1])
+  expect(await ids({ text: 'timeout' })).toEqual([2])
+  expect(await ids({ text: 'BOB' })).toEqual([3])
+  expect(await ids({ outcome: 'ok', connectionId: 'c1' })).toEqual([1])
+  expect(await ids({ text: 'off', limit: 1, offset: 1 })).toEqual([1])
+  expect(await ids({ from: 2, to: 3 })).toEqual([3, 2])
+  expect(await ids({ limit: 1, offset: 1 })).toEqual([2])
 })
 
 test('what is too old goes with everything before it, and the rest still verifies', async () => {
@@ -114,7 +116,7 @@ test('what is too old goes with everything before it, and the rest still verifie
   append({ ts: now })
   const verifying = store.audit.verifyAudit()
   expect(await store.audit.runAuditRetention()).toBe(2)
-  expect(list().map(({ id }) => id)).toEqual([3])
+  expect(await list()).toMatchObject([{ id: 3 }])
   expect(await verifying).toMatchObject({ ok: true })
   expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: 1 })
   expect(await store.audit.runAuditRetention()).toBe(0)
@@ -145,7 +147,7 @@ test('a million rows are listed at once and verified, and one changed byte is fo
   const { database, file } = store
   fillAuditLog(1_000_000)
   const started = performance.now()
-  expect(list({ connectionId: 'c1' })).toHaveLength(500)
+  expect(await list({ connectionId: 'c1' })).toHaveLength(500)
   expect(performance.now() - started).toBeLessThan(1_000)
   expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: 1_000_000 })
 

@@ -16,6 +16,7 @@ import type { AuditInput, AuditLog } from './store'
 const DEFAULT_RETENTION_DAYS = 90
 const DAY_MS = 86_400_000
 const PAGE_ROWS = 2_000 // read or pruned at once; other work happens in between
+const SEARCHED_ROWS = 20_000 // the same for a search, which only looks at them
 
 type AuditFilter = Omit<AuditListOpts, 'limit' | 'offset'>
 
@@ -28,6 +29,7 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
     .prepare<[], string>('SELECT hash FROM audit_log ORDER BY id DESC LIMIT 1')
     .pluck()
   const oldest = database.prepare<[], number>('SELECT min(id) FROM audit_log').pluck()
+  const newest = database.prepare<[], number>('SELECT max(id) FROM audit_log').pluck()
   const lastBefore = database
     .prepare<[number], number | null>('SELECT max(id) FROM audit_log WHERE ts < ?')
     .pluck()
@@ -69,14 +71,37 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
       `SELECT ${COLUMNS} FROM audit_log NOT INDEXED
        WHERE id > ? AND id <= ? AND ${where} ORDER BY id LIMIT ?`,
     )
-    const newest = database.prepare('SELECT max(id) FROM audit_log').pluck().get()
+    const last = newest.get()
     let after = 0
     for (;;) {
-      const page = select.all(after, newest, ...values, PAGE_ROWS)
+      const page = select.all(after, last, ...values, PAGE_ROWS)
       if (page.length > 0) yield page
       if (page.length < PAGE_ROWS) return
       after = page.at(-1)!.id
     }
+  }
+
+  /** No index helps here, and a search that finds little reads the whole log. */
+  async function searchAudit(
+    filter: AuditFilter,
+    limit: number,
+    offset: number,
+  ): Promise<AuditEntry[]> {
+    const { where, values } = whereOf(filter)
+    const select = database.prepare<unknown[], AuditEntry>(
+      `SELECT ${COLUMNS} FROM audit_log NOT INDEXED
+       WHERE id > ? AND id <= ? AND ${where} ORDER BY id DESC LIMIT ?`,
+    )
+    const wanted = offset + limit
+    const found: AuditEntry[] = []
+    const first = oldest.get() ?? 0
+    let to = newest.get() ?? -1
+    while (to >= first && found.length < wanted) {
+      found.push(...select.all(to - SEARCHED_ROWS, to, ...values, wanted - found.length))
+      to -= SEARCHED_ROWS
+      await setImmediate()
+    }
+    return found.slice(offset)
   }
 
   /** By id, not by time: only a whole beginning can go without breaking the chain. */
@@ -112,7 +137,8 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
         logger.error('[ketrel] audit write failed (non-fatal):', error)
       }
     },
-    listAudit: ({ limit, offset, ...filter }) => {
+    listAudit: async ({ limit, offset, ...filter }) => {
+      if (filter.text?.trim() || filter.outcome) return searchAudit(filter, limit, offset)
       const { where, values } = whereOf(filter)
       return database
         .prepare<unknown[], AuditEntry>(

@@ -48,6 +48,11 @@ test('lists what is asked for, newest first, without secrets', () => {
   expect(JSON.stringify(store.history.listHistory())).not.toContain('hunter2')
 })
 
+test('a script of quick statements is listed backwards too', () => {
+  for (const sql of ['first', 'second', 'third']) run({ sql, executedAt: 1 })
+  expect(store.history.listHistory().map(({ sql }) => sql)).toEqual(['third', 'second', 'first'])
+})
+
 test('the latest entry is the newest that succeeded, if any did', () => {
   run({ executedAt: 1, sql: 'good' })
   run({ executedAt: 2, sql: 'bad', error: 'no' })

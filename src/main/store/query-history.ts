@@ -20,7 +20,7 @@ export function createQueryHistory(database: Database): QueryHistory {
   )
   const trim = database.prepare(
     `DELETE FROM query_history WHERE id IN
-       (SELECT id FROM query_history ORDER BY executed_at DESC LIMIT -1 OFFSET ${MAX_HISTORY_ROWS})`,
+       (SELECT id FROM query_history ORDER BY executed_at DESC, id DESC LIMIT -1 OFFSET ${MAX_HISTORY_ROWS})`,
   )
   const deleteOne = database.prepare('DELETE FROM query_history WHERE id = ?')
   const deleteAll = database.prepare('DELETE FROM query_history')
@@ -83,7 +83,7 @@ function buildHistoryListQuery({
   const where = conditions.length > 0 ? `WHERE ${conditions.join(' AND ')}` : ''
   values.push(Math.min(Math.max(limit, 1), MAX_HISTORY_ROWS))
   return {
-    sql: `SELECT ${COLUMNS} FROM query_history ${where} ORDER BY executed_at DESC LIMIT ?`,
+    sql: `SELECT ${COLUMNS} FROM query_history ${where} ORDER BY executed_at DESC, id DESC LIMIT ?`,
     values,
   }
 }

@@ -125,7 +125,7 @@ export interface AuditLog {
   /** Writes a row whatever the connection's policy. */
   appendAudit(input: AuditInput): AuditEntry
   /** Newest first. */
-  listAudit(options: AuditListOpts): AuditEntry[]
+  listAudit(options: AuditListOpts): Promise<AuditEntry[]>
   /** Writes the matching rows to the file, oldest first, and gives back their number. */
   exportAudit(path: string, request: AuditExportRequest): Promise<number>
   verifyAudit(): Promise<AuditVerification>

@@ -58,7 +58,7 @@ export function FindReplaceDialog({
   const count = found?.changed.length ?? 0
   const error = failure ?? (options.find === '' ? undefined : found?.error)
   const loaded = rows.filter(({ insert }) => !insert).length
-  const loadedNote = loadedRowsNote(loaded, tab.totalRowCount)
+  const loadedNote = loadedRowsNote(loaded, tab.totalRowCount, 'are searched')
   const change = (patch: Partial<FindOptions>) => onOptions({ ...options, ...patch })
 
   function apply(event: FormEvent) {

@@ -60,6 +60,9 @@ const values: Record<TableEngine, [type: string, value: string, kind: string][]>
     ['DATETIME', '1720000000', 'timestamp'],
     ['INTEGER', '9007199254740993', 'text'],
     ['REAL', '0.30000000000000004', 'text'],
+    ['', '5', 'text'],
+    ['', '2.5', 'text'],
+    ['', `'007'`, 'text'],
   ],
 }
 

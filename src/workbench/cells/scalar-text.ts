@@ -65,10 +65,6 @@ export function cycleBool(state: boolean | null, backwards = false): boolean | n
   return BOOL_CYCLE.at(place % BOOL_CYCLE.length) ?? null
 }
 
-export function boolText(state: boolean | null): string | null {
-  return state === null ? null : String(state)
-}
-
 export function isUuid(text: string): boolean {
   return UUID_RE.test(text)
 }

@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { pickAndOpenDataFiles } from '../data-files/use-data-files'
 import { usePresenting } from '../presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { arrowTarget } from '../ui/arrow-target'
@@ -25,9 +26,7 @@ export function ConnectionList() {
         <SidebarSearch value={search} onChange={setSearch} placeholder="Search connections…" />
       </div>
       <div onKeyDown={moveFocus} className="min-h-0 flex-1 overflow-auto px-2 py-1">
-        {connections.length === 0 && (
-          <SidebarEmpty title="No saved connections yet" hint="The first one appears here." />
-        )}
+        {connections.length === 0 && <NothingSaved />}
         {connections.length > 0 && found.length === 0 && (
           <SidebarEmpty title="No connection matches" />
         )}
@@ -48,6 +47,28 @@ export function ConnectionList() {
         </Button>
       </div>
     </nav>
+  )
+}
+
+function NothingSaved() {
+  const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  return (
+    <>
+      <SidebarEmpty title="No saved connections yet" hint="The first one appears here." />
+      <SidebarEmpty
+        title="Only a CSV, Excel, Parquet or JSON file?"
+        hint={
+          <Button
+            type="button"
+            variant="link"
+            disabled={isConnecting}
+            onClick={() => void pickAndOpenDataFiles()}
+          >
+            Open data file…
+          </Button>
+        }
+      />
+    </>
   )
 }
 

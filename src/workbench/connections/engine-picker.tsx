@@ -13,6 +13,12 @@ const ENGINES: readonly ConnectionEngine[] = [
   'opensearch',
 ]
 
+/** What else a tile is the right one for. */
+const ALSO: { readonly [engine in ConnectionEngine]?: string } = {
+  mysql: 'MySQL and MariaDB',
+  duckdb: 'DuckDB databases, and CSV, Excel, Parquet and JSON files',
+}
+
 export function EnginePicker({
   value,
   onChange,
@@ -49,6 +55,7 @@ export function EnginePicker({
             type="button"
             role="radio"
             aria-checked={engine === value}
+            title={ALSO[engine]}
             tabIndex={engine === value ? 0 : -1}
             onClick={() => onChange(engine)}
             className="flex min-w-0 flex-col items-center gap-1.25 rounded-md pt-2.25 pb-1.75 text-11/3.5 text-fg-2 outline-none hover:bg-hover focus-visible:shadow-focus aria-checked:bg-selection aria-checked:font-medium aria-checked:text-fg"

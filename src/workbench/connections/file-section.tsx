@@ -14,6 +14,8 @@ import { changeForm } from './use-connection-editor'
 export function FileSection() {
   const { form } = useFormView()
   const isSqlite = form.engine === 'sqlite'
+  const needsFile = isSqlite && !form.file
+  const openFile = () => void (isSqlite ? pickSqliteFile('open') : pickDuckdbFile())
   return (
     <>
       <FormRow id="conn-file" label={fieldLabel('database', form.engine)}>
@@ -26,6 +28,12 @@ export function FileSection() {
               title={form.file || undefined}
               placeholder={isSqlite ? 'None chosen' : 'In memory'}
               className="font-mono placeholder:font-sans"
+              onClick={() => needsFile && openFile()}
+              onKeyDown={(event) => {
+                if (event.key !== 'Enter' || !needsFile) return
+                event.preventDefault()
+                openFile()
+              }}
             />
             {!isSqlite && form.file && (
               <Button
@@ -37,11 +45,7 @@ export function FileSection() {
                 In memory
               </Button>
             )}
-            <Button
-              type="button"
-              size="sm"
-              onClick={() => void (isSqlite ? pickSqliteFile('open') : pickDuckdbFile())}
-            >
+            <Button type="button" size="sm" onClick={openFile}>
               Open…
             </Button>
             {isSqlite && (

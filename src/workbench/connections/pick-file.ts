@@ -3,35 +3,44 @@
 import { ipc } from '../ipc'
 import { errorText } from '../store/error-text'
 import type { ConnectionForm } from './connection-form'
+import { focusElement } from './focus-field'
 import { changeForm, reportFailure } from './use-connection-editor'
 
 type TakePath = (form: ConnectionForm, path: string) => ConnectionForm
 
 /** A key or a certificate. */
-export function pickFile(title: string, take: TakePath): Promise<void> {
-  return pick(() => ipc.conn.pickFile(title), take)
+export async function pickFile(title: string, take: TakePath): Promise<void> {
+  await pick(() => ipc.conn.pickFile(title), take)
 }
 
 export function pickSqliteFile(mode: 'open' | 'create'): Promise<void> {
-  return pick(() => ipc.conn.pickSqliteFile(mode), takeDatabase)
+  return pickDatabase(() => ipc.conn.pickSqliteFile(mode))
 }
 
 export function pickDuckdbFile(): Promise<void> {
-  return pick(async () => {
+  return pickDatabase(async () => {
     const picked = await ipc.conn.pickDataFiles('database')
     const [problem] = picked?.problems ?? []
     if (problem) throw new Error(problem)
     return picked?.files[0] ?? null
-  }, takeDatabase)
+  })
 }
 
-const takeDatabase: TakePath = (form, file) => ({ ...form, file })
+type AskForPath = () => Promise<string | null>
 
-async function pick(ask: () => Promise<string | null>, take: TakePath): Promise<void> {
+async function pickDatabase(ask: AskForPath): Promise<void> {
+  // From the field, Enter connects; from the button, it would ask for a file again.
+  if (await pick(ask, (form, file) => ({ ...form, file }))) focusElement('conn-file')
+}
+
+/** False when nothing was chosen. */
+async function pick(ask: AskForPath, take: TakePath): Promise<boolean> {
   try {
     const path = await ask()
     if (path !== null) changeForm((form) => take(form, path))
+    return path !== null
   } catch (error) {
     reportFailure(errorText(error))
+    return false
   }
 }

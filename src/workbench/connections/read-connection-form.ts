@@ -98,7 +98,8 @@ export function settingsFromForm(
 }
 
 export function suggestedName({ engine, file, host, database }: ConnectionForm): string {
-  if (opensFile(engine)) return baseName(file) || `${ENGINE_LABEL[engine]} in memory`
+  if (engine === 'sqlite') return baseName(file) || 'SQLite database'
+  if (engine === 'duckdb') return baseName(file) || 'DuckDB in memory'
   const server = host.trim() || ENGINE_LABEL[engine]
   const names = engine === 'opensearch' || engine === 'redis' ? '' : database.trim()
   return names ? `${names} on ${server}` : `${ENGINE_LABEL[engine]} on ${server}`

@@ -2,7 +2,8 @@
 
 import { useState } from 'react'
 import { baseName } from '../../shared/data-files/data-file-kind'
-import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { connectionAddress } from '../connections/connection-address'
+import { usePresenting } from '../presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
@@ -115,6 +116,7 @@ const closeAttach = () => useDataFiles.setState({ attachOpen: false })
 
 function AttachForm({ attached }: { attached: readonly string[] }) {
   const saved = useSession((session) => session.savedConnections)
+  const presenting = usePresenting()
   const candidates = saved.filter(({ engine }) => engine === 'postgres')
   const [ticked, setTicked] = useState(attached)
   const toggle = (id: string) =>
@@ -136,7 +138,7 @@ function AttachForm({ attached }: { attached: readonly string[] }) {
             />
             <span className="truncate">{candidate.name}</span>
             <span className="ml-auto truncate font-mono text-12 text-fg-2">
-              {addressOf(candidate)}
+              {connectionAddress(candidate, presenting)}
             </span>
           </label>
         ))}
@@ -151,8 +153,4 @@ function AttachForm({ attached }: { attached: readonly string[] }) {
       </DialogFooter>
     </>
   )
-}
-
-function addressOf({ host, port, database }: ConnectionConfig): string {
-  return `${host}:${port}/${database}`
 }

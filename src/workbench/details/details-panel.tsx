@@ -74,7 +74,7 @@ function Fields({ tab, row, masking, search }: FieldsProps) {
       <div ref={list}>
         {found.map((col) => (
           <FieldRow
-            key={`${row.id} ${col}`} // what is typed for one row must not get into the next
+            key={col}
             row={row}
             col={col}
             isSelected={col === columnIndex}

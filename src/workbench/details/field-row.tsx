@@ -14,7 +14,10 @@ import { FieldEditor } from './field-editor'
 import type { DetailsMasking } from './use-details-masking'
 import type { RowEditing } from './use-row-editing'
 
-type Editor =
+/** What is typed for one row must not get into the next, so it is kept with its row. */
+type Editor = { rowId: string } & EditorState
+
+type EditorState =
   | { state: 'closed'; hadFocus?: boolean }
   | { state: 'reading' } // the text from which the change starts
   | { state: 'failed'; message: string }
@@ -30,7 +33,9 @@ export interface FieldRowProps {
 
 export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowProps) {
   const { name = '', dataTypeName = '' } = row.columns[col] ?? {}
-  const [editor, setEditor] = useState<Editor>({ state: 'closed' })
+  const [editor, setAnyEditor] = useState<Editor>({ rowId: row.id, state: 'closed' })
+  const setEditor = (next: EditorState) => setAnyEditor({ rowId: row.id, ...next })
+  if (editor.rowId !== row.id && editor.state !== 'closed') setEditor({ state: 'closed' })
   const isHidden = masking.isHidden(col)
   const text = row.texts[col]
   const type = isHidden ? undefined : editing?.typeOf(col)
@@ -50,13 +55,16 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
     <section
       aria-label={name}
       aria-current={isSelected || undefined}
-      className="group relative scroll-my-2 rounded-sm px-2 pt-1.25 pb-1.5 aria-[current]:bg-selection"
+      className="group relative scroll-my-2 rounded-sm px-2 pt-1.25 pb-1.5 [contain-intrinsic-size:auto_48px] [content-visibility:auto] aria-[current]:bg-selection"
     >
       <h3 className="flex h-4.5 items-baseline gap-1.5 pr-12 text-12">
         <span title={name} className="min-w-0 truncate font-semibold">
           {name || '?column?'}
         </span>
-        <span title={dataTypeName} className="max-w-1/2 shrink-0 truncate font-mono text-11 text-fg-3">
+        <span
+          title={dataTypeName}
+          className="max-w-1/2 shrink-0 truncate font-mono text-11 text-fg-3"
+        >
           {dataTypeName}
         </span>
         {row.staged.has(name) && (
@@ -96,6 +104,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
       </div>
       {isOpen ? (
         <FieldEditor
+          key={row.id}
           name={name}
           type={type}
           initial={editor.initial}

@@ -14,7 +14,12 @@ import { VariablesButton } from './variables-button'
 export function EditorActionBar() {
   const { AskAiButton } = editorSlots
   return (
-    <Strip className="bg-background" role="toolbar" aria-label="Editor">
+    <Strip
+      role="toolbar"
+      aria-label="Editor"
+      // In half of a small window the rest is scrolled to.
+      className="@container/actions scrollbar-none overflow-x-auto bg-background *:shrink-0"
+    >
       <RunButton />
       <SafeRunButton />
       <VariablesButton />

@@ -75,12 +75,34 @@ export function bindEditorKeys(
     bind(id, () => runCommand(id))
   }
 
+  letTabLeave(editor)
   editor.onKeyDown((event) => {
     if (event.browserEvent.isComposing) return
     if (!isTakenByWorkbench(event.browserEvent, tellAll)) return
     event.preventDefault()
     event.stopPropagation()
   })
+}
+
+/** Tab indents the text. After an Escape that had nothing to close, it leads out of the editor instead. */
+function letTabLeave(editor: monaco.editor.IStandaloneCodeEditor): void {
+  let mayLeave = false
+  editor.onKeyDown((event) => {
+    if (event.keyCode === monaco.KeyCode.Tab && mayLeave) event.stopPropagation()
+    else if (event.keyCode !== monaco.KeyCode.Shift) {
+      mayLeave = event.keyCode === monaco.KeyCode.Escape && !hasSomethingToClose(editor)
+    }
+  })
+  editor.onDidBlurEditorText(() => (mayLeave = false))
+}
+
+function hasSomethingToClose(editor: monaco.editor.IStandaloneCodeEditor): boolean {
+  const selections = editor.getSelections() ?? []
+  return (
+    selections.some((selection) => !selection.isEmpty()) ||
+    selections.length > 1 ||
+    editor.getDomNode()?.querySelector('.editor-widget.visible') != null
+  )
 }
 
 function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean {

@@ -6,6 +6,7 @@ import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
 import type { TextRange } from '../store/workbench-tab'
+import { takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
 import { applyEditorTheme, KETREL_THEME_ID } from './editor-theme'
@@ -165,6 +166,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       leaveText()
       if (tabId === undefined) shown.model.dispose()
     }
+  }, [tabId])
+
+  useEffect(() => {
+    if (useSession.getState().activeTabId === tabId) takeIdleFocus(editorRef.current)
   }, [tabId])
 
   useEffect(() => {

@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { useId, useState } from 'react'
 import { isSecretVariable, type SavedVariableValue } from '../../shared/settings/variable-values'
 import { useSession } from '../store/use-session'
 import { Input } from '../ui/input'
@@ -33,6 +33,8 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
   const recent = useSession(({ settings }) =>
     Object.hasOwn(settings.variableHistory, name) ? settings.variableHistory[name] : undefined,
   )
+  // A run adds the value to the list. Were the list to change under the field, the browser would open it.
+  const [offered, setOffered] = useState<readonly string[]>()
   const problem = given.value ? validateVariableValue(given) : null
   const change = (patch: Partial<SavedVariableValue>) =>
     setQueryVar(tabId, name, { ...given, ...patch })
@@ -49,11 +51,13 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
           className="h-6 w-40 font-mono [&::-webkit-calendar-picker-indicator]:hidden!"
           value={given.value}
           placeholder={placeholders[given.mode]}
-          list={recent && `${id}-recent`}
+          list={offered && `${id}-recent`}
           autoComplete="off"
           spellCheck={false}
           aria-invalid={problem !== null || undefined}
           title={problem ?? undefined}
+          onFocus={() => setOffered(recent)}
+          onBlur={() => setOffered(undefined)}
           onChange={(event) => change({ value: event.target.value })}
         />
       )}
@@ -69,9 +73,9 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
           ))}
         </SelectContent>
       </Select>
-      {recent && (
+      {offered && (
         <datalist id={`${id}-recent`}>
-          {recent.map((value) => (
+          {offered.map((value) => (
             <option key={value} value={value} />
           ))}
         </datalist>

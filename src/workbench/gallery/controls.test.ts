@@ -159,8 +159,7 @@ test('a field that stores itself does so once for each text, and tries a refused
   await field.blur() // does not wait
   expect(await stored()).toBe('Stored: key, key2')
   await field.fill('wrong')
-  await field.blur()
-  await field.focus()
+  await expect.poll(stored).toBe('Stored: key, key2, wrong')
   await field.blur()
   expect(await stored()).toBe('Stored: key, key2, wrong, wrong')
 })

@@ -6,6 +6,7 @@ import { showsOldRows } from '../results/error-view'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cn } from '../ui/cn'
+import { takeIdleFocus } from '../ui/focus-work'
 import { autoFitWidth } from './auto-fit-width'
 import { cellTextOf, formatCell } from './cell-display'
 import { FindBar } from './find-bar'
@@ -83,6 +84,9 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useFindRequests(tab.id, find.open, findField)
   useGridPaste(area, grid)
   const pointer = useGridPointer(area, grid, { rangeEnd, setRangeEnd })
+  useEffect(() => {
+    if (useSession.getState().activeTabId === tab.id) takeIdleFocus(area.current)
+  }, [tab.id])
 
   function useKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return // typed into a field inside

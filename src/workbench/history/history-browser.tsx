@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react'
+import { useDeferredValue, useMemo, useState } from 'react'
 import type { HistoryFilter, Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { EmptyState } from '../ui/empty-state'
@@ -10,6 +10,7 @@ import { defaultSnippetName } from './statement-text'
 import { useSettledText } from './use-settled-text'
 
 const ALL = 'all'
+const FIRST_ROWS = 30
 
 interface Naming {
   readonly id: number // of the entry that is being saved
@@ -22,6 +23,9 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
   const filter = useSession((session) => session.historyFilter)
   const saved = useSession((session) => session.savedConnections)
   const activeId = useSession((session) => session.activeConfig?.id)
+  // The screen is there at once with what fits into it, and the rest of the list follows.
+  const [first] = useState(() => entries.slice(0, FIRST_ROWS))
+  const drawn = useDeferredValue(entries, first)
   const [typed, setTyped] = useState(filter.search ?? '')
   const [naming, setNaming] = useState<Naming | null>(null)
   const names = new Map(saved.map(({ id, name }) => [id, name]))
@@ -97,7 +101,7 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
         />
       ) : (
         <div className="min-h-0 flex-1 overflow-y-auto">
-          {entries.map((entry) => (
+          {drawn.map((entry) => (
             <HistoryRow
               key={entry.id}
               entry={entry}

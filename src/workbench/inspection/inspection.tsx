@@ -4,7 +4,6 @@ import { isStagedCell } from '../grid/display-rows'
 import type { GridModel } from '../grid/grid-model'
 import type { GridCell } from '../grid/selection-range'
 import { useGridCommand } from '../grid/use-grid-command'
-import { rightRailSlots } from '../right-rail/right-rail-slots'
 import { useSession } from '../store/use-session'
 import { CellDetailDialog, type CellDetail } from './cell-detail-dialog'
 import { rectOf } from './cell-popover'
@@ -41,7 +40,7 @@ export function Inspection({ grid }: { grid: GridModel }) {
   useGridCommand(grid, 'viewRow', (cell) => {
     if (!rows[cell.row]) return false
     const { canvasMode, setRightPanelMode } = useSession.getState()
-    if (canvasMode === 'database' && rightRailSlots.DetailsPanel) setRightPanelMode('details')
+    if (canvasMode === 'database') setRightPanelMode('details')
     else setRow(rowDetail(grid, cell.row))
     return true
   })

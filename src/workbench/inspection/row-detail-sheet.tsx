@@ -24,10 +24,10 @@ export function RowDetailSheet({ detail, onClose }: { detail: RowDetail; onClose
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
       <DialogPortal>
-        <DialogOverlay className="top-13" />
+        <DialogOverlay className="top-19" />
         <Primitive.Content
           data-modal=""
-          className="fixed top-13 right-0 bottom-0 z-50 flex w-105 max-w-[92vw] animate-sheet flex-col bg-raised text-13 shadow-dialog outline-none"
+          className="fixed top-19 right-0 bottom-0 z-50 flex w-105 max-w-[92vw] animate-sheet flex-col bg-raised text-13 shadow-dialog outline-none"
         >
           <header className="relative shrink-0 border-b border-line py-3 pr-12 pl-4">
             <DialogTitle>Row {detail.rowNumber.toLocaleString()}</DialogTitle>

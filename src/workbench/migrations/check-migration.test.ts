@@ -5,11 +5,12 @@ import pg from 'pg'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { createPostgresDatabase, servers } from '../../../tests/support/servers'
 import { postgresConfig, startWorker } from '../../../tests/support/worker'
+import { SchemaInfo } from '../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { checkMigration } from './check-migration'
 import { applyFix } from './finding'
 import { KnownTables } from './known-tables'
-import { LINT_RULE_IDS, type LintRuleId } from './lint-rules'
+import type { LintRuleId } from './lint-rules'
 import { strongerLock, type LockMode } from './lock-mode'
 
 const setup = `
@@ -44,7 +45,7 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     const worker = await startWorker()
     await worker.ask('connect', { config: postgresConfig(server, name) })
     const { info } = await worker.ask('introspect', {})
-    known = KnownTables.of(info)
+    known = KnownTables.of(SchemaInfo.parse(info))
     await worker.stop()
   })
   afterAll(() => database.end())
@@ -161,6 +162,86 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     const fixed = applyFix(sql, find(sql)!.fix!)
     expect(find(fixed)).toBeUndefined()
     for (const statement of splitSqlStatements(fixed)) await database.query(statement)
+  })
+})
+
+describe('what is found', () => {
+  const orders = { schema: 'public', table: 'orders' }
+  const known = KnownTables.of(
+    SchemaInfo.parse({
+      schemas: [{ name: 'public' }],
+      tables: [{ schema: 'public', name: 'orders', kind: 'table', rowCountEstimate: 1 }],
+      columns: [
+        { ...orders, name: 'id', dataType: 'integer', ordinal: 1, isNullable: false },
+        { ...orders, name: 'note', dataType: 'text', ordinal: 2 },
+      ],
+      indexes: [
+        {
+          ...{ ...orders, name: 'orders_pk', primary: true },
+          definition: 'CREATE UNIQUE INDEX orders_pk ON public.orders USING btree (id)',
+        },
+      ],
+    }),
+  )
+  const options = { known, minSeverity: 'warn', muted: [] } as const
+  const idsIn = (sql: string, more = {}) =>
+    checkMigration(sql, { ...options, ...more }).findings.map(({ rule }) => rule.id)
+
+  test.each<[string, LintRuleId[]]>([
+    // Nobody else uses a table that the script has just made.
+    [
+      `CREATE TABLE t (a int); CREATE INDEX ON t (a); ALTER TABLE t RENAME TO u;
+       ALTER TABLE public.u ALTER a TYPE text; DROP TABLE u`,
+      [],
+    ],
+    ['CREATE TABLE IF NOT EXISTS orders (a int); TRUNCATE orders', ['truncate']],
+    // Two tables that are swapped leave no name without a table.
+    [
+      'CREATE TABLE t (a int); ALTER TABLE orders RENAME TO old; ALTER TABLE t RENAME TO orders',
+      [],
+    ],
+    ['ALTER TABLE orders RENAME TO old', ['rename-table']],
+    ['ALTER TABLE orders RENAME COLUMN note TO n, DROP note', ['rename-column', 'drop-column']],
+    ['ALTER TABLE orders ALTER id SET NOT NULL', []],
+    ['ALTER TABLE orders ADD n int NOT NULL', ['add-column-not-null-no-default']],
+    [
+      "ALTER TABLE orders ADD n int NOT NULL DEFAULT 1, ADD m text CHECK (m IS NOT NULL OR m = 'x')",
+      ['add-check-not-valid'],
+    ],
+    [
+      `BEGIN; ALTER TABLE orders ADD CONSTRAINT c CHECK (id > 0) NOT VALID;
+       ALTER TABLE orders VALIDATE CONSTRAINT c; COMMIT`,
+      ['add-check-not-valid'],
+    ],
+    ['ALTER TABLE orders DROP CONSTRAINT orders_pk', ['change-primary-key']],
+    ['ALTER TABLE orders DROP CONSTRAINT orders_pk, ADD PRIMARY KEY USING INDEX new_pk', []],
+    ['DROP TABLE orders; DROP SCHEMA app CASCADE; DROP VIEW v', ['drop-table', 'drop-table']],
+    ['VACUUM (FULL, ANALYZE) orders; VACUUM (FULL off) orders', ['vacuum-full-cluster']],
+    [
+      'BEGIN; CREATE INDEX CONCURRENTLY ON orders (note); VACUUM orders; COMMIT; VACUUM orders',
+      ['concurrently-in-transaction', 'concurrently-in-transaction'],
+    ],
+    [
+      "INSERT INTO orders VALUES (1, 'DROP TABLE orders; TRUNCATE orders') -- DROP TABLE orders",
+      [],
+    ],
+    ['CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $$ TRUNCATE orders; $$', []],
+  ])('%s', (sql, ids) => {
+    expect(idsIn(sql)).toEqual(ids)
+    // One writes letter by letter, and nothing may fail meanwhile.
+    for (let end = 0; end < sql.length; end++) idsIn(sql.slice(0, end))
+  })
+
+  test('settings choose what is shown, and a timeout of the server counts', () => {
+    const sql = 'ALTER TABLE orders DROP note, ALTER note TYPE int'
+    expect(idsIn(sql, { minSeverity: 'error' })).toEqual(['change-column-type'])
+    expect(idsIn(sql, { muted: ['change-column-type'] })).toEqual(['drop-column'])
+    const all = { minSeverity: 'info' }
+    expect(idsIn(sql, all)).toContain('missing-lock-timeout')
+    expect(idsIn(sql, { ...all, lockTimeoutByDefault: true })).not.toContain('missing-lock-timeout')
+    const local = `BEGIN; SET LOCAL lock_timeout = '2s'; TRUNCATE orders; COMMIT;`
+    expect(idsIn(local, all)).toEqual(['truncate'])
+    expect(idsIn(local + 'TRUNCATE orders', all)).toContain('missing-lock-timeout')
   })
 })
 

@@ -40,8 +40,7 @@ function LockRow({ lock, statements, context }: LockGroup & { context: TableCont
           </span>
         </div>
         <p className="text-fg-2">
-          {whoWaits(lock)}
-          {context && `. The table has ${context.size}.`}
+          {whoWaits(lock)}.{context && ` The table has ${context.size}.`}
         </p>
         {others && others.sessions > 0 && (
           <p className="text-warning-text">{waitingWords(others)}</p>
@@ -65,7 +64,9 @@ const long: Readonly<Record<LongWork, string>> = {
 }
 
 function whoWaits({ mode, work, untilCommit }: MigrationLock): string {
-  const who = waiting[blockedBy(mode)]
+  const blocked = blockedBy(mode)
+  if (blocked === 'nothing') return 'Only changes to the same rows wait'
+  const who = waiting[blocked]
   if (work) return `${who} wait ${long[work]}${untilCommit ? ', and until COMMIT' : ''}`
   return `${who} wait ${untilCommit ? 'until COMMIT' : 'for a moment'}`
 }
@@ -74,7 +75,6 @@ const waiting = {
   'reads and writes': 'Reads and writes',
   writes: 'Writes',
   'schema changes': 'Other schema changes',
-  nothing: 'Only changes to the same rows',
 }
 
 function waitingWords({ sessions, oldestSeconds }: ReturnType<typeof waitsFor>): string {

@@ -42,8 +42,11 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
         <h3 className="font-semibold">Migration check</h3>
         <span className="text-fg-2">{countFindings(findings)}</span>
       </header>
-      {locks.length > 0 && <LockList locks={locks} />}
-      {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
+      {/* The tick below stays in sight. */}
+      <div className="flex max-h-65 flex-col gap-2.5 overflow-y-auto">
+        {locks.length > 0 && <LockList locks={locks} />}
+        {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
+      </div>
       {asks && (
         <AcceptRisks checked={isAccepted} onChange={(on) => setAccepted(on ? errorsKey : '')} />
       )}

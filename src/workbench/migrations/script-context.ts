@@ -98,6 +98,14 @@ export class ScriptContext {
         break
       case 'alterTable':
         this.passAlterTable(statement)
+        break
+      case 'createView':
+      case 'drop':
+      case 'dropIndex':
+      case 'truncate':
+      case 'vacuumFull':
+      case 'cluster':
+      case 'other':
     }
   }
 

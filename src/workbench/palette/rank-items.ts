@@ -15,7 +15,7 @@ interface Query {
 
 /** −1 for no match. */
 export function scoreText(query: string, text: string): number {
-  return score(readQuery(query), text)
+  return score(readQuery(query), text.toLowerCase())
 }
 
 type Scored = Pick<PaletteEntry, 'label' | 'keywords' | 'boost'>
@@ -63,18 +63,38 @@ function readQuery(typed: string): Query {
   return { text, words, isWord: words.length === 1 }
 }
 
-function scoreWithKeywords(query: Query, { label, keywords = [], boost = 0 }: Scored): number {
+function scoreWithKeywords(query: Query, item: Scored): number {
+  const { label, keywords } = lowerTexts(item)
   let best = score(query, label)
   for (const keyword of keywords) {
     const found = score(query, keyword)
     if (found > 0) best = Math.max(best, found - KEYWORD_LOSS)
   }
-  return best < 0 ? -1 : best + boost
+  return best < 0 ? -1 : best + (item.boost ?? 0)
 }
 
-function score({ text: wanted, words, isWord }: Query, text: string): number {
+interface Texts {
+  readonly label: string
+  readonly keywords: readonly string[]
+}
+
+const known = new WeakMap<Scored, Texts>()
+
+/** Made once for all keys that are pressed. */
+function lowerTexts(item: Scored): Texts {
+  let texts = known.get(item)
+  if (!texts) {
+    const label = item.label.toLowerCase()
+    const keywords = (item.keywords ?? []).map((keyword) => keyword.toLowerCase())
+    texts = { label, keywords: keywords.filter((keyword) => keyword !== label) }
+    known.set(item, texts)
+  }
+  return texts
+}
+
+/** Of a text in lower case. */
+function score({ text: wanted, words, isWord }: Query, given: string): number {
   if (wanted === '') return 0
-  const given = text.toLowerCase()
   if (given === wanted) return 1000
   const excess = Math.min(100, given.length - wanted.length)
   const at = given.indexOf(wanted)

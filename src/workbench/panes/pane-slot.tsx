@@ -2,6 +2,7 @@ import { useEffect, useRef } from 'react'
 import { PaneCanvas } from '../shell/pane-canvas'
 import { PaneTabContext } from '../store/pane-tab-context'
 import { cn } from '../ui/cn'
+import { focusWork } from '../ui/focus-work'
 import type { Pane } from './pane-layout'
 import { usePanes } from './use-panes'
 
@@ -31,7 +32,7 @@ export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
         onPointerDownCapture={takeFocus}
         onFocusCapture={takeFocus}
         className={cn(
-          'flex min-w-0 flex-1 basis-0 flex-col',
+          'flex min-w-0 flex-1 basis-0 flex-col overflow-hidden',
           pane === 'secondary' && 'border-l border-line',
         )}
       >
@@ -39,11 +40,4 @@ export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
       </section>
     </PaneTabContext>
   )
-}
-
-const WORK = '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"]'
-
-/** The keyboard goes to the text or to the rows, whichever comes first. */
-function focusWork(pane: HTMLElement | null): void {
-  pane?.querySelector<HTMLElement>(WORK)?.focus({ preventScroll: true })
 }

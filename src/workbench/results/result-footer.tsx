@@ -45,8 +45,11 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
   useExportCommands(tab)
 
   return (
-    <Strip footer className="@container/footer justify-between gap-2 whitespace-nowrap">
-      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1">
+    <Strip
+      footer
+      className="@container/footer scrollbar-none justify-between gap-2 overflow-x-auto whitespace-nowrap"
+    >
+      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1 @max-[480px]/footer:flex-none">
         {ExportProgress && <ExportProgress />}
         {isTable ? (
           <TableViews tab={tab} />
@@ -58,7 +61,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
           <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
         </span>
       </div>
-      <div className="flex min-w-0 items-center gap-1">
+      <div className="flex min-w-0 items-center gap-1 @max-[480px]/footer:flex-none">
         {tool && (
           <span className="flex min-w-0 @max-[700px]/footer:hidden">
             <SelectionStatsChip tabId={tab.id} />
@@ -66,7 +69,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
         )}
         {showsData && (isTable || isTabular) && <RowRange />}
       </div>
-      <div className="flex flex-1 basis-0 items-center justify-end gap-0.5">
+      <div className="flex flex-1 basis-0 items-center justify-end gap-0.5 @max-[480px]/footer:flex-none">
         {tool && (
           <>
             <IconButton

@@ -10,10 +10,12 @@ import { Sidebar } from '../sidebar/sidebar'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
 import { TopBar } from '../top-bar/top-bar'
 import { useDocumentKeys } from './use-document-keys'
+import { useLostFocus } from './use-lost-focus'
 
 /** What stands in the window, connected or not. */
 export function AppShell() {
   useDocumentKeys()
+  useLostFocus()
   const connected = useSession((session) => session.connectionState === 'connected')
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (

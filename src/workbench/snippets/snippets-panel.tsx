@@ -95,7 +95,7 @@ export function SnippetsPanel({ filter }: { filter: string }) {
         {status}
       </p>
       {(isOpen || isSearching) && (
-        <div className="max-h-65 overflow-auto">
+        <div className="max-h-65 overflow-auto low:max-h-36">
           {snippets.length === 0 && !isSearching && (
             <p className="px-1.5 py-1 text-12 text-fg-2">
               Select SQL in the editor, right-click, “Save Selection as Snippet…”.

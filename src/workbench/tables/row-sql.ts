@@ -70,10 +70,21 @@ function build(
   const params: unknown[] = []
   const add = addTo(params)
   const write: WriteValue = (column, value) => {
-    const bytes = binaryColumns?.has(column) ? bytesLiteral(dialect.engine, value) : undefined
-    return bytes ?? add(value)
+    if (!binaryColumns?.has(column)) return add(value)
+    return bytesLiteral(dialect.engine, value) ?? numberLiteral(dialect.engine, value) ?? add(value)
   }
   return { sql: compose(dialect.qualify(schema, table), write, dialect), params }
+}
+
+/**
+ * A column of SQLite that was declared without a type keeps what it gets: the text 5 would be stored there
+ * instead of the number, and would find no row whose key is that number.
+ */
+function numberLiteral(engine: string, value: unknown): string | undefined {
+  if (engine !== 'sqlite' || typeof value !== 'string') return undefined
+  const isInteger = /^(?:0|-?[1-9]\d{0,17})$/.test(value)
+  const isDecimal = /^-?\d+\.\d+$/.test(value) && String(Number(value)) === value
+  return isInteger || isDecimal ? value : undefined
 }
 
 function whereRow(

@@ -7,6 +7,9 @@ export const Popover = Primitive.Root
 export const PopoverTrigger = Primitive.Trigger
 export const PopoverAnchor = Primitive.Anchor
 
+// The menu bar lies over the top 24 px of the page.
+const ROOM_AROUND = { top: 36, right: 12, bottom: 12, left: 12 }
+
 /** A small form or a list tied to its button. For a menu, put a `Menu` inside and set `p-0 w-auto`. */
 export function PopoverContent({
   className,
@@ -20,7 +23,7 @@ export function PopoverContent({
         align="start"
         side="bottom"
         sideOffset={6}
-        collisionPadding={12}
+        collisionPadding={ROOM_AROUND}
         onOpenAutoFocus={(event) => {
           rememberOpener(event.currentTarget as Element)
           onOpenAutoFocus?.(event)

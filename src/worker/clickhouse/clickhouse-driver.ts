@@ -4,19 +4,13 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import type { TxnState } from '../../shared/history/txn-state'
-import type { QueryResult, Row } from '../../shared/results/query-result'
-import {
-  appendBoundedRows,
-  emptyBoundState,
-  MAX_RESULT_BYTES,
-  MAX_RESULT_BYTES_CEILING,
-  MAX_RESULT_ROWS,
-} from '../../shared/results/result-bounds'
+import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { aiReadOpts } from '../ai-read-limits'
 import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
+import { keepRows, type ReadOptions } from '../keep-rows'
 import { onlyStatement } from '../only-statement'
 import { clickhousePlanToJson } from '../plans/clickhouse-plan'
 import {
@@ -28,13 +22,6 @@ import {
 } from '../statement-refusals'
 import { ClickhouseConnection, returnsRows, type Batch, type RunOptions } from './connection'
 import { introspectClickhouse } from './introspect'
-
-interface ReadOptions extends RunOptions {
-  readonly maxRows?: number | undefined
-  readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number // lifts the usual most that `maxRows` can ask for
-  readonly onRows?: ((rows: readonly Row[]) => void) | undefined
-}
 
 type Result = Omit<QueryResult, 'durationMs'>
 
@@ -151,7 +138,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
   async #execute(
     sql: string,
     params: unknown[] = [],
-    { onRows, ...options }: ReadOptions,
+    { onRows, ...options }: ReadOptions & RunOptions,
   ): Promise<QueryResult> {
     const startedAt = performance.now()
     const statements = splitSqlStatements(sql, 'clickhouse')
@@ -168,17 +155,14 @@ export class ClickhouseDriver implements SqlEngineDriver {
     return { ...result, durationMs: performance.now() - startedAt }
   }
 
-  async #readBounded(sql: string, options: ReadOptions): Promise<Result> {
-    const { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, onRows } = options
-    const rowCap = Math.min(maxRows, options.rowCeiling ?? MAX_RESULT_ROWS)
-    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
-    const kept = emptyBoundState()
+  async #readBounded(sql: string, options: ReadOptions & RunOptions): Promise<Result> {
+    const { kept, keep } = keepRows(options)
     let last: Batch | undefined
     for await (const batch of this.#connection.run(sql, options)) {
       last = batch
-      appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+      keep(batch.rows)
       if (kept.truncated) break
-      onRows?.(kept.rows)
+      options.onRows?.(kept.rows)
     }
     return {
       columns: last?.columns ?? [],

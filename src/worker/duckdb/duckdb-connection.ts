@@ -3,16 +3,10 @@
 
 import type { DuckDBConnection, DuckDBPreparedStatement, DuckDBResult } from '@duckdb/node-api'
 import type { ColumnMeta, QueryResult, Row } from '../../shared/results/query-result'
-import {
-  appendBoundedRows,
-  emptyBoundState,
-  MAX_RESULT_BYTES,
-  MAX_RESULT_BYTES_CEILING,
-  MAX_RESULT_ROWS,
-} from '../../shared/results/result-bounds'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import type { ExportBatch } from '../driver'
+import { keepRows, type ReadOptions } from '../keep-rows'
 import {
   EXPORT_NEEDS_ROWS,
   ONLY_READS_HERE,
@@ -44,14 +38,10 @@ const forbiddenTypes = new Set([
 ])
 const readTypes = new Set(['SELECT', 'EXPLAIN', 'TRANSACTION'])
 
-export interface ScriptOptions {
-  readonly maxRows?: number | undefined
-  readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
+export interface ScriptOptions extends ReadOptions {
   readonly timeoutMs?: number | undefined // 0 for none
   readonly readsOnly?: boolean | undefined
   readonly plansOnly?: boolean | undefined // plans a write too, and so needs a transaction that could
-  readonly onRows?: ((rows: readonly Row[]) => void) | undefined
 }
 
 export class DuckdbConnection {
@@ -200,21 +190,18 @@ export class DuckdbConnection {
     params: readonly unknown[],
     options: ScriptOptions,
   ): Promise<Omit<QueryResult, 'durationMs'>> {
-    const { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling, onRows } = options
-    const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
-    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
     const command = leadingKeyword(sql, 'duckdb').toUpperCase()
     const { statement, onlyReads } = await this.#prepare(sql, params, options.readsOnly === true)
     try {
       this.#assertMayGoOn()
       const result = await statement.stream()
-      const kept = emptyBoundState()
+      const { kept, keep } = keepRows(options)
       let columns: ColumnMeta[] = []
       for await (const batch of this.#read(result)) {
         columns = batch.columns
-        if (!kept.truncated) appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+        if (!kept.truncated) keep(batch.rows)
         if (kept.truncated && onlyReads) break // a write with RETURNING has to come to its end
-        onRows?.(kept.rows)
+        options.onRows?.(kept.rows)
       }
       const { rows, truncated } = kept
       if (columns.length > 0) {

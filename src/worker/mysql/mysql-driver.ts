@@ -16,6 +16,7 @@ import type {
   SqlEngineDriver,
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
+import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { onlyStatement } from '../only-statement'
 import { mysqlPlanToJson } from '../plans/mysql-plan'
 import {
@@ -28,7 +29,7 @@ import {
 } from '../statement-refusals'
 import { MysqlConnection } from './connection'
 import { introspectMysql } from './introspect'
-import { readBounded, streamRows, type BoundedResult, type ReadOptions } from './reads'
+import { readBounded, streamRows } from './reads'
 import { sideReadViolation } from './side-read-violation'
 
 const AI_TIMEOUT_MS = 30_000

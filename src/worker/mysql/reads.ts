@@ -1,16 +1,9 @@
 // Reads the rows of a statement: up to the result caps, or all of them for an export.
 
-import type { ColumnMeta, Row } from '../../shared/results/query-result'
-import {
-  appendBoundedRows,
-  emptyBoundState,
-  MAX_RESULT_BYTES,
-  MAX_RESULT_BYTES_CEILING,
-  MAX_RESULT_ROWS,
-} from '../../shared/results/result-bounds'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import type { ExportBatch } from '../driver'
+import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { readExactCell } from './cells'
 import type { MysqlConnection } from './connection'
 import type { MysqlSession } from './session'
@@ -18,35 +11,18 @@ import type { Statement } from './statement'
 
 const EXPORT_BATCH_ROWS = 500
 
-export interface ReadOptions {
-  readonly maxRows?: number | undefined
-  readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
-  readonly onRows?: ((rows: readonly Row[]) => void) | undefined // with all so far, while there are more
-}
-
-export interface BoundedResult {
-  readonly columns: ColumnMeta[]
-  readonly rows: Row[]
-  readonly rowCount: number
-  readonly command: string | undefined
-  readonly truncated: boolean
-}
-
 export async function readBounded(
   connection: MysqlConnection,
   session: MysqlSession,
   sql: string,
   params?: readonly unknown[],
-  { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling, onRows }: ReadOptions = {},
+  options: ReadOptions = {},
 ): Promise<BoundedResult> {
-  const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
-  const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
-  const kept = emptyBoundState()
+  const { kept, keep } = keepRows(options)
   const statement = session.open(sql, params)
   for (let rows = await statement.next(); rows; rows = await statement.next()) {
-    if (appendBoundedRows(kept, rows, rowCap, byteCap)) break
-    onRows?.(kept.rows)
+    if (keep(rows)) break
+    options.onRows?.(kept.rows)
   }
   await giveUpRest(connection, session, statement)
   return {

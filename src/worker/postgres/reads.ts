@@ -7,11 +7,10 @@ import {
   emptyBoundState,
   FIRST_CURSOR_CHUNK,
   MAX_RESULT_BYTES,
-  MAX_RESULT_BYTES_CEILING,
-  MAX_RESULT_ROWS,
   nextCursorChunk,
 } from '../../shared/results/result-bounds'
 import type { ExportBatch } from '../driver'
+import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
 import type { PostgresSession } from './session'
@@ -23,38 +22,21 @@ const COUNT_CEILING = 1_000_000
 // Each batch is a round trip, and on a distant server that costs more than the rows.
 const MAX_BATCH_ROWS = 2_000
 
-export interface ReadOptions {
-  readonly maxRows?: number | undefined
-  readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
-  readonly onRows?: ((rows: readonly Row[]) => void) | undefined // with all so far, while there are more
-}
-
-export interface BoundedResult {
-  readonly columns: ColumnMeta[]
-  readonly rows: Row[]
-  readonly rowCount: number
-  readonly command: string | undefined // only of a statement that was read to its end
-  readonly truncated: boolean
-}
-
 export async function readBounded(
   connection: PostgresConnection,
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling, onRows }: ReadOptions = {},
+  options: ReadOptions = {},
 ): Promise<BoundedResult> {
-  const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
-  const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
-  const kept = emptyBoundState()
+  const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
   // One row more than the cap tells whether there are more.
-  const options = { wantedRows: rowCap + 1 }
-  for await (const batch of batches(connection, session, sql, params, options)) {
+  const wanted = { wantedRows: rowCap + 1 }
+  for await (const batch of batches(connection, session, sql, params, wanted)) {
     last = batch
-    if (appendBoundedRows(kept, batch.rows, rowCap, byteCap)) break
-    if (!batch.completed) onRows?.(kept.rows)
+    if (keep(batch.rows)) break
+    if (!batch.completed) options.onRows?.(kept.rows)
   }
   const columns = await nameTypes(connection, session, (last?.fields ?? []).map(toColumn))
   const completed = last?.completed

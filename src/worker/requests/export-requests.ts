@@ -9,12 +9,12 @@ import {
   type ExportTarget,
   type Written,
 } from '../export-file'
-import { cancelled, type HandlerContext, type RequestHandlers } from '../request-handlers'
+import { cancelJob, type HandlerContext, type RequestHandlers } from '../request-handlers'
 
 type ExportRequest = WorkerRequestOf<'exportRows' | 'exportQuery'>
 
-export function exportRequests({ session, jobs, emit }: HandlerContext) {
-  let readingJob: string | undefined // the export whose query now runs on the primary session
+export function exportRequests(context: HandlerContext) {
+  const { session, jobs, emit } = context
 
   async function runExport(
     { jobId, filePath, format, csv, targetTable }: ExportRequest,
@@ -54,23 +54,13 @@ export function exportRequests({ session, jobs, emit }: HandlerContext) {
     exportQuery: async (request) => {
       const { kind, jobId, sql, params } = request
       const driver = session.requireSql(kind)
-      readingJob = jobId
-      try {
-        return await runExport(request, (target) =>
+      return jobs.runOnPrimary(jobId, () =>
+        runExport(request, (target) =>
           writeExportFromQueryStream(target, driver.streamQueryForExport(sql, params)),
-        )
-      } finally {
-        readingJob = undefined
-      }
-    },
-
-    exportCancel: async ({ jobId }) => {
-      jobs.cancel(jobId)
-      // Any other statement on the primary session belongs to the user.
-      const isReading = readingJob === jobId
-      return cancelled(
-        isReading ? session.sql?.cancelQuery() : session.sql && Promise.resolve(false),
+        ),
       )
     },
+
+    exportCancel: ({ jobId }) => cancelJob(context, jobId),
   } satisfies RequestHandlers
 }

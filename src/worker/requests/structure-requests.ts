@@ -1,9 +1,9 @@
 // Changes of a database's structure, and files that are read into its tables; only on PostgreSQL.
 
-import { cancelled, type HandlerContext, type RequestHandlers } from '../request-handlers'
+import { cancelJob, type HandlerContext, type RequestHandlers } from '../request-handlers'
 
-export function structureRequests({ session, jobs, emit }: HandlerContext) {
-  let importingJob: string | undefined // the import that now runs on the primary session
+export function structureRequests(context: HandlerContext) {
+  const { session, jobs, emit } = context
 
   return {
     applyDdl: async ({ kind, request }) => ({
@@ -14,9 +14,8 @@ export function structureRequests({ session, jobs, emit }: HandlerContext) {
     importRun: async ({ kind, job }) => {
       const postgres = session.require('postgres', kind)
       const { jobId } = job
-      importingJob = jobId
-      try {
-        const result = await postgres.runImport(job, {
+      const result = await jobs.runOnPrimary(jobId, () =>
+        postgres.runImport(job, {
           isCancelled: () => jobs.isCancelled(jobId),
           onProgress: (progress) =>
             emit({
@@ -24,20 +23,11 @@ export function structureRequests({ session, jobs, emit }: HandlerContext) {
               id: 'import-progress',
               progress: { jobId, ...progress },
             }),
-        })
-        return { kind: 'importResult', result: { jobId, ...result } }
-      } finally {
-        importingJob = undefined
-      }
+        }),
+      )
+      return { kind: 'importResult', result: { jobId, ...result } }
     },
 
-    importCancel: async ({ jobId }) => {
-      jobs.cancel(jobId)
-      // Any other statement on the primary session belongs to the user.
-      const isRunning = importingJob === jobId
-      return cancelled(
-        isRunning ? session.sql?.cancelQuery() : session.sql && Promise.resolve(false),
-      )
-    },
+    importCancel: ({ jobId }) => cancelJob(context, jobId),
   } satisfies RequestHandlers
 }

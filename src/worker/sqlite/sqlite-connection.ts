@@ -5,21 +5,14 @@ import Database from 'better-sqlite3'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { ColumnMeta, QueryResult, Row } from '../../shared/results/query-result'
-import {
-  appendBoundedRows,
-  emptyBoundState,
-  estimateRowBytes,
-  MAX_RESULT_BYTES,
-  MAX_RESULT_BYTES_CEILING,
-  MAX_RESULT_ROWS,
-  TARGET_CHUNK_BYTES,
-} from '../../shared/results/result-bounds'
+import { estimateRowBytes, TARGET_CHUNK_BYTES } from '../../shared/results/result-bounds'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import type { ExportBatch, GridEdit } from '../driver'
 import { runEditBatch, type AppliedEdits } from '../edit-batch'
+import { keepRows, type ReadOptions } from '../keep-rows'
 import { sqlitePlanToJson, type SqlitePlanRow } from '../plans/sqlite-plan'
 import {
   EXPORT_NEEDS_ROWS,
@@ -34,12 +27,9 @@ import { sqliteTypeName } from './type-name'
 const ROWS_PER_BATCH = 500
 const BUSY_TIMEOUT_MS = 5_000 // for locks of other programs
 
-export interface SqliteScript {
+export interface SqliteScript extends Omit<ReadOptions, 'onRows'> {
   readonly sql: string
   readonly params?: readonly unknown[] | undefined
-  readonly maxRows?: number | undefined
-  readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
   readonly autoBegin?: boolean | undefined
   readonly readsOnly?: boolean | undefined
 }
@@ -226,18 +216,16 @@ export class SqliteConnection {
   async #readBounded(
     statement: Statement,
     command: string,
-    { maxRows = MAX_RESULT_ROWS, maxBytes = MAX_RESULT_BYTES, rowCeiling }: SqliteScript,
+    script: SqliteScript,
     deliver: Deliver,
   ): Promise<ScriptResult> {
-    const rowCap = Math.min(maxRows, rowCeiling ?? MAX_RESULT_ROWS)
-    const byteCap = Math.min(maxBytes, MAX_RESULT_BYTES_CEILING)
-    const kept = emptyBoundState()
+    const { kept, keep } = keepRows(script)
     let columns: ColumnMeta[] = []
     for await (const batch of this.#read(statement)) {
       columns = batch.columns
       if (!kept.truncated) {
         const before = kept.rows.length
-        appendBoundedRows(kept, batch.rows, rowCap, byteCap)
+        keep(batch.rows)
         if (kept.rows.length > before) await deliver({ columns, rows: kept.rows.slice(before) })
       }
       // A write with RETURNING is read to its end, where its last errors come.

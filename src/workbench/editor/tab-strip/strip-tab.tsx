@@ -87,7 +87,7 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
         'group relative flex h-6.5 max-w-50 shrink-0 items-center gap-1.5 rounded-sm px-2 text-fg-2 outline-none',
         'focus-visible:shadow-focus',
         isActive ? 'text-fg' : 'hover:bg-hover',
-        isActive && (isQuiet ? 'bg-control' : 'bg-thumb shadow-thumb'),
+        isActive && (isQuiet ? 'bg-control text-fg-2' : 'bg-thumb shadow-thumb'),
         dropMark &&
           "before:absolute before:inset-y-0 before:w-0.5 before:rounded-pill before:bg-accent before:content-['']",
         dropMark === 'before' && 'before:-left-0.75',

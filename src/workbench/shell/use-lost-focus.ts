@@ -1,0 +1,25 @@
+// What had the focus may be gone the next moment: a button of a form that closes, a filter that was just
+// added. The keyboard then goes on in the tab.
+
+import { useEffect } from 'react'
+import { focusWork } from '../ui/focus-work'
+
+export function useLostFocus(): void {
+  useEffect(() => {
+    document.addEventListener('focusout', noteLoss)
+    return () => document.removeEventListener('focusout', noteLoss)
+  }, [])
+}
+
+function noteLoss({ target, relatedTarget }: FocusEvent): void {
+  if (relatedTarget || !(target instanceof HTMLElement)) return
+  // A dialog or a menu that closes gives the focus back itself, a moment later.
+  requestAnimationFrame(() => {
+    setTimeout(() => {
+      const isGone = !target.checkVisibility() || target.matches(':disabled')
+      const isHeld = document.querySelector('[data-modal][data-state="open"]') !== null
+      if (!isGone || isHeld || document.activeElement !== document.body) return
+      focusWork(document.querySelector('[data-focused]') ?? document.querySelector('main'))
+    })
+  })
+}

@@ -64,7 +64,7 @@ test('a statement is found in the sidebar and in the whole history, and opened a
   await page.getByRole('combobox', { name: 'Status facet' }).click()
   await page.getByRole('option', { name: 'Errors' }).click()
   await page.getByText('1 shown').waitFor()
-  await page.getByText('relation "elsewhere" does not exist').waitFor()
+  await button(/relation "elsewhere" does not exist/).waitFor()
   await page.getByRole('combobox', { name: 'Status facet' }).click()
   await page.getByRole('option', { name: 'Any status' }).click()
   await page.getByRole('searchbox', { name: 'Search query history' }).fill(' answer ')
@@ -97,8 +97,8 @@ test('fields are changed beside the grid, and long numbers in documents keep the
   const { page } = app
   const { keyboard } = page
   await tab('Items').click()
-  await page.getByRole('treeitem', { name: 'log', exact: false }).first().click()
-  await expect.poll(() => rail().innerText()).toMatch(/Partitioned table\n.*log\nTotal size\n[1-9]/)
+  await page.getByRole('treeitem', { name: 'log' }).first().click()
+  await expect.poll(() => rail().innerText()).toMatch(/Partitioned table\s+public\.log\s+Total size\s+[1-9]/)
 
   await page.getByRole('treeitem', { name: 'orders' }).click()
   await cell(1).filter({ hasText: 'first' }).click()
@@ -137,7 +137,8 @@ test('an audience sees no masked value, and the rows that refer to this one are 
   await page.keyboard.press('Control+Shift+m')
   await expect.poll(() => field('email').innerText()).toMatch(/a•••@example\.com$/)
   expect(await button('Edit email').count()).toBe(0)
-  await button('Reveal email').click()
+  await rail().getByRole('button', { name: 'Reveal email' }).click()
+  await cell(1).filter({ hasText: 'ada@example.com' }).waitFor() // in the grid too
   await expect.poll(() => field('email').innerText()).toMatch(/ada@example\.com$/)
   await page.keyboard.press('Control+Shift+m')
 

@@ -2,6 +2,7 @@
 // clients, a second launch that hands over to the first, or the application itself.
 
 import { createDesktopShell } from '../desktop/create-desktop-shell'
+import { reasonOf } from '../desktop/dialogs/disk-failure'
 import { bootMainProcess } from './boot'
 import { logger } from './log/logger'
 import { installHandoverPending } from './updates/restart-marker'
@@ -30,8 +31,20 @@ if (process.argv.includes('--ketrel-mcp-bridge')) {
   shell.quit()
 }
 
-/** Waits for a process that is about to end for an update; nothing else can run meanwhile. */
 function claimDataFolder(): boolean {
+  try {
+    return claimInTurn()
+  } catch (error) {
+    process.stderr.write(
+      `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
+        'folder that you may write to.\n',
+    )
+    return shell.exitNow(1)
+  }
+}
+
+/** Waits for a process that is about to end for an update; nothing else can run meanwhile. */
+function claimInTurn(): boolean {
   if (shell.claimDataFolder()) return true
   if (!installHandoverPending(dataFolder, Date.now())) return false
   const pause = new Int32Array(new SharedArrayBuffer(4))

@@ -4,7 +4,7 @@
 // A second launch hands its arguments to the holder over the loopback interface. Port and password lie
 // in a file that only this user can read.
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -34,6 +34,7 @@ export class InstanceLock {
   claim(): boolean {
     if (this.#lock) return true
     mkdirSync(this.dataFolder(), { recursive: true, mode: 0o700 })
+    accessSync(this.dataFolder(), constants.W_OK) // SQLite would not say why it cannot open its file
     const lock = new Database(join(this.dataFolder(), 'instance.lock'), { timeout: 0 })
     try {
       lock.pragma('journal_mode = MEMORY')

@@ -257,7 +257,8 @@ function useFindRequests(
   }, [field])
 }
 
-const FOCUS_OWNERS = 'input, textarea, select, [contenteditable], [role="dialog"], dialog'
+const FOCUS_OWNERS =
+  'input, textarea, select, [contenteditable], [role="dialog"], [data-popover], dialog'
 
 function refocusGrid(grid: HTMLElement | null): void {
   requestAnimationFrame(() => {

@@ -20,12 +20,12 @@ export function useMigrationCheck(sql: string): RunningCheck | undefined {
       ...{ activeConfig, connectionState, schema, settings },
     })),
   )
-  const [askedFor, setAskedFor] = useState({ config: session.activeConfig })
+  const [answers, setAnswers] = useState(0)
   const options = useMemo(
     () => checkOptions(session),
     // Once the server has told its lock_timeout, the options are others.
     // eslint-disable-next-line react-hooks/exhaustive-deps
-    [session, askedFor],
+    [session, answers],
   )
   const isLong = sql.length > LONG_TEXT
   const atOnce = useMemo(
@@ -36,7 +36,7 @@ export function useMigrationCheck(sql: string): RunningCheck | undefined {
 
   useEffect(() => {
     let isWanted = true
-    void learnLockTimeout().then(() => isWanted && setAskedFor({ config: session.activeConfig }))
+    void learnLockTimeout().then(() => isWanted && setAnswers((count) => count + 1))
     return () => {
       isWanted = false
     }

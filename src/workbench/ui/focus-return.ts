@@ -1,6 +1,8 @@
 // Where the keyboard goes back to when a dialog closes: to what had the focus when it opened. A menu row
 // that opened it is gone by then, so each popover remembers from where it was opened itself.
 
+import { focusWork } from './focus-work'
+
 const openers = new WeakMap<Element, Element | null>()
 
 /** To be called before the popover takes the focus. */
@@ -18,7 +20,8 @@ export function focusReturn(): () => void {
   }
   return () => {
     if (document.activeElement !== document.body) return // what the dialog brought about has taken it
-    const home = homes.find((element) => element.isConnected)
+    const home = homes.find((element) => element.isConnected && element !== document.body)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
+    else focusWork(document.querySelector('main'))
   }
 }

@@ -59,7 +59,7 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
     }
     labelChanges.observe(anchor, { attributeFilter: ['title', 'aria-label', 'data-tooltip'] })
     visible = true
-    show({ anchor, text })
+    show(isInSight(anchor, text) ? null : { anchor, text })
   }
 
   function hide() {
@@ -146,6 +146,13 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
     clearInterval(sweep)
     leave()
   }
+}
+
+/** The whole text of a cell or a row is worth a tip only where it is cut off. */
+function isInSight(element: Element, text: string): boolean {
+  if (element.textContent?.trim() !== text) return false
+  const parts = [element, ...element.querySelectorAll('*')]
+  return parts.every(({ scrollWidth, clientWidth }) => scrollWidth <= clientWidth)
 }
 
 function targetOf(place: EventTarget | null): Element | null {

@@ -1,6 +1,6 @@
 // Makes sure that programs which npm cannot bring are on the machine: installs them where the user
 // may, and names them where not.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
@@ -26,21 +26,24 @@ export function findProgram(name) {
 }
 
 /**
- * @param {{ program: string, package: string, purpose: string }[]} needs
+ * `find` is for programs that lie somewhere else.
+ * @typedef {{ program: string, package: string, purpose: string, find?: () => string | undefined }} Need
  */
+
+/** @param {Need[]} needs */
 export function ensurePrograms(needs) {
-  const missing = needs.filter((need) => !findProgram(need.program))
+  const isMissing = (/** @type {Need} */ need) => !(need.find ?? findProgram)(need.program)
+  const missing = needs.filter(isMissing)
   if (missing.length === 0) return
-  const packages = [...new Set(missing.map((need) => need.package))]
-  const mayInstall = findProgram('apt-get') && process.getuid?.() === 0
-  if (mayInstall) {
+  if (findProgram('apt-get') && process.getuid?.() === 0) {
+    const packages = [...new Set(missing.map((need) => need.package))]
     console.log(`Installing ${packages.join(', ')}…`)
     const env = { ...process.env, DEBIAN_FRONTEND: 'noninteractive' }
-    spawnSync('apt-get', ['update', '-qq'], { env, stdio: 'ignore' })
     const args = ['install', '-y', '-qq', '--no-install-recommends', ...packages]
-    execFileSync('apt-get', args, { env, stdio: ['ignore', 'ignore', 'inherit'] })
+    spawnSync('apt-get', ['update', '-qq'], { env, stdio: 'ignore' })
+    spawnSync('apt-get', args, { env, stdio: ['ignore', 'ignore', 'inherit'] })
   }
-  const still = missing.filter((need) => !findProgram(need.program))
+  const still = missing.filter(isMissing)
   if (still.length > 0) {
     const lines = still.map((need) => `  ${need.package}: ${need.purpose}`)
     throw new Error(`These packages are missing; install them and try again:\n${lines.join('\n')}`)

@@ -1,6 +1,6 @@
 // Throwaway database servers for the tests: each on a free port, its data in one temporary folder.
 // `node scripts/test-servers.mjs` keeps them running for a day of test runs; without it, every run
-// starts its own.
+// starts this script itself, and the servers end with the run, however that ends.
 import { execFileSync, spawn } from 'node:child_process'
 import {
   appendFileSync,
@@ -53,17 +53,23 @@ export function findRunningServers() {
   }
 }
 
+/** What must be on the machine, for `ensurePrograms`. */
+export const serverPrograms = [
+  { program: 'mariadbd', package: 'mariadb-server', purpose: 'the MariaDB tests' },
+  { program: 'redis-server', package: 'redis-server', purpose: 'the Redis tests' },
+  { program: 'sshd', package: 'openssh-server', purpose: 'the SSH tunnel tests' },
+  { program: 'openssl', package: 'openssl', purpose: 'the TLS tests' },
+  {
+    program: 'postgres',
+    package: 'postgresql',
+    purpose: 'the PostgreSQL tests',
+    find: findPostgres15,
+  },
+]
+
 /** @returns {Promise<{ servers: TestServers, stop: () => Promise<void> }>} */
-export async function startTestServers() {
-  ensurePrograms([
-    { program: 'mariadbd', package: 'mariadb-server', purpose: 'the MariaDB tests' },
-    { program: 'redis-server', package: 'redis-server', purpose: 'the Redis tests' },
-    { program: 'sshd', package: 'openssh-server', purpose: 'the SSH tunnel tests' },
-    { program: 'openssl', package: 'openssl', purpose: 'the TLS tests' },
-  ])
-  if (!findPostgres15()) {
-    ensurePrograms([{ program: 'pg_ctl', package: 'postgresql', purpose: 'the PostgreSQL tests' }])
-  }
+async function startTestServers() {
+  ensurePrograms(serverPrograms)
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-servers-'))
   chmodSync(folder, 0o755)
   /** @type {import('node:child_process').ChildProcess[]} */
@@ -74,13 +80,15 @@ export async function startTestServers() {
   }
   try {
     const tls = makeCertificates(folder)
-    const [postgres15, postgres18, mariadb, redis, ssh] = await Promise.all([
+    const starts = /** @type {const} */ ([
       startPostgres(folder, 'postgres15', /** @type {string} */ (findPostgres15()), tls, processes),
       startPostgres(folder, 'postgres18', copyPostgres18(folder), undefined, processes),
       startMariaDb(folder, processes),
       startRedis(folder, processes),
       startSsh(folder, processes),
     ])
+    await Promise.allSettled(starts) // so that none is still starting when the others are stopped
+    const [postgres15, postgres18, mariadb, redis, ssh] = await Promise.all(starts)
     const servers = { pid: process.pid, folder, postgres15, postgres18, mariadb, redis, ssh, tls }
     return { servers, stop }
   } catch (error) {
@@ -308,7 +316,8 @@ function stopProcess(child) {
   return new Promise((resolve) => {
     if (child.exitCode !== null || child.signalCode !== null) return resolve()
     child.on('exit', () => resolve())
-    child.kill('SIGKILL')
+    // To PostgreSQL it means: stop at once, but give the shared memory back.
+    child.kill(child.spawnfile.endsWith('postgres') ? 'SIGQUIT' : 'SIGKILL')
   })
 }
 
@@ -344,15 +353,24 @@ async function waitForPort(port, name, folder) {
 }
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
-  const { servers, stop } = await startTestServers()
-  mkdirSync(dirname(announcementFile), { recursive: true })
-  writeFileSync(announcementFile, JSON.stringify(servers, undefined, 2))
-  console.log(`Test servers are running; their addresses are in ${announcementFile}`)
+  const isOfTestRun = Boolean(process.send)
+  const { servers, stop } = await startTestServers().catch((error) => {
+    console.error(error.message)
+    process.exit(1)
+  })
   const end = async () => {
-    rmSync(announcementFile, { force: true })
+    if (!isOfTestRun) rmSync(announcementFile, { force: true })
     await stop()
     process.exit(0)
   }
-  process.on('SIGINT', end)
-  process.on('SIGTERM', end)
+  for (const event of ['SIGINT', 'SIGTERM', 'SIGHUP', 'disconnect']) process.once(event, end)
+  if (!isOfTestRun) {
+    mkdirSync(dirname(announcementFile), { recursive: true })
+    writeFileSync(announcementFile, JSON.stringify(servers, undefined, 2))
+    console.log(`Test servers are running; their addresses are in ${announcementFile}`)
+  } else if (process.connected) {
+    process.send?.(servers)
+  } else {
+    await end() // the run is over already
+  }
 }

@@ -35,11 +35,18 @@ test('a killed worker is replaced, and the page hears of it', async () => {
   const heard = page.evaluate(
     () => new Promise((resolve) => ketrelEvents.on('ketrel:worker:reset', () => resolve('reset'))),
   )
-  const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
-  process.kill(Number(worker), 'SIGKILL')
+  killWorkerOf(app)
   await expect(heard).resolves.toBe('reset')
-  const ping = () => page.evaluate(() => ketrel.ping.worker({ message: 'hi' }).catch(String))
-  await expect.poll(ping, { timeout: 15_000 }).toMatchObject({ echo: 'hi', via: 'worker' })
+  await workerAnswers(app)
+})
+
+test('a terminal that nobody reads any more ends nothing', async () => {
+  const unheard = await startApplication()
+  unheard.process.stdout?.destroy()
+  unheard.process.stderr?.destroy()
+  killWorkerOf(unheard) // the next one introduces itself in the terminal
+  await workerAnswers(unheard)
+  await unheard.quit()
 })
 
 test('a page that dies is loaded again, until it has died too often', async () => {
@@ -65,3 +72,13 @@ test('the window opens again where it was closed', async () => {
   await second.quit()
   expect(place).toEqual([40, 30, 1100, 750])
 })
+
+function killWorkerOf({ process: { pid } }: RunningApplication): void {
+  const worker = execFileSync('pgrep', ['-P', `${pid}`, '-f', 'ketrel-db-worker'])
+  process.kill(Number(worker), 'SIGKILL')
+}
+
+async function workerAnswers({ page }: RunningApplication): Promise<void> {
+  const ping = () => page.evaluate(() => ketrel.ping.worker({ message: 'hi' }).catch(String))
+  await expect.poll(ping, { timeout: 15_000 }).toMatchObject({ echo: 'hi', via: 'worker' })
+}

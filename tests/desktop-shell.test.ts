@@ -49,6 +49,10 @@ test('one application a data folder, whatever became of the last one', async () 
   await first.ended
   const next = await start(dataFolder)
   expect(await next.page.title()).toBe('Ketrel')
+
+  const nowhere = await launch(import.meta.filename)
+  expect(await nowhere.ended).toBe(1)
+  expect(nowhere.output()).toMatch(/^Ketrel cannot keep its data in .+\.ts: /)
 }, 90_000)
 
 test('what the page stores survives a restart', async () => {

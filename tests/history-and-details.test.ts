@@ -98,7 +98,9 @@ test('fields are changed beside the grid, and long numbers in documents keep the
   const { keyboard } = page
   await tab('Items').click()
   await page.getByRole('treeitem', { name: 'log' }).first().click()
-  await expect.poll(() => rail().innerText()).toMatch(/Partitioned table\s+public\.log\s+Total size\s+[1-9]/)
+  await expect
+    .poll(() => rail().innerText())
+    .toMatch(/Partitioned table\s+public\.log\s+Total size\s+[1-9]/)
 
   await page.getByRole('treeitem', { name: 'orders' }).click()
   await cell(1).filter({ hasText: 'first' }).click()

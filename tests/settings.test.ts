@@ -2,11 +2,15 @@
 // restart.
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 
 let app: RunningApplication
 
+beforeAll(async () => {
+  app = await startApplication()
+  await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+})
 afterAll(() => app?.quit())
 
 const section = (name: string) =>
@@ -21,9 +25,7 @@ async function choose(name: string, option: string) {
   await expect.poll(() => list(name).textContent()).toBe(option)
 }
 
-test('choices take effect at once and last', async () => {
-  app = await startApplication()
-  await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+test('choices take effect at once', async () => {
   await app.page.keyboard.press('Control+Comma')
 
   await section('Fonts & themes').click()
@@ -55,8 +57,10 @@ test('choices take effect at once and last', async () => {
     for (const rule of [...rules.querySelectorAll('button')].slice(0, 2)) rule.click()
   })
   await expect.poll(() => box('CREATE INDEX').isChecked()).toBe(false)
-  await app.quit()
+})
 
+test('they are there after a restart', { timeout: 60_000 }, async () => {
+  await app.quit()
   app = await startApplication(app.dataFolder)
   await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
   expect((await look())?.split(' ')).toEqual(expect.arrayContaining(['dark', 'theme-nord']))

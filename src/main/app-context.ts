@@ -6,6 +6,7 @@ import type { EventChannel } from '../shared/bridge/channels'
 import type { EventPayloads } from '../shared/bridge/event-payloads'
 import type { ConnectionServices } from './connections/connection-services'
 import type { HostKeyQuestions } from './connections/host-key-questions'
+import type { RecoveryRuntime } from './recovery/recovery-runtime'
 import type { DatabaseSession } from './session/database-session'
 import type { IsolatedSessions } from './session/isolated-sessions'
 import type { Store } from './store/store'
@@ -22,6 +23,7 @@ export interface AppContext extends Omit<Store, 'close'> {
   readonly mainWindow: MainWindow
   readonly push: PushToPage
   readonly session: DatabaseSession
+  readonly recovery: RecoveryRuntime
   readonly isolated: IsolatedSessions
   readonly connections: ConnectionServices
   readonly hostKeys: HostKeyQuestions

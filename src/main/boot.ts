@@ -12,14 +12,17 @@ import { HostKeyQuestions } from './connections/host-key-questions'
 import { allHandlers } from './handlers/all-handlers'
 import { removeOldAuditRows } from './handlers/audit-handlers'
 import { acceptDroppedFiles } from './handlers/data-file-handlers'
+import { acceptJournals } from './handlers/recovery-handlers'
 import { registerHandlers } from './handlers/register-handlers'
 import { logUncaughtFailures } from './log/log-uncaught-failures'
 import { initLogger, logger } from './log/logger'
+import { RecoveryRuntime } from './recovery/recovery-runtime'
 import { DatabaseSession } from './session/database-session'
 import { createIsolatedSessions } from './session/isolated-sessions'
 import { buildAppMenu } from './menu/app-menu'
 import { openStore } from './store/open-store'
 import type { Store } from './store/store'
+import { continuesAfterUpdate } from './updates/restart-marker'
 import { pageRules } from './window/app-page'
 import { MainWindow } from './window/main-window'
 import { WorkerSupervisor } from './worker/worker-supervisor'
@@ -32,6 +35,7 @@ const SESSION_END_MS = 3_000
 export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   initLogger(shell.facts.dataFolder)
   logUncaughtFailures()
+  const recovery = beginRecovery(shell)
   const worker = new WorkerSupervisor((entry) => shell.startHelper(entry, 'ketrel-db-worker'))
   const workerReady = worker.start(join(builtFolder, 'worker.js')) // takes its time, so it comes first
   workerReady.catch(() => {}) // awaited below
@@ -62,7 +66,9 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     settings,
     page,
     bridgeScript: readFileSync(join(builtFolder, 'bridge.js'), 'utf8'),
-    closed: () => {
+    pageDied: () => recovery.pageDied(),
+    closed: (how) => {
+      recovery.windowClosed(how)
       sessionEnd = session.end()
     },
   })
@@ -79,6 +85,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     mainWindow,
     push,
     session,
+    recovery,
     connections,
     hostKeys,
     isolated: createIsolatedSessions({
@@ -96,6 +103,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   buildAppMenu(shell, push)
   registerHandlers(shell.requests, allHandlers(app), rules.isAppUrl)
   acceptDroppedFiles(app)
+  acceptJournals(app)
   removeOldAuditRows(app.audit)
 
   shell.onSecondLaunch(() => mainWindow.current?.comeForward())
@@ -111,6 +119,26 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     worker.stop()
     store.close()
   })
+}
+
+/** The first to quit as well: what is lost after that was given up. */
+function beginRecovery(shell: DesktopShell): RecoveryRuntime {
+  const { dataFolder, appVersion: version } = shell.facts
+  const recovery = new RecoveryRuntime(dataFolder, (message) => logger.warn('[ketrel]', message))
+  const now = Date.now()
+  const updateRestart = continuesAfterUpdate(dataFolder, now)
+  const previous = recovery.start({ version, now, pid: process.pid, updateRestart })
+  if (previous.kind === 'unclean') {
+    logger.warn(
+      '[ketrel] the previous run did not exit cleanly',
+      ...(previous.version === null ? [] : [`(version ${previous.version})`]),
+      ...(previous.startedAt === null
+        ? []
+        : [`started ${new Date(previous.startedAt).toISOString()}`]),
+    )
+  }
+  shell.onQuit(() => recovery.end())
+  return recovery
 }
 
 /** Who starts Ketrel from a desktop sees no terminal, and has to learn where the data lies. */

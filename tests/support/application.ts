@@ -6,16 +6,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
+import { atEnd } from './at-end'
 import { startDisplay, type Display } from './display'
 
 const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
-const PATIENCE_MS = 30_000
-
-/** What a test file leaves behind, failed tests included. */
-const atEnd: (() => void)[] = []
-process.once('exit', () => {
-  for (const cleanUp of atEnd) cleanUp()
-})
+const PATIENCE_MS = 60_000
+const QUIT_PATIENCE_MS = 10_000
 
 export interface RunningApplication {
   /** The one that was attached last. */
@@ -109,18 +105,23 @@ export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, ar
       ...env,
     },
   })
-  atEnd.push(() => child.kill())
   let output = ''
   for (const stream of [child.stdout, child.stderr]) {
     stream.on('data', (text: Buffer) => (output += text.toString()))
   }
   const ended = new Promise<number | null>((resolve) => child.once('close', resolve))
+  atEnd(async () => {
+    child.kill()
+    const lastResort = setTimeout(() => child.kill('SIGKILL'), QUIT_PATIENCE_MS)
+    await ended
+    clearTimeout(lastResort)
+  })
   return { process: child, output: () => output, ended }
 }
 
 export function newDataFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-data-'))
-  atEnd.push(() => rmSync(folder, { recursive: true, force: true }))
+  atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
   return folder
 }
 

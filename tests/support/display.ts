@@ -2,30 +2,24 @@
 // neither be maximised nor take the focus.
 import { spawn, type ChildProcess } from 'node:child_process'
 import type { Readable } from 'node:stream'
-
-// Vitest ends its workers with this signal, which by itself runs nothing of what waits for the exit.
-process.once('SIGTERM', () => process.exit())
+import { atEnd } from './at-end'
 
 export interface Display {
   readonly name: string // for the variable DISPLAY
-  stop(): void
 }
 
 export async function startDisplay(): Promise<Display> {
   // The server chooses a free number itself and tells it on the fourth channel.
   const args = ['-displayfd', '3', '-screen', '0', '1440x900x24', '-nolisten', 'tcp']
   const server = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  atEnd(() => server.kill())
   const name = `:${await firstLine(server)}`
   const manager = spawn('openbox', [], { env: { ...process.env, DISPLAY: name }, stdio: 'ignore' })
   const failed = new Promise<never>((_resolve, reject) => manager.once('error', reject))
   const started = new Promise<void>((resolve) => manager.once('spawn', resolve))
-  const stop = () => {
-    manager.kill()
-    server.kill()
-  }
-  process.once('exit', stop)
+  atEnd(() => manager.kill())
   await Promise.race([started, failed])
-  return { name, stop }
+  return { name }
 }
 
 function firstLine(server: ChildProcess): Promise<string> {

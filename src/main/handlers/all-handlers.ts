@@ -13,6 +13,7 @@ import { notificationHandlers } from './notification-handlers'
 import { opensearchHandlers } from './opensearch-handlers'
 import { queryHandlers } from './query-handlers'
 import { recordHandlers } from './record-handlers'
+import { recoveryHandlers } from './recovery-handlers'
 import { redisHandlers } from './redis-handlers'
 import type { Handlers } from './register-handlers'
 import { safeRunHandlers } from './safe-run-handlers'
@@ -39,5 +40,6 @@ export function allHandlers(app: AppContext): Handlers {
     ...notificationHandlers(app),
     ...recordHandlers(app),
     ...auditHandlers(app),
+    ...recoveryHandlers(app),
   }
 }

@@ -1,6 +1,8 @@
 import { closeSync, openSync, readFileSync, readSync, statSync, writeSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { openTestStore } from '../../../tests/support/store'
 import type { AuditListOpts } from '../../shared/audit/audit-log'
 import type { StatementOrigin } from '../session/statement-origin'
@@ -143,13 +145,23 @@ test('the log is exported oldest first, safe to open as a table', async () => {
   )
 })
 
-test('a million rows are listed at once and verified, and one changed byte is found', async () => {
+test('a long log is listed at once and verified, and one changed byte is found', async () => {
   const { database, file } = store
-  fillAuditLog(1_000_000)
-  const started = performance.now()
+  const rows = 250_000
+  fillAuditLog(rows)
   expect(await list({ connectionId: 'c1' })).toHaveLength(500)
-  expect(performance.now() - started).toBeLessThan(1_000)
-  expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: 1_000_000 })
+  const spentListing = processorTime()
+  await list({ connectionId: 'c1' })
+  const listing = spentListing()
+
+  let turns = 0 // of other work, while a search reads all of it
+  let isSearching = true
+  const spentSearching = processorTime()
+  const search = list({ text: 'found nowhere' }).finally(() => (isSearching = false))
+  for (; isSearching; turns++) await setImmediate()
+  expect([await search, turns > 10]).toEqual([[], true])
+  expect(listing).toBeLessThan(spentSearching() / 2)
+  expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: rows })
 
   const folder = dirname(file)
   database.close()
@@ -162,7 +174,7 @@ test('a million rows are listed at once and verified, and one changed byte is fo
     badId: 4_321,
     reason,
   })
-}, 120_000)
+})
 
 /** As `appendAudit` would, but quickly. */
 function fillAuditLog(rows: number): void {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { openTestStore } from '../../../tests/support/store'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
 
@@ -68,18 +69,18 @@ test('the latest entry is the newest that succeeded, if any did', () => {
   expect(latestHistory()).toBeNull()
 })
 
-test('200,000 entries of an older version are listed at once, and cut to 5,000 by the next one', () => {
+test('100,000 entries of an older version are listed at once, and cut to 5,000 by the next one', () => {
   store.database.exec(
-    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 200000)
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000)
      INSERT INTO query_history (connection_id, sql, row_count, duration_ms, executed_at)
      SELECT 'c' || (i % 3), 'SELECT * FROM orders WHERE id = ' || i, 1, i % 2000, i FROM n`,
   )
-  const started = performance.now()
+  const spent = processorTime()
   expect(store.history.listHistory({ connectionId: 'c1' })).toHaveLength(500)
   expect(store.history.listHistory({ search: 'nowhere' })).toHaveLength(0)
-  expect(performance.now() - started).toBeLessThan(300)
+  expect(spent()).toBeLessThan(150)
   run({ executedAt: 1e6 })
   const kept = store.history.listHistory({ limit: 5_000 })
-  expect([kept[0]?.executedAt, kept.at(-1)?.executedAt]).toEqual([1e6, 195_002])
+  expect([kept[0]?.executedAt, kept.at(-1)?.executedAt]).toEqual([1e6, 95_002])
   expect(store.database.prepare('SELECT count(*) FROM query_history').pluck().get()).toBe(5_000)
 })

@@ -7,6 +7,7 @@ import { z } from 'zod'
 
 const RESTART_MARKER_FILE = 'update-restart.json'
 const INSTALL_HANDOVER_MS = 120_000
+const RESUME_WITHIN_MS = 30 * 60_000
 
 const optionalText = z.string().min(1).max(4_095).nullable().catch(null)
 
@@ -36,4 +37,10 @@ export function readRestartMarker(dataFolder: string): RestartMarker | null {
 export function installHandoverPending(dataFolder: string, now: number): boolean {
   const marker = readRestartMarker(dataFolder)
   return marker !== null && now >= marker.at && now - marker.at < INSTALL_HANDOVER_MS
+}
+
+/** Whether the last run ended for an update, so that this one goes on where it stopped. */
+export function continuesAfterUpdate(dataFolder: string, now: number): boolean {
+  const marker = readRestartMarker(dataFolder)
+  return marker !== null && now >= marker.at && now - marker.at <= RESUME_WITHIN_MS
 }

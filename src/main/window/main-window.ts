@@ -25,8 +25,10 @@ interface Parts {
   readonly settings: Pick<SettingsStore, 'getSetting' | 'setSetting'>
   readonly page: WindowSetup['page']
   readonly bridgeScript: string
+  /** Its page died; the next one may follow soon. */
+  readonly pageDied: () => void
   /** The window has closed, although the application may go on without one. */
-  readonly closed: () => void
+  readonly closed: (how: { losesWork: boolean }) => void
 }
 
 export class MainWindow {
@@ -35,6 +37,7 @@ export class MainWindow {
   readonly #parts: Parts
   readonly #reloads = new ReloadBudget()
   #window: ShellWindow | undefined
+  #mayLoseWork = false
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -98,7 +101,11 @@ export class MainWindow {
 
   async #mayClose(): Promise<boolean> {
     const loss = describeUnsaved(this.unsavedState)
-    if (!loss) return true
+    this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss))
+    return this.#mayLoseWork
+  }
+
+  async #agreesToLose(loss: string): Promise<boolean> {
     const answer = await this.#parts.shell.dialogs.ask({
       kind: 'warning',
       title: 'Close Ketrel and discard your work?',
@@ -113,8 +120,12 @@ export class MainWindow {
 
   #closed(window: ShellWindow): void {
     if (this.#window === window) this.#window = undefined
+    // Nobody is asked when the machine shuts down.
+    const { pendingEdits, unsavedSqlTabs = 0 } = this.unsavedState
+    const losesWork = !this.#mayLoseWork && pendingEdits + unsavedSqlTabs > 0
+    this.#mayLoseWork = false
     this.unsavedState = nothingUnsaved
-    this.#parts.closed()
+    this.#parts.closed({ losesWork })
   }
 
   #pageGone(window: ShellWindow, reason: GoneReason, exitCode: number): void {
@@ -123,6 +134,7 @@ export class MainWindow {
       `[ketrel] the window process ended unexpectedly: ${reason} (exit code ${exitCode})`,
     )
     this.unsavedState = nothingUnsaved // a dead page can report nothing any more
+    this.#parts.pageDied()
     if (window.isDestroyed) return
     if (this.#reloads.mayReloadAfterCrash(Date.now())) {
       setTimeout(() => {

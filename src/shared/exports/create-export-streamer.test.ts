@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { dialectFor } from '../engines/sql-dialect'
 import type { ExportFormat } from '../jobs/export'
 import type { ColumnMeta, Row } from '../results/query-result'
@@ -38,9 +39,9 @@ test('only texts that a spreadsheet would run as a formula get an apostrophe', (
   expect(csvEscape('=1+1', { ...DEFAULT_CSV_OPTIONS, quote: "'" })).toBe("'''=1+1'")
   expect(csvEscape(null, { ...DEFAULT_CSV_OPTIONS, nullAs: 'NULL' })).toBe('NULL')
 
-  const started = performance.now()
+  const spent = processorTime()
   csvEscape(`-${'1'.repeat(1_000_000)}x`)
-  expect(performance.now() - started).toBeLessThan(1_000)
+  expect(spent()).toBeLessThan(1_000)
 })
 
 test('a JSON file keeps the order of the columns, equal names and numbers that JSON lacks', () => {

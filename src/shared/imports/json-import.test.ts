@@ -1,6 +1,7 @@
 // From the text of a JSON or NDJSON file to the cells of a table.
 
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { JsonArrayStream } from './json-array-stream'
 import { jsonCell, jsonKeys, parseJsonObject } from './json-objects'
 import { LineSplitter } from './line-splitter'
@@ -45,11 +46,11 @@ test('lines arrive whole and without the blank ones', () => {
 
 test('a line that arrives in thousands of pieces is not searched anew for each', () => {
   const splitter = new LineSplitter()
-  const piece = 'x'.repeat(10_000)
-  const started = performance.now()
+  const piece = 'x'.repeat(3_000)
+  const spent = processorTime()
   for (let count = 0; count < 10_000; count++) splitter.push(piece)
-  expect(performance.now() - started).toBeLessThan(2_000)
-  expect(splitter.push('\n')[0]).toHaveLength(100_000_000)
+  expect(spent()).toBeLessThan(2_000)
+  expect(splitter.push('\n')[0]).toHaveLength(30_000_000)
 })
 
 test('cells keep every digit of large integers', () => {

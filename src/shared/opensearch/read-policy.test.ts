@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { isOsReadRequest, isReadOnlyOsSql } from './read-policy'
 
 const select = '{"query":"SELECT 1"}'
@@ -85,10 +86,10 @@ test.each([
 test.each(["'" + "\\'".repeat(500_000), '/*'.repeat(500_000), '; '.repeat(500_000)])(
   'a long statement is judged at once',
   (text) => {
-    const started = performance.now()
+    const spent = processorTime()
     isReadOnlyOsSql(text)
     isReadOnlyOsSql(`SELECT ${text}`)
-    expect(performance.now() - started).toBeLessThan(1_000)
+    expect(spent()).toBeLessThan(1_000)
   },
 )
 

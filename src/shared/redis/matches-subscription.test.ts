@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { matchesSubscription } from './matches-subscription'
 
 test.each([
@@ -22,7 +23,7 @@ test('without a pattern, only the very name matches', () => {
 })
 
 test('many stars do not take for ever', () => {
-  const started = performance.now()
+  const spent = processorTime()
   expect(matchesSubscription(`${'*a'.repeat(30)}b`, true, 'a'.repeat(5_000))).toBe(false)
-  expect(performance.now() - started).toBeLessThan(1_000)
+  expect(spent()).toBeLessThan(1_000)
 })

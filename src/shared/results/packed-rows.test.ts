@@ -1,5 +1,6 @@
 import { deserialize, serialize } from 'node:v8'
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { decode, encode } from '../protocol/encoding'
 import { WorkerResponse } from '../protocol/worker-response'
 import { openRows, unpackRows, withRowsAhead } from './open-rows'
@@ -40,9 +41,9 @@ test('a result of 200,000 rows is checked in under a millisecond', () => {
   const rows: Row[] = Array.from({ length: 200_000 }, (_, index) => [index, `row ${index}`])
   for (const sent of [rows, packRows(rows)]) {
     const reply = { kind: 'queryResult', id: '1', result: { ...envelope, rows: sent, rowCount: 1 } }
-    const start = performance.now()
+    const spent = processorTime()
     for (let run = 0; run < 100; run++) WorkerResponse.parse(reply)
-    expect((performance.now() - start) / 100).toBeLessThan(1)
+    expect(spent() / 100).toBeLessThan(1)
   }
 })
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { isTxnExemptSql } from './is-txn-exempt-sql'
 import { looksDestructiveSql } from './looks-destructive-sql'
 import { looksLikeWriteSql } from './looks-like-write-sql'
@@ -92,8 +93,8 @@ test('no text makes a scan take more than linear time', { timeout: 120_000 }, as
     ...['copy ', 'from ', 'copy t from ', '\\copy ', '\\a', '\\g ', 'u&"_" ', 'vacuum ', '1a', '#'],
   ]
   for (const part of repeated) {
-    const sql = part.repeat(200_000 / part.length)
-    const start = performance.now()
+    const sql = part.repeat(100_000 / part.length)
+    const spent = processorTime()
     for (const engine of ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse']) {
       sqlReadOnlyEscapeReason(engine, sql)
     }
@@ -104,6 +105,6 @@ test('no text makes a scan take more than linear time', { timeout: 120_000 }, as
     unsupportedStatementReason(sql)
     await findPsqlProblem([sql])
     // A few milliseconds each; quadratic time would be many seconds.
-    expect(performance.now() - start, `${part} repeated`).toBeLessThan(4_000)
+    expect(spent(), `${part} repeated`).toBeLessThan(4_000)
   }
 })

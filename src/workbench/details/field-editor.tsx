@@ -31,7 +31,9 @@ export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditor
   const editor = useRef<HTMLDivElement>(null)
   const choices = choicesOf(type, initial)
 
+  const isOver = useRef(false)
   function close() {
+    isOver.current = true
     onDone(editor.current?.contains(document.activeElement) ?? false)
   }
 
@@ -58,6 +60,12 @@ export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditor
     return true
   })
   useEffect(() => offerToFinish(() => finish()), [])
+
+  // The panel may make room for another one, or the cursor move on to another row.
+  const keep = useEffectEvent(() => {
+    if (!isOver.current && text !== unchanged) save(text)
+  })
+  useEffect(() => () => keep(), [])
   useEffect(() => {
     // As in the grid, a click elsewhere takes what was typed. It comes before another row is selected.
     const leave = ({ target }: PointerEvent) => {

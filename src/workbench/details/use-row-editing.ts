@@ -7,6 +7,7 @@ import { baseType } from '../cells/type-name'
 import { useCellTypes } from '../cells/use-cell-types'
 import type { CellText } from '../grid/cell-display'
 import { isWritable } from '../grid/is-writable'
+import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import type { DetailsRow } from './details-row'
@@ -39,6 +40,13 @@ export function useRowEditing(
         ? readExactText(tab, stored.result, stored.index, col)
         : texts[col]
     },
-    stage: (col, value) => useSession.getState().updateCell(stored.index, col, value),
+    stage(col, value) {
+      const session = useSession.getState()
+      // A place in other rows would be another row.
+      if (activeTab(session)?.queryResult !== stored.result) {
+        throw new Error('the rows have changed meanwhile — edit the value again')
+      }
+      session.updateCell(stored.index, col, value)
+    },
   }
 }

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import { openTable, type TableEngine } from '../../../tests/support/table-server'
 import { overlayRows, pendingInsertsFor } from './overlay-rows'
 import { summarizeEdits } from './summarize-edits'
@@ -129,9 +130,9 @@ test('ten thousand pasted cells are staged in half a second and saved together',
   const cells = Array.from({ length: 10_000 }, (_, index) => ({
     ...{ rowIndex: Math.floor(index / 5), columnIndex: (index % 5) + 1, value: `v${index}` },
   }))
-  const before = process.cpuUsage() // other tests may keep the machine busy
+  const spent = processorTime()
   expect(store().updateCells(cells).queued).toBe(10_000)
-  expect(process.cpuUsage(before).user / 1_000).toBeLessThan(500)
+  expect(spent()).toBeLessThan(500)
   await store().commitPendingEdits()
   expect(edits()).toHaveLength(0)
   expect(

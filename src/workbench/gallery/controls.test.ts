@@ -51,6 +51,12 @@ afterEach(async () => {
 
 const open = (path: string) => page.goto(new URL(path, server.resolvedUrls!.local[0]).href)
 const controls = () => open('/gallery.html')
+/** Time passes only when the test says so: `page.clock.runFor(200)`. */
+const controlsWithoutTime = async () => {
+  await page.clock.install({ time: 0 })
+  await controls()
+  await page.clock.pauseAt(60_000)
+}
 const overlays = () => open('/gallery.html?sheet=2')
 const focused = () => page.evaluate(() => document.activeElement?.textContent ?? '')
 
@@ -58,32 +64,33 @@ describe('tooltips', () => {
   const bubble = () => page.getByRole('tooltip')
 
   test('come after a moment, at once beside a neighbour, and give the title back', async () => {
-    await controls()
+    await controlsWithoutTime()
     const sidebar = page.getByRole('button', { name: 'Hide left sidebar' })
     await sidebar.hover()
-    await page.waitForTimeout(300)
+    await page.clock.runFor(300)
     expect(await bubble().count()).toBe(0)
+    await page.clock.runFor(200)
     await bubble().waitFor()
     expect(await bubble().textContent()).toBe('Hide left sidebarCtrl+B')
     expect(await bubble().locator('kbd').textContent()).toBe('Ctrl+B')
     expect(await sidebar.getAttribute('title')).toBeNull() // or the browser would show one more
 
     await page.getByRole('button', { name: 'Discard pending changes' }).hover()
-    await expect
-      .poll(() => bubble().textContent(), { timeout: 200 })
-      .toBe('Discard pending changes')
+    await page.clock.runFor(50)
+    await expect.poll(() => bubble().textContent()).toBe('Discard pending changes')
     expect(await sidebar.getAttribute('title')).toBe('Hide left sidebar (Ctrl+B)')
   })
 
   test('explain a disabled button, and stay away from one that was pressed', async () => {
-    await controls()
+    await controlsWithoutTime()
     await page.getByRole('button', { name: 'Export' }).hover()
+    await page.clock.runFor(500)
     await expect.poll(() => bubble().textContent()).toBe('Nothing to export yet')
 
     const pressed = page.getByRole('button', { name: 'Columns' }).last()
     await pressed.click()
     await pressed.hover({ position: { x: 3, y: 3 } })
-    await page.waitForTimeout(600)
+    await page.clock.runFor(600)
     expect(await bubble().count()).toBe(0)
   })
 })
@@ -149,9 +156,7 @@ test('segments take arrow keys, skip what is disabled and go round the ends', as
 })
 
 test('a field that stores itself does so once for each text, and tries a refused one again', async () => {
-  await page.clock.install({ time: 0 })
-  await controls()
-  await page.clock.pauseAt(60_000)
+  await controlsWithoutTime()
   const field = page.getByLabel('API key')
   const stored = () => page.getByText(/^Stored:/).textContent()
   await field.fill('k')

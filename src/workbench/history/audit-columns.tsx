@@ -26,7 +26,7 @@ export function auditColumns(names: ReadonlyMap<string, string>): DataTableColum
     names.get(connectionId ?? '') ?? connectionName
   return [
     {
-      ...{ key: 'time', label: 'time', width: 165, sans: true },
+      ...{ key: 'time', label: 'time', width: 178, sans: true },
       render: ({ ts }) => <span className="tabular-nums">{dateTime.format(ts)}</span>,
     },
     {

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
-import type { Session } from '../store/session'
+import { SchemaInfo } from '../../shared/schema/schema-info'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -17,23 +17,22 @@ async function openPalette(engine: 'postgres' | 'redis' | 'sqlite') {
   return { session, usePanes, entries, labels, find }
 }
 
-const tables: Session['schema'] = {
+const schema = SchemaInfo.parse({
   ...schemaOf('public', 'sales'),
   tables: [
-    ['public', 'users', 1_500],
-    ['sales', 'users', -1],
-    ['public', 'events', 2_500_000],
-  ].map(([schema, name, rowCountEstimate]) => ({
-    ...({ schema, name, rowCountEstimate, kind: 'table' } as const),
-  })) as never,
-}
+    { schema: 'public', name: 'users', kind: 'table', rowCountEstimate: 1_500 },
+    { schema: 'sales', name: 'users', kind: 'table', rowCountEstimate: -1 },
+    { schema: 'public', name: 'events', kind: 'view', rowCountEstimate: 2_500_000 },
+  ],
+})
 
 test('tables by the names that tell them apart, with their size', async () => {
   const { session, labels, find } = await openPalette('postgres')
-  session.setState({ schema: tables })
+  session.setState({ schema })
   expect(labels('Tables')).toEqual(['users', 'sales.users', 'events'])
-  expect(['public.users', 'sales.users', 'public.events'].map((id) => find(`table:${id}`)?.meta)) //
-    .toEqual(['2k rows', undefined, '2.5m rows'])
+  const sizeOf = (name: string) => find(`table:${name}`)?.meta
+  expect([sizeOf('public.users'), sizeOf('sales.users')]).toEqual(['2k rows', undefined])
+  expect(sizeOf('public.events')).toBe('2.5m rows')
   expect(labels('Actions')).not.toContain('Focus next pane') // nothing is split
 })
 
@@ -48,7 +47,7 @@ test('the keys beside a tab are those that choose it', async () => {
 test('an engine without SQL has one editor, its overview', async () => {
   const { session, labels } = await openPalette('redis')
   session.getState().openSqlInNewTab('select 1')
-  session.setState({ schema: tables })
+  session.setState({ schema })
   expect(labels('Open tabs')).toEqual(['Overview'])
   expect(labels('Tables')).toEqual([])
   expect(labels('Actions')).toContain('Refresh')

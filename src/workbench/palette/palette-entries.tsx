@@ -17,6 +17,7 @@ import { paletteSources, type PaletteEntry } from './palette-entry'
 
 const ACTION_BOOST = 2
 const TAB_BOOST = 1
+const CURRENT_SCHEMA_BOOST = 10 // more than a few letters' difference in the length of the name
 
 export function paletteEntries(session: Session): readonly PaletteEntry[] {
   const engine = engineOf()
@@ -103,7 +104,8 @@ function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): Palett
   })
 }
 
-function tableEntries({ schema, activeConfig, openTable }: Session): PaletteEntry[] {
+function tableEntries(session: Session): PaletteEntry[] {
+  const { schema, currentSchema, activeConfig, openTable } = session
   const hasOneSchema = activeConfig?.engine === 'sqlite'
   const icon = <Table2 />
   return (schema?.tables ?? []).map(({ schema, name, rowCountEstimate: rows }) => {
@@ -114,6 +116,7 @@ function tableEntries({ schema, activeConfig, openTable }: Session): PaletteEntr
       label: schema === 'public' || hasOneSchema ? name : fullName,
       keywords: [fullName, name],
       icon,
+      ...(schema === currentSchema && { boost: CURRENT_SCHEMA_BOOST }),
       ...(rows !== null && rows >= 0 && { meta: `${formatK(rows)} rows` }),
       run: () => openTable(schema, name, { preview: false }),
     }

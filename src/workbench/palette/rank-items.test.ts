@@ -38,13 +38,12 @@ test('a key is answered within a frame over 5,000 entries', () => {
     const name = `customer_order_line_${at}`
     return { label: `warehouse.${name}`, keywords: [`warehouse.${name}`, name], group: 'Tables' }
   })
-  const timeOf = (query: string) => {
-    const start = performance.now()
+  const workFor = (query: string) => {
+    const before = process.cpuUsage() // not the clock: the machine may have more to do
     rankItems(query, items, { limit: 200 })
-    return performance.now() - start
+    return process.cpuUsage(before).user / 1000
   }
   for (const query of ['o', 'cuordli', 'order 49', 'zz']) {
-    // The fastest of some, since the machine may have more to do.
-    expect(Math.min(...Array.from({ length: 9 }, () => timeOf(query)))).toBeLessThan(16)
+    expect(Math.min(...Array.from({ length: 9 }, () => workFor(query)))).toBeLessThan(16)
   }
 })

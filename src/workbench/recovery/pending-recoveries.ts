@@ -58,13 +58,6 @@ export function pickJournalToResume(
   return newest
 }
 
-/** An empty editor is not worth a question. */
-export function journalHasContent({ edits, strip }: RecoveryJournal): boolean {
-  const isWork = ({ kind, sql }: Record<string, unknown>) =>
-    kind === 'table' || (kind === 'sql' && typeof sql === 'string' && sql.trim() !== '')
-  return edits.length > 0 || strip.tabs.some(isWork)
-}
-
 export function onRecoveryRestored(handler: typeof tellRestored): void {
   tellRestored = handler
 }

@@ -2,9 +2,13 @@
 // itself; the rest is offered.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import type { LaunchRecoveryInfo, RecoveryJournal } from '../../shared/recovery/recovery-journal'
+import {
+  journalHasContent,
+  type LaunchRecoveryInfo,
+  type RecoveryJournal,
+} from '../../shared/recovery/recovery-journal'
 import { planResume, type ResumePlan } from '../shell/plan-resume'
-import { journalHasContent, pickJournalToResume } from './pending-recoveries'
+import { pickJournalToResume } from './pending-recoveries'
 
 export interface RecoveryBootPlan {
   readonly resume: { readonly journal: RecoveryJournal; readonly plan: ResumePlan } | undefined

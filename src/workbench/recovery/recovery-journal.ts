@@ -52,6 +52,7 @@ export function installRecoveryJournal(
 
   function currentJournal(): RecoveryJournal | null {
     clearTimeout(timer)
+    timer = undefined
     return suspended ? null : buildJournal(store.getState(), Date.now(), lastConnectionId)
   }
 
@@ -77,8 +78,8 @@ export function installRecoveryJournal(
       suspended = false
     }
     if (WATCHED.every((field) => session[field] === previous[field])) return
-    clearTimeout(timer)
-    timer = setTimeout(() => write(false), debounceFor(lastSize))
+    // Not put off by further changes: who types without a pause must not lose it all.
+    timer ??= setTimeout(() => write(false), delayFor(lastSize))
   })
   const moments = ['blur', 'pagehide', 'beforeunload'] as const
   for (const moment of moments) window.addEventListener(moment, writeDurably)
@@ -92,6 +93,7 @@ export function installRecoveryJournal(
   }
   suspend = () => {
     clearTimeout(timer)
+    timer = undefined
     suspended = true
     lastSent = ''
     recovery.save(null)
@@ -164,7 +166,7 @@ export function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredE
 }
 
 /** A large journal takes long to build, so it is built less often. */
-function debounceFor(size: number): number {
+function delayFor(size: number): number {
   return 250 + Math.min(2_000, 100 * Math.floor(size / 100_000))
 }
 

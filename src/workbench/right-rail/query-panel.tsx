@@ -1,7 +1,6 @@
 import { Bookmark, RefreshCw, Square, Table2 } from 'lucide-react'
 import { kbd } from '../commands/shortcut'
 import { SqlCodeEditor } from '../editor/sql-code-editor'
-import { sidebarSlots } from '../sidebar/sidebar-slots'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
@@ -25,16 +24,14 @@ export function QueryPanel() {
   return (
     <>
       <PanelHeader title={tab.title} icon={<Table2 aria-label="Table" className="text-fg-2" />}>
-        {sidebarSlots.QueriesPanel && (
-          <IconButton
-            variant="plain"
-            label="Show saved queries"
-            title="Saved queries (left sidebar)"
-            onClick={() => useWorkbench.getState().setSidebarMode('queries')}
-          >
-            <Bookmark />
-          </IconButton>
-        )}
+        <IconButton
+          variant="plain"
+          label="Show saved queries"
+          title="Saved queries (left sidebar)"
+          onClick={() => useWorkbench.getState().setSidebarMode('queries')}
+        >
+          <Bookmark />
+        </IconButton>
         {tab.isRunning ? (
           <Pill onClick={() => void cancelQuery()}>
             <Square className="size-2.5 fill-current" />

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../tests/support/processor-time'
 import type { SafeModeLevel } from '../../shared/settings/settings-shape'
 import { clickhouseMutation } from './clickhouse-mutation'
 import { safeModeDecision } from './safe-mode-decision'
@@ -66,9 +67,9 @@ test.each([
 
 test('a name in backquotes is a call too, and a long word takes no time', () => {
   expect(verdict('SELECT `my_func`()', 'read-only', { engine: 'mysql' })).toBe('safe-mode')
-  const start = performance.now()
+  const spent = processorTime()
   expect(verdict(`SELECT 0x${'ab'.repeat(100_000)}`, 'read-only', { engine: 'mysql' })).toBe('run')
-  expect(performance.now() - start).toBeLessThan(2_000)
+  expect(spent()).toBeLessThan(2_000)
 })
 
 test.each([

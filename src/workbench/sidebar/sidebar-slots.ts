@@ -2,12 +2,8 @@
 // not offered.
 
 import type { ComponentType } from 'react'
-import { lazyNamed } from '../ui/lazy-named'
 
 export interface SidebarSlots {
-  /** The modes "Queries" and "History" beside the tree. */
-  QueriesPanel?: ComponentType
-  HistoryPanel?: ComponentType
   /** In place of the tree for engines without tables. Wrap both in `lazyNamed`. */
   RedisSidebar?: ComponentType
   OpenSearchSidebar?: ComponentType
@@ -24,7 +20,4 @@ export interface StructureDialogs {
   openImport(schema: string, table: string | null): void // null: into a new table
 }
 
-export const sidebarSlots: SidebarSlots = {
-  QueriesPanel: lazyNamed(() => import('../saved/saved-queries-list'), 'SavedQueriesList'),
-  HistoryPanel: lazyNamed(() => import('../history/history-list'), 'HistoryList'),
-}
+export const sidebarSlots: SidebarSlots = {}

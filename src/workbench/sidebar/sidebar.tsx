@@ -2,10 +2,14 @@ import { Suspense, type ReactNode } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
+import { lazyNamed } from '../ui/lazy-named'
 import { SavedConnectionsList } from './saved-connections-list'
 import { SidebarModeSwitch } from './sidebar-mode-switch'
 import { sidebarSlots } from './sidebar-slots'
 import { EntityList } from './tree/entity-list'
+
+const SavedQueriesList = lazyNamed(() => import('../saved/saved-queries-list'), 'SavedQueriesList')
+const HistoryList = lazyNamed(() => import('../history/history-list'), 'HistoryList')
 
 /** The left column beside the open connection. */
 export function Sidebar() {
@@ -26,11 +30,11 @@ export function Sidebar() {
 
 function SidebarContent({ engine }: { engine: string | null }): ReactNode {
   const mode = useWorkbench((view) => view.sidebarMode)
-  const { RedisSidebar, OpenSearchSidebar, QueriesPanel, HistoryPanel } = sidebarSlots
+  const { RedisSidebar, OpenSearchSidebar } = sidebarSlots
   if (engine === null) return <SavedConnectionsList />
   if (engine === 'redis') return RedisSidebar && <RedisSidebar />
   if (engine === 'opensearch') return OpenSearchSidebar && <OpenSearchSidebar />
-  if (mode === 'queries' && QueriesPanel) return <QueriesPanel />
-  if (mode === 'history' && HistoryPanel) return <HistoryPanel />
+  if (mode === 'queries') return <SavedQueriesList />
+  if (mode === 'history') return <HistoryList />
   return <EntityList />
 }

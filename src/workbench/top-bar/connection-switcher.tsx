@@ -46,8 +46,20 @@ function Switcher({ onDone }: { onDone: () => void }) {
     void connectSaved(id)
   }
 
+  /** Enter in the search field takes the first match. */
+  function connectFirst({ key, target }: KeyboardEvent) {
+    const [first] = found
+    if (key !== 'Enter' || !(target instanceof HTMLInputElement) || wanted === '' || !first) return
+    if (first.id !== activeId && !isConnecting) pick(first.id)
+  }
+
   return (
-    <div onKeyDown={enterList}>
+    <div
+      onKeyDown={(event) => {
+        enterList(event)
+        connectFirst(event)
+      }}
+    >
       <div className="border-b border-line p-2">
         <SidebarSearch value={search} onChange={setSearch} placeholder="Search connections…" />
       </div>
@@ -76,11 +88,13 @@ function Switcher({ onDone }: { onDone: () => void }) {
   )
 }
 
-/** From the search field, the arrow leads into the list. */
+/** From the search field, the arrows lead into the list, at its beginning or its end. */
 function enterList(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'ArrowDown' || !(event.target instanceof HTMLInputElement)) return
+  const place = { ArrowDown: 0, ArrowUp: -1 }[event.key]
+  if (place === undefined || !(event.target instanceof HTMLInputElement)) return
   event.preventDefault()
-  event.currentTarget.querySelector<HTMLElement>('[role="menuitem"]:not(:disabled)')?.focus()
+  const rows = event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]:not(:disabled)')
+  ;[...rows].at(place)?.focus()
 }
 
 function ConnectionRow({

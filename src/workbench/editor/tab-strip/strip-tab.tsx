@@ -102,7 +102,13 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
       {isRenamed ? (
         <RenameTabField id={id} title={tab.title} onDone={() => onRename(null)} />
       ) : (
-        <span className={cn('truncate', tab.isPreview && 'italic')}>{tab.title}</span>
+        // A long schema must not hide the table's name, so that is cut off at its beginning.
+        <span
+          dir={tab.kind === 'table' ? 'rtl' : undefined}
+          className={cn('truncate', tab.isPreview && 'italic')}
+        >
+          <bdi>{tab.title}</bdi>
+        </span>
       )}
       {!isHome && (
         <span className="-mr-1 grid size-4 shrink-0 place-items-center">

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../../tests/support/processor-time'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import { fuzzyMatch } from '../../ui/fuzzy-match'
 import { buildEntityRows, ENTITY_KIND_ORDER, rowName, type TreeChoices } from './entity-rows'
@@ -106,12 +107,11 @@ test('5,000 tables are listed and searched in no time', () => {
     table(`customer_order_lines_${i % 977}_${i}`),
   )
   const large = { ...schema, tables }
-  /** Of the processor, so that a busy machine makes no difference; the first times are slower. */
   const milliseconds = (search: string) => {
     const times = Array.from({ length: 5 }, () => {
-      const before = process.cpuUsage()
+      const spent = processorTime()
       expect(buildEntityRows(large, { ...nothingChosen, search }).length).toBeGreaterThan(1)
-      return process.cpuUsage(before).user / 1_000
+      return spent()
     })
     return Math.min(...times)
   }

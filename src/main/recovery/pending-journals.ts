@@ -1,0 +1,139 @@
+// The work that earlier pages left behind, one file a connection, until the user has it back or does not
+// want it. No damaged file may stop a start: it is put aside under another name.
+
+import { createHash } from 'node:crypto'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { journalHasContent, RecoveryJournal } from '../../shared/recovery/recovery-journal'
+import { syncFolder, writeFileAtomic } from './write-file-atomic'
+
+const DAY_MS = 24 * 60 * 60 * 1_000
+const PENDING_MAX_AGE_MS = 14 * DAY_MS
+const RESTORED_MAX_AGE_MS = 7 * DAY_MS
+
+/** The journal that the open page keeps up to date. */
+export function liveJournalFile(dataFolder: string): string {
+  return join(dataFolder, 'recovery', 'journal.json')
+}
+
+/** Sets aside what a page that is gone left, unless that is empty and would replace real work. */
+export function stageJournal(dataFolder: string): void {
+  const live = liveJournalFile(dataFolder)
+  const journal = readJournal(live)
+  if (!journal) return
+  const pending = pendingFile(dataFolder, journal.connectionId)
+  const earlier = readJournal(pending)
+  if (earlier && journalHasContent(earlier) && !journalHasContent(journal)) {
+    rmSync(live, { force: true })
+    return
+  }
+  mkdirSync(dirname(pending), { recursive: true, mode: 0o700 })
+  renameSync(live, pending) // needs no room on a full disk
+  syncFolder(dirname(pending))
+}
+
+/** Newest first. Removes what has waited too long. */
+export function readPending(dataFolder: string, now: number): RecoveryJournal[] {
+  const folder = pendingFolder(dataFolder)
+  if (!existsSync(folder)) return []
+  const journals: RecoveryJournal[] = []
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name)
+    if (name.endsWith('.restored') && ageOf(file, now) > RESTORED_MAX_AGE_MS) {
+      rmSync(file, { force: true })
+    }
+    const journal = name.endsWith('.json') ? readJournal(file) : undefined
+    if (!journal) continue
+    // Who comes back from a long holiday has not seen it yet.
+    if (journal.offered && ageOf(file, now) > PENDING_MAX_AGE_MS) rmSync(file, { force: true })
+    else journals.push(journal)
+  }
+  return journals.toSorted((one, other) => other.savedAt - one.savedAt)
+}
+
+export function markOffered(dataFolder: string, journal: RecoveryJournal, offered: boolean): void {
+  if ((journal.offered ?? false) === offered) return
+  try {
+    const text = JSON.stringify({ ...journal, offered })
+    writeFileAtomic(pendingFile(dataFolder, journal.connectionId), text)
+  } catch {
+    // It is offered once more.
+  }
+}
+
+export function removePending(dataFolder: string, connectionId?: string): void {
+  if (connectionId === undefined) {
+    rmSync(pendingFolder(dataFolder), { recursive: true, force: true })
+  } else {
+    rmSync(pendingFile(dataFolder, connectionId), { force: true })
+  }
+}
+
+/** Never offered again, but still there for a while. */
+export function keepAsRestored(dataFolder: string, connectionId: string, now: number): void {
+  const file = pendingFile(dataFolder, connectionId)
+  if (!existsSync(file)) return
+  const kept = file.replace(/json$/, 'restored')
+  try {
+    renameSync(file, kept)
+    utimesSync(kept, now / 1_000, now / 1_000)
+  } catch {
+    rmSync(file, { force: true })
+  }
+}
+
+/** What a crash during a write left; it holds the user's data like the file it was to become. */
+export function removePartialFiles(dataFolder: string): void {
+  for (const folder of [dirname(liveJournalFile(dataFolder)), pendingFolder(dataFolder)]) {
+    if (!existsSync(folder)) continue
+    for (const name of readdirSync(folder)) {
+      if (name.endsWith('.tmp')) rmSync(join(folder, name), { force: true })
+    }
+  }
+}
+
+/** Undefined when there is none, or none that can be read. */
+function readJournal(file: string): RecoveryJournal | undefined {
+  let text
+  try {
+    text = readFileSync(file, 'utf8')
+  } catch {
+    return undefined
+  }
+  try {
+    return RecoveryJournal.parse(JSON.parse(text))
+  } catch {
+    quarantine(file)
+    return undefined
+  }
+}
+
+function quarantine(file: string): void {
+  try {
+    renameSync(file, `${file}.corrupt`)
+  } catch {
+    // It is passed over again the next time.
+  }
+}
+
+function pendingFolder(dataFolder: string): string {
+  return join(dataFolder, 'recovery', 'pending')
+}
+
+function pendingFile(dataFolder: string, connectionId: string): string {
+  const key = createHash('sha256').update(connectionId).digest('hex').slice(0, 32)
+  return join(pendingFolder(dataFolder), `${key}.json`)
+}
+
+function ageOf(file: string, now: number): number {
+  return now - (statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? now)
+}

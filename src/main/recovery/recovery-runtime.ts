@@ -1,0 +1,132 @@
+// Unsaved work on its way through a crash: the page's journal is written while the page lives, set aside
+// when it is gone, and handed to the next page, until the user has the work back or does not want it.
+
+import { rmSync } from 'node:fs'
+import type { LaunchRecoveryInfo } from '../../shared/recovery/recovery-journal'
+import { JournalWriter } from './journal-writer'
+import {
+  keepAsRestored,
+  liveJournalFile,
+  markOffered,
+  readPending,
+  removePartialFiles,
+  removePending,
+  stageJournal,
+} from './pending-journals'
+import { judgePreviousExit, removeMarker, writeMarker, type PreviousExit } from './session-marker'
+
+export interface RunStart {
+  readonly version: string
+  readonly pid: number
+  readonly now: number
+  readonly updateRestart: boolean
+}
+
+export class RecoveryRuntime {
+  #cause: LaunchRecoveryInfo['cause'] = null
+  /** The page died, or was closed over work that nobody was asked about. */
+  #isPageLost = false
+  /** Back in the page, which could not write them down again yet. */
+  readonly #restoredUnwritten = new Set<string>()
+  readonly #writer: JournalWriter
+
+  constructor(
+    private readonly dataFolder: string,
+    private readonly log: (message: string) => void,
+  ) {
+    this.#writer = new JournalWriter(liveJournalFile(dataFolder), {
+      log,
+      written: (connectionId) => {
+        if (this.#restoredUnwritten.delete(connectionId)) this.resolve(connectionId)
+      },
+    })
+  }
+
+  /** Once, by the process that holds the data folder. Nothing that fails here stops the start. */
+  start({ updateRestart, now, ...run }: RunStart): PreviousExit {
+    const previous = judgePreviousExit(this.dataFolder, { updateRestart })
+    if (previous.kind === 'unclean') this.#cause = 'exit'
+    this.#try('mark the beginning of this run', () =>
+      writeMarker(this.dataFolder, { ...run, startedAt: now }),
+    )
+    this.#try('clean up after the previous run', () => removePartialFiles(this.dataFolder))
+    this.#setAside()
+    return previous
+  }
+
+  /** Null deletes the journal: the user has left on purpose. */
+  save(snapshot: unknown, { durable = false }: { durable?: boolean } = {}): Promise<boolean> {
+    return this.#writer.save(snapshot, durable)
+  }
+
+  pageDied(): void {
+    this.#cause = 'renderer'
+    this.#isPageLost = true
+  }
+
+  windowClosed({ losesWork }: { losesWork: boolean }): void {
+    if (losesWork) this.#isPageLost = true
+    if (!this.#isPageLost) void this.save(null)
+  }
+
+  /** For a page that begins: whatever journal is there now was left by one that is gone. */
+  async launchInfo({ hasLog }: { hasLog: boolean }): Promise<LaunchRecoveryInfo> {
+    await this.#writer.settled()
+    this.#setAside()
+    this.#isPageLost = false
+    this.#restoredUnwritten.clear()
+    const journals = readPending(this.dataFolder, Date.now())
+    const unclean = this.#cause !== null
+    const announced = journals.filter(({ offered }) => unclean || !offered)
+    for (const journal of announced) markOffered(this.dataFolder, journal, true)
+    const announce = announced.map(({ connectionId }) => connectionId)
+    return { unclean, cause: this.#cause, journals, announce, hasLog }
+  }
+
+  /** The work of one connection, or all of it, is back or no longer wanted. */
+  resolve(connectionId?: string): void {
+    removePending(this.dataFolder, connectionId)
+    if (readPending(this.dataFolder, Date.now()).length === 0) this.#cause = null
+  }
+
+  /** It is back in the page, but only there: the old copy stays until there is a new one. */
+  resolveOnceWritten(connectionId: string): void {
+    this.#restoredUnwritten.add(connectionId)
+  }
+
+  /** The clean end. Nothing is written after it. */
+  async end(): Promise<void> {
+    if (this.#isPageLost) {
+      await this.#writer.settled()
+      this.#setAside()
+      this.#try('offer lost work again', () => this.#forgetOffers())
+    }
+    await this.#writer.close()
+    if (!this.#isPageLost) {
+      for (const connectionId of this.#restoredUnwritten) {
+        keepAsRestored(this.dataFolder, connectionId, Date.now())
+      }
+    }
+    rmSync(liveJournalFile(this.dataFolder), { force: true })
+    removeMarker(this.dataFolder)
+  }
+
+  /** A page that died may have been handed work that the user never saw. */
+  #forgetOffers(): void {
+    for (const journal of readPending(this.dataFolder, Date.now())) {
+      markOffered(this.dataFolder, journal, false)
+    }
+  }
+
+  #setAside(): void {
+    this.#try('set the recovery snapshot aside', () => stageJournal(this.dataFolder))
+  }
+
+  #try(purpose: string, act: () => void): void {
+    try {
+      act()
+    } catch (error) {
+      this.log(`could not ${purpose}: ${(error as Error).message}`)
+    }
+  }
+}

@@ -1,0 +1,114 @@
+// What the user typed and staged is there again after a crash, once, whatever died and when.
+
+import { execFileSync } from 'node:child_process'
+import { beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+
+let app: RunningApplication
+let database: string
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  // A new row is saved only some seconds after COMMIT was sent: the worst moment for a crash.
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE notes (id int PRIMARY KEY, name text);
+     INSERT INTO notes SELECT i, 'old' FROM generate_series(1, 3) i;
+     CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql
+       AS $$ BEGIN PERFORM pg_sleep(3); RETURN NULL; END $$;
+     CREATE CONSTRAINT TRIGGER slow_commit AFTER INSERT ON notes
+       DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION linger()`,
+  )
+  app = await startApplication()
+  const { page } = app
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('notes')
+  await page.keyboard.press('Enter')
+  await cell(1, 'name').waitFor()
+  await allowEdits()
+})
+
+const openTab = (name: string) => app.page.getByRole('tab', { name }).click()
+const notice = (text: string) => app.page.getByRole('status').getByText(text).waitFor()
+const allowEdits = () =>
+  app.page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+const cell = (row: number, column: 'id' | 'name') =>
+  app.page
+    .getByRole('grid', { name: 'notes rows' })
+    .getByRole('row')
+    .nth(row)
+    .getByRole('gridcell')
+    .nth(column === 'id' ? 0 : 1)
+
+async function change(row: number, column: 'id' | 'name', value: string): Promise<void> {
+  await cell(row, column).click()
+  await app.page.keyboard.type(value)
+  await app.page.keyboard.press('Enter')
+}
+
+async function killInWindow(victim: 'renderer' | 'browser'): Promise<void> {
+  const devTools = await app.page.context().browser()?.newBrowserCDPSession()
+  const { processInfo = [] } = (await devTools?.send('SystemInfo.getProcessInfo')) ?? {}
+  // A blank page may have a process of its own, which has had nothing to do.
+  const [busiest] = processInfo
+    .filter(({ type }) => type === victim)
+    .toSorted((one, other) => other.cpuTime - one.cpuTime)
+  process.kill(Number(busiest?.id), 'SIGKILL')
+}
+
+async function killEverything(): Promise<void> {
+  const { pid } = app.process
+  const children = execFileSync('pgrep', ['-P', `${pid}`], { encoding: 'utf8' }).split('\n')
+  for (const id of [pid, ...children.filter(Boolean)]) process.kill(Number(id), 'SIGKILL')
+  await app.ended
+}
+
+test('work comes back with the window, even if the user never paused', async () => {
+  await change(1, 'name', 'new')
+  await app.page.keyboard.press('Control+t')
+  for (const [death, victim] of (['renderer', 'browser'] as const).entries()) {
+    await app.page.locator('.monaco-editor .view-lines').click()
+    await app.page.keyboard.press('Control+End')
+    const typing = app.page.keyboard.type(`-- ${victim} ${'x'.repeat(200)}`, { delay: 30 })
+    typing.catch(() => {})
+    await app.page.waitForTimeout(3_000)
+    await killInWindow(victim)
+    await expect.poll(() => app.output().split('ended unexpectedly').length).toBe(death + 2)
+    await app.attachAgain()
+    await notice('Restored 3 tabs and 1 unsaved edit.')
+    const text = await app.page.locator('.monaco-editor .view-lines').innerText()
+    expect(text.replace(/\s/g, ' ')).toContain(`-- ${victim} xxx`)
+    await openTab('notes')
+    await expect.poll(() => cell(1, 'name').textContent()).toBe('new')
+    await openTab('query-2')
+  }
+})
+
+test('a new row is not added twice when everything dies while it is being saved', async () => {
+  await openTab('notes')
+  await allowEdits()
+  await cell(3, 'id').click()
+  await app.page.keyboard.press('Control+d')
+  await change(4, 'id', '4')
+  await app.page.keyboard.press('Control+s')
+  const committing = `SELECT FROM pg_stat_activity
+    WHERE datname = current_database() AND state = 'active' AND query = 'COMMIT'`
+  await expect.poll(() => runOnPostgres('postgres18', database, committing)).toHaveLength(1)
+  await killEverything()
+
+  app = await startApplication(app.dataFolder)
+  await notice('2 edits were being committed when Ketrel stopped and may already be saved.')
+  const stored = () => runOnPostgres('postgres18', database, 'SELECT * FROM notes ORDER BY id')
+  await expect.poll(stored).toHaveLength(4)
+  await allowEdits()
+  await app.page.keyboard.press('Control+s')
+  await app.page.waitForTimeout(2_000)
+  await app.page.screenshot({ path: '/tmp/rec-3.png' })
+})

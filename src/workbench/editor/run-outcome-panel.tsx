@@ -19,6 +19,7 @@ export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelP
   // The runner adds to the server's words which statement of a script they are about.
   const [, words = '', which] = /^([^]*?)(?: \((statement \d+ of \d+)\))?$/.exec(error ?? '') ?? []
   const [message, ...more] = words.split('\n')
+  const details = more.join('\n').replace(/^(?:[ \t]*\n)+/, '')
   const elapsed =
     lifecycle?.elapsedMs !== undefined && `after ${formatElapsed(lifecycle.elapsedMs)}`
   return (
@@ -31,7 +32,7 @@ export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelP
         </h3>
         <p className="font-mono wrap-anywhere">{message}</p>
       </div>
-      {more.length > 0 && <CodeBlock className="max-w-full">{more.join('\n')}</CodeBlock>}
+      {details && <CodeBlock className="max-w-full">{details}</CodeBlock>}
       {phase === 'disconnected' && (
         <p className="text-fg-2">Run it again once the connection is back.</p>
       )}

@@ -80,5 +80,5 @@ function killWorkerOf({ process: { pid } }: RunningApplication): void {
 
 async function workerAnswers({ page }: RunningApplication): Promise<void> {
   const ping = () => page.evaluate(() => ketrel.ping.worker({ message: 'hi' }).catch(String))
-  await expect.poll(ping, { timeout: 15_000 }).toMatchObject({ echo: 'hi', via: 'worker' })
+  await expect.poll(ping).toMatchObject({ echo: 'hi', via: 'worker' })
 }

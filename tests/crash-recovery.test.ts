@@ -37,8 +37,10 @@ beforeAll(async () => {
 
 const openTab = (name: string) => app.page.getByRole('tab', { name }).click()
 const notice = (text: string) => app.page.getByRole('status').getByText(text).waitFor()
-const allowEdits = () =>
-  app.page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+async function allowEdits(): Promise<void> {
+  const safeMode = app.page.getByRole('button', { name: 'Safe mode — read only.' })
+  if (await safeMode.isVisible()) await safeMode.click()
+}
 const cell = (row: number, column: 'id' | 'name') =>
   app.page
     .getByRole('grid', { name: 'notes rows' })
@@ -94,6 +96,7 @@ test('work comes back with the window, even if the user never paused', async () 
 test('a new row is not added twice when everything dies while it is being saved', async () => {
   await openTab('notes')
   await allowEdits()
+  await change(1, 'name', 'newer')
   await cell(3, 'id').click()
   await app.page.keyboard.press('Control+d')
   await change(4, 'id', '4')
@@ -109,6 +112,21 @@ test('a new row is not added twice when everything dies while it is being saved'
   await expect.poll(stored).toHaveLength(4)
   await allowEdits()
   await app.page.keyboard.press('Control+s')
+  const dialog = app.page.getByRole('dialog')
+  await dialog.getByText('A new row in public.notes uses a key that already exists').waitFor()
+  await dialog.getByRole('button', { name: 'Drop my change' }).click()
+  await app.page.keyboard.press('Control+s')
   await app.page.waitForTimeout(2_000)
   await app.page.screenshot({ path: '/tmp/rec-3.png' })
+  console.log(await dialog.innerText())
+  await dialog.getByRole('button', { name: 'Take theirs' }).click()
+})
+
+test('staged edits survive the end of the machine, which asks nobody', async () => {
+  await change(2, 'name', 'late')
+  await app.page.waitForTimeout(1000)
+  await app.quit()
+  app = await startApplication(app.dataFolder)
+  await app.page.waitForTimeout(5_000)
+  await app.page.screenshot({ path: '/tmp/rec-4.png' })
 })

@@ -33,7 +33,7 @@ const bar = () => app.page.getByRole('banner')
 test('it says where the user is, and keeps the name in a narrow window', async () => {
   const { page } = app
   await expect
-    .poll(() => bar().innerText(), { timeout: 10_000 })
+    .poll(() => bar().innerText())
     .toMatch(/PostgreSQL 18.*No TLS.*Shop.*public.*query-1\.sql.*PROD/s)
   await page.setViewportSize({ width: 600, height: 600 })
   await expect.poll(() => bar().innerText()).not.toMatch(/No TLS|PostgreSQL/)

@@ -69,9 +69,10 @@ test('50 connects and disconnects leave no session on the server', async () => {
 test('disconnecting stops a statement that still runs, so that it cannot commit later', async () => {
   await connect()
   await worker.query('CREATE TABLE late (n int)')
-  const insert = failureOf(worker.query('INSERT INTO late SELECT 1 FROM pg_sleep(2)'))
-  await expect.poll(async () => (await sessionsOnServer()).length).toBe(4 - 1)
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  const insert = failureOf(worker.query('INSERT INTO late SELECT 1 FROM pg_sleep(20)'))
+  const sleeping = `SELECT FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = $1`
+  const sleepers = () => runOnPostgres('postgres18', database, sleeping, [database])
+  await expect.poll(sleepers).toHaveLength(1)
   await worker.ask('disconnect', {})
   expect(await insert).toBeDefined()
   await expect.poll(sessionsOnServer).toEqual([])

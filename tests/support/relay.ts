@@ -4,15 +4,18 @@ import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 
 export interface Relay {
   readonly port: number // on 127.0.0.1
-  /** Nothing gets through any more, and neither side is told. */
-  stall(): void
+  /** Nothing gets through any more, and neither side is told. Waits until the client sends something. */
+  stall(): Promise<void>
   cut(): void
   stop(): void
 }
 
 export async function startRelay(server: { host: string; port: number }): Promise<Relay> {
   const sockets = new Set<Socket>()
+  const clients = new Set<Socket>()
   const listener = createServer((client) => {
+    clients.add(client)
+    client.on('close', () => clients.delete(client))
     const onward = connect(server.port, server.host)
     for (const socket of [client, onward]) {
       sockets.add(socket)
@@ -26,8 +29,9 @@ export async function startRelay(server: { host: string; port: number }): Promis
   }
   return {
     port: (listener.address() as AddressInfo).port,
-    stall() {
+    async stall() {
       for (const socket of sockets) socket.unpipe()
+      await Promise.race([...clients].map((client) => once(client, 'data')))
     },
     cut,
     stop() {

@@ -58,11 +58,18 @@ test('a write after a killed session is not repeated, and names the lost transac
 test('nobody claims to know how a COMMIT ended whose connection broke', async () => {
   await run('CREATE TABLE slow (id int)')
   await run(`CREATE FUNCTION take_long() RETURNS trigger LANGUAGE plpgsql
-    AS 'BEGIN PERFORM pg_sleep(0.5); RETURN NULL; END'`)
+    AS 'BEGIN PERFORM pg_sleep(2); RETURN NULL; END'`)
   await run(`CREATE CONSTRAINT TRIGGER at_commit AFTER INSERT ON slow DEFERRABLE INITIALLY DEFERRED
     FOR EACH ROW EXECUTE FUNCTION take_long()`)
   const relay = await startRelay(servers.postgres18)
+  const committing = () =>
+    runOnPostgres(
+      'postgres18',
+      database,
+      "SELECT FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()",
+    )
   const insertInTransaction = async (id: number) => {
+    await expect.poll(committing).toHaveLength(0) // the one before
     await session.callWorker({ kind: 'beginTxn' }, 'txnState')
     await run(`INSERT INTO slow VALUES (${id})`)
   }
@@ -85,7 +92,7 @@ test('nobody claims to know how a COMMIT ended whose connection broke', async ()
 
   async function breakOff(commit: Promise<unknown>) {
     const outcome = expect(commit).rejects.toThrow('it may or may not have been applied')
-    await new Promise((resolve) => setTimeout(resolve, 250))
+    await expect.poll(committing).toHaveLength(1)
     relay.cut()
     await outcome
   }
@@ -115,8 +122,7 @@ test('a killed worker ends the session, and the next one serves a new connection
   await expect(statement).rejects.toThrow('worker exited unexpectedly')
   expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
   expect(session.retainedSession).toBeUndefined()
-  const patience = { timeout: 10_000 }
-  await expect.poll(() => connect().catch(() => undefined), patience).toBeDefined()
+  await expect.poll(() => connect().catch(() => undefined)).toBeDefined()
   await expect(run('SELECT 4')).resolves.toEqual([[4]])
 })
 

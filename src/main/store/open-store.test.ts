@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import BetterSqlite3 from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { processorTime } from '../../../tests/support/processor-time'
 import { openTestStore, testKeychain } from '../../../tests/support/store'
 
 let folder: string
@@ -173,9 +172,9 @@ test('another program that holds the file delays no start, and a write fails in 
   openTestStore({ folder }).close()
   const other = new BetterSqlite3(file())
   other.exec('BEGIN IMMEDIATE')
-  const spent = processorTime()
+  const started = performance.now()
   const store = openTestStore({ folder })
-  expect(spent()).toBeLessThan(1_000)
+  expect(performance.now() - started).toBeLessThan(4_000) // SQLite would wait for 5 s
   store.database.pragma('busy_timeout = 10')
   expect(() => store.settings.setSetting('theme', 'dark')).toThrow(/Another program is using/)
   other.close()

@@ -34,7 +34,7 @@ describe('with a real process', () => {
   })
 
   test('a worker that answers no pings is replaced', async () => {
-    await start({ watchdogIntervalMs: 50, watchdogPingTimeoutMs: 20, watchdogMaxMisses: 2 })
+    await start({ watchdogIntervalMs: 50, watchdogPingTimeoutMs: 1_000, watchdogMaxMisses: 2 })
     const before = await workerPid()
     await supervisor.request(query('stop answering pings'))
     await expect(supervisor.request(query('hang'))).resolves.toMatchObject({

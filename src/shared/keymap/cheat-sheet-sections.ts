@@ -1,5 +1,6 @@
 // The shortcuts as the user reads and searches them, by category.
 
+import { hasScreen } from './commands-to-come'
 import { formatBinding } from './format-binding'
 import { BINDING_CATEGORIES, KEYMAP, type Binding, type BindingCategory } from './keymap'
 
@@ -14,6 +15,8 @@ export function cheatSheetSections(filter = '', isMac = true): readonly CheatShe
     [label, category, formatBinding(id, isMac)].some((text) => text.toLowerCase().includes(query))
   return BINDING_CATEGORIES.map((category) => ({
     category,
-    items: KEYMAP.filter((binding) => binding.category === category && found(binding)),
+    items: KEYMAP.filter(
+      (binding) => binding.category === category && hasScreen(binding.id) && found(binding),
+    ),
   })).filter(({ items }) => items.length > 0)
 }

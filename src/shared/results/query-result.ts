@@ -38,6 +38,7 @@ export const QueryResult = z.object({
   notices: unchecked<PgNotice[]>(),
   txnState: unchecked<TxnState>(), // only from the primary session
   sql: unchecked<string>(), // set by the page, when a tab keeps the result
+  boundSql: unchecked<string>(), // set there too: with the values of its query variables written in
 })
 export type QueryResult = z.infer<typeof QueryResult>
 

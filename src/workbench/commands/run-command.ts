@@ -2,6 +2,7 @@
 // name here.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { hasScreen } from '../../shared/keymap/commands-to-come'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/patch-tab'
 import { editsOf } from '../edits/edits-by-tab'
@@ -23,7 +24,11 @@ const SPLIT_ONLY = ['closePane', 'nextPane', 'prevPane']
 /** Whether the command may run now. It may still find nothing to do. */
 export function offersCommand(id: string): boolean {
   const engine = engineOf()
-  if (!Object.hasOwn(commands, id) || !commandAvailable(id, engine, engine !== undefined)) {
+  if (
+    !hasScreen(id) ||
+    !Object.hasOwn(commands, id) ||
+    !commandAvailable(id, engine, engine !== undefined)
+  ) {
     return false
   }
   return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)

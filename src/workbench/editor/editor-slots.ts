@@ -2,10 +2,11 @@
 // nothing.
 
 import type { ComponentType } from 'react'
+import { ExplainMenuItem } from '../plans/explain-menu-item'
 import type { monaco } from './monaco'
 
 export interface EditorSlots {
-  ExplainMenuItem?: ComponentType // at the end of the run menu
+  readonly ExplainMenuItem: ComponentType // at the end of the run menu
   AskAiButton?: ComponentType // beside Beautify
   /** Repairs what the migration linter marks at the caret. */
   fixAtCaret?: (editor: monaco.editor.ICodeEditor) => EditorFix | undefined
@@ -18,4 +19,4 @@ export interface EditorFix {
   apply(): void
 }
 
-export const editorSlots: EditorSlots = {}
+export const editorSlots: EditorSlots = { ExplainMenuItem }

@@ -52,7 +52,7 @@ function Choices() {
         hint={shortcut('runQueryAll')}
         onClick={() => void runQuery({ all: true })}
       />
-      {ExplainMenuItem && <ExplainMenuItem />}
+      <ExplainMenuItem />
     </>
   )
 }

@@ -3,7 +3,13 @@ import { lazyNamed } from '../ui/lazy-named'
 import { Loading } from '../ui/loading'
 import type { MonacoSqlEditorProps } from './monaco-sql-editor'
 
-const MonacoSqlEditor = lazyNamed(() => import('./monaco-sql-editor'), 'MonacoSqlEditor')
+const load = () => import('./monaco-sql-editor')
+const MonacoSqlEditor = lazyNamed(load, 'MonacoSqlEditor')
+
+/** The library is large. Fetched while a server answers, it keeps nobody waiting. */
+export function fetchSqlEditor(): void {
+  load().catch(() => undefined) // showing the editor tries again, and tells
+}
 
 export type SqlCodeEditorProps = MonacoSqlEditorProps
 

@@ -17,7 +17,7 @@ import { Pill } from '../ui/pill'
 import { Segmented } from '../ui/segmented'
 import { Strip } from '../ui/strip'
 import { isErrorTabActive } from './error-view'
-import { exportLoadedResult } from './export-loaded-result'
+import { exportLoadedResult } from './exports/export-loaded-result'
 import { formatDuration } from './format-duration'
 import { MoreMenu } from './more-menu'
 import { resultSlots } from './result-slots'
@@ -50,7 +50,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
       className="@container/footer scrollbar-none justify-between gap-2 overflow-x-auto whitespace-nowrap"
     >
       <div className="flex min-w-0 flex-1 basis-0 items-center gap-1 @max-[480px]/footer:flex-none">
-        {ExportProgress && <ExportProgress />}
+        <ExportProgress />
         {isTable ? (
           <TableViews tab={tab} />
         ) : (
@@ -84,7 +84,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
               <Tool key={index} {...tool} />
             ))}
             <MoreMenu {...tool} canWrite={canWrite} />
-            {ExportPopover && <ExportPopover {...tool} />}
+            <ExportPopover {...tool} />
           </>
         )}
         {isTable && <RefreshButton isRunning={tab.queryRunState === 'running'} />}
@@ -246,7 +246,7 @@ function settledText({ kind, queryResult, queryResults, queryRunState }: Workben
 function useExportCommands(tab: WorkbenchTab) {
   const exportAs = useEffectEvent((event: Event) => {
     const { kind } = (event as CustomEvent<{ kind: 'csv' | 'json' }>).detail
-    if (useSession.getState().activeTabId === tab.id) exportLoadedResult(tab, kind)
+    if (useSession.getState().activeTabId === tab.id) void exportLoadedResult(tab, kind)
   })
   useEffect(() => {
     const asked = (event: Event) => exportAs(event)

@@ -5,6 +5,8 @@ import type { QueryResult } from '../../shared/results/query-result'
 import { InsertRowDialog } from '../grid-menus/insert-row-dialog'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { ColumnsPopover } from './columns-popover'
+import { ExportPopover } from './exports/export-popover'
+import { ExportProgress } from './exports/export-progress'
 import { SortPopover } from './sort-popover'
 
 export interface ToolProps {
@@ -21,7 +23,7 @@ export interface ResultSlots {
   /** The view "Chart"; offered as soon as it is here. */
   readonly ChartBody?: ComponentType<{ result: QueryResult }>
   /** At the left end of the footer while an export runs. */
-  readonly ExportProgress?: ComponentType
+  readonly ExportProgress: ComponentType
   /** Behind the button "Row". */
   readonly InsertRowDialog: ComponentType<DialogProps>
   /** Buttons of the footer, between finding and refreshing: columns, sort, compare. */
@@ -29,7 +31,7 @@ export interface ResultSlots {
   /** Entries of the footer's menu "More", in order. Wrap heavy dialogs in `lazyNamed`. */
   readonly more: readonly MoreEntry[]
   /** After the menu "More". */
-  readonly ExportPopover?: ComponentType<ToolProps>
+  readonly ExportPopover: ComponentType<ToolProps>
 }
 
 export interface MoreEntry {
@@ -39,7 +41,9 @@ export interface MoreEntry {
 }
 
 export const resultSlots: ResultSlots = {
+  ExportProgress,
   InsertRowDialog,
   tools: [ColumnsPopover, SortPopover],
   more: [],
+  ExportPopover,
 }

@@ -11,6 +11,8 @@ export interface ToolPopoverProps {
   heading: string
   actions?: ReactNode
   className?: string
+  open?: boolean // for a panel that closes by itself
+  onOpenChange?: (open: boolean) => void
   children: ReactNode
 }
 
@@ -24,9 +26,10 @@ export function ToolPopover({
   actions,
   className,
   children,
+  ...popover
 }: ToolPopoverProps) {
   return (
-    <Popover>
+    <Popover {...popover}>
       <PopoverTrigger asChild>
         <Button
           type="button"

@@ -1,4 +1,4 @@
-import type { ComponentType } from 'react'
+import { Suspense, type ComponentType } from 'react'
 import { DeleteConfirmDialog } from '../connections/delete-confirm-dialog'
 import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog'
 import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
@@ -6,6 +6,7 @@ import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
 import { MigrationCheckDialog } from '../migrations/migration-check-dialog'
 import { CommandPalette } from '../palette/command-palette'
+import { useExplain } from '../plans/use-explain'
 import { SnippetEditorDialog } from '../snippets/snippet-editor-dialog'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
@@ -15,6 +16,8 @@ const ShortcutCheatSheet = lazyNamed(
   () => import('../commands/shortcut-cheat-sheet'),
   'ShortcutCheatSheet',
 )
+
+const ExplainDialog = lazyNamed(() => import('../plans/explain-dialog'), 'ExplainDialog')
 
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
 export function AppDialogs() {
@@ -28,9 +31,15 @@ export function AppDialogs() {
       <EditConflictDialog />
       <SnippetEditorDialog />
       <MigrationCheckDialog />
+      <PlanDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
     </>
   )
+}
+
+function PlanDialog() {
+  const target = useExplain((explain) => explain.target)
+  return <Suspense>{target && <ExplainDialog target={target} />}</Suspense>
 }
 
 interface OverlayProps {

@@ -1,5 +1,6 @@
-import { Activity, Suspense } from 'react'
+import { Activity, Suspense, useEffect } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { fetchSqlEditor } from '../editor/sql-code-editor'
 import { DisconnectedHome } from '../home/disconnected-home'
 import { isSplit } from '../panes/pane-layout'
 import { SplitCanvas } from '../panes/split-canvas'
@@ -19,6 +20,10 @@ const SettingsCanvas = lazyNamed(() => import('../settings/settings-canvas'), 'S
 export function MainCanvas() {
   const mode = useSession((session) => session.canvasMode)
   const connected = useSession((session) => session.connectionState === 'connected')
+  const connecting = useSession((session) => session.connectionState === 'connecting')
+  useEffect(() => {
+    if (connecting) fetchSqlEditor()
+  }, [connecting])
   return (
     <Suspense>
       {connected && (

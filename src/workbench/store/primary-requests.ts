@@ -27,6 +27,18 @@ export async function sendForTab<Answer>(
   }
 }
 
+/**
+ * For what has begun to run there by now, such as an export whose file was chosen in between. Call what it
+ * gives when that has ended.
+ */
+export function takePrimary(get: SessionGet, id: string): () => void {
+  const request = { tabId: id, session: get().activeConfig }
+  inFlight = [request, ...inFlight]
+  return () => {
+    inFlight = inFlight.filter((other) => other !== request)
+  }
+}
+
 export function executingTabId(get: SessionGet): string | undefined {
   const { activeConfig } = get()
   return inFlight.find(({ session }) => session === activeConfig)?.tabId

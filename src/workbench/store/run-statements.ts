@@ -9,6 +9,7 @@ import type { QueryResult } from '../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { splitSqlStatementRanges, type StatementRange } from '../../shared/sql/split-statements'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from './error-text'
 import { patchTabById } from './patch-tab'
@@ -99,7 +100,13 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       result.notices,
       streamed?.map(({ notice }) => notice),
     )
-    results.push({ ...result, sql: text, ...(notices.length > 0 && { notices }) })
+    const boundSql = inlineVariables(text, values, engine)
+    results.push({
+      ...result,
+      sql: text,
+      ...(boundSql !== text && { boundSql }),
+      ...(notices.length > 0 && { notices }),
+    })
   }
 
   function failedLifecycle(tab: WorkbenchTab, sql: string, message: string): QueryLifecycle {

@@ -66,7 +66,7 @@ test('a change that is lost, refused or cancelled is never shown as saved', asyn
 
   const waiting = run('UPDATE t SET a = length(pg_sleep(20)::text)')
   const sleeping = `SELECT FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = '${database}'`
-  await expect.poll(() => onServer(sleeping), { timeout: 5_000 }).toHaveLength(1)
+  await expect.poll(() => onServer(sleeping)).toHaveLength(1)
   await store().rollbackSafeRun()
   await waiting
   expect(store().safeRun).toMatchObject({ phase: 'rolledBack', endReason: 'user' })

@@ -38,7 +38,7 @@ export function FilterRow() {
         {filters.length > 0 && <SqlPreview sql={sql} />}
       </Strip>
       {showsOldRows(tab) && (
-        <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
+        <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
           {queryError}
         </p>
       )}

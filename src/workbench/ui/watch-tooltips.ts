@@ -20,8 +20,6 @@ const TARGETS = [
   '[role="menuitem"]',
   '[role="switch"]',
   '[data-tooltip]',
-  '[title]', // rows and cells too, or the browser would draw its own tip
-  `[${PARKED_TITLE}]`,
 ].join()
 
 /** Calls `show` with each tip and with null when it goes; returns what ends the watch. */

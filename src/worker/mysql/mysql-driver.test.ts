@@ -133,20 +133,19 @@ describe('cancelling', () => {
   test('does not wait for a side read, which can be cancelled as well', async () => {
     const slowRead = sideRead(slowSql)
     const slow = worker.query(slowSql)
-    await new Promise((resolve) => setTimeout(resolve, 300))
-    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
-    expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
+    await expect.poll(() => worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(slowRead).rejects.toThrow(cancelled)
   })
 
   test('a closed connection leaves nothing running', async () => {
     const slow = worker.query(`/* left over */ ${slowSql}`)
-    await new Promise((resolve) => setTimeout(resolve, 300))
-    await worker.ask('disconnect', {})
-    await expect(slow).rejects.toThrow()
     const running = `SELECT id FROM information_schema.processlist WHERE info LIKE '%left over%'
       AND id <> connection_id()`
+    await expect.poll(() => onServer(running)).toHaveLength(1)
+    await worker.ask('disconnect', {})
+    await expect(slow).rejects.toThrow()
     expect(await onServer(running)).toEqual([])
   })
 
@@ -203,9 +202,9 @@ describe('transactions', () => {
     try {
       await connect({ port: relay.port })
       await worker.query('BEGIN; DELETE FROM items')
-      relay.stall()
+      const sent = relay.stall()
       const running = worker.query(sql)
-      await new Promise((resolve) => setTimeout(resolve, 200))
+      await sent
       relay.cut()
       const reply = await running.catch(({ reply }: { reply: object }) => reply)
       expect(reply).toMatchObject({ fatal: 'connection-lost' })

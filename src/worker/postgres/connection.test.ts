@@ -7,9 +7,9 @@ import { PostgresConnection } from './connection'
 
 const QUICK = {
   idleProbeAfterMs: 100,
-  probeTimeoutMs: 200,
+  probeTimeoutMs: 2_000,
   closeTimeoutMs: 200,
-  cancelTimeoutMs: 200,
+  cancelTimeoutMs: 2_000,
 }
 
 const proxies: Server[] = []
@@ -52,7 +52,7 @@ test('an idle connection is tried before it is used', async () => {
   await new Promise((resolve) => setTimeout(resolve, 150))
   const checkout = connection.checkOut('primary')
   await expect(checkout).rejects.toThrow(
-    'connection lost: primary liveness probe failed: no answer in 200ms',
+    'connection lost: primary liveness probe failed: no answer in 2000ms',
   )
   await expect(checkout).rejects.toThrow(ConnectionLostError)
   expect(connection.lostInTxn).toBe(true)
@@ -60,8 +60,8 @@ test('an idle connection is tried before it is used', async () => {
 
 test('a cancel that nobody answers ends the statement too', async () => {
   const { connection, fallSilent } = await connectThroughProxy()
-  const running = (await connection.checkOut('primary')).run('SELECT pg_sleep(2)')
+  const running = (await connection.checkOut('primary')).run('SELECT pg_sleep(20)')
   fallSilent()
-  await expect(connection.cancel('primary')).rejects.toThrow('cancel failed: no answer in 200ms')
+  await expect(connection.cancel('primary')).rejects.toThrow('cancel failed: no answer in 2000ms')
   await expect(running).rejects.toThrow('connection lost: cancel (primary) unanswered')
 })

@@ -160,9 +160,9 @@ describe('cancelling', () => {
   })
 
   test('stops a read between two of its batches', async () => {
-    const endless = worker.query('SELECT pg_sleep(0.0005) FROM generate_series(1, 10000)')
+    const endless = worker.query('SELECT pg_sleep(0.0005) FROM generate_series(1, 100000)')
     await new Promise((resolve) => setTimeout(resolve, 300))
-    await worker.ask('cancel', {})
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(endless).rejects.toThrow(cancelled)
   })
 })
@@ -342,8 +342,8 @@ describe('reads of the assistant and of comparisons', () => {
     await expect(connecting).rejects.toThrow('canceling statement due to user request')
 
     const running = run('SELECT pg_sleep(20)')
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    expect(await worker.ask('compareCancel', { runId: 'run' })).toMatchObject({ delivered: true })
+    const cancelRun = () => worker.ask('compareCancel', { runId: 'run' })
+    await expect.poll(cancelRun).toMatchObject({ delivered: true })
     await expect(running).rejects.toThrow('canceling statement due to user request')
     expect(await worker.ask('compareCancel', { runId: 'run' })).toMatchObject({ delivered: false })
 

@@ -16,6 +16,11 @@ type ExportRequest = WorkerRequestOf<'exportRows' | 'exportQuery'>
 export function exportRequests(context: HandlerContext) {
   const { session, jobs, emit } = context
 
+  function report(jobId: string | undefined, written: Written): void {
+    if (jobId === undefined) return
+    emit({ kind: 'exportProgress', id: 'export-progress', progress: { jobId, ...written } })
+  }
+
   async function runExport(
     { jobId, filePath, format, csv, targetTable }: ExportRequest,
     write: (target: ExportTarget) => Promise<Written>,
@@ -30,14 +35,7 @@ export function exportRequests(context: HandlerContext) {
         targetTable,
         dialect: dialectFor(session.engine),
         isCancelled,
-        onProgress: (progress) => {
-          if (jobId === undefined) return
-          emit({
-            kind: 'exportProgress',
-            id: 'export-progress',
-            progress: { jobId, ...progress },
-          })
-        },
+        onProgress: (written) => report(jobId, written),
       })
       return { kind: 'exportDone' as const, filePath, ...written }
     } catch (error) {
@@ -54,6 +52,7 @@ export function exportRequests(context: HandlerContext) {
     exportQuery: async (request) => {
       const { kind, jobId, sql, params } = request
       const driver = session.requireSql(kind)
+      report(jobId, { rowCount: 0, bytesWritten: 0 }) // its turn has come; a first row may take long
       return jobs.runOnPrimary(jobId, () =>
         runExport(request, (target) =>
           writeExportFromQueryStream(target, driver.streamQueryForExport(sql, params)),

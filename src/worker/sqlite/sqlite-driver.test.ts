@@ -167,8 +167,8 @@ describe('a long statement', () => {
 
   test('is undone as a whole when it wrote', async () => {
     const update = worker.query(`${endless} INSERT INTO items SELECT x + 10, 'new', x FROM n`)
-    await new Promise((resolve) => setTimeout(resolve, 500))
-    await worker.ask('cancel', {})
+    await new Promise((resolve) => setTimeout(resolve, 500)) // until it has written something
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(update).rejects.toThrow(cancelled)
     expect(inFile('SELECT count(*) FROM items')).toEqual([[3]])
     expect(await worker.query(`DELETE FROM items`)).toMatchObject({ rowCount: 3 })
@@ -190,13 +190,13 @@ describe('a long statement', () => {
     await worker.query('DELETE FROM items WHERE id = 1')
     expect(inFile('SELECT count(*) FROM items')).toEqual([[3]])
     const rows = worker.query(`${endless} SELECT x FROM n WHERE x % 2000 = 0`)
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    void worker.ask('cancel', {})
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(rows).rejects.toThrow(cancelled)
     expect(await rowsOf('SELECT id FROM items')).toEqual([[2], [3]])
     void worker.query(count)
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false, failed: true })
+    await expect
+      .poll(() => worker.ask('cancel', {}))
+      .toMatchObject({ delivered: false, failed: true })
   })
 
   test('is not stopped at the price of what only this connection has', async () => {
@@ -209,8 +209,9 @@ describe('a long statement', () => {
     expect(await rowsOf('SELECT count(*) FROM other.items')).toEqual([[3]])
     await worker.query('CREATE TEMP TABLE found AS SELECT 1')
     void worker.query(count)
-    await new Promise((resolve) => setTimeout(resolve, 100))
-    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false, failed: true })
+    await expect
+      .poll(() => worker.ask('cancel', {}))
+      .toMatchObject({ delivered: false, failed: true })
   })
 
   test('ends at its timeout', async () => {
@@ -231,7 +232,7 @@ test('no statement outlives the worker', async () => {
   await new Promise((resolve) => setTimeout(resolve, 300))
   other.process.kill('SIGKILL')
   await expect
-    .poll(() => worker.query('DELETE FROM items'), { timeout: 9_000 })
+    .poll(() => worker.query('DELETE FROM items'))
     .toMatchObject({
       rowCount: 3,
     })
@@ -383,8 +384,8 @@ test('exports every row, and can be cancelled', async () => {
   }
   for (const sql of [`${endless} SELECT x FROM n`, count]) {
     const endlessExport = worker.ask('exportQuery', { ...request, sql })
-    await new Promise((resolve) => setTimeout(resolve, 300))
-    expect(await worker.ask('exportCancel', { jobId: 'job' })).toMatchObject({ delivered: true })
+    const cancelExport = () => worker.ask('exportCancel', { jobId: 'job' })
+    await expect.poll(cancelExport).toMatchObject({ delivered: true })
     await expect(endlessExport).rejects.toThrow('export cancelled')
   }
   expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])

@@ -1,6 +1,7 @@
 // What the menu of a row offers, and that of the space below the rows.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { hasScreen } from '../../../shared/keymap/commands-to-come'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { gridSlots } from '../../grid/grid-slots'
 import { loadRelationCreateScript } from '../../object-scripts/create-script'
@@ -140,7 +141,7 @@ function structureDialogs(): StructureDialogs | undefined {
 }
 
 function hasDiagrams(): boolean {
-  return engineCaps(useSession.getState().activeConfig?.engine).er
+  return hasScreen('erDiagram') && engineCaps(useSession.getState().activeConfig?.engine).er
 }
 
 const SEPARATOR: MenuEntry = { type: 'separator' }

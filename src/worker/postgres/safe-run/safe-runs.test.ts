@@ -246,9 +246,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       [`DELETE FROM items WHERE id = 3; ${slow}`, 'Cancelled before it finished.'],
     ] as const) {
       const refused = expect(start(sql)).rejects.toThrow(message)
-      await expect
-        .poll(() => runOnPostgres(server, database, SLEEPING), { timeout: 5_000 })
-        .toHaveLength(1)
+      await expect.poll(() => runOnPostgres(server, database, SLEEPING)).toHaveLength(1)
       await worker.ask('cancel', {})
       await refused
       expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'none' })
@@ -259,7 +257,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
   test('a run that nobody decides ends as rolled back and says so', async () => {
     const forgotten = await start('DELETE FROM items', { timeoutSec: 5 })
     await expect
-      .poll(() => worker.query('SELECT 1').catch(() => undefined), { timeout: 8_000 })
+      .poll(() => worker.query('SELECT 1').catch(() => undefined))
       .toMatchObject({ txnState: 'none' })
     expect(await finish(forgotten.runId, 'commit')).toMatchObject({
       ...{ outcome: 'rolledBack', reason: 'timeout' },

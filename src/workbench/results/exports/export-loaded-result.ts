@@ -1,0 +1,45 @@
+// Writes the rows that a tab has loaded to a file, for the export commands of menu, palette and keyboard.
+// Whoever asked for "the results" may have meant all of them, so what was left out is said and offered.
+
+import type { ExportFormat } from '../../../shared/jobs/export'
+import { useSession } from '../../store/use-session'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import type { WorkbenchTab } from '../../store/workbench-tab'
+import { fullExportOf } from './full-export'
+import { useExportJob } from './use-export-job'
+
+export async function exportLoadedResult(tab: WorkbenchTab, format: ExportFormat): Promise<void> {
+  const { queryResult: result } = tab
+  if (!result) return
+  const { start } = useExportJob.getState()
+  const file = { format, defaultPath: exportName(tab.title), columns: result.columns }
+  const full = hasMore(tab) ? fullExportOf(useSession.getState(), tab, result) : undefined
+  const saved = await start({ ...file, rows: result.rows })
+  if (!saved?.ok || !full) return
+
+  const { push, dismiss } = useUpdateToasts.getState()
+  const id = push({
+    tone: 'info',
+    title: `Exported the ${saved.rowCount.toLocaleString()} loaded rows`,
+    detail: 'There are more in the database.',
+    actions: [
+      {
+        label: `Export ${full.label.toLowerCase()}`,
+        run() {
+          dismiss(id)
+          void start({ ...file, ...full })
+        },
+      },
+    ],
+  })
+}
+
+export function exportName(title: string): string {
+  return title.replace(/\.sql$/i, '')
+}
+
+function hasMore({ kind, queryResult, totalRowCount, page, pageSize }: WorkbenchTab): boolean {
+  const loaded = queryResult?.rows.length ?? 0
+  if (kind !== 'table') return queryResult?.truncated === true
+  return page > 0 || (totalRowCount === null ? loaded >= pageSize : totalRowCount > loaded)
+}

@@ -1,0 +1,80 @@
+// How is a result read again in full? The page holds only the first rows of a large result and one page of
+// a table, so an export of everything goes back to the database.
+
+import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import type { QueryResult } from '../../../shared/results/query-result'
+import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
+import type { Session } from '../../store/session'
+import type { WorkbenchTab } from '../../store/workbench-tab'
+import { binaryColumns } from '../../tables/binary-columns'
+import { tableColumns } from '../../tables/table-key'
+import { buildDataSql, type PageQuery } from '../../tables/table-page-sql'
+
+export interface FullExportSource {
+  readonly sql: string // one statement that only reads
+  readonly params?: unknown[]
+  readonly label: string
+  readonly targetTable?: string | undefined
+}
+
+type ShownTable = Pick<
+  PageQuery,
+  | 'dialect'
+  | 'schema'
+  | 'table'
+  | 'binaryColumns'
+  | 'allColumns'
+  | 'hiddenColumns'
+  | 'sort'
+  | 'filters'
+  | 'primaryKey'
+>
+
+/** Undefined where the loaded rows are all there is, or where they could not be read again. */
+export function fullExportOf(
+  { schema, activeConfig }: Pick<Session, 'schema' | 'activeConfig'>,
+  { kind, tableSchema = '', tableName, ...tab }: WorkbenchTab,
+  result: QueryResult,
+): FullExportSource | undefined {
+  const engine = activeConfig?.engine
+  if (kind !== 'table' || !tableName) return queryFullExport(result, engine)
+  const columns = tableColumns(schema, tableSchema, tableName)
+  return tableFullExport({
+    dialect: dialectFor(engine),
+    schema: tableSchema,
+    table: tableName,
+    binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
+    allColumns: columns.map(({ name }) => name),
+    hiddenColumns: tab.hiddenColumns,
+    sort: tab.tableSort,
+    filters: tab.filters,
+    primaryKey: columns.filter(({ isPrimaryKey }) => isPrimaryKey).map(({ name }) => name),
+  })
+}
+
+export function queryFullExport(
+  { truncated, sql = '', boundSql = sql }: QueryResult,
+  engine?: string,
+): FullExportSource | undefined {
+  const statement = boundSql.trim()
+  if (!truncated || !isSingleSqlStatement(statement, engine)) return undefined
+  return looksLikeWriteSql(statement, engine) ? undefined : { sql: statement, label: 'Full result' }
+}
+
+export function tableFullExport(table: ShownTable): FullExportSource {
+  return {
+    ...buildDataSql({ ...table, page: 0, pageSize: 1, unpaged: true }),
+    label: table.filters.length > 0 ? 'All matching' : 'Whole table',
+    targetTable: exportTargetTable(table.schema, table.table, table.dialect),
+  }
+}
+
+/** What INSERT statements name; undefined for rows that come from no table. */
+export function exportTargetTable(
+  schema: string | undefined,
+  table: string | undefined,
+  dialect: SqlDialect = dialectFor('postgres'),
+): string | undefined {
+  return schema && table ? dialect.qualify(schema, table) : undefined
+}

@@ -1,0 +1,7 @@
+import type { QueryResult } from '../../../shared/results/query-result'
+
+/** The result with these of its rows only, in its own order. */
+export function pickRows(result: QueryResult, indices: ReadonlySet<number>): QueryResult {
+  const rows = result.rows.filter((_, index) => indices.has(index))
+  return { ...result, rows, rowCount: rows.length }
+}

@@ -1,20 +1,28 @@
 import { defineConfig } from 'vitest/config'
 
 // The patience is for machines that are busy with something else; nothing waits longer than it must.
+const common = {
+  setupFiles: ['./tests/support/at-end.ts', './tests/support/patience.ts'],
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 20_000 } },
+}
+
 export default defineConfig({
   test: {
-    globals: false,
-    globalSetup: './tests/support/global-setup.ts',
-    setupFiles: './tests/support/patience.ts',
-    testTimeout: 120_000,
-    hookTimeout: 120_000,
-    expect: { poll: { timeout: 20_000 } },
+    globalSetup: './tests/support/global-setup.ts', // here, so that the projects share the servers
     silent: 'passed-only', // what a passed test logs helps nobody
     projects: [
-      { extends: true, test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}'] } },
+      { test: { ...common, name: 'unit', include: ['src/**/*.test.{ts,tsx}'] } },
       {
-        extends: true,
-        test: { name: 'window', include: ['tests/**/*.test.ts'], fileParallelism: false },
+        test: {
+          ...common,
+          name: 'window',
+          include: ['tests/**/*.test.ts'],
+          // Each starts a whole application, on a display of its own.
+          maxWorkers: 2,
+          sequence: { groupOrder: 1 },
+        },
       },
     ],
   },

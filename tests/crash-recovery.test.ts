@@ -1,6 +1,8 @@
 // What the user typed and staged is there again after a crash, once, whatever died and when.
 
 import { execFileSync } from 'node:child_process'
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
@@ -86,7 +88,7 @@ test('work comes back with the window, even if the user never paused', async () 
     await app.attachAgain()
     await notice('Restored 3 tabs and 1 unsaved edit.')
     const text = await app.page.locator('.monaco-editor .view-lines').innerText()
-    expect(text.replace(/\s/g, ' ')).toContain(`-- ${victim} xxx`)
+    expect(text.replace(/\s+/g, ' ')).toContain(`-- ${victim} xxx`)
     await openTab('notes')
     await expect.poll(() => cell(1, 'name').textContent()).toBe('new')
     await openTab('query-2')
@@ -116,17 +118,25 @@ test('a new row is not added twice when everything dies while it is being saved'
   await dialog.getByText('A new row in public.notes uses a key that already exists').waitFor()
   await dialog.getByRole('button', { name: 'Drop my change' }).click()
   await app.page.keyboard.press('Control+s')
-  await app.page.waitForTimeout(2_000)
-  await app.page.screenshot({ path: '/tmp/rec-3.png' })
-  console.log(await dialog.innerText())
-  await dialog.getByRole('button', { name: 'Take theirs' }).click()
+  await dialog.getByRole('button', { name: 'Take theirs' }).click() // the other change was saved too
+  expect(await stored()).toMatchObject([{ name: 'newer' }, {}, {}, { id: 4 }])
 })
 
-test('staged edits survive the end of the machine, which asks nobody', async () => {
+test('staged edits survive a reload, and the end of the machine, which asks nobody', async () => {
+  await allowEdits()
   await change(2, 'name', 'late')
-  await app.page.waitForTimeout(1000)
+  const journal = join(app.dataFolder, 'recovery', 'journal.json')
+  await expect.poll(() => readFileSync(journal, 'utf8')).toContain('late')
+  const restored = 'tabs and 1 unsaved edit.'
+  await app.page.reload()
+  await notice(restored)
   await app.quit()
+
   app = await startApplication(app.dataFolder)
-  await app.page.waitForTimeout(5_000)
-  await app.page.screenshot({ path: '/tmp/rec-4.png' })
+  await notice(restored)
+  await openTab('notes')
+  await expect.poll(() => cell(2, 'name').textContent()).toBe('late')
+  expect(
+    await app.page.getByRole('status').getByText('It comes back when you connect').count(),
+  ).toBe(0)
 })

@@ -41,6 +41,7 @@ const choose = async (command: string) => {
 
 test('a data file, then an SQLite file', { timeout: 90_000 }, async () => {
   const { keyboard } = app.page
+  await app.page.locator('#conn-host').waitFor() // shown at once, since nothing is saved yet
   await app.page.getByRole('button', { name: 'Open data file…' }).press('Enter')
   await screen.shows('option data')
   await keyboard.type('d') // finds the folder, and is no part of the name that is typed in it

@@ -84,7 +84,8 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
       BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END`)
     await section('General').click()
     await box('Retry automatically').click()
-    const reason = app.page.getByText('The disk is full.')
+    const settings = app.page.getByRole('region', { name: 'Settings' }) // a toast says it for a moment
+    const reason = settings.getByText('The disk is full.')
     await reason.waitFor()
     expect(await box('Retry automatically').isChecked()).toBe(true)
     expect(await app.page.locator('[data-toasts]').textContent()).toBe('')

@@ -122,7 +122,7 @@ export interface ShellWindow {
   close(): void
   reload(): void
   openDeveloperTools(): void
-  /** Runs an editing command (copy, paste, undo…) on whatever has the focus. */
+  /** Runs an editing command on whatever has the focus. Pastes only right after a press of the user. */
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll'): void
 
   onBoundsChanged(listener: () => void): void

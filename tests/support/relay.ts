@@ -31,7 +31,7 @@ export async function startRelay(server: { host: string; port: number }): Promis
     port: (listener.address() as AddressInfo).port,
     async stall() {
       for (const socket of sockets) socket.unpipe()
-      await Promise.race([...clients].map((client) => once(client, 'data')))
+      await Promise.race([...clients].map((client) => once(client.resume(), 'data')))
     },
     cut,
     stop() {

@@ -140,6 +140,17 @@ export class BrowserPage {
     await this.command('Runtime.evaluate', { expression, contextId })
   }
 
+  /** True for a few seconds after a press of the user; in a world of ours no page script can forge it. */
+  async hasUserActivation(world: string): Promise<boolean> {
+    const contextId = this.#worlds.get(world)
+    if (contextId === undefined) return false
+    const { result } = await this.command<{ result: { value: boolean } }>('Runtime.evaluate', {
+      expression: 'navigator.userActivation.isActive',
+      contextId,
+    })
+    return result.value
+  }
+
   openDeveloperTools(): Promise<unknown> {
     return this.devTools.send('Target.openDevTools', { targetId: this.target })
   }

@@ -168,6 +168,8 @@ export class Stage {
 
   edit(command: string): void {
     void this.#withPage(async (page) => {
+      // The page asks for it too, and must not read the clipboard whenever it likes.
+      if (command === 'paste' && !(await page.hasUserActivation(SHELL_WORLD))) return
       // A key that means nothing by itself carries the editing command to the focused text.
       await page.command('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
       await page.command('Input.dispatchKeyEvent', { type: 'keyUp' })

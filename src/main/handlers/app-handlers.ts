@@ -24,6 +24,7 @@ export function appHandlers({ shell, mainWindow, session }: AppContext) {
     'ketrel:window:maximizeToggle': ({ window }) => window.toggleMaximize(),
     'ketrel:window:close': ({ window }) => window.close(),
     'ketrel:window:isMaximized': ({ window }) => window.state === 'maximized',
+    'ketrel:window:paste': ({ window }) => window.edit('paste'),
 
     'ketrel:ping:main': (_sender, ping) => {
       const { message } = validated(PingRequest, ping)

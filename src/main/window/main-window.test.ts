@@ -27,6 +27,7 @@ test.each([
 
 describe('the window', () => {
   const closed = vi.fn()
+  const pageDied = vi.fn()
   const ask = vi.fn<DesktopShell['dialogs']['ask']>()
   const tellError = vi.fn()
   let { settings } = openTestStore()
@@ -48,7 +49,7 @@ describe('the window', () => {
       openWindow: (setup: WindowSetup) => (shellWindow = new FakeWindow(setup)),
     } as unknown as DesktopShell
     const page = { file: '/app/index.html' }
-    window = new MainWindow({ shell, settings, page, bridgeScript: '', closed })
+    window = new MainWindow({ shell, settings, page, bridgeScript: '', closed, pageDied })
     window.open()
   }
 
@@ -80,9 +81,19 @@ describe('the window', () => {
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
     expect(ask).toHaveBeenCalledTimes(2)
     shellWindow.tell.closed()
-    expect(closed).toHaveBeenCalledOnce()
+    expect(closed).toHaveBeenCalledExactlyOnceWith({ losesWork: false }) // it was given up
     expect(window.unsavedState.openTransaction).toBe(false)
     expect(window.current).toBeUndefined()
+  })
+
+  test.each([
+    [{ openTransaction: false, pendingEdits: 1 }, true],
+    [{ openTransaction: false, pendingEdits: 0, unsavedSqlTabs: 1 }, true],
+    [{ openTransaction: true, pendingEdits: 0 }, false], // no journal can bring that back
+  ])('closed without a question over %o: loses work %s', (unsaved, losesWork) => {
+    window.unsavedState = unsaved
+    shellWindow.tell.closed()
+    expect(closed).toHaveBeenCalledWith({ losesWork })
   })
 
   test('loads a dead page again, but not for ever', () => {

@@ -498,6 +498,7 @@ export const bridgeMethods = {
     maximizeToggle: request(IpcChannel.WindowMaximizeToggle, answer<void>),
     close: request(IpcChannel.WindowClose, answer<void>),
     isMaximized: request(IpcChannel.WindowIsMaximized, answer<boolean>),
+    paste: request(IpcChannel.WindowPaste, answer<void>), // the page may not read the clipboard
   },
 
   update: {

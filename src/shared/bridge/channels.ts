@@ -130,6 +130,7 @@ export const IpcChannel = {
   WindowMaximizeToggle: 'ketrel:window:maximizeToggle',
   WindowClose: 'ketrel:window:close',
   WindowIsMaximized: 'ketrel:window:isMaximized',
+  WindowPaste: 'ketrel:window:paste',
 
   UpdateCheck: 'ketrel:update:check',
   UpdateInstall: 'ketrel:update:install',

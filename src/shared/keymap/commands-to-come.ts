@@ -12,9 +12,7 @@ const COMMANDS_TO_COME: ReadonlySet<string> = new Set([
   'sqliteBackup',
   'restore',
   'roles',
-  'dbSearch',
   'pgListen',
-  'erDiagram',
   'openWorkspace',
   'supportBundle',
 ])

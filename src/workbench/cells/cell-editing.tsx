@@ -57,7 +57,12 @@ export function CellEditing({ grid }: { grid: GridModel }) {
 
   function begin(cell: GridCell, { typed }: GridCommandDetail): boolean {
     const row = rows[cell.row]
-    if (!writable || !row || !types[cell.col] || row.status === 'deleted') return false
+    const type = types[cell.col]
+    if (!writable || !row || !type || row.status === 'deleted') return false
+    if (type.isSetByServer) {
+      showGridNote(tab.id, 'The server sets the values of this column itself.')
+      return false
+    }
     if (refusalOf(grid, row, cell.col)) {
       showGridNote(
         tab.id,
@@ -76,7 +81,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
         .finally(() => setReading(null))
     } else {
       const text = grid.textAt(cell.row, cell.col)
-      open(text, types[cell.col]?.kind === 'text' && typed !== undefined ? typed : text)
+      open(text, type.kind === 'text' && typed !== undefined ? typed : text)
     }
     return true
   }

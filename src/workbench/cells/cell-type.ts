@@ -3,6 +3,7 @@
 
 import type { ColumnMeta } from '../../shared/results/query-result'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
+import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'
 import { arrayElementType, baseType } from './type-name'
 
@@ -24,6 +25,7 @@ export interface CellType {
   readonly name: string // as the result gives it
   readonly checkedAs: string // what PostgreSQL calls such values, whose rules are the ones we know
   readonly labels: readonly string[] | undefined // of an enum, or of an array of one
+  readonly isSetByServer: boolean // nobody can type a value for it
 }
 
 export interface CellTypeSources {
@@ -38,12 +40,15 @@ export function cellTypesOf(
   { engine, schema, tableSchema = '', tableName = '' }: CellTypeSources,
 ): CellType[] {
   const isMysql = engine === 'mysql'
-  const own = isMysql ? tableColumns(schema, tableSchema, tableName) : []
-  const ownTypes = new Map(own.map(({ name, dataType }) => [name, dataType]))
+  const own = new Map(
+    tableColumns(schema, tableSchema, tableName).map((column) => [column.name, column]),
+  )
   return columns.map(({ name: column, dataTypeName: name }) => {
     const checkedAs = (isMysql && mysqlTypes.get(baseType(name))) || name
-    const labels = isMysql ? mysqlEnumLabels(ownTypes.get(column)) : enumLabelsFor(schema, name)
-    return { kind: smartEditorKind(checkedAs, labels), name, checkedAs, labels }
+    const known = own.get(column)
+    const labels = isMysql ? mysqlEnumLabels(known?.dataType) : enumLabelsFor(schema, name)
+    const kind = smartEditorKind(checkedAs, labels)
+    return { kind, name, checkedAs, labels, isSetByServer: !!known && isSetByServer(known) }
   })
 }
 

@@ -7,6 +7,7 @@ import type { DisplayRow } from '../grid/display-rows'
 import type { GridModel } from '../grid/grid-model'
 import { selectedCells, type GridCell } from '../grid/selection-range'
 import { targetRows } from '../grid/target-rows'
+import { columnsSetByServer } from '../tables/set-by-server'
 import { describeBulkResult, loadedRowsNote } from './bulk-result'
 import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
 
@@ -21,9 +22,18 @@ export function writeCell(grid: GridModel, cell: GridCell, value: string | null)
 
 /** The cells before one that cannot be changed stay staged. */
 export function setSelectionNull(grid: GridModel): boolean {
-  const { anchor, range, columns } = grid
+  const { anchor, range, columns, rows } = grid
+  const cells = selectedCells(anchor, range, columns)
   return tryToStage(grid, () => {
-    for (const cell of selectedCells(anchor, range, columns)) stageCell(grid, cell, null)
+    if (cells.length === 1) return stageCell(grid, cells[0]!, null)
+    const refusalAt = ({ row, col }: GridCell) => rows[row] && refusalOf(grid, rows[row], col)
+    const refused = cells.find(refusalAt)
+    const writes = refused ? cells.slice(0, cells.indexOf(refused)) : cells
+    stageCells(
+      grid,
+      writes.map((cell) => ({ ...cell, value: null })),
+    )
+    if (refused) throw new Error(refusalAt(refused))
   })
 }
 
@@ -39,28 +49,13 @@ export function stageWrites(
   writes: readonly CellWrite[],
   { verb, alwaysNamesLoadedRows = false, ending = '' }: StageWritesOptions,
 ): boolean {
-  const { rows, result, tab } = grid
-  const updates: { rowIndex: number; columnIndex: number; value: string | null }[] = []
-  const inserts: { id: string; column: string; value: string | null }[] = []
-  let skipped = 0
-  for (const { row, col, value } of writes) {
-    const target = rows[row]
-    const column = result.columns[col]
-    if (!target || !column || refusalOf(grid, target, col)) skipped++
-    else if (target.insert) inserts.push({ id: target.insert.id, column: column.name, value })
-    else updates.push({ rowIndex: target.originalIndex, columnIndex: col, value })
-  }
+  const { rows, tab } = grid
   return tryToStage(grid, () => {
-    const { updateCells, updatePendingInserts } = useSession.getState()
-    const counts = updateCells(updates)
-    updatePendingInserts(inserts)
+    const counts = stageCells(grid, writes)
     const loaded = rows.filter(({ insert }) => !insert).length
     const touched = new Set(writes.map(({ row }) => row)).size
     const note = describeBulkResult({
-      verb,
-      staged: counts.queued + inserts.length,
-      unchanged: counts.unchanged,
-      skipped: skipped + counts.skipped,
+      ...{ verb, ...counts },
       loadedNote:
         alwaysNamesLoadedRows || touched >= loaded
           ? loadedRowsNote(loaded, tab.totalRowCount)
@@ -68,6 +63,38 @@ export function stageWrites(
     })
     showGridNote(tab.id, `${note} ${ending}`.trim())
   })
+}
+
+/** All at once, since thousands may be changed. What cannot be changed is left as it is. */
+function stageCells(
+  grid: GridModel,
+  writes: readonly CellWrite[],
+): { staged: number; unchanged: number; skipped: number } {
+  const { rows, result, tab } = grid
+  const updates: { rowIndex: number; columnIndex: number; value: string | null }[] = []
+  const inserts: { id: string; column: string; value: string | null }[] = []
+  let skipped = 0
+  const setByServer = columnsSetByServer(
+    useSession.getState().schema,
+    tab.tableSchema ?? '',
+    tab.tableName ?? '',
+  )
+  for (const { row, col, value } of writes) {
+    const target = rows[row]
+    const column = result.columns[col]
+    const isRefused = !target || !column || setByServer.has(column.name)
+    if (isRefused || refusalOf(grid, target, col)) skipped++
+    else if (target.insert) inserts.push({ id: target.insert.id, column: column.name, value })
+    else updates.push({ rowIndex: target.originalIndex, columnIndex: col, value })
+  }
+  const { updateCells, updatePendingInserts } = useSession.getState()
+  const counts = updateCells(updates)
+  updatePendingInserts(inserts)
+  return {
+    staged: counts.queued + inserts.length,
+    unchanged: counts.unchanged,
+    skipped: skipped + counts.skipped,
+  }
 }
 
 /** Restores rows only when all of them are marked. New rows are taken back. */

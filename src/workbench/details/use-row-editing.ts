@@ -31,7 +31,8 @@ export function useRowEditing(
   return {
     typeOf(col) {
       const type = types[col]
-      return type?.kind === 'bytea' && !byteaEditable(texts[col] ?? null) ? undefined : type
+      const isUnreadable = type?.kind === 'bytea' && !byteaEditable(texts[col] ?? null)
+      return isUnreadable || type?.isSetByServer ? undefined : type
     },
     read(col) {
       const { name = '', dataTypeName } = columns[col] ?? {}

@@ -12,6 +12,7 @@ import { offersCommand, runCommand } from '../commands/run-command'
 import { kbd, shortcut } from '../commands/shortcut'
 import { snippetOfSelection } from '../snippets/snippet'
 import { useSnippetEditor } from '../snippets/use-snippet-editor'
+import { ipc } from '../ipc'
 import { useSession } from '../store/use-session'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuSeparator } from '../ui/menu'
@@ -63,7 +64,10 @@ export function EditorMenu({
         icon={<ClipboardPaste />}
         label="Paste"
         hint={kbd('V')}
-        onClick={() => act('editor.action.clipboardPasteAction')}
+        onClick={() => {
+          editor?.focus()
+          void ipc.window.paste()
+        }}
       />
       <MenuItem label="Select all" hint={kbd('A')} onClick={() => act('editor.action.selectAll')} />
       <MenuSeparator />

@@ -30,6 +30,8 @@ export interface MonacoSqlEditorProps {
   errorRange?: TextRange | null
   errorMessage?: string | null
   hideOverviewRuler?: boolean
+  /** To be read from top to bottom: long lines wrap, and nothing folds or is marked. */
+  isDocument?: boolean
   /** Marks what would harm those who use the database. */
   checksMigration?: boolean
   ariaLabel?: string
@@ -51,6 +53,7 @@ let answeredFocusNonce = 0
 
 export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const { value, tabId, readOnly = false, focusNonce = 0, hideOverviewRuler = false } = props
+  const { isDocument = false } = props
   const { runningRange = null, errorRange = null, errorMessage, checksMigration } = props
   const box = useRef<HTMLDivElement>(null)
   const editorRef = useRef<SqlEditor | null>(null)
@@ -67,7 +70,9 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     readOnly,
     fontSize: props.fontSize ?? settingsFontSize,
     lineHeight: lineHeightOf(props.fontSize ?? settingsFontSize),
-    wordWrap: wordWrap ? 'on' : 'off',
+    wordWrap: wordWrap || isDocument ? 'on' : 'off',
+    folding: !isDocument,
+    renderLineHighlight: isDocument ? 'none' : 'line',
     overviewRulerLanes: hideOverviewRuler ? 0 : 2,
     ariaLabel: props.ariaLabel ?? 'SQL editor',
     placeholder: props.placeholder ?? '',
@@ -223,12 +228,10 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   lineNumbersMinChars: 4,
   lineDecorationsWidth: 5,
   glyphMargin: false,
-  folding: true,
   showFoldingControls: 'mouseover',
   minimap: { enabled: false },
   padding: { top: 8, bottom: 8 },
   scrollBeyondLastLine: false,
-  renderLineHighlight: 'line',
   renderLineHighlightOnlyWhenFocus: true,
   renderWhitespace: 'selection',
   occurrencesHighlight: 'singleFile',

@@ -4,6 +4,7 @@
 import type { SchemaColumn } from '../../shared/schema/schema-info'
 import type { SessionGet, SessionSet } from '../store/session'
 import { cellToText } from '../tables/cell-to-text'
+import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'
 import { COLUMNS_NOT_READ, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf } from './edits-by-tab'
@@ -38,8 +39,8 @@ export async function duplicateRow(
 }
 
 /** The server makes the others itself, or makes a new key. */
-function isCopied({ isPrimaryKey, hasDefault, identity, isGenerated }: SchemaColumn): boolean {
-  return !isGenerated && identity !== 'always' && !(isPrimaryKey && hasDefault)
+function isCopied(column: SchemaColumn): boolean {
+  return !isSetByServer(column) && !(column.isPrimaryKey && column.hasDefault)
 }
 
 /** All there is of a row that no key can find again. */

@@ -6,6 +6,7 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import { effectiveSafeMode } from '../safe-mode/safe-mode-level'
 import { activeTab } from '../store/patch-tab'
 import type { SessionGet } from '../store/session'
+import { columnsSetByServer } from '../tables/set-by-server'
 import { tablePkNames } from '../tables/table-key'
 import { pkValuesFromRow, type KeyValues } from './row-key-of'
 
@@ -20,6 +21,7 @@ export interface EditTarget {
   readonly rows: readonly Row[]
   readonly pkNames: readonly string[]
   readonly hasColumnsLoaded: boolean // until then the key is not known
+  readonly setByServer: ReadonlySet<string> // columns that take no other value
 }
 
 /** Undefined when no loaded table is in front. Fails when its rows may not be edited. */
@@ -41,6 +43,7 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
     rows: queryResult.rows,
     pkNames: tablePkNames(info, schema, table),
     hasColumnsLoaded: columnSchemas.has(schema),
+    setByServer: columnsSetByServer(info, schema, table),
   }
 }
 

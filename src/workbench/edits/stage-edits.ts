@@ -14,7 +14,7 @@ import { isNoopEdit } from './is-noop-edit'
 import { editKind, keyOfEdit, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
 
-type Outcome = 'queued' | 'unchanged' | 'deleted' | 'missing'
+type Outcome = 'queued' | 'unchanged' | 'deleted' | 'set-by-server' | 'missing'
 
 /** The tab's edits by place, in the order in which they were staged. */
 type Staged = Map<string, PendingEdit>
@@ -33,6 +33,9 @@ export function queueCellEdit(
   const outcome = applyCellEdit(staged, target, { rowIndex, columnIndex, value }, get())
   if (outcome === 'deleted') {
     throw new Error('this row is marked for deletion — restore it before editing')
+  }
+  if (outcome === 'set-by-server') {
+    throw new Error('the server sets the values of this column itself')
   }
   if (outcome === 'queued' || staged.size < size) {
     store(set, target.tabId, staged, { keepsError: outcome === 'queued' })
@@ -114,16 +117,17 @@ export function queueInserts(
 export function stageInserts(
   set: SessionSet,
   get: SessionGet,
-  { tabId, schema, table }: Pick<EditTarget, 'tabId' | 'schema' | 'table'>,
+  { tabId, schema, table, setByServer }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames'>,
   rows: readonly Readonly<Record<string, string | null>>[],
 ): void {
   const { connectionGen } = get()
   const staged = stagedOf(get, tabId)
-  for (const values of rows) {
+  for (const row of rows) {
     const id = freshId()
+    const values = Object.entries(row).filter(([column]) => !setByServer.has(column))
     staged.set(id, {
       ...{ id, tabId, schema, table, kind: 'insert', pkValues: {}, column: '' },
-      ...{ oldValue: null, newValue: null, values: { ...values } },
+      ...{ oldValue: null, newValue: null, values: Object.fromEntries(values) },
       ...{ rowIndex: -1, columnIndex: -1, connectionGen },
     })
   }
@@ -188,6 +192,7 @@ function applyCellEdit(
   const column = target.columns[columnIndex]
   const row = target.rows[rowIndex]
   if (!column || !row) return 'missing'
+  if (target.setByServer.has(column.name)) return 'set-by-server'
   const pkValues = requirePk(target, row, 'edit')
   const rowKey = rowKeyOf(pkValues)
   if (staged.has(deletePlace(rowKey))) return 'deleted'

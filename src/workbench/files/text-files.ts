@@ -1,6 +1,8 @@
 // Text files of the user: choosing one to read, and a place to write to. Where the browser lends a handle to
 // the file, it can be written again without asking; elsewhere it is a download.
 
+import { downloadFile } from './download-file'
+
 declare global {
   interface Window {
     showOpenFilePicker?(options: object): Promise<FileSystemFileHandle[]>
@@ -81,10 +83,5 @@ function chooseWithInput({ accept }: TextFileType): Promise<PickedTextFile | nul
 
 function download({ accept }: TextFileType, text: string, name: string): void {
   const [type = 'text/plain'] = Object.keys(accept)
-  const url = URL.createObjectURL(new Blob([text], { type }))
-  const link = document.createElement('a')
-  link.href = url
-  link.download = name
-  link.click()
-  setTimeout(() => URL.revokeObjectURL(url), 10_000)
+  downloadFile(new Blob([text], { type }), name)
 }

@@ -16,6 +16,7 @@ import { revealKey, useReveal } from '../presentation/use-reveal'
 import { useSession } from '../store/use-session'
 import { MenuLabel, MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
+import { readClipboard } from './read-clipboard'
 
 /** The cell that the menu was opened on. */
 export interface MenuPlace {
@@ -174,7 +175,7 @@ function rowsLabel(grid: GridModel, { row }: GridCell): string {
 
 async function pasteFromClipboard(grid: GridModel, cell: GridCell): Promise<void> {
   try {
-    const text = await navigator.clipboard.readText()
+    const text = await readClipboard()
     if (text) grid.run('paste', cell, { text })
   } catch {
     showGridError(grid.tab.id, `Clipboard not readable here — focus the grid and press ${kbd('V')}`)

@@ -3,6 +3,7 @@ import type { SchemaColumn } from '../../shared/schema/schema-info'
 import type { DialogProps } from '../results/result-slots'
 import { errorText } from '../store/error-text'
 import { useSession } from '../store/use-session'
+import { isSetByServer } from '../tables/set-by-server'
 import { tableColumns } from '../tables/table-key'
 import { Button } from '../ui/button'
 import {
@@ -56,20 +57,22 @@ function InsertForm({ tab, onDone }: { tab: DialogProps['tab']; onDone: () => vo
   return (
     <form onSubmit={add} className="flex min-h-0 flex-col gap-4">
       <div className="-mx-5 flex min-h-0 flex-col gap-3 overflow-y-auto px-5 py-0.5">
-        {columns.filter(isTyped).map((column) => (
-          <Field key={column.name} label={<ColumnLabel column={column} />}>
-            {(control) => (
-              <Input
-                {...control}
-                spellCheck={false}
-                placeholder={placeholder(column)}
-                value={typed[column.name] ?? ''}
-                onChange={({ target }) => setTyped({ ...typed, [column.name]: target.value })}
-                className="font-mono"
-              />
-            )}
-          </Field>
-        ))}
+        {columns
+          .filter((column) => !isSetByServer(column))
+          .map((column) => (
+            <Field key={column.name} label={<ColumnLabel column={column} />}>
+              {(control) => (
+                <Input
+                  {...control}
+                  spellCheck={false}
+                  placeholder={placeholder(column)}
+                  value={typed[column.name] ?? ''}
+                  onChange={({ target }) => setTyped({ ...typed, [column.name]: target.value })}
+                  className="font-mono"
+                />
+              )}
+            </Field>
+          ))}
       </div>
       {refusal !== undefined && <FieldError>{refusal}</FieldError>}
       <DialogFooter>
@@ -104,9 +107,4 @@ function ColumnLabel({ column }: { column: SchemaColumn }) {
 
 function placeholder({ hasDefault, isNullable }: SchemaColumn): string {
   return hasDefault ? '(default)' : isNullable ? '(null)' : ''
-}
-
-/** The server makes the others itself and refuses any value for them. */
-function isTyped({ isGenerated, identity }: SchemaColumn): boolean {
-  return !isGenerated && identity !== 'always'
 }

@@ -3,6 +3,7 @@
 // `useGridMasking`.
 
 import type { ComponentType } from 'react'
+import { engineCaps } from '../../shared/engines/engine-caps'
 import { BulkEditing } from '../bulk-edits/bulk-editing'
 import { CellEditing } from '../cells/cell-editing'
 import { EditBars } from '../cells/edit-bars'
@@ -10,6 +11,8 @@ import { ForeignKeyLinks } from '../foreign-keys/foreign-key-links'
 import { ColumnHeaderMenu } from '../grid-menus/column-header-menu'
 import { GridContextMenu } from '../grid-menus/grid-context-menu'
 import { Inspection } from '../inspection/inspection'
+import type { TabViewMode } from '../store/workbench-tab'
+import { lazyNamed } from '../ui/lazy-named'
 import type { GridModel } from './grid-model'
 import type { PlacedColumn } from './visible-columns'
 
@@ -20,8 +23,8 @@ export interface ColumnMenuProps {
 }
 
 export interface GridSlots {
-  /** Shown in place of the rows in these views of a table tab; the footer offers the views that are here. */
-  readonly views: Partial<Record<'structure' | 'definition', ComponentType>>
+  /** Shown in place of the rows of a table tab; `tableViewFor` says which of them an engine has. */
+  readonly views: Partial<Record<'definition' | 'structure' | 'structureEditor', ComponentType>>
   /** Below the error of a SQL run. */
   readonly FixWithAi?: ComponentType<{ tabId: string; sql: string; error: string }>
   /** At the right end of a header; a click on it must not go on to the header, which sorts. */
@@ -33,8 +36,23 @@ export interface GridSlots {
 }
 
 export const gridSlots: GridSlots = {
-  views: {},
+  views: {
+    definition: lazyNamed(
+      () => import('../structure/table-definition-view'),
+      'TableDefinitionView',
+    ),
+    structure: lazyNamed(() => import('../structure/simple-structure-view'), 'SimpleStructureView'),
+  },
   ColumnMenu: ColumnHeaderMenu,
   beside: [EditBars, BulkEditing, GridContextMenu, Inspection],
   among: [CellEditing, ForeignKeyLinks],
+}
+
+/** Undefined for the rows themselves, and for a view that there is not. */
+export function tableViewFor(mode: TabViewMode, engine?: string): ComponentType | undefined {
+  const { views } = gridSlots
+  if (mode === 'structure') {
+    return engineCaps(engine).structureEditor ? views.structureEditor : views.structure
+  }
+  return mode === 'definition' ? views.definition : undefined
 }

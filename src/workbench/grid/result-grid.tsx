@@ -9,16 +9,17 @@ import type { WorkbenchTab } from '../store/workbench-tab'
 import { Button } from '../ui/button'
 import { EmptyState } from '../ui/empty-state'
 import { Loading } from '../ui/loading'
-import { gridSlots } from './grid-slots'
+import { tableViewFor } from './grid-slots'
 import { GridTable } from './grid-table'
 import { RunErrorPage } from './run-error-page'
 
 /** The data view of a pane's tab: the rows of a result, or what there is instead of them. */
 export function ResultGrid() {
   const tab = useActiveTabSansSql()
+  const engine = useSession((session) => session.activeConfig?.engine)
   if (!tab) return null
   const { kind, viewMode, queryResult: result, queryRunState, hiddenColumns } = tab
-  const View = kind === 'table' && viewMode !== 'data' ? gridSlots.views[viewMode] : undefined
+  const View = kind === 'table' ? tableViewFor(viewMode, engine) : undefined
   if (View) {
     return (
       <Suspense>

@@ -4,7 +4,12 @@
 import { POSTGRES_DIALECT } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
 import { COLUMN_EXTRAS } from './postgres-column-extras'
-import { COLUMN_TYPE, FOREIGN_SERVER, IS_OWN_CONSTRAINT, OWNED_SEQUENCES } from './postgres-table-parts'
+import {
+  COLUMN_TYPE,
+  FOREIGN_SERVER,
+  IS_OWN_CONSTRAINT,
+  OWNED_SEQUENCES,
+} from './postgres-table-parts'
 import { cellText, run } from './run-catalog-query'
 import { finished, ident, qualified } from './script-names'
 

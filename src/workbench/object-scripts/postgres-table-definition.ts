@@ -84,7 +84,8 @@ export function composeTableDdl(schema: string, table: string, rows: readonly Ro
     parts('seq').map(([create]) => `${create};`),
     [body()],
     parts('seq').map(
-      ([, sequence, column = '']) => `ALTER SEQUENCE ${sequence} OWNED BY ${name}.${ident(column)};`,
+      ([, sequence, column = '']) =>
+        `ALTER SEQUENCE ${sequence} OWNED BY ${name}.${ident(column)};`,
     ),
     statements('idx'),
     parts('key').map(

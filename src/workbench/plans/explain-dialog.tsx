@@ -138,6 +138,7 @@ function CopyPlanButton({ plan }: { plan: ShownPlan | null }) {
       variant="ghost"
       disabled={!plan}
       title={isText ? 'Copy the plan as text' : 'Copy the plan as JSON'}
+      className="-ml-3" // its words begin where the plan does
       onClick={copyNow}
     >
       {isCopied ? <Check /> : <Copy />} {isText ? 'Copy text' : 'Copy JSON'}

@@ -33,7 +33,7 @@ function Step({ node, longestMs }: { node: PlanNode; longestMs: number }) {
       <div
         className={cn(
           'relative mb-1 overflow-hidden rounded-sm border border-transparent py-1.5 pr-2.5 pl-3',
-          isHot ? 'border-danger/30 bg-(--tint-danger)' : 'bg-control',
+          isHot ? 'border-danger/30 bg-box-danger' : 'bg-control',
         )}
       >
         <span

@@ -42,6 +42,10 @@ export function takeRecoveryFor(
   return undefined
 }
 
+export function isRecoveryPending(connectionId: string): boolean {
+  return pending.some((journal) => journal.connectionId === connectionId)
+}
+
 /** For work that the user discarded: connecting later must not bring it back. */
 export function dropRecovery(connectionId: string): void {
   pending = pending.filter((journal) => journal.connectionId !== connectionId)

@@ -14,6 +14,7 @@ test('the journal follows the work, and forgets it when the user leaves', async 
   const flush = vi.fn(async () => true)
   installRecoveryJournal(session, { save, flush })
   await session.getState().connectSaved('a')
+  await flushRecoveryJournal() // what connecting has changed
   vi.useFakeTimers()
 
   const tabId = session.getState().openSqlInNewTab('select 1', { title: 'work' })
@@ -22,7 +23,9 @@ test('the journal follows the work, and forgets it when the user leaves', async 
     pendingEditsByTab: new Map([[tabId, [edit as unknown as PendingEdit]]]),
     commitInFlightIds: ['e'],
   })
-  vi.advanceTimersByTime(250)
+  vi.advanceTimersByTime(200)
+  session.setState(({ tabs }) => ({ tabs: [...tabs] })) // no pause for those who never make one
+  vi.advanceTimersByTime(50)
   expect(save).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
       connectionId: 'a',

@@ -2,7 +2,7 @@
 
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../shared/recovery/recovery-journal'
 import type { Toast, ToastAction, ToastStack } from '../store/use-update-toasts'
-import type { RestoredWork } from './pending-recoveries'
+import { isRecoveryPending, type RestoredWork } from './pending-recoveries'
 import type { RecoveryOffer } from './plan-recovery-boot'
 import { plural, recoveryNotice } from './recovery-notice'
 
@@ -18,6 +18,8 @@ export interface RecoveryToastDeps extends Pick<ToastStack, 'push' | 'dismiss'> 
   openAsSql(journal: RecoveryJournal): void
   showLog(): void
 }
+
+let shownOffer: { readonly connectionId: string; moveOn(): void } | undefined
 
 type Cause = LaunchRecoveryInfo['cause']
 
@@ -39,29 +41,31 @@ export function announceNothingToRestore(cause: Cause, deps: RecoveryToastDeps):
 }
 
 /** One after the other. Closing a toast leaves the rest for another launch. */
-export function announceOffers(
-  offers: readonly RecoveryOffer[],
-  deps: RecoveryToastDeps,
-  index = 0,
-): void {
-  const offer = offers[index]
+export function announceOffers(offers: readonly RecoveryOffer[], deps: RecoveryToastDeps): void {
+  const [offer, ...others] = offers.filter(({ journal }) => isRecoveryPending(journal.connectionId))
   if (!offer) return
   const { journal, restorable } = offer
   const moveOn = () => {
     deps.dismiss(OFFER_ID)
-    announceOffers(offers, deps, index + 1)
+    announceOffers(others, deps)
   }
+  shownOffer = { connectionId: journal.connectionId, moveOn }
   const howToRestore = restorable
     ? 'It comes back when you connect to it.'
     : 'That connection is not saved here, so it cannot be restored.'
-  const left = offers.length - index - 1
   deps.push({
     id: OFFER_ID,
     tone: 'warn',
     title: 'Unsaved work from an earlier session',
-    detail: `${describeSnapshot(journal)}. ${howToRestore}${left > 0 ? ` (${left} more after this.)` : ''}`,
+    detail: `${describeSnapshot(journal)}. ${howToRestore}${others.length > 0 ? ` (${others.length} more after this.)` : ''}`,
     actions: decisions(journal, deps, moveOn),
   })
+}
+
+/** The user has just opened that connection, so there is nothing left to decide here. */
+export function withdrawOffer(connectionId: string, { toasts }: Pick<ToastStack, 'toasts'>): void {
+  const isShown = toasts.some(({ id }) => id === OFFER_ID)
+  if (isShown && shownOffer?.connectionId === connectionId) shownOffer.moveOn()
 }
 
 /** The work was done on another database than the one that this connection now opens. */

@@ -14,7 +14,12 @@ import {
   recoveryContext,
 } from './pending-recoveries'
 import { flushRecoveryJournal, installRecoveryJournal } from './recovery-journal'
-import { announceRestored, announceTargetChanged, type RecoveryToastDeps } from './recovery-toasts'
+import {
+  announceRestored,
+  announceTargetChanged,
+  withdrawOffer,
+  type RecoveryToastDeps,
+} from './recovery-toasts'
 
 let recoveryWired = false
 
@@ -24,8 +29,12 @@ export function wireCrashRecovery(): RecoveryToastDeps {
     recoveryWired = true
     installRecoveryJournal(useSession, ipc.recovery)
     setBeforeCommitHook(flushRecoveryJournal)
-    onRecoveryTargetChanged((journal) => announceTargetChanged(journal, toastDeps()))
+    onRecoveryTargetChanged((journal) => {
+      withdrawOffer(journal.connectionId, useUpdateToasts.getState())
+      announceTargetChanged(journal, toastDeps())
+    })
     onRecoveryRestored((work) => {
+      withdrawOffer(work.journal.connectionId, useUpdateToasts.getState())
       announceRestored(work, recoveryContext().cause, toastDeps())
       void settleRestored(work.journal)
     })

@@ -2,7 +2,7 @@ import { Minus, Plus, RefreshCw, Search } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { kbd } from '../commands/shortcut'
 import { RunStatusChip } from '../editor/run-status-chip'
-import { gridSlots } from '../grid/grid-slots'
+import { tableViewFor } from '../grid/grid-slots'
 import { errorText } from '../store/error-text'
 import { useActiveTabSansSql } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -49,7 +49,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
       footer
       className="@container/footer scrollbar-none justify-between gap-2 overflow-x-auto whitespace-nowrap"
     >
-      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1 @max-[480px]/footer:flex-none">
+      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1 has-data-exporting:flex-none @max-[480px]/footer:flex-none">
         <ExportProgress />
         {isTable ? (
           <TableViews tab={tab} />
@@ -100,7 +100,8 @@ const tableViews = [
 ] as const
 
 function TableViews({ tab }: { tab: WorkbenchTab }) {
-  const offered = tableViews.filter(({ value }) => value === 'data' || gridSlots.views[value])
+  const engine = useSession((session) => session.activeConfig?.engine)
+  const offered = tableViews.filter(({ value }) => value === 'data' || tableViewFor(value, engine))
   if (offered.length === 1) return null
   return (
     <Segmented<TabViewMode>

@@ -17,6 +17,8 @@ const ShortcutCheatSheet = lazyNamed(
   'ShortcutCheatSheet',
 )
 
+const DbSearchDialog = lazyNamed(() => import('../db-search/db-search-dialog'), 'DbSearchDialog')
+
 const ExplainDialog = lazyNamed(() => import('../plans/explain-dialog'), 'ExplainDialog')
 
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
@@ -33,6 +35,7 @@ export function AppDialogs() {
       <MigrationCheckDialog />
       <PlanDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
+      <OverlayDialog name="dbSearch" dialog={DbSearchDialog} />
     </>
   )
 }

@@ -107,6 +107,17 @@ test('after a crash the newest work comes back, and what was discarded does not'
   ])
 })
 
+test('an offer goes when its work comes back', async () => {
+  const journals = [journalOf('b', 2), journalOf('a', 1)]
+  const { session, launch, toasts } = await launchAfter({ journals })
+  await launch()
+  await session.getState().connectSaved('b')
+  expect(toasts().map(({ detail }) => detail)).toEqual([
+    '1 tab from connection “a”. It comes back when you connect to it.',
+    'Restored 1 tab.',
+  ])
+})
+
 test('work for another database than the connection now opens is not mixed into it', async () => {
   const target = { engine: 'postgres', host: 'elsewhere', port: 1, database: 'a', user: 'me' }
   const journals = [{ ...journalOf('a', 1), target }]

@@ -6,6 +6,7 @@ import { isSplit } from '../panes/pane-layout'
 import { SplitCanvas } from '../panes/split-canvas'
 import { usePanes } from '../panes/use-panes'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { PaneCanvas } from './pane-canvas'
 
@@ -21,6 +22,7 @@ export function MainCanvas() {
   const mode = useSession((session) => session.canvasMode)
   const connected = useSession((session) => session.connectionState === 'connected')
   const connecting = useSession((session) => session.connectionState === 'connecting')
+  const hasLaunched = useWorkbench((view) => view.hasLaunched)
   useEffect(() => {
     if (connecting) fetchSqlEditor()
   }, [connecting])
@@ -35,7 +37,9 @@ export function MainCanvas() {
       {connected && mode === 'history' && <HistoryCanvas />}
       {mode === 'connections' && <ConnectionsCanvas />}
       {mode === 'settings' && <SettingsCanvas />}
-      {!connected && mode !== 'connections' && mode !== 'settings' && <DisconnectedHome />}
+      {!connected && hasLaunched && mode !== 'connections' && mode !== 'settings' && (
+        <DisconnectedHome />
+      )}
     </Suspense>
   )
 }

@@ -1,3 +1,4 @@
+import { Suspense } from 'react'
 import { EditorResizer } from '../editor/editor-resizer'
 import { SqlCanvas } from '../editor/sql-canvas'
 import { TabStrip } from '../editor/tab-strip/tab-strip'
@@ -10,7 +11,10 @@ import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { FilterRow } from '../tables/filter-row'
+import { lazyNamed } from '../ui/lazy-named'
 import { ResultBody } from './result-body'
+
+const ErDiagramView = lazyNamed(() => import('../diagram/er-diagram-view'), 'ErDiagramView')
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */
 export function PaneCanvas({ pane }: { pane?: Pane }) {
@@ -42,6 +46,11 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
         </>
       )}
       {kind === 'sql' && hasReview && <SafeRunPanel />}
+      {kind === 'er-diagram' && (
+        <Suspense>
+          <ErDiagramView />
+        </Suspense>
+      )}
       {showsResults && (
         <>
           {kind === 'sql' && <ResultTabs />}

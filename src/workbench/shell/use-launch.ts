@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { useWorkbench } from '../store/use-workbench'
 import { launch } from './launch'
 
 let launched = false
@@ -8,6 +9,8 @@ export function useLaunch(): void {
   useEffect(() => {
     if (launched) return
     launched = true
-    launch().catch((error) => console.error('[ketrel] launch failed', error))
+    launch()
+      .catch((error) => console.error('[ketrel] launch failed', error))
+      .finally(() => useWorkbench.setState({ hasLaunched: true }))
   }, [])
 }

@@ -4,6 +4,7 @@
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../shared/results/query-result'
+import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../ipc'
 import { binaryColumns } from '../tables/binary-columns'
 import { buildRlsCountSql } from '../tables/postgres-table-sql'
@@ -79,7 +80,11 @@ export async function runTableDataQuery(
       ...resultPatch([result], 0),
       columnWidths: widthsFor(get(), tab, result.columns),
       queryRunState: 'idle',
-      selectedCell: null,
+      selectedCell: selectedAgain(
+        tab,
+        result,
+        tablePkNames(get().schema, tab.tableSchema, tab.tableName),
+      ),
       selectedRows: new Set(),
       queryNotices: [],
     })
@@ -92,6 +97,22 @@ export async function runTableDataQuery(
       queryRunState: 'idle',
     })
   }
+}
+
+/** Whoever saves or refreshes goes on where they were, as long as the same row is still there. */
+function selectedAgain(
+  { selectedCell, queryResult }: TableTab,
+  { columns, rows }: QueryResult,
+  pkNames: readonly string[],
+): TableTab['selectedCell'] {
+  const { row = -1, col = -1 } = selectedCell ?? {}
+  const before = queryResult?.rows[row]
+  const now = rows[row]
+  if (!before || !now || queryResult?.columns[col]?.name !== columns[col]?.name) return null
+  const keyBefore = pkValuesFromRow(queryResult.columns, before, pkNames)
+  const keyNow = pkValuesFromRow(columns, now, pkNames)
+  const isSame = keyBefore && keyNow && rowKeyOf(keyBefore) === rowKeyOf(keyNow)
+  return isSame ? selectedCell : null
 }
 
 export async function runTableCountQuery(

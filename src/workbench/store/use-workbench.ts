@@ -3,6 +3,7 @@
 
 import { create } from 'zustand'
 import type { ColumnMeta } from '../../shared/results/query-result'
+import { remember, remembered } from './page-storage'
 
 export const ROW_LIMIT_CHOICES = [null, 100, 300, 500, 1000, 5000] as const // null: no limit
 export type RowLimit = (typeof ROW_LIMIT_CHOICES)[number]
@@ -69,6 +70,7 @@ export interface ColumnStat {
 }
 
 export interface WorkbenchView {
+  hasLaunched: boolean // until then nobody knows what is saved, nor what opens first
   sidebarMode: SidebarMode
   carets: ReadonlyMap<string, Caret> // by tab id
   editorCursor: EditorCursor | null // of the editor with the focus
@@ -95,6 +97,7 @@ export interface WorkbenchView {
 }
 
 export const useWorkbench = create<WorkbenchView>()((set) => ({
+  hasLaunched: false,
   sidebarMode: 'items',
   carets: new Map(),
   editorCursor: null,
@@ -136,21 +139,3 @@ export const useWorkbench = create<WorkbenchView>()((set) => ({
   },
   setOverlay: (overlay) => set({ overlay }),
 }))
-
-// A page without storage works all the same; it only forgets.
-function remembered(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-function remember(key: string, text: string | null): void {
-  try {
-    if (text === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, text)
-  } catch {
-    // as above
-  }
-}

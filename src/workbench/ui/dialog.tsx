@@ -59,7 +59,8 @@ function Panel({
         if (event.defaultPrevented) return
         event.preventDefault()
         const dialog = event.currentTarget as HTMLElement
-        const first = dialog.querySelector<HTMLElement>(firstField) ?? dialog
+        const marked = dialog.querySelector<HTMLElement>('[data-autofocus]')
+        const first = marked ?? dialog.querySelector<HTMLElement>(firstField) ?? dialog
         first.focus({ preventScroll: true })
       }}
       onCloseAutoFocus={(event) => {
@@ -89,7 +90,6 @@ function Panel({
 }
 
 const firstField = [
-  '[data-autofocus]',
   'input:not(:disabled, [type="hidden"], [type="checkbox"], [type="radio"])',
   'textarea:not(:disabled)',
   '[role="combobox"]:not(:disabled, [aria-disabled="true"])',

@@ -18,7 +18,7 @@ test('an extension is downloaded only with consent', async () => {
   let isInstalled = false
   const { ran, run } = session((sql) => {
     if (sql.startsWith('INSTALL')) isInstalled = true
-    return !isInstalled && 'IO Error: no such file'
+    return !isInstalled && 'IO Error: no such file.\n\nCandidate extensions: json'
   })
   await expect(loadExtension(run, 'excel')).rejects.toThrow(
     "DuckDB's Excel extension is not installed. It is a one-time download from extensions.duckdb.org (no such file).",

@@ -23,15 +23,20 @@ export async function loadExtension(
     await run(`LOAD ${name}`)
   } catch (error) {
     if (!mayInstall) {
-      const reason = friendlyError(error)
+      const reason = shortReason(error)
       throw duckdbError(`${missing}. It is a one-time download from ${HOST} (${reason}).`)
     }
     try {
       await run(`INSTALL ${name}`)
       await run(`LOAD ${name}`)
     } catch (failure) {
-      const reason = friendlyError(failure)
+      const reason = shortReason(failure)
       throw duckdbError(`Could not download DuckDB's ${title} extension (${reason}).`)
     }
   }
+}
+
+/** Fits between parentheses: below the first line, DuckDB gives advice for its own console. */
+function shortReason(error: unknown): string {
+  return friendlyError(error).replace(/\.?(?:\n[^]*)?$/, '')
 }

@@ -8,30 +8,36 @@ import type { WorkbenchTab } from '../../store/workbench-tab'
 import { fullExportOf } from './full-export'
 import { useExportJob } from './use-export-job'
 
+const OFFERED_MS = 20_000
+
 export async function exportLoadedResult(tab: WorkbenchTab, format: ExportFormat): Promise<void> {
   const { queryResult: result } = tab
   if (!result) return
   const { start } = useExportJob.getState()
   const file = { format, defaultPath: exportName(tab.title), columns: result.columns }
-  const full = hasMore(tab) ? fullExportOf(useSession.getState(), tab, result) : undefined
+  const session = useSession.getState()
+  const full = hasMore(tab) ? fullExportOf(session, tab, result) : undefined
   const saved = await start({ ...file, rows: result.rows })
   if (!saved?.ok || !full) return
 
   const { push, dismiss } = useUpdateToasts.getState()
-  const id = push({
-    tone: 'info',
-    title: `Exported the ${saved.rowCount.toLocaleString()} loaded rows`,
-    detail: 'There are more in the database.',
-    actions: [
-      {
-        label: `Export ${full.label.toLowerCase()}`,
-        run() {
-          dismiss(id)
-          void start({ ...file, ...full })
-        },
-      },
-    ],
-  })
+  const exportAll = {
+    label: `Export ${full.label.toLowerCase()}`,
+    run() {
+      dismiss(id)
+      const isSameSession = useSession.getState().activeConfig === session.activeConfig
+      if (isSameSession) void start({ ...file, ...full })
+    },
+  }
+  const id = push(
+    {
+      tone: 'info',
+      title: `Exported the ${saved.rowCount.toLocaleString()} loaded rows`,
+      detail: 'There are more in the database.',
+      actions: [exportAll],
+    },
+    OFFERED_MS,
+  )
 }
 
 export function exportName(title: string): string {

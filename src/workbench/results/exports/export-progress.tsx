@@ -1,32 +1,37 @@
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
-import { describeExportProgress, useExportJob } from './use-export-job'
+import { countRows, describeExportProgress, useExportJob } from './use-export-job'
 
-/** How far the running export is, and the way to stop it. */
+/** How far the running export is, and the way to stop it. A narrow footer tells less, its tooltip all. */
 export function ExportProgress() {
   const job = useExportJob((exports) => exports.job)
   const cancel = useExportJob((exports) => exports.cancel)
+  if (!job) return null
+  const progress = `Exporting ${job.format.toUpperCase()} · ${describeExportProgress(job)}`
   return (
-    <div role="status" aria-live="polite" className="contents">
-      {job && (
-        <span className="mr-2 flex min-w-0 items-center gap-1.5 pl-1 text-12 text-fg-2 tabular-nums">
-          <Spinner className="shrink-0" />
-          <span className="min-w-0 truncate">
-            {job.cancelling
-              ? 'Cancelling export…'
-              : `Exporting ${job.format.toUpperCase()} · ${describeExportProgress(job)}`}
-          </span>
-          <Button
-            type="button"
-            size="xs"
-            title="Cancel the export"
-            disabled={job.cancelling}
-            onClick={() => void cancel()}
-          >
-            Cancel
-          </Button>
-        </span>
-      )}
+    <div
+      role="status"
+      aria-live="polite"
+      data-exporting=""
+      data-tooltip={progress}
+      className="mr-2 flex shrink-0 items-center gap-1.5 pl-1 text-12 text-fg-2 tabular-nums"
+    >
+      <Spinner className="shrink-0" />
+      <span className="@max-[960px]/footer:sr-only">
+        {job.cancelling ? 'Cancelling export…' : progress}
+      </span>
+      <span aria-hidden className="hidden @min-[700px]/footer:@max-[960px]/footer:inline">
+        {job.cancelling ? 'Cancelling…' : countRows(job.rowCount)}
+      </span>
+      <Button
+        type="button"
+        size="xs"
+        title="Cancel the export"
+        disabled={job.cancelling}
+        onClick={() => void cancel()}
+      >
+        Cancel
+      </Button>
     </div>
   )
 }

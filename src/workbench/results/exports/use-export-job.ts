@@ -26,6 +26,8 @@ export interface ExportJobs {
   cancel(): Promise<void>
 }
 
+const SHOWN_EVERY_MS = 200 // batches come a hundred a second, and drawing each would hold the page up
+
 export const useExportJob = create<ExportJobs>()((set, get) => ({
   job: null,
 
@@ -38,10 +40,16 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
     const { format } = request
     set({ job: { jobId, format, rowCount: 0, bytesWritten: 0, cancelling: false } })
     let leavePrimary: (() => void) | undefined
+    let newest: ExportProgress
+    let timer: ReturnType<typeof setTimeout> | undefined
     const unsubscribe = ketrelEvents.on('ketrel:export:progress', (progress) => {
       if (progress.jobId !== jobId) return
       if (!request.rows) leavePrimary ??= takePrimary(useSession.getState, jobId)
-      set(({ job }) => ({ job: applyExportProgress(job, progress) }))
+      newest = progress
+      timer ??= setTimeout(() => {
+        timer = undefined
+        set(({ job }) => ({ job: job && { ...job, ...newest } }))
+      }, SHOWN_EVERY_MS)
     })
     try {
       return await ipc.export.save({ ...request, jobId })
@@ -51,6 +59,7 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
       return undefined
     } finally {
       unsubscribe()
+      clearTimeout(timer)
       leavePrimary?.()
       set({ job: null })
     }
@@ -71,19 +80,11 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
   },
 }))
 
-/** Late news of an earlier export change nothing. */
-export function applyExportProgress(
-  job: ExportJob | null,
-  { jobId, rowCount, bytesWritten }: ExportProgress,
-): ExportJob | null {
-  return job?.jobId === jobId ? { ...job, rowCount, bytesWritten } : job
-}
-
 export function describeExportProgress({
   rowCount,
   bytesWritten,
 }: Pick<ExportJob, 'rowCount' | 'bytesWritten'>): string {
-  const rows = `${rowCount.toLocaleString()} ${rowCount === 1 ? 'row' : 'rows'}`
+  const rows = countRows(rowCount)
   if (bytesWritten <= 0) return rows
   const megabytes = bytesWritten / 1_048_576
   const size =
@@ -91,6 +92,10 @@ export function describeExportProgress({
       ? `${megabytes.toFixed(1)} MB`
       : `${Math.max(1, Math.round(bytesWritten / 1_024))} KB`
   return `${rows} · ${size}`
+}
+
+export function countRows(count: number): string {
+  return `${count.toLocaleString()} ${count === 1 ? 'row' : 'rows'}`
 }
 
 function tell(title: string, detail: string): void {

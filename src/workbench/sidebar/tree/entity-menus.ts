@@ -3,7 +3,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { hasScreen } from '../../../shared/keymap/commands-to-come'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
-import { gridSlots } from '../../grid/grid-slots'
+import { tableViewFor } from '../../grid/grid-slots'
 import { loadRelationCreateScript } from '../../object-scripts/create-script'
 import { buildDropScript } from '../../object-scripts/drop-script'
 import { qualified } from '../../object-scripts/script-names'
@@ -51,7 +51,8 @@ export function backgroundMenu(schema: string): MenuEntry[] {
 
 function relationMenu({ table, favorite }: RelationRow, actions: EntityActions): MenuEntry[] {
   const { schema, name, kind } = table
-  const dialect = dialectFor(useSession.getState().activeConfig?.engine)
+  const engine = useSession.getState().activeConfig?.engine
+  const dialect = dialectFor(engine)
   const target = qualified(schema, name, dialect)
   const holdsRows = kind !== 'view' && kind !== 'matview'
   const dialogs = structureDialogs()
@@ -63,7 +64,7 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
     [
       item('Open', () => actions.openRelation(table)),
       item('Open in new tab', () => actions.openRelation(table, { newTab: true })),
-      ...(gridSlots.views.structure
+      ...(tableViewFor('structure', engine)
         ? [item('Open structure', () => actions.openStructure(table))]
         : []),
       ...(hasDiagrams() ? [item('Show diagram', () => actions.showDiagram(table))] : []),

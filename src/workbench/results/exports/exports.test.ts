@@ -1,0 +1,88 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import type { ExportProgress } from '../../../shared/jobs/export'
+
+const columns = [{ name: 'contact', dataTypeID: 0, dataTypeName: 'text' }]
+const file = { format: 'csv' as const, defaultPath: 'a', columns, rows: [] }
+let listeners: Set<(progress: ExportProgress) => void>
+
+beforeEach(() => {
+  listeners = new Set()
+  vi.stubGlobal('ketrelEvents', {
+    on(_channel: string, listener: () => void) {
+      listeners.add(listener)
+      return () => listeners.delete(listener)
+    },
+  })
+})
+afterEach(() => vi.unstubAllGlobals())
+
+async function openJobs() {
+  const store = await openSessionStore()
+  const { useExportJob } = await import('./use-export-job')
+  const { useUpdateToasts } = await import('../../store/use-update-toasts')
+  const toasts = () => useUpdateToasts.getState().toasts.map(({ title, detail }) => [title, detail])
+  return { ...store, jobs: useExportJob, toasts }
+}
+
+test('one export runs at a time, hears only of itself and is cancelled once', async () => {
+  const { jobs, bridge, toasts } = await openJobs()
+  const ended = jobs.getState().start(file)
+  const save = await bridge.held('export.save')
+  const { jobId } = save.args[0] as { jobId: string }
+  for (const id of [jobId, 'other']) {
+    const progress = { jobId: id, rowCount: id.length, bytesWritten: 500 }
+    listeners.forEach((listener) => listener(progress))
+  }
+  await expect.poll(() => jobs.getState().job).toMatchObject({ rowCount: 36, bytesWritten: 500 })
+
+  expect(await jobs.getState().start(file)).toBeUndefined()
+  expect(toasts()).toEqual([['Another export is still running', expect.anything()]])
+
+  void jobs.getState().cancel()
+  void jobs.getState().cancel()
+  ;(await bridge.held('export.cancel')).fail('no worker')
+  await expect.poll(() => jobs.getState().job?.cancelling).toBe(false) // may be tried again
+  expect(bridge.calls.filter(({ name }) => name === 'export.cancel')).toHaveLength(1)
+
+  save.answer({ ok: false, canceled: true })
+  expect(await ended).toEqual({ ok: false, canceled: true })
+  expect([jobs.getState().job, listeners.size]).toEqual([null, 0])
+})
+
+test('a failure is told, and the next export may start', async () => {
+  const { jobs, bridge, toasts } = await openJobs()
+  const ended = jobs.getState().start(file)
+  ;(await bridge.held('export.save')).fail('disk full')
+  await ended
+  expect(toasts()).toEqual([['The result was not exported', 'disk full']])
+  expect(jobs.getState().job).toBeNull()
+})
+
+test('cancelling a statement that waits behind a full export leaves the export alone', async () => {
+  const { jobs, bridge, session } = await openJobs()
+  const { executingTabId } = await import('../../store/primary-requests')
+  const { rows, ...query } = file
+  const ended = jobs.getState().start({ ...query, sql: 'SELECT 1' })
+  const save = await bridge.held('export.save')
+  const { jobId } = save.args[0] as { jobId: string }
+  expect(executingTabId(session.getState)).toBeUndefined() // while the file is being chosen
+  listeners.forEach((listener) => listener({ jobId, rowCount: rows.length, bytesWritten: 0 }))
+  expect(executingTabId(session.getState)).toBe(jobId)
+  save.answer({ ok: false, canceled: true })
+  await ended
+  expect(executingTabId(session.getState)).toBeUndefined()
+})
+
+test('a copy of a few rows is masked as the whole result is', async () => {
+  const { session } = await openSessionStore()
+  const { copyResult } = await import('./copy-result')
+  const writeText = vi.fn<(text: string) => Promise<void>>(async () => {})
+  vi.stubGlobal('navigator', { clipboard: { writeText } })
+  await session.getState().connectSaved('a')
+  await session.getState().updateSettings({ presentationMode: true })
+  const rows = [...Array.from({ length: 9 }, (_, n) => [`u${n}@example.org`]), ['call 0170 Ada']]
+  const result = { columns, rows, rowCount: 10, durationMs: 0 }
+  await copyResult(result, 'tsv', { chosenRows: new Set([9]) })
+  expect(writeText.mock.calls[0]?.[0]).toMatch(/^contact\n(?!.*Ada)./)
+})

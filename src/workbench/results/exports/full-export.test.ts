@@ -1,0 +1,62 @@
+// Does an export of a whole table bring all its rows back, on every engine?
+
+import { expect, test } from 'vitest'
+import { withSqlEngine, type SqlEngineName } from '../../../../tests/support/sql-engines'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { DEFAULT_CSV_OPTIONS } from '../../../shared/exports/csv-text'
+import type { QueryResult } from '../../../shared/results/query-result'
+import { queryFullExport, tableFullExport } from './full-export'
+import { formatResult } from './result-text'
+
+test.each<SqlEngineName>(['postgres', 'mysql', 'sqlite', 'duckdb'])('%s', async (engine) => {
+  await withSqlEngine(engine, async (run, schema) => {
+    const dialect = dialectFor(engine)
+    const table = 'Order "lines"'
+    const name = dialect.qualify(schema, table)
+    const columns = ['group', 'it\'s "it"', 'secret'].map(dialect.quoteIdent)
+    await run(`CREATE TABLE ${name} (${columns.map((column) => `${column} VARCHAR(20)`).join()})`)
+    const rows = Array.from({ length: 120 }, (_, index) => [
+      `g${index % 3}`,
+      `\\ '${String(index).padStart(3, '0')}'`,
+    ])
+    const values = rows.map((row) => `(${row.map(dialect.quoteText).join()}, 'x')`)
+    await run(`INSERT INTO ${name} VALUES ${values.join()}`)
+
+    const { sql, params, label, targetTable } = tableFullExport({
+      dialect,
+      schema,
+      table,
+      allColumns: ['group', 'it\'s "it"', 'secret'],
+      hiddenColumns: new Set(['secret']),
+      sort: [{ column: 'it\'s "it"', direction: 'desc' }],
+      filters: [{ id: 'f', column: 'group', op: '=', value: 'g1' }],
+    })
+    const wanted = rows.filter(([group]) => group === 'g1').reverse()
+    const read = await run(sql, params)
+    expect({ label, read }).toEqual({ label: 'All matching', read: wanted })
+
+    const exported = {
+      ...result,
+      columns: ['group', 'it\'s "it"'].map((name) => ({ ...text, name })),
+      rows: read,
+    }
+    const options = { targetTable, dialect, csv: DEFAULT_CSV_OPTIONS }
+    const inserts = formatResult(exported, 'sql', options).trim().split('\n')
+    await run(`DELETE FROM ${name}`)
+    for (const insert of inserts) await run(insert)
+    expect(await run(sql, params)).toEqual(wanted)
+  })
+})
+
+const text = { name: 'a', dataTypeID: 0, dataTypeName: 'text' }
+const result: QueryResult = { columns: [text], rows: [], rowCount: 0, durationMs: 0 }
+
+test.each<[string, Partial<QueryResult>, string | undefined]>([
+  ['one read', { sql: ' SELECT 1; ' }, 'SELECT 1;'],
+  ['with variables', { sql: 'SELECT :a', boundSql: `SELECT '5'` }, `SELECT '5'`],
+  ['all rows are loaded', { sql: 'SELECT 1', truncated: false }, undefined],
+  ['a script', { sql: 'SELECT 1; SELECT 2' }, undefined],
+  ['a write', { sql: 'DELETE FROM t RETURNING *' }, undefined],
+])('a query is read again when that is possible and safe: %s', (_, given, sql) => {
+  expect(queryFullExport({ ...result, truncated: true, ...given }, 'postgres')?.sql).toBe(sql)
+})

@@ -1,0 +1,43 @@
+// Runs a change of a table as the user's own statement, and lets whatever shows the table follow it.
+
+import type { WorkbenchTab } from '../store/workbench-tab'
+import { createTableTab } from '../store/workbench-tab'
+import { ipc } from '../ipc'
+import { sendForTab } from '../store/primary-requests'
+import { useSession } from '../store/use-session'
+
+/** Gives false when the user thought better of it; a refusal and a failure are thrown. */
+export async function applyChange(tabId: string, sql: string): Promise<boolean> {
+  const { confirmUserSqlDetailed, activeConfig } = useSession.getState()
+  const answer = await confirmUserSqlDetailed(sql, { force: true, summary: sql })
+  if (!answer.ok) {
+    if (answer.reason === 'refused') throw new Error(answer.message)
+    return false
+  }
+  const { txnState } = await sendForTab(useSession.getState, tabId, () => ipc.query.run(sql))
+  const isSameSession = useSession.getState().activeConfig === activeConfig
+  if (txnState && isSameSession) useSession.setState({ txnState })
+  return true
+}
+
+/** The tabs of a renamed table, and the edits that wait in them, go on under its new name. */
+export function followRenamedTable(schema: string, from: string, to: string): void {
+  const isRenamed = (tab: WorkbenchTab) =>
+    tab.kind === 'table' && tab.tableSchema === schema && tab.tableName === from
+  const titleOf = (name: string) => createTableTab(0, schema, name).title
+  useSession.setState(({ tabs, pendingEditsByTab }) => ({
+    tabs: tabs.map((tab) =>
+      isRenamed(tab)
+        ? { ...tab, tableName: to, title: tab.title === titleOf(from) ? titleOf(to) : tab.title }
+        : tab,
+    ),
+    pendingEditsByTab: new Map(
+      [...pendingEditsByTab].map(([tabId, edits]) => [
+        tabId,
+        edits.map((edit) =>
+          edit.schema === schema && edit.table === from ? { ...edit, table: to } : edit,
+        ),
+      ]),
+    ),
+  }))
+}

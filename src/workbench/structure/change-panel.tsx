@@ -1,0 +1,166 @@
+import { useState, type FormEvent } from 'react'
+import { errorText } from '../store/error-text'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { Checkbox } from '../ui/checkbox'
+import { CodeBlock } from '../ui/code-block'
+import { FieldError } from '../ui/field-error'
+import { Input } from '../ui/input'
+import { ChoiceLabel } from '../ui/label'
+import { Pill } from '../ui/pill'
+import { applyChange, followRenamedTable } from './apply-change'
+import {
+  buildAddColumnSql,
+  buildRenameColumnSql,
+  buildRenameTableSql,
+  type NewColumn,
+} from './simple-changes'
+
+export interface Renaming {
+  readonly from?: string // the column; absent when the table itself gets a new name
+  readonly to: string
+}
+
+interface ChangePanelProps {
+  tabId: string
+  schema: string
+  table: string
+  renaming: Renaming | null
+  onRenaming: (renaming: Renaming | null) => void
+}
+
+const EMPTY_COLUMN: NewColumn = { name: '', type: 'TEXT', notNull: false, defaultExpr: '' }
+
+/** Adds a column, or gives the table or a column another name. The statement is shown before it runs. */
+export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: ChangePanelProps) {
+  const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')
+  const [column, setColumn] = useState(EMPTY_COLUMN)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  function build(): string {
+    if (!renaming) return buildAddColumnSql(engine, schema, table, column)
+    return renaming.from === undefined
+      ? buildRenameTableSql(engine, schema, table, renaming.to)
+      : buildRenameColumnSql(engine, schema, table, renaming.from, renaming.to)
+  }
+
+  const pendingSql = (renaming || column.name.trim()) && builtOrNothing(build)
+
+  async function apply(event: FormEvent) {
+    event.preventDefault()
+    if (isBusy || !pendingSql) return
+    setError(null)
+    setBusy(true)
+    try {
+      if (!(await applyChange(tabId, pendingSql))) return
+      setColumn(EMPTY_COLUMN)
+      onRenaming(null)
+      if (renaming && renaming.from === undefined) {
+        followRenamedTable(schema, table, renaming.to.trim())
+      }
+      await useSession.getState().refreshSchema()
+    } catch (failure) {
+      setError(errorText(failure))
+    } finally {
+      setBusy(false)
+    }
+  }
+
+  return (
+    <form
+      aria-label="Change the table"
+      className="flex shrink-0 flex-col gap-2 border-t border-line bg-surface px-2 py-3"
+      onSubmit={(event) => void apply(event)}
+    >
+      <div className="flex flex-wrap items-center gap-2">
+        {renaming ? (
+          <RenameFields renaming={renaming} onRenaming={onRenaming} />
+        ) : (
+          <ColumnFields column={column} onColumn={setColumn} />
+        )}
+        <Button size="pill" variant="primary" className="ml-auto" disabled={isBusy || !pendingSql}>
+          Apply
+        </Button>
+      </div>
+      {pendingSql && <CodeBlock>{pendingSql}</CodeBlock>}
+      {error && <FieldError>{error}</FieldError>}
+    </form>
+  )
+}
+
+function RenameFields({
+  renaming,
+  onRenaming,
+}: {
+  renaming: Renaming
+  onRenaming: (renaming: Renaming | null) => void
+}) {
+  const what = renaming.from === undefined ? 'table' : `column ${renaming.from}`
+  return (
+    <>
+      <span className="font-medium">Rename {what} to</span>
+      <Input
+        key={what}
+        autoFocus
+        aria-label="New name"
+        className="w-48 font-mono"
+        value={renaming.to}
+        onFocus={(event) => event.currentTarget.select()}
+        onChange={(event) => onRenaming({ ...renaming, to: event.target.value })}
+      />
+      <Pill onClick={() => onRenaming(null)}>Cancel</Pill>
+    </>
+  )
+}
+
+function ColumnFields({
+  column,
+  onColumn,
+}: {
+  column: NewColumn
+  onColumn: (column: NewColumn) => void
+}) {
+  return (
+    <>
+      <span className="font-medium">Add column</span>
+      <Input
+        aria-label="Column name"
+        placeholder="name"
+        className="w-36 font-mono"
+        value={column.name}
+        onChange={(event) => onColumn({ ...column, name: event.target.value })}
+      />
+      <Input
+        aria-label="Column type"
+        placeholder="type"
+        className="w-32 font-mono"
+        value={column.type}
+        onChange={(event) => onColumn({ ...column, type: event.target.value })}
+      />
+      <Input
+        aria-label="Default"
+        placeholder="default (SQL)"
+        className="w-36 font-mono"
+        value={column.defaultExpr}
+        onChange={(event) => onColumn({ ...column, defaultExpr: event.target.value })}
+      />
+      <ChoiceLabel>
+        <Checkbox
+          checked={column.notNull}
+          onCheckedChange={(checked) => onColumn({ ...column, notNull: checked === true })}
+        />
+        NOT NULL
+      </ChoiceLabel>
+    </>
+  )
+}
+
+/** What is still being typed is not refused yet. */
+function builtOrNothing(build: () => string): string | undefined {
+  try {
+    return build()
+  } catch {
+    return undefined
+  }
+}

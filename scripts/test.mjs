@@ -27,50 +27,43 @@ const folder = mkdtempSync(join(tmpdir(), 'ketrel-test-'))
 chmodSync(folder, 0o755) // the database servers may run under an account of their own
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
 
-/** @type {import('node:child_process').ChildProcess | undefined} */
-let running
+/** @type {Set<import('node:child_process').ChildProcess>} */
+const running = new Set()
 for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
   process.once(signal, () => {
     process.exitCode = 128 + constants.signals[signal]
-    running?.kill(signal)
+    for (const child of running) child.kill(signal)
   })
 }
 
-const steps = /** @type {const} */ ([
-  ['Formatting', 'prettier', ['--check', '--log-level', 'warn', '.']],
-  ['Types', 'tsc', ['-b']],
-  ['Lint', 'eslint', ['.']],
-  ['Build', process.execPath, ['scripts/build.mjs']],
-  ['Tests', 'vitest', ['run']],
+await Promise.all([
+  run('Formatting', 'prettier', '--check', '--log-level', 'warn', '.'),
+  run('Types', 'tsc', '-b'),
+  run('Lint', 'eslint', '.'),
+  run('Build', process.execPath, 'scripts/build.mjs'),
 ])
-for (const [name, program, args] of steps) {
-  const startedAt = Date.now()
-  console.log(`${name}…`)
-  const status = await run(program, args)
-  if (process.exitCode) break // by a signal
-  if (status !== 0) {
-    console.error(`${name} failed.`)
-    process.exitCode = status || 1
-    break
-  }
-  console.log(`${name}: done in ${((Date.now() - startedAt) / 1000).toFixed(1)} s`)
-}
+if (!process.exitCode) await run('Tests', 'vitest', 'run')
 
 /**
+ * @param {string} name
  * @param {string} program
- * @param {readonly string[]} args
- * @returns {Promise<number | null>}
+ * @param {string[]} args
  */
-function run(program, args) {
+async function run(name, program, ...args) {
+  const startedAt = Date.now()
   const path = [join(root, 'node_modules', '.bin'), process.env.PATH].join(delimiter)
-  running = spawn(program, args, {
+  const child = spawn(program, args, {
     cwd: root,
     stdio: 'inherit',
     env: { ...process.env, PATH: path, TMPDIR: folder },
     shell: process.platform === 'win32',
   })
-  return new Promise((resolve, reject) => {
-    running?.once('error', reject)
-    running?.once('exit', resolve)
+  running.add(child)
+  const status = await new Promise((resolve, reject) => {
+    child.once('error', reject).once('exit', resolve)
   })
+  running.delete(child)
+  const seconds = ((Date.now() - startedAt) / 1000).toFixed(1)
+  console.log(`${name}: ${status === 0 ? 'passed' : 'FAILED'} after ${seconds} s`)
+  if (status !== 0) process.exitCode ||= 1
 }

@@ -341,9 +341,11 @@ describe('reads of the assistant and of comparisons', () => {
     await worker.ask('compareCancel', { runId: 'run' })
     await expect(connecting).rejects.toThrow('canceling statement due to user request')
 
-    const running = run('SELECT pg_sleep(20)')
-    const cancelRun = () => worker.ask('compareCancel', { runId: 'run' })
-    await expect.poll(cancelRun).toMatchObject({ delivered: true })
+    const running = run(`SELECT '${database}', pg_sleep(20)`)
+    const onServer = `SELECT FROM pg_stat_activity
+      WHERE wait_event = 'PgSleep' AND query LIKE '%${database}%'`
+    await expect.poll(() => runOnPostgres('postgres15', 'postgres', onServer)).toHaveLength(1)
+    expect(await worker.ask('compareCancel', { runId: 'run' })).toMatchObject({ delivered: true })
     await expect(running).rejects.toThrow('canceling statement due to user request')
     expect(await worker.ask('compareCancel', { runId: 'run' })).toMatchObject({ delivered: false })
 

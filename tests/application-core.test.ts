@@ -65,7 +65,9 @@ test('the window opens again where it was closed', async () => {
   const { windowId } = await devTools.send('Browser.getWindowForTarget')
   const bounds = { left: 40, top: 30, width: 1100, height: 750 }
   await devTools.send('Browser.setWindowBounds', { windowId, bounds })
-  await first.page.waitForTimeout(1_500) // the browser is asked about once a second
+  const keptPlace = async () => (await ketrel.settings.get()).windowBounds
+  const { left: x, top: y, width, height } = bounds
+  await expect.poll(() => first.page.evaluate(keptPlace)).toEqual({ x, y, width, height })
   await first.quit()
   const second = await startApplication(first.dataFolder)
   const place = await second.page.evaluate(() => [screenX, screenY, outerWidth, outerHeight])

@@ -53,7 +53,7 @@ test('one application a data folder, whatever became of the last one', async () 
   const nowhere = await launch(import.meta.filename)
   expect(await nowhere.ended).toBe(1)
   expect(nowhere.output()).toMatch(/^Ketrel cannot keep its data in .+\.ts: /)
-}, 90_000)
+})
 
 test('what the page stores survives a restart', async () => {
   const first = await start()

@@ -39,7 +39,7 @@ const choose = async (command: string) => {
   await app.page.keyboard.press('Enter')
 }
 
-test('a data file, then an SQLite file', { timeout: 90_000 }, async () => {
+test('a data file, then an SQLite file', async () => {
   const { keyboard } = app.page
   await app.page.locator('#conn-host').waitFor() // shown at once, since nothing is saved yet
   await app.page.getByRole('button', { name: 'Open data file…' }).press('Enter')

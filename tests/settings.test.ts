@@ -59,7 +59,7 @@ test('choices take effect at once', async () => {
   await expect.poll(() => box('CREATE INDEX').isChecked()).toBe(false)
 })
 
-test('they are there after a restart', { timeout: 60_000 }, async () => {
+test('they are there after a restart', async () => {
   await app.quit()
   app = await startApplication(app.dataFolder)
   await app.page.getByRole('button', { name: 'Connect', exact: true }).waitFor()

@@ -31,7 +31,7 @@ const tabsIn = (pane: 'Left' | 'Right') =>
 const shownText = (pane: 'Left' | 'Right') =>
   app.page.getByRole('region', { name: `${pane} pane` }).locator('.view-lines')
 
-test('a split window and saved files come back', { timeout: 60_000 }, async () => {
+test('a split window and saved files come back', async () => {
   const { page, dataFolder } = app
   const { keyboard } = page
   const { host, port, password } = servers.postgres18

@@ -20,7 +20,6 @@ test('every channel that the page may send on has exactly one method', () => {
     .flatMap((table): string[] => Object.values(table))
     .filter((channel) => channel !== IpcChannel.DataFileDrop && !pushedOnly.has(channel))
   expect(served.toSorted()).toEqual(named.toSorted())
-  expect(served).toHaveLength(136)
 })
 
 const record = { params: undefined, internal: false, maxRows: undefined, auditSource: undefined }

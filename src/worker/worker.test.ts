@@ -64,7 +64,7 @@ test('50 connects and disconnects leave no session on the server', async () => {
     await worker.ask('disconnect', {})
   }
   await expect.poll(sessionsOnServer).toEqual([])
-}, 60_000)
+})
 
 test('disconnecting stops a statement that still runs, so that it cannot commit later', async () => {
   await connect()

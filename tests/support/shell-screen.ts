@@ -24,8 +24,6 @@ export interface ShellScreen {
   said(): FromShellUi | undefined
 }
 
-const PATIENCE = { timeout: 10_000 }
-
 interface Thing {
   readonly words: string
   readonly focused: boolean
@@ -53,7 +51,7 @@ export async function shellScreen(page: Page): Promise<ShellScreen> {
   }
   const read = async () => (await things()).map(({ words }) => words)
   const shows = async (start: string) => {
-    await expect.poll(read, PATIENCE).toContainEqual(expect.stringContaining(start))
+    await expect.poll(read).toContainEqual(expect.stringContaining(start))
   }
 
   return {

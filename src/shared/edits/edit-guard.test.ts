@@ -6,7 +6,6 @@ test.each([
   ['postgres', 'numeric(10,2)', '1', 'eq'],
   ['postgres', 'json', '{}', 'json-cast'],
   ['postgres', '_json', '{}', 'skip'],
-  ['postgres', 'jsonb', '{"id": 1234567890123456}', 'skip'],
   ['postgres', 'point', '(1,2)', 'skip'],
   ['postgres', 'text', 'x'.repeat(MAX_GUARD_CHARS + 1), 'skip'],
   ['mysql', 'varchar(255)', 'a', 'eq'],

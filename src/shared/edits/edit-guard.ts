@@ -24,8 +24,6 @@ export function planGuard(
   const isBinary = value !== null && /^\\x[0-9a-f]*$/i.test(value)
   switch (engine) {
     case 'postgres':
-      // The digits of such a number may have been rounded on their way here.
-      if (/^jsonb?$/.test(base) && value !== null && /\d{16,}/.test(value)) return 'skip'
       if (base === 'json') return isArray ? 'skip' : 'json-cast'
       return POSTGRES_WITHOUT_EQUALITY.test(base) ? 'skip' : 'eq'
     case 'mysql':

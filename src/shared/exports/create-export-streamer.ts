@@ -4,6 +4,7 @@
 import type { SqlDialect } from '../engines/sql-dialect'
 import type { CsvExportOptions, ExportFormat } from '../jobs/export'
 import type { ColumnMeta, Row } from '../results/query-result'
+import { hasLongNumbers, parseJsonKeepingBigInts } from '../json-big-integers'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
 import { formatJsonRecord, uniqueColumnKeys } from './json-record'
 import { formatSqlInsert } from './sql-insert'
@@ -56,6 +57,16 @@ function jsonStreamer(
   sink: (piece: string) => void,
 ): ExportStreamer {
   const keys = uniqueColumnKeys(columns)
+  const isDocument = columns.map(({ dataTypeName }) => /^jsonb?$/i.test(dataTypeName ?? ''))
+  // Documents with long numbers arrive as text, and stand among the others here.
+  const written = (row: Readonly<Row>) =>
+    isDocument.includes(true)
+      ? row.map((value, at) =>
+          isDocument[at] && typeof value === 'string' && hasLongNumbers(value)
+            ? parseJsonKeepingBigInts(value)
+            : value,
+        )
+      : row
   let separator = '  '
   return {
     begin() {
@@ -63,7 +74,7 @@ function jsonStreamer(
     },
     writeRows(rows) {
       for (const row of rows) {
-        sink(separator + formatJsonRecord(keys, row))
+        sink(separator + formatJsonRecord(keys, written(row)))
         separator = ',\n  '
       }
     },

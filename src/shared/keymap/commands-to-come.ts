@@ -4,6 +4,7 @@
 
 const COMMANDS_TO_COME: ReadonlySet<string> = new Set([
   'toggleAi',
+  'askAi',
   'codegen',
   'notebook',
   'schemaDiff',
@@ -15,6 +16,8 @@ const COMMANDS_TO_COME: ReadonlySet<string> = new Set([
   'pgListen',
   'openWorkspace',
   'supportBundle',
+  'osRun',
+  'redisCliHistory',
 ])
 
 export function hasScreen(commandId: string): boolean {

@@ -74,6 +74,12 @@ const KEYS = [
   within('grid', 'gridCellDetail', 'Space', 'Cell value viewer', 'Grid'),
   within('grid', 'gridEdit', 'F2', 'Edit cell (edit mode)', 'Grid'),
   within('grid', 'gridCopy', 'Mod+c', 'Copy cell', 'Grid'),
+  within('grid', 'gridPaste', 'Mod+v', 'Paste cells (edit mode)', 'Grid'),
+  within('grid', 'gridSetNull', 'Mod+Shift+Backspace', 'Set NULL (edit mode)', 'Grid', '⇧⌘⌫'),
+  within('grid', 'gridDuplicate', 'Mod+d', 'Duplicate row / fill down (edit mode)', 'Grid'),
+  within('grid', 'gridDelete', 'Mod+Backspace', 'Delete / restore rows (edit mode)', 'Grid', '⌘⌫'),
+  within('grid', 'gridReplace', 'Mod+Shift+h', 'Find & replace (edit mode)', 'Grid'),
+  within('grid', 'gridPeek', 'Alt+Enter', 'Show the referenced row', 'Grid'),
   within('grid', 'gridFind', 'Mod+f', 'Find in results', 'Grid'),
   within('grid', 'gridClear', 'Escape', 'Clear selection / close find', 'Grid'),
   within(

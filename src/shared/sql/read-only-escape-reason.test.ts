@@ -125,29 +125,25 @@ test.each<[string, TestedEngine, () => Promise<Open>]>([
   ['MariaDB', 'mysql', mariadb],
   ['SQLite', 'sqlite', sqlite],
   ['DuckDB', 'duckdb', duckdb],
-])(
-  '%s and the rules agree on what a read-only session may run',
-  { timeout: 120_000 },
-  async (_, engine, start) => {
-    const open = await start()
-    const session = await open(false)
-    await prepare(session)
-    await session.close()
+])('%s and the rules agree on what a read-only session may run', async (_, engine, start) => {
+  const open = await start()
+  const session = await open(false)
+  await prepare(session)
+  await session.close()
 
-    const disagreements: unknown[] = []
-    for (const { sql, verdict } of readOnlyStatements(engine, file)) {
-      const reason = sqlReadOnlyEscapeReason(engine, sql)
-      const judged = reason ? 'escapes' : looksLikeWriteSql(sql, engine) ? 'writes' : 'reads'
-      const { changed, error } = await outcome(open, sql, true)
-      const agrees =
-        judged === verdict &&
-        changed === (verdict === 'escapes') &&
-        (verdict !== 'reads' || (!error && !(await outcome(open, sql, false)).changed))
-      if (!agrees) disagreements.push({ sql, verdict, judged, reason, changed, error })
-    }
-    expect(disagreements).toEqual([])
-  },
-)
+  const disagreements: unknown[] = []
+  for (const { sql, verdict } of readOnlyStatements(engine, file)) {
+    const reason = sqlReadOnlyEscapeReason(engine, sql)
+    const judged = reason ? 'escapes' : looksLikeWriteSql(sql, engine) ? 'writes' : 'reads'
+    const { changed, error } = await outcome(open, sql, true)
+    const agrees =
+      judged === verdict &&
+      changed === (verdict === 'escapes') &&
+      (verdict !== 'reads' || (!error && !(await outcome(open, sql, false)).changed))
+    if (!agrees) disagreements.push({ sql, verdict, judged, reason, changed, error })
+  }
+  expect(disagreements).toEqual([])
+})
 
 // Those that would change the whole server, which the tests share, or that need nothing to be tried.
 test.each([

@@ -71,7 +71,7 @@ test.each([
   expect(looksDestructiveSql(sql)).toBe(destroys)
 })
 
-test('no text makes a scan take more than linear time', { timeout: 120_000 }, async () => {
+test('no text makes a scan take more than linear time', async () => {
   const repeated = [
     ...[
       "'",

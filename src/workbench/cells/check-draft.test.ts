@@ -56,7 +56,13 @@ test.each([
   ['date', ['2024-02-29', 'tomorrow', '29 Feb 2024'], ['2023-02-29']],
   ['text', ['', 'x'], []],
 ])('%s', (name, taken, refused) => {
-  const type = { kind: smartEditorKind(name), name, checkedAs: name, labels: undefined }
+  const type = {
+    kind: smartEditorKind(name),
+    name,
+    checkedAs: name,
+    labels: undefined,
+    isSetByServer: false,
+  }
   expect(taken.filter((text) => valueFault(type, text) !== undefined)).toEqual([])
   expect(refused.filter((text) => valueFault(type, text) === undefined)).toEqual([])
 })

@@ -1,4 +1,4 @@
-import { ChevronRight, Trash2 } from 'lucide-react'
+import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
@@ -20,6 +20,7 @@ import {
   type JsonPath,
   type JsonValue,
 } from './json-document'
+import { JsonFoldButton } from './json-fold-button'
 import { parseJson } from './json-fault'
 import { ValueArea } from './value-area'
 
@@ -120,15 +121,12 @@ function JsonNode({ value, path, onSet, onDelete }: JsonNodeProps) {
     : Object.entries(value)
   return (
     <>
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
-        className="inline-flex items-center gap-1 rounded-xs pr-1 text-fg-2 outline-none hover:text-fg focus-visible:shadow-focus"
-      >
-        <ChevronRight className={cn('size-3', isOpen && 'rotate-90')} />
-        {isArray ? `[${entries.length}]` : `{${entries.length}}`}
-      </button>
+      <JsonFoldButton
+        isOpen={isOpen}
+        onToggle={() => setOpen(!isOpen)}
+        count={entries.length}
+        isArray={isArray}
+      />
       {isOpen && (
         <ul className="ml-1.5 border-l border-line-soft pl-3">
           {entries.slice(0, shown).map(([key, child]) => (

@@ -1,5 +1,6 @@
 // How PostgreSQL is asked for the rows of a table that hold a text or a number somewhere.
 
+import { POSTGRES_DIALECT } from '../../shared/engines/sql-dialect'
 import type { SchemaTable } from '../../shared/schema/schema-info'
 
 export type SearchClass =
@@ -105,7 +106,7 @@ export function buildTableSearch(
     return known
   }
   const predicates = searched.map((column) => predicate(column, spec, bind))
-  const target = `${quoteIdent(schema)}.${quoteIdent(table)}`
+  const target = POSTGRES_DIALECT.qualify(schema, table)
   return {
     sql: `SELECT t.* FROM ${target} t WHERE (${predicates.join(' OR ')}) LIMIT ${clampLimit(spec.limit)}`,
     params,
@@ -118,7 +119,7 @@ function predicate(
   { term, op, caseSensitive }: SearchTerm,
   bind: (kind: 'text' | 'numeric', value: string) => string,
 ): string {
-  const column = `t.${quoteIdent(name)}`
+  const column = `t.${POSTGRES_DIALECT.quoteIdent(name)}`
   const like = caseSensitive ? 'LIKE' : 'ILIKE'
   switch (op) {
     case 'contains':
@@ -144,11 +145,6 @@ export function clampLimit(limit: number): number {
 
 export function escapeLike(term: string): string {
   return term.replace(/[\\%_]/g, '\\$&')
-}
-
-/** Always quoted: nobody reads these statements. */
-export function quoteIdent(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`
 }
 
 /** The smallest first, so that results come early. */

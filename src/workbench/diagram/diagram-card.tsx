@@ -10,13 +10,15 @@ export interface CardProps {
   mode: ColumnMode
   isDimmed: boolean
   isMatch: boolean
+  isLegible: boolean // or its columns would be drawn for nobody
   onOpen: (node: ErNode) => void
 }
 
 /** One table. The canvas around it answers the pointer, and finds the card by its `data-card`. */
-export const Card = memo(function Card({ node, at, mode, isDimmed, isMatch, onOpen }: CardProps) {
+export const Card = memo(function Card(props: CardProps) {
+  const { node, at, mode, isDimmed, isMatch, isLegible, onOpen } = props
   const { id, schema, name } = node
-  const columns = shownColumns(node, mode)
+  const columns = isLegible ? shownColumns(node, mode) : []
   return (
     <article
       data-card={id}

@@ -31,6 +31,7 @@ import { viewportWorld, visibleNodeIds } from './view-transform'
 const STORE_PREFIX = 'ketrel.er.positions.'
 const MODE_KEY = 'ketrel.er.columnMode'
 const FAILURE_SHOWN_MS = 8_000
+const LEGIBLE_SCALE = 0.2
 const NO_GRAPH: ErGraph = { nodes: [], edges: [] }
 
 export function ErDiagramView() {
@@ -94,6 +95,7 @@ function Diagram({ scope, scopeKey, connectionId }: DiagramProps) {
 
   const matches = useMemo(() => matchNodes(nodes, search), [nodes, search])
   const isSearching = search.trim() !== ''
+  const isLegible = view.scale >= LEGIBLE_SCALE
   const near = useMemo(() => hovered && neighbourhood(edges, hovered), [edges, hovered])
   const world = viewportWorld(view, size.width, size.height)
   const visible = visibleNodeIds(nodes, positions, mode, world)
@@ -179,7 +181,7 @@ function Diagram({ scope, scopeKey, connectionId }: DiagramProps) {
               if (!at || !visible.has(node.id)) return null
               const isMatch = isSearching && matches.has(node.id)
               const isDimmed = (isSearching && !isMatch) || (near ? !near.has(node.id) : false)
-              const look = { node, at, mode, isDimmed, isMatch }
+              const look = { node, at, mode, isDimmed, isMatch, isLegible }
               return <Card key={node.id} {...look} onOpen={openTable} />
             })}
           </div>

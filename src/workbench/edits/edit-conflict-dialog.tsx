@@ -30,14 +30,11 @@ export function EditConflictDialog() {
     <Dialog open={isWanted} onOpenChange={close}>
       <DialogContent className="flex max-w-180 flex-col gap-4 overflow-hidden">
         <DialogHeader>
-          <DialogTitle>
-            {items.length === 1
-              ? 'A row changed while you were editing'
-              : 'Rows changed while you were editing'}
-          </DialogTitle>
+          <DialogTitle>{heading(items)}</DialogTitle>
           <DialogDescription>
-            Nothing was saved. Your changes are still staged. For each row, keep your change on top
-            of the new values, or take what is on the server and drop your change.
+            {isInDoubt(items)
+              ? 'The connection dropped during the last commit. Look into the table, then drop what is there already and keep what is missing.'
+              : 'Nothing was saved. Your changes are still staged. For each row, keep your change on top of the new values, or take what is on the server and drop your change.'}
           </DialogDescription>
         </DialogHeader>
         <div className="-mx-5 min-h-0 overflow-y-auto border-y border-line">
@@ -58,6 +55,19 @@ export function EditConflictDialog() {
       </DialogContent>
     </Dialog>
   )
+}
+
+function heading(items: readonly EditConflictItem[]): string {
+  const isOne = items.length === 1
+  if (isInDoubt(items)) {
+    return isOne ? 'A new row may already be saved' : 'New rows may already be saved'
+  }
+  return isOne ? 'A row changed while you were editing' : 'Rows changed while you were editing'
+}
+
+/** All that is left to decide is what an interrupted commit has done. */
+function isInDoubt(items: readonly EditConflictItem[]): boolean {
+  return items.every(({ kind }) => kind === 'maybe-saved')
 }
 
 interface ConflictRowProps {

@@ -1,7 +1,7 @@
 // What the user decides about a row that a commit could not save. Nothing is sent: the edits stay staged,
 // changed or not, until the next commit.
 
-import { runTableDataQuery } from '../store/load-table-tab'
+import { reloadTableTab } from '../store/load-table-tab'
 import type { SessionGet, SessionSet } from '../store/session'
 import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
@@ -25,7 +25,7 @@ export function resolveEditConflict(
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved),
     ...(left.length > 0 ? openReview(tabId, left) : closedReview),
   })
-  void runTableDataQuery(set, get, tabId) // does nothing for other tabs
+  void reloadTableTab(set, get, tabId) // does nothing for other tabs
 }
 
 export const closedReview = {

@@ -1,6 +1,6 @@
-import { ChevronRight } from 'lucide-react'
 import { useDeferredValue, useMemo, useState } from 'react'
 import { isContainer, writeJson, type JsonValue } from '../cells/json-document'
+import { JsonFoldButton } from '../cells/json-fold-button'
 import { cn } from '../ui/cn'
 import { Input } from '../ui/input'
 import { matchingPaths, membersOf } from './json-paths'
@@ -47,15 +47,12 @@ function JsonItem({ value, path, depth, matches }: JsonItemProps) {
   const visible = isOpen ? members.filter((member) => matches?.has(member.path) ?? true) : []
   return (
     <>
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        onClick={() => setOpen(!isOpen)}
-        className="inline-flex items-center gap-1 rounded-xs pr-1 text-fg-2 outline-none hover:text-fg focus-visible:shadow-focus"
-      >
-        <ChevronRight className={cn('size-3', isOpen && 'rotate-90')} />
-        {Array.isArray(value) ? `[${members.length}]` : `{${members.length}}`}
-      </button>
+      <JsonFoldButton
+        isOpen={isOpen}
+        onToggle={() => setOpen(!isOpen)}
+        count={members.length}
+        isArray={Array.isArray(value)}
+      />
       {visible.length > 0 && (
         <ul className="ml-1.5 border-l border-line-soft pl-3">
           {visible.slice(0, shown).map((member) => (

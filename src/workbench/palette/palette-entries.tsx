@@ -10,7 +10,9 @@ import { shortcut } from '../commands/shortcut'
 import { visibleTabs } from '../commands/visible-tabs'
 import { connectionAddress } from '../connections/connection-address'
 import { opensFile } from '../connections/field-element-id'
+import { editsOf } from '../edits/edits-by-tab'
 import { sidebarSlots } from '../sidebar/sidebar-slots'
+import { activeTab } from '../store/patch-tab'
 import type { Session } from '../store/session'
 import { ACTIONS } from './palette-actions'
 import { paletteSources, type PaletteEntry } from './palette-entry'
@@ -23,7 +25,7 @@ export function paletteEntries(session: Session): readonly PaletteEntry[] {
   const engine = engineOf()
   const speaksSql = engine !== undefined && engineCaps(engine).sql
   return [
-    ...commandEntries(),
+    ...commandEntries(session),
     ...structureEntries(session),
     ...(engine ? tabEntries(session, speaksSql) : []),
     ...(speaksSql ? [...tableEntries(session), ...savedQueryEntries(session)] : []),
@@ -32,11 +34,35 @@ export function paletteEntries(session: Session): readonly PaletteEntry[] {
   ]
 }
 
-function commandEntries(): PaletteEntry[] {
-  return ACTIONS.filter(({ id }) => offersCommand(id)).map(({ id, label, keywords }) => ({
-    ...actionEntry(id, label, keywords, () => runCommand(id)),
-    ...(isBinding(id) && { keys: shortcut(id) }),
-  }))
+function commandEntries(session: Session): PaletteEntry[] {
+  return ACTIONS.filter(({ id }) => offersCommand(id) && hasWork(id, session)).map(
+    ({ id, label, keywords }) => ({
+      ...actionEntry(id, label, keywords, () => runCommand(id)),
+      ...(isBinding(id) && { keys: shortcut(id) }),
+    }),
+  )
+}
+
+/** False for what the tab in front gives nothing to do. Its keys may be pressed all the same. */
+function hasWork(id: string, session: Session): boolean {
+  const tab = activeTab(session)
+  const isSql = tab?.kind === 'sql'
+  switch (id) {
+    case 'runQueryAll':
+    case 'safeRun':
+    case 'formatSql':
+    case 'saveFileAs':
+      return isSql
+    case 'cancelQuery':
+      return tab?.queryRunState === 'running'
+    case 'commitEdits':
+      return isSql || editsOf(session.pendingEditsByTab, tab?.id).length > 0
+    case 'exportCsv':
+    case 'exportJson':
+      return (tab?.queryResult?.columns.length ?? 0) > 0
+    default:
+      return true
+  }
 }
 
 function isBinding(id: string): id is BindingId {

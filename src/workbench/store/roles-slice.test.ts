@@ -36,7 +36,7 @@ test('a role that was taken in a transaction outlives its rollback', async () =>
   await setActiveRole(role)
   expect(await currentRole()).toBe(role)
   await runQuery({ sql: 'ROLLBACK' })
-  expect(await currentRole()).toBe(role)
+  await expect.poll(currentRole).toBe(role)
   expect(session.getState()).toMatchObject({ activeRole: role, roleError: null, txnState: 'none' })
 
   await setActiveRole('nobody')

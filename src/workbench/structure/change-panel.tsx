@@ -59,7 +59,9 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       if (renaming && renaming.from === undefined) {
         followRenamedTable(schema, table, renaming.to.trim())
       }
-      await useSession.getState().refreshSchema()
+      const { refreshSchema, refreshTable } = useSession.getState()
+      void refreshSchema()
+      refreshTable() // the rows of the data view have other columns now
     } catch (failure) {
       setError(errorText(failure))
     } finally {

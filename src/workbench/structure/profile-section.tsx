@@ -65,24 +65,24 @@ function profileFields(show: ShownValue): readonly DataTableColumn<ColumnProfile
   const end = (which: 'min' | 'max', label: string): DataTableColumn<ColumnProfile> => ({
     key: which,
     label,
-    width: 140,
+    width: 100,
     render: (row) => show(row.column, row[which]) ?? '',
     titleOf: (row) => show(row.column, row[which]) ?? undefined,
   })
   return [
-    { key: 'column', label: 'Column', width: 180, render: (row) => row.column },
-    { key: 'type', label: 'Type', width: 140, render: (row) => row.type },
+    { key: 'column', label: 'Column', width: 160, render: (row) => row.column },
+    { key: 'type', label: 'Type', width: 110, render: (row) => row.type },
     {
       key: 'null',
       label: 'Null %',
-      width: 72,
+      width: 64,
       align: 'right',
       render: ({ nullPercent }) => (nullPercent === null ? '' : `${nullPercent}%`),
     },
     {
       key: 'distinct',
       label: 'Distinct ≈',
-      width: 88,
+      width: 80,
       align: 'right',
       render: ({ distinct }) => distinct?.toLocaleString() ?? '',
     },

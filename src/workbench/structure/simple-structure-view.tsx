@@ -107,26 +107,26 @@ function partsOf(structure: SchemaInfo | null, schema: string, table: string) {
 }
 
 const columnFields: readonly DataTableColumn<SchemaColumn>[] = [
-  { key: 'name', label: 'Column', width: 180, render: (column) => column.name },
-  { key: 'type', label: 'Type', width: 140, render: (column) => column.dataType },
+  { key: 'name', label: 'Column', width: 160, render: (column) => column.name },
+  { key: 'type', label: 'Type', width: 120, render: (column) => column.dataType },
   {
     key: 'null',
     label: 'Null',
-    width: 56,
+    width: 48,
     sans: true,
     render: (column) => (column.isNullable ? 'yes' : 'no'),
   },
   {
     key: 'default',
     label: 'Default',
-    width: 160,
+    width: 120,
     render: (column) => column.defaultExpr ?? '',
     titleOf: (column) => column.defaultExpr ?? undefined,
   },
   {
     key: 'key',
     label: 'Key',
-    width: 56,
+    width: 48,
     sans: true,
     render: (column) => (column.isPrimaryKey ? 'PK' : ''),
   },

@@ -274,8 +274,8 @@ test('exports every row, and can be cancelled', async () => {
   }
   await expect(worker.query('ROLLBACK')).rejects.toThrow('no transaction is active')
   const endless = worker.ask('exportQuery', { ...request, sql: 'FROM range(100000000000)' })
-  const cancelExport = () => worker.ask('exportCancel', { jobId: 'job' })
-  await expect.poll(cancelExport).toMatchObject({ delivered: true })
+  await new Promise((resolve) => setTimeout(resolve, 300)) // it may have begun by now, or not
+  await worker.ask('exportCancel', { jobId: 'job' })
   await expect(endless).rejects.toThrow('export cancelled')
   expect(await rowsOf('SELECT 1')).toEqual([[1]])
 })

@@ -226,7 +226,7 @@ describe('transactions', () => {
 })
 
 describe('a read-only connection', () => {
-  test('stays so, whatever it is asked', { timeout: 60_000 }, async () => {
+  test('stays so, whatever it is asked', async () => {
     await onServer('CREATE TABLE orders (id integer)', 'INSERT INTO orders VALUES (1), (2)')
     await connect({ readOnly: true })
     const file = join(tmpdir(), `${database}.written`)

@@ -1,14 +1,14 @@
 // How PostgreSQL's text values become the cells of a result. Only what a cell can hold exactly is
 // converted; dates, decimals, 64-bit integers, arrays and the rest stay the text that the server wrote.
 
-import { parseJsonKeepingBigInts } from '../../shared/json-big-integers'
+import { hasLongNumbers } from '../../shared/json-big-integers'
 
 type Convert = (text: string) => unknown
 
 const toNumber: Convert = (text) => Number(text)
 const toJson: Convert = (text) => {
   try {
-    return parseJsonKeepingBigInts(text)
+    return hasLongNumbers(text) ? text : JSON.parse(text)
   } catch {
     return text // nested too deeply for the parser
   }

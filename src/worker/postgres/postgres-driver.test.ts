@@ -42,11 +42,11 @@ describe('reading', () => {
     const { rows, columns } = await worker.query(`
       SELECT 1::int4, 9007199254740993::int8, 1.10::numeric, 0.5::float8, 'NaN'::float8, true,
         '\\x00ff'::bytea, '{1,2}'::int[], '2024-01-02'::date, NULL,
-        '{"id": 12345678901234567890, "text": "12345678901234567890", "n": 1.5}'::jsonb`)
+        '{"id": 12345678901234567890}'::jsonb, '{"n": 1.5}'::jsonb`)
     expect(rows).toEqual([
       [
         ...[1, '9007199254740993', '1.10', 0.5, NaN, true, '\\x00ff', '{1,2}', '2024-01-02', null],
-        { id: '12345678901234567890', text: '12345678901234567890', n: 1.5 },
+        ...['{"id": 12345678901234567890}', { n: 1.5 }],
       ],
     ])
     expect(columns.map(({ dataTypeName }) => dataTypeName).slice(0, 8)).toEqual([

@@ -2,7 +2,8 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 let app: RunningApplication
 let database: string
@@ -19,12 +20,7 @@ beforeAll(async () => {
   )
   app = await startApplication()
   const { page } = app
-  const { host, port, password } = servers.postgres18
-  await page.getByLabel('Host').fill(host)
-  await page.getByLabel('Port').fill(String(port))
-  await page.getByLabel('Database').fill(database)
-  await page.getByLabel('Password').fill(password)
-  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await connectInWindow(page, database)
 })
 afterAll(() => app.quit())
 

@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase, runOnPostgres } from './support/servers'
 import { shellScreen, type ShellScreen } from './support/shell-screen'
 
 const home = mkdtempSync(join(tmpdir(), 'ketrel-home-'))
@@ -27,12 +28,7 @@ beforeAll(async () => {
   app = await startApplication(undefined, { HOME: home, XDG_CONFIG_HOME: join(home, '.config') })
   screen = await shellScreen(app.page)
   const { page } = app
-  const { host, port, password } = servers.postgres18
-  await page.getByLabel('Host').fill(host)
-  await page.getByLabel('Port').fill(String(port))
-  await page.getByLabel('Database').fill(database)
-  await page.getByLabel('Password').fill(password)
-  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await connectInWindow(page, database)
   await page.locator('.monaco-editor .view-lines').click()
 })
 afterAll(async () => {

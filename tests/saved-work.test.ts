@@ -4,7 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase, servers } from './support/servers'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase } from './support/servers'
 import { shellScreen } from './support/shell-screen'
 
 const home = mkdtempSync(join(tmpdir(), 'ketrel-home-'))
@@ -15,12 +16,7 @@ beforeAll(async () => {
   const database = await createPostgresDatabase('postgres18')
   app = await startApplication(undefined, env)
   const { page } = app
-  const { host, port, password } = servers.postgres18
-  await page.getByLabel('Host').fill(host)
-  await page.getByLabel('Port').fill(String(port))
-  await page.getByLabel('Database').fill(database)
-  await page.getByLabel('Password').fill(password)
-  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await connectInWindow(page, database)
   await editor().click()
 })
 afterAll(async () => {

@@ -5,7 +5,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase, servers } from './support/servers'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase } from './support/servers'
 import { shellScreen } from './support/shell-screen'
 
 const home = mkdtempSync(join(tmpdir(), 'ketrel-home-'))
@@ -34,12 +35,7 @@ const shownText = (pane: 'Left' | 'Right') =>
 test('a split window and saved files come back', async () => {
   const { page, dataFolder } = app
   const { keyboard } = page
-  const { host, port, password } = servers.postgres18
-  await page.getByLabel('Host').fill(host)
-  await page.getByLabel('Port').fill(String(port))
-  await page.getByLabel('Database').fill(database)
-  await page.getByLabel('Password').fill(password)
-  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await connectInWindow(page, database)
   await page.locator('.monaco-editor .view-lines').click()
 
   // The first save asks where, the next ones do not.

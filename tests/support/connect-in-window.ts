@@ -1,0 +1,12 @@
+// Connects the window to a database of PostgreSQL 18 as a user does, through the form it starts with.
+import type { Page } from 'playwright-core'
+import { servers } from './servers'
+
+export async function connectInWindow(page: Page, database: string): Promise<void> {
+  const { host, port, password } = servers.postgres18
+  await page.getByLabel('Host').fill(host)
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.getByLabel('Password').fill(password)
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+}

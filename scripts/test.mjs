@@ -24,7 +24,7 @@ try {
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-test-'))
-chmodSync(folder, 0o755) // the database servers may run under an account of their own
+chmodSync(folder, 0o1777) // like /tmp: the servers may run under an account of their own
 process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
 
 /** @type {Set<import('node:child_process').ChildProcess>} */

@@ -70,6 +70,19 @@ test('a text is replaced in documents, which keep their digits, and no expressio
   await expect.poll(async () => (await stored()).map((row) => row.doc)).toEqual(Array(4).fill(doc))
 })
 
+test('the menu pastes what was copied, a document to its last digit', async () => {
+  await cell(2, 'doc').click()
+  await press('Control+Shift+Backspace', 'Control+s')
+  await expect.poll(async () => (await stored())[1]?.doc).toBeNull()
+  await cell(1, 'doc').click()
+  await press('Control+c')
+  await cell(2, 'doc').click({ button: 'right' })
+  await choose('Paste')
+  await app.page.getByText('Pasted: 1 cell staged.').waitFor()
+  await press('Control+s')
+  await expect.poll(async () => (await stored())[1]?.doc).toContain('9007199254740993')
+})
+
 test('a copied block is pasted over the end, and the rest become new rows', async () => {
   const { page } = app
   await cell(1, 'state').click()

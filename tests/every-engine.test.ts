@@ -3,6 +3,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import type { ConnectionConfig } from '../src/shared/connections/connection-config'
@@ -225,16 +226,19 @@ test('data files are opened by pick and by drop', async () => {
   expect(rows).toEqual([['Ann'], ['Bob']])
 
   const devTools = await page.context().newCDPSession(page)
-  const data = { items: [], files: [file('orders.json')], dragOperationsMask: 1 }
+  const shop = new Database(file('shop.db'))
+  shop.exec(`CREATE TABLE towns AS SELECT 'Ulm' AS name`)
+  shop.close()
+  const dropped = [file('orders.json'), file('shop.db')]
+  const data = { items: [], files: dropped, dragOperationsMask: 1 }
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await devTools.send('Input.dispatchDragEvent', { type, x: 500, y: 400, data })
   }
   const total = () =>
     page.evaluate(async () => {
-      const { rows } = await ketrel.query.run('SELECT total FROM orders', undefined, {
-        internal: true,
-      })
+      const sql = 'SELECT total, name FROM orders, shop_towns'
+      const { rows } = await ketrel.query.run(sql, undefined, { internal: true })
       return rows
     })
-  await expect.poll(() => total().catch(String)).toEqual([[7]])
+  await expect.poll(() => total().catch(String)).toEqual([[7, 'Ulm']])
 })

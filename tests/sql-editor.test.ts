@@ -70,11 +70,20 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await write('select pg_sleep(:seconds)')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('alert').getByText('Fill in :seconds first').waitFor()
-  await page.keyboard.type('60') // the field has the focus
+  await page.waitForFunction(() => document.activeElement?.localName === 'input')
+  await page.keyboard.type('60')
   await page.keyboard.press('Enter')
   await page.getByText('Running query…').waitFor()
   await page.keyboard.press('Control+.') // the editor has it again
   await page.getByRole('heading', { name: 'Query cancelled' }).waitFor()
+
+  // The open bar leaves the keys to the editor while another variable is typed.
+  await write('select 1')
+  await page.getByRole('form', { name: 'Variables' }).waitFor({ state: 'detached' })
+  await page.keyboard.type(' + :more')
+  await page.getByLabel(':more', { exact: true }).waitFor()
+  await page.keyboard.type(' + 1')
+  await expect.poll(() => page.locator('.view-lines').innerText()).toMatch(/:more.\+.1$/)
 })
 
 test('each tab keeps its text, its undo steps and its marks', async () => {

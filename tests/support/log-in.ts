@@ -10,7 +10,7 @@ import pg from 'pg'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import { buildTlsClientOptions } from '../../src/shared/connections/tls-policy'
 
-const PATIENCE_MS = 2_000
+const PATIENCE_MS = 5_000
 
 export async function logIn(config: ConnectionConfig): Promise<void> {
   const { engine, host, port, user, password, database } = config

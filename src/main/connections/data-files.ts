@@ -7,6 +7,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { baseName, dataFileKind, dataFilePathProblem } from '../../shared/data-files/data-file-kind'
 import type { DataFilePickResult } from '../../shared/data-files/data-file-pick-result'
 import { canonicalPath, isSameFile } from './canonical-path'
+import { allowSqlitePath } from './sqlite-files'
 
 const MOST_FILES = 64
 const IN_MEMORY = ':memory:'
@@ -24,6 +25,7 @@ export function acceptDataFiles(paths: unknown): DataFilePickResult {
       continue
     }
     allowed.add(canonicalPath(path as string))
+    if (dataFileKind(path as string) === 'sqlite') allowSqlitePath(path as string)
     files.add(path as string)
   }
   return { files: [...files], problems }

@@ -26,6 +26,8 @@ function reader(file: string, kind: DataFileKind, sheet: string | undefined): st
       return `read_json_auto(${file}, format = 'newline_delimited')`
     case 'xlsx':
       return sheet ? `read_xlsx(${file}, sheet = ${singleQuoted(sheet)})` : `read_xlsx(${file})`
+    case 'sqlite':
+      throw new Error('The tables of a SQLite file are copied, since DuckDB cannot read it.')
     case 'duckdb':
       throw new Error('A .duckdb file is a database, not a view source.')
   }

@@ -2,7 +2,8 @@
 
 import type { ImportFormat } from '../jobs/import'
 
-export type DataFileKind = 'csv' | 'tsv' | 'parquet' | 'json' | 'ndjson' | 'xlsx' | 'duckdb'
+export type DataFileKind =
+  'csv' | 'tsv' | 'parquet' | 'json' | 'ndjson' | 'xlsx' | 'sqlite' | 'duckdb'
 
 export const COMPRESSED = /\.gz$/i
 
@@ -19,6 +20,7 @@ export const DATA_FILE_KIND_LABEL: Record<DataFileKind, string> = {
   json: 'JSON',
   ndjson: 'NDJSON',
   xlsx: 'Excel workbook',
+  sqlite: 'SQLite database',
   duckdb: 'DuckDB database',
 }
 
@@ -68,6 +70,9 @@ const KINDS = new Map<string, { kind: DataFileKind; compressible: boolean }>([
   ['ndjson', { kind: 'ndjson', compressible: true }],
   ['jsonl', { kind: 'ndjson', compressible: true }],
   ['xlsx', { kind: 'xlsx', compressible: false }],
+  ...['db', 'sqlite', 'sqlite3', 'db3', 's3db'].map(
+    (ending) => [ending, { kind: 'sqlite', compressible: false }] as const,
+  ),
   ['duckdb', { kind: 'duckdb', compressible: false }],
   ['ddb', { kind: 'duckdb', compressible: false }],
 ])

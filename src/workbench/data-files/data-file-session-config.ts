@@ -31,6 +31,13 @@ export function dataFileSessionConfig(
   }
 }
 
+export function sqliteConfig(path: string): ConnectionConfig {
+  return {
+    ...{ id: crypto.randomUUID(), name: baseName(path), engine: 'sqlite', database: path },
+    ...{ host: 'local', port: 1, user: '', password: '', ssl: false, readOnly: false },
+  }
+}
+
 /** The same for the same files and attachments in any order, so that their tabs are found again. */
 export function dataFileSessionId(
   paths: readonly string[],

@@ -2,11 +2,13 @@
 
 import { create } from 'zustand'
 import {
+  dataFileKind,
   DUCKDB_EXCEL_EXTENSION_MISSING,
   DUCKDB_PG_EXTENSION_MISSING,
 } from '../../shared/data-files/data-file-kind'
 import type { DataFilePickResult } from '../../shared/data-files/data-file-pick-result'
 import { isDataFileSession } from '../../shared/data-files/is-data-file-session'
+import { useConnectionDraft } from '../connections/use-connection-draft'
 import { ipc } from '../ipc'
 import { errorText } from '../store/error-text'
 import {
@@ -16,7 +18,7 @@ import {
   savePersistedTabs,
 } from '../store/tab-persistence'
 import { useSession } from '../store/use-session'
-import { dataFileSessionConfig } from './data-file-session-config'
+import { dataFileSessionConfig, sqliteConfig } from './data-file-session-config'
 
 export interface DataFilesState {
   readonly notice: { readonly title: string; readonly lines: readonly string[] } | null
@@ -40,7 +42,7 @@ export const useDataFiles = create<DataFilesState>()(() => ({
 export async function pickAndOpenDataFiles(target: 'files' | 'database' = 'files'): Promise<void> {
   try {
     const picked = await ipc.conn.pickDataFiles(target)
-    if (picked) await openDataFiles(picked)
+    if (picked && !offeredAsDatabase(picked)) await openDataFiles(picked)
   } catch (error) {
     tell('Could not open the file', [errorText(error)])
   }
@@ -48,9 +50,23 @@ export async function pickAndOpenDataFiles(target: 'files' | 'database' = 'files
 
 export async function handleDroppedDataFiles(dropped: DataFilePickResult): Promise<void> {
   const { connectionState, activeConfig } = useSession.getState()
+  if (offeredAsDatabase(dropped)) return
   const isConnected = connectionState === 'connected' && activeConfig !== null
   if (isConnected && dropped.files.length > 0) useDataFiles.setState({ pendingDrop: dropped })
   else await openDataFiles(dropped)
+}
+
+/** A SQLite file alone is a database to work in, and not data beside other data. */
+function offeredAsDatabase({ files: [file = '', ...others] }: DataFilePickResult): boolean {
+  if (others.length > 0 || dataFileKind(file) !== 'sqlite') return false
+  const { savedConnections, openDialog } = useSession.getState()
+  const known = savedConnections.find(
+    ({ engine, database }) => engine === 'sqlite' && database === file,
+  )
+  const config = known ?? sqliteConfig(file)
+  if (!known) useConnectionDraft.getState().setDraft(config.id)
+  openDialog(config)
+  return true
 }
 
 export async function confirmPendingDrop(): Promise<void> {

@@ -3,10 +3,16 @@ import { listVariables } from '../variables/find-variables'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 
-/** The variables in the text of the shown tab. A long text is searched once typing pauses. */
+const SHORT_TEXT = 50_000 // characters
+
+/**
+ * The variables in the text of the shown tab. Only a long text is searched once typing pauses: a late
+ * answer replaces the field in which the user has begun to write.
+ */
 export function useTabVariables(): readonly string[] {
   const sql = useActiveTabSelect((tab) => (tab?.kind === 'sql' ? tab.sql : ''))
   const engine = useSession((session) => session.activeConfig?.engine)
-  const searched = useDeferredValue(sql)
+  const deferred = useDeferredValue(sql)
+  const searched = sql.length <= SHORT_TEXT ? sql : deferred
   return useMemo(() => listVariables(searched, engine), [searched, engine])
 }

@@ -21,12 +21,23 @@ export function VariablesBar() {
   const form = useRef<HTMLFormElement>(null)
   const isShown = isOpen && names.length > 0
 
+  // Only a bar that was just asked for takes the focus: one that appears because a variable is being
+  // typed, or with its tab, would take the rest of the word.
+  const seen = useRef({ id, isOpen, attention })
+  const wantsFocus = useRef(false)
   useLayoutEffect(() => {
-    if (!isShown) return
+    const before = seen.current
+    seen.current = { id, isOpen, attention }
+    if (before.id !== id || !isOpen) wantsFocus.current = false
+    else if (!before.isOpen || (attention && attention !== before.attention)) {
+      wantsFocus.current = true
+    }
+    if (!isShown || !wantsFocus.current) return
+    wantsFocus.current = false
     const fields = [...(form.current?.querySelectorAll('input') ?? [])]
     const first = fields.find(({ value }) => value === '') ?? fields[0]
     first?.focus()
-  }, [isShown, id])
+  })
 
   if (!isShown) return null
 

@@ -154,17 +154,36 @@ test.each<[TableEngine, string, string]>([
   expect(await commit()).toBe('1 new row uses a key that already exists. Review them to continue.')
 })
 
-test('a copied row gets its own key and computed values', async () => {
-  const { server, store, commit } = await open(
+test('copied and pasted rows get their own key and computed values', async () => {
+  const { server, store, edit, commit } = await open(
     'postgres',
     `CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, a int,
        twice int GENERATED ALWAYS AS (a * 2) STORED)`,
     'INSERT INTO t (a) VALUES (4)',
   )
   await store().duplicateRow(0)
+  store().insertRows([{ id: '1', a: '5', twice: '8' }])
+  expect(() => edit(0, 'twice', '9')).toThrow('the server sets')
   expect(await commit()).toBeUndefined()
   const stored = await server.elsewhere(`SELECT concat_ws(' ', id, a, twice) FROM t ORDER BY id`)
-  expect(stored).toEqual(['1 4 8', '2 4 8'])
+  expect(stored).toEqual(['1 4 8', '2 4 8', '3 5 10'])
+})
+
+test('the selected cell stays selected after a commit, and no other row takes its place', async () => {
+  const { server, store, tab, loaded, edit, commit } = await open(
+    'sqlite',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1), (2, 2), (3, 3)',
+  )
+  const cell = { row: 1, col: 1 }
+  store().setSelectedCell(cell)
+  edit(1, 'n', '20')
+  await commit()
+  expect(tab().selectedCell).toEqual(cell)
+  await server.elsewhere('DELETE FROM t WHERE id = 2')
+  store().refreshTable()
+  await loaded()
+  expect(tab().selectedCell).toBeNull()
 })
 
 test('a refused value is named, marks its edits and leaves all of them staged', async () => {

@@ -49,6 +49,11 @@ function HeaderCell({
       title={`${col.name || '?column?'} — ${col.dataTypeName}${pinned}`}
       style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
       onClick={() => useSession.getState().setSort(originalIndex)}
+      onContextMenu={(event) => {
+        event.preventDefault()
+        // The menu has a place of its own, which is its button.
+        event.currentTarget.querySelector<HTMLElement>('[aria-haspopup]')?.click()
+      }}
       className={cn(
         'group relative flex shrink-0 items-center justify-center gap-1 border-r border-line-soft bg-surface px-2 text-12 font-semibold',
         pinnedAt !== undefined && 'sticky z-1 border-line',

@@ -3,6 +3,7 @@
 import { Check, Eye, X } from 'lucide-react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { kbd } from '../commands/shortcut'
+import { discardEdits } from '../edits/discard-edits'
 import { editsOf } from '../edits/edits-by-tab'
 import { summarizeEdits } from '../edits/summarize-edits'
 import { useSession } from '../store/use-session'
@@ -23,7 +24,6 @@ export function ChangesCluster() {
   const conflictsAreSeen = useSession(
     (session) => engineCaps(session.activeConfig?.engine).editConflicts,
   )
-  const revert = useSession((session) => session.revertPendingEdits)
   const commit = useSession((session) => session.commitPendingEdits)
   const count = edits.length
   if (count === 0 && !isBusy && error === undefined) return null
@@ -36,7 +36,7 @@ export function ChangesCluster() {
       <ToolbarButton
         label="Discard pending changes"
         disabled={count === 0 || isBusy}
-        onClick={() => revert()}
+        onClick={() => discardEdits()}
       >
         <X />
       </ToolbarButton>

@@ -65,15 +65,15 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   const version = useSession((session) => session.serverVersion)
   const hasTunnel = useSession(({ settings }) => connection.id in settings.connectionSsh)
   const canvas = useSession((session) => session.canvasMode)
-  const tab = useActiveTabSelect((active) => ({
-    object: objectShown(canvas, active, engineCaps(engine).sql),
-    run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
-  }))
   const schema = useSession((session) =>
     engineCaps(engine).schemaSwitcher
       ? (session.currentSchema ?? session.schema?.schemas[0]?.name)
       : undefined,
   )
+  const tab = useActiveTabSelect((active) => ({
+    object: objectShown(canvas, active, engineCaps(engine).sql, schema),
+    run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
+  }))
   const presenting = usePresenting()
   const database = databaseText(connection, presenting)
   const transport = transportOf(connection, hasTunnel)
@@ -147,9 +147,14 @@ function objectShown(
   canvas: CanvasMode,
   tab: WorkbenchTab | undefined,
   speaksSql: boolean,
+  schema: string | undefined,
 ): string | undefined {
   if (canvas !== 'database') return SCREEN_NAME[canvas]
-  if (tab?.kind === 'table' && tab.tableName) return tab.tableName
+  if (tab?.kind === 'table' && tab.tableName) {
+    // The chosen schema stands before it, and would be taken for the table's own.
+    const isElsewhere = schema !== undefined && tab.tableSchema !== schema
+    return isElsewhere ? `${tab.tableSchema}.${tab.tableName}` : tab.tableName
+  }
   return tab?.kind === 'sql' && !speaksSql ? 'Overview' : tab?.title
 }
 

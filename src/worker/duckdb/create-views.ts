@@ -1,5 +1,6 @@
-// Makes each data file a view, and of a workbook each sheet.
+// Makes each data file a view, and of a workbook each sheet. The tables of a SQLite file count as its sheets.
 
+import type { DuckDBConnection } from '@duckdb/node-api'
 import { statSync } from 'node:fs'
 import { createViewSql } from '../../shared/data-files/create-view-sql'
 import { baseName, dataFileKind } from '../../shared/data-files/data-file-kind'
@@ -10,6 +11,7 @@ import {
 } from '../../shared/data-files/data-file-names'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { ViewSource } from './introspect'
+import { copySqliteTable, sqliteTableNames } from './sqlite-tables'
 import { XlsxError, xlsxSheetNames } from './xlsx-sheet-names'
 
 export type WantedView = Omit<ViewSource, 'bytes'>
@@ -17,8 +19,13 @@ export type WantedView = Omit<ViewSource, 'bytes'>
 export function wantedViews(files: readonly string[]): WantedView[] {
   const wanted = files.flatMap((path) => {
     const kind = dataFileKind(path)!
-    const sheets = kind === 'xlsx' ? sheetNames(path) : [undefined]
-    return sheets.map((sheet) => ({ path, kind, sheet, isAlone: sheets.length === 1 }))
+    const sheets = kind === 'xlsx' || kind === 'sqlite' ? sheetNames(path, kind) : [undefined]
+    return sheets.map((sheet) => ({
+      path,
+      kind,
+      sheet,
+      isAlone: sheets.length === 1 && kind !== 'sqlite',
+    }))
   })
   const names = uniqueViewNames(
     wanted.map(({ path, sheet = '', isAlone }) =>
@@ -28,25 +35,35 @@ export function wantedViews(files: readonly string[]): WantedView[] {
   return wanted.map(({ path, kind, sheet }, index) => ({ view: names[index]!, path, kind, sheet }))
 }
 
-function sheetNames(path: string): string[] {
+function sheetNames(path: string, kind: 'xlsx' | 'sqlite'): string[] {
   try {
-    return xlsxSheetNames(path)
+    return kind === 'xlsx' ? xlsxSheetNames(path) : sqliteTableNames(path)
   } catch (error) {
     const why = error instanceof XlsxError ? error.message : friendlyError(error)
     throw new Error(`Could not read ${baseName(path)}: ${why}`, { cause: error })
   }
 }
 
+export function createView(
+  connection: DuckDBConnection,
+  { view, path, kind, sheet }: WantedView,
+): Promise<unknown> {
+  return kind === 'sqlite' && sheet !== undefined
+    ? copySqliteTable(connection, { path, table: sheet, as: view })
+    : connection.run(createViewSql(view, path, kind, sheet))
+}
+
 /** Sheets that cannot be read are left out, unless their workbook has no other. */
 export async function createViews(
-  run: (sql: string) => Promise<unknown>,
+  create: (view: WantedView) => Promise<unknown>,
   wanted: readonly WantedView[],
 ): Promise<ViewSource[]> {
   const sources: ViewSource[] = []
   const firstFailures = new Map<string, string>()
-  for (const { view, path, kind, sheet } of wanted) {
+  for (const source of wanted) {
+    const { view, path, kind, sheet } = source
     try {
-      await run(createViewSql(view, path, kind, sheet))
+      await create(source)
       const bytes = statSync(path, { throwIfNoEntry: false })?.size ?? null
       sources.push({ view, path, kind, bytes, sheet })
     } catch (error) {

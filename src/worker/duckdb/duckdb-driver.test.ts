@@ -1,4 +1,5 @@
 import { DuckDBInstance } from '@duckdb/node-api'
+import Database from 'better-sqlite3'
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -75,6 +76,24 @@ describe('opening', () => {
     await expect(worker.query('DELETE FROM orders')).rejects.toThrow('read-only mode')
     await connect([orders], { database: shop })
     expect(await rowsOf('SELECT count(*) FROM shop.orders JOIN orders USING (id)')).toEqual([[2]])
+  })
+
+  test('the tables of a SQLite file stand beside the others, whatever their columns hold', async () => {
+    const file = inFolder('store.db')
+    const store = new Database(file)
+    store.exec(`CREATE TABLE "big sales" (id int, code, note text, bytes blob, empty);
+      INSERT INTO "big sales" VALUES (1, 9007199254740993, 'a', x'00ff', NULL), (2, 1.5, NULL, NULL, NULL),
+        (3, 'x', 'c', NULL, NULL);
+      CREATE VIEW ids AS SELECT id FROM "big sales"`)
+    store.close()
+    await connect([orders, file])
+    expect(
+      await rowsOf('SELECT * FROM store_big_sales JOIN orders USING (id) ORDER BY id'),
+    ).toEqual([
+      [1, '9007199254740993', 'a', '\\x00ff', null],
+      [2, '1.5', null, null, null],
+    ])
+    expect(await rowsOf('SELECT max(id) FROM store_ids')).toEqual([[3]])
   })
 
   test.each<[string, string[], Partial<ConnectionConfig>, string]>([

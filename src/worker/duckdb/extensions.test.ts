@@ -55,9 +55,11 @@ test('a password reaches only the secret, and no error', async () => {
 test('a sheet that cannot be read is left out while its workbook has others', async () => {
   const sheet = (name: string, path = '/book.xlsx') =>
     ({ view: name, path, kind: 'xlsx', sheet: name }) as const
-  const { run } = session((sql) => sql.includes("'Q2'") && 'Binder Error: no rows')
-  expect(await createViews(run, [sheet('Q1'), sheet('Q2')])).toMatchObject([{ view: 'Q1' }])
-  await expect(createViews(run, [sheet('Q1', '/a.xlsx'), sheet('Q2')])).rejects.toThrow(
+  const create = async ({ view }: { view: string }) => {
+    if (view === 'Q2') throw new Error('Binder Error: no rows')
+  }
+  expect(await createViews(create, [sheet('Q1'), sheet('Q2')])).toMatchObject([{ view: 'Q1' }])
+  await expect(createViews(create, [sheet('Q1', '/a.xlsx'), sheet('Q2')])).rejects.toThrow(
     'Could not read book.xlsx: Q2: no rows',
   )
 })

@@ -12,7 +12,7 @@ import { viewNamesFor } from '../../shared/data-files/data-file-names'
 import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { attachPostgres } from './attach-postgres'
-import { createViews, wantedViews } from './create-views'
+import { createView, createViews, wantedViews } from './create-views'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import type { ViewSource } from './introspect'
@@ -54,9 +54,9 @@ export async function openDuckdb(
   }).catch((error: unknown) => {
     throw duckdbError(friendlyError(error), error)
   })
-  let connection: DuckDBConnection | undefined
+  let opened: DuckDBConnection | undefined
   try {
-    connection = await instance.connect()
+    const connection = (opened = await instance.connect())
     const { run, firstCell } = runnersOf(connection)
     const wanted = wantedViews(files)
     if (databasePath && !openedDirectly) {
@@ -67,7 +67,7 @@ export async function openDuckdb(
     if (wanted.some(({ kind }) => kind === 'xlsx')) {
       await loadExtension(run, 'excel', options?.installExcelExtension)
     }
-    const sources = await createViews(run, wanted)
+    const sources = await createViews((view) => createView(connection, view), wanted)
     if (options?.attach?.length) {
       await loadExtension(run, 'postgres', options.installPostgresExtension)
       for (const attachment of options.attach) await attachPostgres(run, attachment)
@@ -81,7 +81,7 @@ export async function openDuckdb(
     const version = (await firstCell('SELECT version()')).replace(/^v/, '')
     return { instance, connection, mainCatalog, sources, version }
   } catch (error) {
-    connection?.closeSync()
+    opened?.closeSync()
     instance.closeSync()
     throw error
   }

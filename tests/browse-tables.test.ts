@@ -45,7 +45,7 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await page.getByRole('button', { name: 'Add filter' }).click()
   const refusal = 'invalid input syntax for type integer: "many"'
   await page.getByText(refusal, { exact: true }).waitFor()
-  expect(await firstColumn().first().textContent()).toBe('1')
+  await expect.poll(() => firstColumn().first().textContent()).toBe('1')
 
   await page.getByTitle('Edit filter').click()
   await page.getByLabel('Filter value').fill('850')

@@ -58,7 +58,7 @@ test('a data file, then an SQLite file', async () => {
   // Tab indents, except to leave.
   await keyboard.press('Escape')
   await keyboard.press('Tab')
-  expect(await app.page.locator(':focus').innerText()).toContain('Run')
+  await expect.poll(() => app.page.locator(':focus').innerText()).toContain('Run')
 
   await choose('peo')
   await hasFocus('grid', 'people rows')

@@ -74,11 +74,11 @@ test('a script stops at its third statement, and the first two are kept', async 
     `UPDATE products SET price = ${value} WHERE id = ${id}`
   await tryOut([price('1', 1), price('2', 2), price('NULL', 3), price('4', 1)].join(';\n'))
   await review().getByText('Failed at statement 3').waitFor()
-  expect(await review().innerText()).toContain('violates not-null constraint')
+  await expect.poll(() => review().innerText()).toContain('violates not-null constraint')
   const statements = review().getByRole('list', { name: 'Statements' }).getByRole('button')
   await statements.nth(1).click()
   const changed = review().getByRole('table', { name: 'Rows changed by statement 2' })
-  expect(await changed.textContent()).toContain('30 → 2')
+  await expect.poll(() => changed.textContent()).toContain('30 → 2')
 
   expect(await prices()).toEqual([150, 30, 40])
   await button('Commit only 2 statements · 2 rows').click()

@@ -69,7 +69,7 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   await editor().click({ button: 'right', position: { x: 20, y: 10 } })
   await chooseFromMenu('Save Selection as Snippet…')
   const dialog = page.getByRole('dialog', { name: 'New snippet' })
-  expect(await dialog.getByLabel('Prefix').inputValue()).toBe('s4aa')
+  await expect.poll(() => dialog.getByLabel('Prefix').inputValue()).toBe('s4aa')
   await dialog.getByLabel('Name').fill('')
   await dialog.getByRole('button', { name: 'Save' }).click()
   await dialog.getByText('Name is required').waitFor()

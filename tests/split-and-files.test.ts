@@ -52,7 +52,7 @@ test('a split window and saved files come back', async () => {
   await page.getByTitle('Unsaved').waitFor()
   await keyboard.press('Control+s')
   await expect.poll(() => readFileSync(file('totals.sql'), 'utf8')).toBe('select 10 as total')
-  expect(await page.getByTitle('Unsaved').count()).toBe(0)
+  await expect.poll(() => page.getByTitle('Unsaved').count()).toBe(0)
 
   await keyboard.press('Control+t')
   await keyboard.press('Control+o')
@@ -84,5 +84,5 @@ test('a split window and saved files come back', async () => {
   expect(await tabsIn('Left').allInnerTexts()).toEqual(['totals.sql'])
   await expect.poll(() => shownText('Left').innerText()).toMatch(/^select.10.as.total$/)
   await expect.poll(() => shownText('Right').innerText()).toMatch(/^select.2.as.latest$/)
-  expect(await app.page.getByTitle('Unsaved').count()).toBe(0)
+  await expect.poll(() => app.page.getByTitle('Unsaved').count()).toBe(0)
 })

@@ -53,7 +53,7 @@ test('an error is marked where it lies, with its statement and the hint of the s
   await page.keyboard.press('Control+Shift+Enter')
   const outcome = page.getByRole('region', { name: 'Outcome' })
   await outcome.getByText('statement 2 of 2').waitFor()
-  expect(await outcome.textContent()).toMatch(/column o\.totl does not exist.*o\.total/)
+  await expect.poll(() => outcome.textContent()).toMatch(/column o\.totl does not exist.*o\.total/)
 
   const mark = await page.locator('.squiggly-error').boundingBox()
   const letter = await page
@@ -99,7 +99,7 @@ test('each tab keeps its text, its undo steps and its marks', async () => {
   await expect.poll(text).toMatch(/^select.1$/)
   await page.keyboard.press('Control+2')
   await expect.poll(text).toMatch(/^select.2$/)
-  expect(await tabs.locator('[title=Unsaved]').count()).toBe(2)
+  await expect.poll(() => tabs.locator('[title=Unsaved]').count()).toBe(2)
 })
 
 test('a migration is checked and repaired before it runs', async () => {

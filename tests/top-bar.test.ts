@@ -37,7 +37,7 @@ test('it says where the user is, and keeps the name in a narrow window', async (
     .toMatch(/PostgreSQL 18.*No TLS.*Shop.*public.*query-1\.sql.*PROD/s)
   await page.setViewportSize({ width: 600, height: 600 })
   await expect.poll(() => bar().innerText()).not.toMatch(/No TLS|PostgreSQL/)
-  expect(await bar().innerText()).toMatch(/Shop.*PROD/s)
+  await expect.poll(() => bar().innerText()).toMatch(/Shop.*PROD/s)
   await page.setViewportSize({ width: 1440, height: 900 })
   await expect.poll(() => bar().innerText()).toContain('No TLS')
 })
@@ -53,7 +53,7 @@ test('production asks before it loses data, and nothing runs after a Cancel', as
   await question.waitFor()
   await page.keyboard.press('Enter') // the focus is on Cancel
   await question.waitFor({ state: 'detached' })
-  expect(await count()).toEqual([1])
+  await expect.poll(() => count()).toEqual([1])
   await page.keyboard.press('Control+Enter')
   await question.getByRole('button', { name: 'Run anyway' }).click()
   await expect.poll(count).toEqual([0])

@@ -62,15 +62,15 @@ beforeEach(async () => {
 test('a block is selected with Shift, copied, and summed up in the footer', async () => {
   await cell('3.0').click()
   await press('Shift+ArrowLeft', 'Shift+ArrowDown', 'Shift+ArrowDown')
-  expect(await copied()).toBe('paid\t3.0\nNULL\t4.5\npaid\t6.0')
+  await expect.poll(copied).toBe('paid\t3.0\nNULL\t4.5\npaid\t6.0')
   await app.page.getByText('total: count 3 · sum 13.5 · avg 4.5').waitFor()
 
   await press('ArrowRight') // from the first cell, which drops the block
-  expect(await copied()).toBe('3.0')
+  await expect.poll(copied).toBe('3.0')
   await press('Control+End', 'Tab')
-  expect(await copied()).toBe('1')
+  await expect.poll(copied).toBe('1')
   await press('Escape', 'Escape', 'End')
-  expect(await copied()).toBe('1')
+  await expect.poll(copied).toBe('1')
 })
 
 test('rows are sorted over all pages, and ticked ones copied in the order shown', async () => {
@@ -81,7 +81,7 @@ test('rows are sorted over all pages, and ticked ones copied in the order shown'
   await app.page.getByRole('button', { name: 'Next page' }).click()
   await grid().getByRole('button', { name: 'Select row 52', exact: true }).click()
   await grid().getByRole('button', { name: 'Select row 51', exact: true }).click()
-  expect(await copied()).toBe('70\tpaid\t105.0\n69\tNULL\t103.5')
+  await expect.poll(copied).toBe('70\tpaid\t105.0\n69\tNULL\t103.5')
   await app.page.getByText('51–100 of 120 rows').waitFor()
 })
 
@@ -91,7 +91,7 @@ test('a text is found by what is shown, and the grid has the keys back afterward
   await app.page.keyboard.type('3.0')
   await app.page.getByText('1/3').waitFor()
   await press('Enter', 'Escape')
-  expect(await copied()).toBe('33.0')
+  await expect.poll(copied).toBe('33.0')
 })
 
 test('of a large result only the part in sight is in the page', async () => {
@@ -100,6 +100,6 @@ test('of a large result only the part in sight is in the page', async () => {
   expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
   await press('Control+End')
   await cell('50199').waitFor()
-  expect(await copied()).toBe('50199')
+  await expect.poll(copied).toBe('50199')
   expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
 })

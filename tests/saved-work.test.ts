@@ -81,7 +81,7 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   const screen = await shellScreen(page)
   await button(/^Snippets/).click()
   await button('Export your snippets (JSON)').click()
-  await expect.poll(screen.focused).toMatch(/^textbox/) // with the name it is to have
+  await expect.poll(screen.focused).toMatch(/^textbox.*Name/) // with the name it is to have
   await screen.press('Enter')
   await page.getByText('Exported 1 snippet').waitFor()
   await button('Delete Answer').click()

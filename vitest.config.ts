@@ -24,6 +24,17 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
         },
       },
+      {
+        test: {
+          ...common,
+          name: 'speed',
+          include: ['tests/speed/*.speed.ts'],
+          testTimeout: 900_000,
+          hookTimeout: 900_000,
+          maxWorkers: 1, // each needs the machine to itself
+          sequence: { groupOrder: 2 },
+        },
+      },
     ],
   },
 })

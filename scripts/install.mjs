@@ -1,5 +1,5 @@
 // Brings node_modules in line with package-lock.json, and only when it is not already.
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -11,16 +11,14 @@ export function installPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8')
   const record = join(root, 'node_modules', '.installed-lock')
   if (existsSync(record) && readFileSync(record, 'utf8') === lock) return
-  console.log('Installing packages…')
-  try {
-    installFromLock()
-  } catch (error) {
-    if (process.platform !== 'linux' || compilers.every(({ program }) => findProgram(program))) {
-      throw error
-    }
+  console.log('Installing packages, which may take a few minutes…')
+  let failure = installFromLock()
+  const lacksCompilers = compilers.some(({ program }) => !findProgram(program))
+  if (failure?.includes('gyp ERR!') && process.platform === 'linux' && lacksCompilers) {
     ensurePrograms(compilers)
-    installFromLock()
+    failure = installFromLock()
   }
+  if (failure !== undefined) throw new Error(`The packages could not be installed:\n${failure}`)
   writeFileSync(record, lock)
 }
 
@@ -31,11 +29,15 @@ const compilers = [
   { program: 'g++', package: 'g++', purpose },
 ]
 
+/** What npm complained of, when it failed; kept back, since a second try may mend it. */
 function installFromLock() {
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  execFileSync(npm, ['ci', '--no-audit', '--no-fund'], {
+  const run = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
     cwd: root,
-    stdio: ['ignore', 'ignore', 'inherit'],
+    stdio: ['ignore', 'ignore', 'pipe'],
+    encoding: 'utf8',
+    maxBuffer: Infinity,
     shell: process.platform === 'win32',
   })
+  return run.status === 0 ? undefined : (run.error?.message ?? run.stderr)
 }

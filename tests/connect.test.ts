@@ -1,8 +1,12 @@
-// A newcomer gets connected: with the keyboard alone, with a URL, and through an SSH server.
+// A newcomer gets connected: with the keyboard alone, with a URL, through an SSH server, and after what
+// goes wrong on the way.
 
+import { join } from 'node:path'
+import Database from 'better-sqlite3'
 import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
+import { createMariaDbDatabase } from './support/mariadb'
 import { createPostgresDatabase, servers } from './support/servers'
 
 declare const ketrel: KetrelApi
@@ -20,33 +24,38 @@ beforeEach(async () => {
 })
 afterEach(() => app.quit())
 
-const openDatabase = async () => {
-  const { rows } = await app.page.evaluate(() => ketrel.query.run('SELECT current_database()'))
+const openDatabase = async (sql = 'SELECT current_database()') => {
+  await app.page.getByRole('textbox', { name: 'SQL editor' }).waitFor()
+  const { rows } = await app.page.evaluate((sql) => ketrel.query.run(sql), sql)
   return rows[0]?.[0]
 }
 const savedNames = () =>
   app.page.evaluate(async () => (await ketrel.vault.list()).map(({ name }) => name))
+const focused = () =>
+  app.page.evaluate(() => document.activeElement?.id || document.activeElement?.textContent.trim())
+const hasFocus = (idOrText: string) => expect.poll(focused).toBe(idOrText)
+const next = async (text: string) => {
+  await app.page.keyboard.press('Tab')
+  await app.page.keyboard.type(text)
+}
 
 test('with the keyboard alone, after a wrong password', async () => {
   const { keyboard } = app.page
-  const next = async (text: string) => {
-    await keyboard.press('Tab')
-    await keyboard.type(text)
-  }
-  await expect.poll(() => app.page.evaluate(() => document.activeElement?.id)).toBe('conn-host')
+  await hasFocus('conn-host')
   await next(String(port))
   await next(database)
   await next(user)
   await next('wrong')
   await keyboard.press('Enter')
   await app.page.getByRole('heading', { name: 'The password was rejected' }).waitFor()
-  await expect.poll(() => app.page.evaluate(() => document.activeElement?.id)).toBe('conn-password')
+  await hasFocus('conn-password')
   expect(await savedNames()).toEqual([])
 
   await keyboard.type(password) // over the wrong one
   await keyboard.press('Enter')
   await expect.poll(savedNames).toEqual([`${database} on localhost`])
-  await expect.poll(openDatabase).toBe(database)
+  expect(await openDatabase()).toBe(database)
+  await app.page.getByText('TLS (if available)').waitFor({ state: 'attached' }) // this server has none
 })
 
 test('with a pasted URL, through an SSH server that has to be confirmed', async () => {
@@ -61,6 +70,7 @@ test('with a pasted URL, through an SSH server that has to be confirmed', async 
   await expect.poll(() => page.locator('#conn-db').inputValue()).toBe(database)
   // A URL on the screen never shows the password.
   expect(await page.getByLabel('Connection URL').inputValue()).not.toContain(password)
+  await page.getByLabel('Connection URL').fill(url.replace(`:${password}`, '')) // and loses none
 
   const { ssh } = servers
   await page.getByLabel('Connect through').click()
@@ -76,5 +86,71 @@ test('with a pasted URL, through an SSH server that has to be confirmed', async 
   await connect()
   await page.getByRole('button', { name: 'Trust and connect' }).click()
   await expect.poll(savedNames).toHaveLength(1)
-  await expect.poll(openDatabase).toBe(database)
+  expect(await openDatabase()).toBe(database)
+})
+
+test('to MariaDB through a tunnel with the keyboard alone, but not after the server’s key changed', async () => {
+  const { page } = app
+  const { keyboard } = page
+  const { mariadb, ssh } = servers
+  const name = await createMariaDbDatabase()
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await keyboard.press(key)
+  }
+  await hasFocus('conn-host')
+  await press('Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'Shift+Tab', 'ArrowRight')
+  await hasFocus('MySQL')
+  await press('Tab', 'Tab', 'Tab')
+  for (const text of [mariadb.host, String(mariadb.port), name, mariadb.user, mariadb.password]) {
+    await next(text)
+  }
+  await press('Tab', 'Tab', 'Space')
+  await keyboard.type(`${ssh.user}@${ssh.host}:${ssh.port}`)
+  await next('k') // Key file
+  await hasFocus('ssh-login')
+  await next(`${ssh.privateKeyFile}.pub`)
+  await press('Enter')
+  await page.getByRole('heading', { name: 'This is the public half of the key' }).waitFor()
+  await hasFocus('ssh-key-file')
+  await keyboard.type(ssh.privateKeyFile)
+  await press('Enter')
+  await hasFocus('Don’t connect')
+  await press('Tab', 'Enter')
+  expect(await openDatabase('SELECT database()')).toBe(name)
+
+  const store = new Database(join(app.dataFolder, 'ketrel.db'))
+  store.exec(
+    `UPDATE settings SET value = replace(value, 'AAAAC3', 'BBBBC3') WHERE key = 'sshKnownHosts'`,
+  )
+  store.close()
+  const reconnecting = page.evaluate(async () => {
+    const [saved] = await ketrel.vault.list()
+    return ketrel.vault.connectById(saved!.id).then(() => 'connected', String)
+  })
+  await page.getByRole('heading', { name: 'The SSH server shows another key' }).waitFor()
+  await hasFocus('Don’t connect')
+  await press('Enter')
+  expect(await reconnecting).toContain('no longer has the key that you trusted')
+})
+
+test('in the smallest window, a failure from the list and a test are told in sight', async () => {
+  const { page } = app
+  const isInSight = (text: string | RegExp) =>
+    page.getByText(text, { exact: true }).evaluate((element) => {
+      const { x, y, width, height } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(x + width / 2, y + height / 2))
+    })
+  await page.setViewportSize({ width: 960, height: 600 })
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Password').fill('wrong')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: /^postgres on localhost/ }).dblclick()
+  await hasFocus('conn-password')
+  expect(await isInSight('The password was rejected')).toBe(true)
+  expect(await isInSight('The password was rejected.')).toBe(true) // under its field
+
+  await page.keyboard.type(password)
+  await page.getByRole('button', { name: 'Test connection' }).press('Enter')
+  expect(await isInSight(/^Connected in/)).toBe(true)
+  expect(await focused()).toBe('Test connection')
 })

@@ -4,6 +4,7 @@
 import { createHash } from 'node:crypto'
 import type { ServerHostKeyAlgorithm } from 'ssh2'
 import type { KnownHostEntry } from '../../shared/connections/host-key'
+import { logger } from '../log/logger'
 import type { SettingsStore } from '../store/store'
 import type { HostKeyQuestion } from './connection-services'
 
@@ -52,8 +53,13 @@ export class KnownHostKeys {
     )
     if (!accepted || !isAlive()) return kind
     const entry = { host, port, key: presented, type: typeOf(key), addedAt: Date.now() }
-    const others = this.settings.read().sshKnownHosts
-    this.settings.setSetting('sshKnownHosts', { ...others, [nameOf({ host, port })]: entry })
+    try {
+      const others = this.settings.read().sshKnownHosts
+      this.settings.setSetting('sshKnownHosts', { ...others, [nameOf({ host, port })]: entry })
+    } catch (error) {
+      // The user's yes holds for this once, and the question comes again.
+      logger.error('[ketrel-ssh] the host key could not be remembered:', error)
+    }
     return undefined
   }
 

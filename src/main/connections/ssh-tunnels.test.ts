@@ -79,6 +79,13 @@ test('a new host key is asked about once; a changed one is refused until the use
   expect(store.settings.read().sshKnownHosts?.[serverName]?.key).toBe(known?.key)
 })
 
+test('a trusted key that cannot be remembered holds for this once', async () => {
+  store.database.pragma('query_only = ON')
+  await open()
+  await open({}, database, 'b')
+  expect(askHostKey).toHaveBeenCalledTimes(2)
+})
+
 test('an answer that comes after the tunnel was given up changes nothing', async () => {
   let answer = (_accepted: boolean) => {}
   askHostKey.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))

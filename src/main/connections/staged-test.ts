@@ -151,6 +151,7 @@ class Stages {
     connect: () => Promise<TestedServer>,
   ): Promise<TestedServer> {
     let server: TestedServer | undefined
+    if (user) this.#set('login', { status: 'skipped', note: user }) // also when it fails
     await this.run(this.has('login') ? 'login' : 'database', async () => {
       server = await connect()
       return this.has('login') ? (server.clusterStatus ?? user) : ''

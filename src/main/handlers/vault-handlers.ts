@@ -4,6 +4,7 @@ import { randomUUID } from 'node:crypto'
 import type { SettingsPatch } from '../../shared/settings/settings-patch'
 import type { AppContext } from '../app-context'
 import { parseConnectionConfig } from '../connections/parse-connection-config'
+import { plainStoreError } from '../store/plain-store-error'
 import type { Handlers } from './register-handlers'
 import { requireId } from './validated'
 
@@ -21,12 +22,17 @@ export function vaultHandlers({ vault, settings, connections, database }: AppCon
       const id = requireId(sent)
       const newId = randomUUID()
       // Together or not at all: without its tag, the copy of a production connection would lose its guards.
-      return database.transaction(() => {
+      const duplicate = database.transaction(() => {
         const copy = vault.duplicateConnection(id, newId)
         if (!copy) throw new Error(`no saved connection with id ${id}`)
         settings.applySettingsPatch(settingsOfCopy(id, newId))
         return copy
-      })()
+      })
+      try {
+        return duplicate()
+      } catch (error) {
+        throw plainStoreError(error, database.name) // a full disk shows only at the commit
+      }
     },
   } satisfies Handlers
 

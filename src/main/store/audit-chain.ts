@@ -2,7 +2,6 @@
 // before it, so that a change anywhere shows.
 
 import { hash } from 'node:crypto'
-import { setImmediate } from 'node:timers/promises'
 import type { AuditEntry, AuditVerification } from '../../shared/audit/audit-log'
 
 /** In place of a hash before the first row. */
@@ -26,18 +25,17 @@ export function computeAuditHash(entry: Omit<AuditEntry, 'id' | 'hash'>): string
 }
 
 /**
- * Reads the log in pages and lets other work happen between them: a million rows take seconds. The
- * first row is not compared with the one before it, which may have been pruned, today or while we
- * read.
+ * The first row is not compared with the one before it, which may have been pruned, earlier or while
+ * we read.
  */
 export async function verifyChain(
-  pages: Iterable<readonly AuditEntry[]>,
+  pages: AsyncIterable<readonly AuditEntry[]>,
   wasPruned: (id: number) => boolean,
 ): Promise<AuditVerification> {
   let checked = 0
   let previous: AuditEntry | undefined
   const bad = ({ id }: AuditEntry, reason: string) => ({ ok: false, checked, badId: id, reason })
-  for (const page of pages) {
+  for await (const page of pages) {
     for (const entry of page) {
       if (previous && entry.prevHash !== previous.hash && !wasPruned(previous.id)) {
         const link = `Row ${entry.id} does not link to row ${previous.id}`
@@ -49,7 +47,6 @@ export async function verifyChain(
       previous = entry
       checked++
     }
-    await setImmediate()
   }
   return { ok: true, checked, badId: null, reason: null }
 }

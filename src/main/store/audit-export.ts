@@ -27,7 +27,7 @@ const COLUMNS: readonly [heading: string, cell: (entry: AuditEntry) => unknown][
 export async function writeAuditExport(
   path: string,
   format: Format,
-  pages: Iterable<readonly AuditEntry[]>,
+  pages: AsyncIterable<readonly AuditEntry[]>,
 ): Promise<number> {
   try {
     return await writePages(path, format, pages)
@@ -40,14 +40,14 @@ export async function writeAuditExport(
 async function writePages(
   path: string,
   format: Format,
-  pages: Iterable<readonly AuditEntry[]>,
+  pages: AsyncIterable<readonly AuditEntry[]>,
 ): Promise<number> {
   const file = await open(path, 'w')
   try {
     let rows = 0
     const write = (text: string) => file.writeFile(text)
     if (format === 'csv') await write(`${COLUMNS.map(([heading]) => heading).join(',')}\n`)
-    for (const page of pages) {
+    for await (const page of pages) {
       await write(format === 'csv' ? csvLines(page) : jsonItems(page, { first: rows === 0 }))
       rows += page.length
     }

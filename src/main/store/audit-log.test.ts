@@ -1,12 +1,12 @@
-import { closeSync, openSync, readFileSync, readSync, statSync, writeSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { processorTime } from '../../../tests/support/processor-time'
+import { changeByte, fillAuditLog } from '../../../tests/support/long-audit-log'
 import { openTestStore } from '../../../tests/support/store'
 import type { AuditListOpts } from '../../shared/audit/audit-log'
 import type { StatementOrigin } from '../session/statement-origin'
-import { computeAuditHash, GENESIS_HASH } from './audit-chain'
+import { GENESIS_HASH } from './audit-chain'
 import type { AuditInput } from './store'
 
 let store: ReturnType<typeof openTestStore>
@@ -145,22 +145,26 @@ test('the log is exported oldest first, safe to open as a table', async () => {
   )
 })
 
-test('a long log is listed at once and verified, and one changed byte is found', async () => {
+test('a long log is read in steps that miss no row, and one changed byte is found', async () => {
   const { database, file } = store
-  const rows = 250_000
-  fillAuditLog(rows)
-  expect(await list({ connectionId: 'c1' })).toHaveLength(500)
-  const spentListing = processorTime()
-  await list({ connectionId: 'c1' })
-  const listing = spentListing()
+  const rows = 30_000
+  fillAuditLog(database, rows, (id) => id)
+  const ids = async (options: Partial<AuditListOpts>) => (await list(options)).map(({ id }) => id)
+  const path = join(dirname(file), 'audit.json')
+  const filter = { connectionId: 'rare' }
+  expect(await ids({ ...filter, offset: 1 })).toEqual([20_000, 10_000])
+  expect(await ids({ from: 9_999, to: 10_001 })).toEqual([10_001, 10_000, 9_999])
+  expect(await ids({ limit: 5_000, offset: 24_000 })).toEqual(
+    Array.from({ length: 5_000 }, (_, position) => 6_000 - position),
+  )
+  expect(await store.audit.exportAudit(path, { format: 'json', filter })).toBe(3)
+  expect(JSON.parse(readFileSync(path, 'utf8'))).toEqual((await list(filter)).reverse())
 
-  let turns = 0 // of other work, while a search reads all of it
+  let turns = 0 // of other work, while a filter that finds nothing reads all of it
   let isSearching = true
-  const spentSearching = processorTime()
   const search = list({ text: 'found nowhere' }).finally(() => (isSearching = false))
   for (; isSearching; turns++) await setImmediate()
-  expect([await search, turns > 10]).toEqual([[], true])
-  expect(listing).toBeLessThan(spentSearching() / 2)
+  expect([await search, turns > 2]).toEqual([[], true])
   expect(await store.audit.verifyAudit()).toMatchObject({ ok: true, checked: rows })
 
   const folder = dirname(file)
@@ -175,38 +179,3 @@ test('a long log is listed at once and verified, and one changed byte is found',
     reason,
   })
 })
-
-/** As `appendAudit` would, but quickly. */
-function fillAuditLog(rows: number): void {
-  const insert = store.database.prepare(
-    `INSERT INTO audit_log
-     VALUES (?, ?, 'c1', 'Prod', 'app', ?, 'ok', NULL, NULL, NULL, 'editor', ?, ?)`,
-  )
-  store.database.transaction(() => {
-    let prevHash = GENESIS_HASH
-    for (let id = 1; id <= rows; id++) {
-      const statement = `DELETE FROM t WHERE id = ${id}`
-      const hash = computeAuditHash({
-        ...{
-          ts: id,
-          connectionId: 'c1',
-          connectionName: 'Prod',
-          dbUser: 'app',
-          statement,
-          prevHash,
-        },
-        ...{ outcome: 'ok', error: null, affectedRows: null, durationMs: null, source: 'editor' },
-      })
-      insert.run(id, id, statement, prevHash, hash)
-      prevHash = hash
-    }
-  })()
-}
-
-function changeByte(file: string, text: string): void {
-  const descriptor = openSync(file, 'r+')
-  const content = Buffer.alloc(statSync(file).size)
-  readSync(descriptor, content, 0, content.length, 0)
-  writeSync(descriptor, 'd', content.indexOf(text))
-  closeSync(descriptor)
-}

@@ -183,6 +183,40 @@ test('another program that holds the file delays no start, and a write fails in 
   store.close()
 })
 
+test('while another program holds the file, only the first statement waits for its history row', () => {
+  const store = openTestStore({ folder })
+  const other = new BetterSqlite3(file())
+  const record = (sql: string) => {
+    const outcome = { rowCount: 0, durationMs: 0, error: null }
+    store.history.recordHistory({ connectionId: null, sql, executedAt: 1, ...outcome })
+  }
+  other.exec('BEGIN IMMEDIATE')
+  store.database.pragma('busy_timeout = 10')
+  record('waits')
+  store.database.pragma('busy_timeout = 60000')
+  const started = performance.now()
+  record('does not wait')
+  expect(performance.now() - started).toBeLessThan(30_000)
+  other.close()
+  record('is written')
+  expect(store.history.listHistory()).toMatchObject([{ sql: 'is written' }])
+  expect(store.database.pragma('busy_timeout', { simple: true })).toBe(60_000)
+  store.close()
+})
+
+test('damage that shows only when the audit log is read is told in plain words', async () => {
+  const first = openTestStore({ folder })
+  const page = first.database
+    .prepare<[], number>("SELECT rootpage FROM sqlite_master WHERE name = 'audit_log'")
+    .pluck()
+    .get()!
+  first.close()
+  writeFileSync(file(), readFileSync(file()).fill(0xff, (page - 1) * 4_096, page * 4_096))
+  const store = openTestStore({ folder })
+  await expect(store.audit.verifyAudit()).rejects.toThrow(`${file()} is damaged`)
+  store.close()
+})
+
 test('a full disk fails the change in plain words, and what was saved can still be read', () => {
   const store = openTestStore({ folder })
   store.settings.setSetting('theme', 'dark')

@@ -50,13 +50,17 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
 
 /** The same service, whose failures are sentences for the user. */
 function inPlainWords<Service extends object>(file: string, service: Service): Service {
+  const fail = (error: unknown) => {
+    throw plainStoreError(error, file)
+  }
   const methods = Object.entries(service).map(([name, method]) => [
     name,
     (...args: unknown[]) => {
       try {
-        return method(...args)
+        const outcome: unknown = method(...args)
+        return outcome instanceof Promise ? outcome.catch(fail) : outcome
       } catch (error) {
-        throw plainStoreError(error, file)
+        return fail(error)
       }
     },
   ])

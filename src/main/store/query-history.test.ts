@@ -69,7 +69,7 @@ test('the latest entry is the newest that succeeded, if any did', () => {
   expect(latestHistory()).toBeNull()
 })
 
-test('100,000 entries of an older version are listed at once, and cut to 5,000 by the next one', () => {
+test('100,000 entries of an older version are listed at once, and cut to 5,000 after the next one', async () => {
   store.database.exec(
     `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 100000)
      INSERT INTO query_history (connection_id, sql, row_count, duration_ms, executed_at)
@@ -80,7 +80,8 @@ test('100,000 entries of an older version are listed at once, and cut to 5,000 b
   expect(store.history.listHistory({ search: 'nowhere' })).toHaveLength(0)
   expect(spent()).toBeLessThan(150)
   run({ executedAt: 1e6 })
+  const count = store.database.prepare('SELECT count(*) FROM query_history').pluck()
+  await expect.poll(() => count.get()).toBe(5_000)
   const kept = store.history.listHistory({ limit: 5_000 })
   expect([kept[0]?.executedAt, kept.at(-1)?.executedAt]).toEqual([1e6, 95_002])
-  expect(store.database.prepare('SELECT count(*) FROM query_history').pluck().get()).toBe(5_000)
 })

@@ -3,11 +3,12 @@
 import type { Database } from 'better-sqlite3'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
 import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
-import { logger } from '../log/logger'
 import { containsPattern } from './contains-pattern'
+import { createSideWriter } from './side-writer'
 import type { QueryHistory } from './store'
 
 const MAX_HISTORY_ROWS = 5_000
+const TRIMMED_AT_ONCE = 1_000
 const USUAL_LIMIT = 500
 
 const COLUMNS = `id, connection_id AS connectionId, sql, row_count AS rowCount,
@@ -18,9 +19,11 @@ export function createQueryHistory(database: Database): QueryHistory {
     `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at)
      VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt)`,
   )
-  const trim = database.prepare(
+  // In the index's own order: sorting ties as well would cost every statement most of a millisecond.
+  const deleteSurplus = database.prepare(
     `DELETE FROM query_history WHERE id IN
-       (SELECT id FROM query_history ORDER BY executed_at DESC, id DESC LIMIT -1 OFFSET ${MAX_HISTORY_ROWS})`,
+       (SELECT id FROM query_history ORDER BY executed_at DESC
+        LIMIT ${TRIMMED_AT_ONCE} OFFSET ${MAX_HISTORY_ROWS})`,
   )
   const deleteOne = database.prepare('DELETE FROM query_history WHERE id = ?')
   const deleteAll = database.prepare('DELETE FROM query_history')
@@ -30,25 +33,25 @@ export function createQueryHistory(database: Database): QueryHistory {
     return database.prepare<unknown[], HistoryEntry>(sql).all(...values)
   }
 
-  const write = database.transaction((entry: Omit<HistoryEntry, 'id'>) => {
-    const { durationMs, error } = entry
-    insert.run({
-      ...entry,
-      sql: redactSqlSecrets(entry.sql),
-      durationMs: durationMs === null ? null : Math.round(durationMs),
-      error: error ? redactErrorText(error) : null,
-    })
-    trim.run()
-  })
+  const writeAside = createSideWriter(database, 'history')
+
+  /** A history that is far too long goes in steps, with other work in between. */
+  function trim(): void {
+    if (deleteSurplus.run().changes < TRIMMED_AT_ONCE) return
+    setImmediate(() => database.open && writeAside(trim))
+  }
 
   return {
-    recordHistory: (entry) => {
-      try {
-        write(entry)
-      } catch (error) {
-        logger.error('[ketrel] history write failed (non-fatal):', error)
-      }
-    },
+    recordHistory: ({ sql, durationMs, error, ...entry }) =>
+      writeAside(() => {
+        insert.run({
+          ...entry,
+          sql: redactSqlSecrets(sql),
+          durationMs: durationMs === null ? null : Math.round(durationMs),
+          error: error ? redactErrorText(error) : null,
+        })
+        trim()
+      }),
     listHistory,
     latestHistory: (connectionId) => {
       const [succeeded] = listHistory({ connectionId, status: 'ok', limit: 1 })

@@ -19,9 +19,10 @@ import { ViewToolbar } from '../ui/view-toolbar'
 import { ConnectionReportPanel } from './connection-report'
 import { withEngine } from './connection-form'
 import { ConnectionUrlField } from './connection-url-field'
+import { diagnosedElementId } from './diagnosed-element-id'
 import { diagnosisFix } from './diagnosis-fix'
 import { EnginePicker } from './engine-picker'
-import { fieldElementId, opensFile, type DiagnosisField } from './field-element-id'
+import { opensFile } from './field-element-id'
 import { focusElement } from './focus-field'
 import { FileSection } from './file-section'
 import { filledFromUrl, isConnectionUrl } from './fill-from-url'
@@ -51,7 +52,6 @@ export function ConnectionEditor() {
   const editor = useConnectionEditor()
   const { form, isPrefilled, activity } = editor
   const view = useFormView(editor)
-  const focusField = (field: DiagnosisField) => focusElement(fieldElementId(field, form.engine))
   useFocusOnFailure(editor)
   useEffect(() => {
     if (!useConnectionEditor.getState().saved) focusElement('conn-host')
@@ -61,6 +61,7 @@ export function ConnectionEditor() {
 
   /** What is missing is shown first. */
   function start(action: () => Promise<void>) {
+    if (activity !== 'idle') return
     const [firstProblem] = view.all.keys()
     void action()
     focusElement(firstProblem)
@@ -68,7 +69,7 @@ export function ConnectionEditor() {
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (activity === 'idle') start(connect)
+    if (useSession.getState().connectionState !== 'connecting') start(connect)
   }
 
   return (
@@ -81,7 +82,7 @@ export function ConnectionEditor() {
         onKeyDown={leaveField}
         className="@container flex min-h-0 flex-1 flex-col"
       >
-        <div className="flex min-h-0 flex-1 flex-col items-center gap-6 overflow-auto px-8 py-5 @min-[1040px]:flex-row @min-[1040px]:items-start @min-[1040px]:justify-center @min-[1040px]:gap-14">
+        <div className="flex min-h-0 flex-1 [scrollbar-gutter:stable] flex-col items-center gap-6 overflow-auto px-8 py-5 @max-[1039px]:has-data-report:scroll-pb-68 @min-[1040px]:flex-row @min-[1040px]:items-start @min-[1040px]:justify-center @min-[1040px]:gap-14">
           <div className="w-full max-w-143 min-w-0 shrink-0 @min-[1040px]:shrink">
             {!isPrefilled && (
               <EnginePicker
@@ -102,9 +103,9 @@ export function ConnectionEditor() {
               <SafetySection />
             </Section>
           </div>
-          {/* Without room beside the form, the test goes above it and the URL below. */}
-          <aside className="contents w-93 shrink-0 flex-col gap-6 @min-[1040px]:flex">
-            <ConnectionReportPanel onFocusField={focusField} />
+          {/* Without room beside the form, the URL goes below it and the test covers its foot. */}
+          <aside className="sticky top-0 contents w-93 shrink-0 flex-col gap-6 @min-[1040px]:flex">
+            <ConnectionReportPanel />
             {!opensFile(form.engine) && <ConnectionUrlField />}
           </aside>
         </div>
@@ -179,6 +180,9 @@ function Actions({
   const requestDelete = useSession((session) => session.requestDeleteConnection)
   const isOtherConnecting = useSession((session) => session.connectionState === 'connecting')
   const isBusy = activity !== 'idle'
+  // A disabled button would drop the keyboard's focus.
+  const waiting = (waits: boolean) =>
+    waits && { 'aria-disabled': true, className: 'cursor-not-allowed opacity-40' }
   return (
     <footer className="flex h-13 shrink-0 items-center gap-2 border-t border-line bg-surface px-4">
       {saved && (
@@ -192,17 +196,17 @@ function Actions({
           Cancel
         </Button>
       )}
-      <Button type="button" disabled={isBusy} onClick={onTest}>
+      <Button type="button" {...waiting(isBusy)} onClick={onTest}>
         {activity === 'testing' && <Spinner />} Test connection
       </Button>
-      <Button type="button" disabled={isBusy} onClick={onSave}>
+      <Button type="button" {...waiting(isBusy)} onClick={onSave}>
         Save
       </Button>
       <Button
         type="submit"
         variant="primary"
-        disabled={isBusy || isOtherConnecting}
-        title={isOtherConnecting && !isBusy ? 'Another connection is being opened' : undefined}
+        {...waiting(isBusy || isOtherConnecting)}
+        title={isOtherConnecting && !isBusy ? 'A connection is being opened' : undefined}
       >
         {activity === 'connecting' && <Spinner />} Connect
       </Button>
@@ -232,7 +236,7 @@ function serverProblem({
   diagnosis,
   form,
 }: NonNullable<Editor['report']>): [string, FormProblem][] {
-  const id = diagnosis && fieldElementId(diagnosis.field, form.engine)
+  const id = diagnosis && diagnosedElementId(diagnosis, form)
   if (!id) return []
   const fix = diagnosisFix(diagnosis, form)
   return [[id, { message: `${diagnosis.title}.`, ...(fix && { fix }) }]]
@@ -241,8 +245,8 @@ function serverProblem({
 /** The next thing to do is to type something else there, unless the user already changes the form. */
 function useFocusOnFailure({ report, form }: Editor): void {
   const focusField = useEffectEvent(() => {
-    if (report?.form !== form) return
-    focusElement(fieldElementId(report.diagnosis?.field, form.engine))
+    if (report?.form !== form || !report.diagnosis) return
+    focusElement(diagnosedElementId(report.diagnosis, form))
   })
   useEffect(() => focusField(), [report])
 }
@@ -253,11 +257,12 @@ function leaveField({ key, target }: KeyboardEvent): void {
   if (key === 'Escape' && isField) target.blur()
 }
 
-/** A URL that is pasted into any field is meant for all of them. */
+/** A URL that is pasted into a field is meant for all of them, unless that field holds URLs itself. */
 function takeUrl(event: ClipboardEvent): void {
   const text = event.clipboardData?.getData('text/plain') ?? ''
-  const isInDialog = event.target instanceof Element && event.target.closest('[data-modal]')
-  if (isInDialog || !isConnectionUrl(text)) return
+  const isForField =
+    event.target instanceof Element && event.target.closest('[data-modal], textarea, #conn-nodes')
+  if (isForField || !isConnectionUrl(text)) return
   event.preventDefault()
   try {
     changeForm((form) => filledFromUrl(form, text))

@@ -7,34 +7,42 @@ import { cn } from '../ui/cn'
 import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
 import { ConnectionProblem } from './connection-problem'
-import type { DiagnosisField } from './field-element-id'
-import { useConnectionEditor, type ConnectionReport } from './use-connection-editor'
+import { diagnosedElementId } from './diagnosed-element-id'
+import { focusElement } from './focus-field'
+import { isOfTest, useConnectionEditor, type ConnectionReport } from './use-connection-editor'
 
-export function ConnectionReportPanel({
-  onFocusField,
-}: {
-  onFocusField: (field: DiagnosisField) => void
-}) {
+export function ConnectionReportPanel() {
   const activity = useConnectionEditor((editor) => editor.activity)
   const report = useConnectionEditor((editor) => editor.report)
   const isTrying = activity === 'testing' || activity === 'connecting'
   if (!isTrying && !report) return null
   return (
     <section
+      data-report=""
       aria-label="Connection test"
       aria-busy={isTrying}
-      className="w-full max-w-143 shrink-0 @max-[1039px]:-order-1"
+      className={cn('shrink-0', AT_THE_FOOT)}
     >
-      <header className="mb-2 flex h-6.5 items-center justify-between">
-        <h2 className="font-semibold">Connection test</h2>
-        <span role="status" className="flex items-center gap-1.5 text-fg-2 tabular-nums">
-          {report ? outcomeOf(report) : <Trying />}
-        </span>
-      </header>
-      {report && <Outcome report={report} onFocusField={onFocusField} />}
+      {(!report || isOfTest(report)) && (
+        <header className="mb-2 flex h-6.5 items-center justify-between">
+          <h2 className="font-semibold">Connection test</h2>
+          <span role="status" className="flex items-center gap-1.5 text-fg-2 tabular-nums">
+            {report ? outcomeOf(report) : <Trying />}
+          </span>
+        </header>
+      )}
+      {report && <Outcome report={report} />}
     </section>
   )
 }
+
+// In a narrow window it stays in view above the buttons, wherever the form is scrolled to.
+const AT_THE_FOOT = cn(
+  '@max-[1039px]:sticky @max-[1039px]:-bottom-5 @max-[1039px]:order-1 @max-[1039px]:self-stretch',
+  '@max-[1039px]:-mx-8 @max-[1039px]:mt-auto @max-[1039px]:-mb-5 @max-[1039px]:max-h-62',
+  '@max-[1039px]:overflow-auto @max-[1039px]:px-4 @max-[1039px]:py-2',
+  '@max-[1039px]:border-t @max-[1039px]:border-line @max-[1039px]:bg-background',
+)
 
 function Trying() {
   return (
@@ -49,42 +57,31 @@ function outcomeOf({ ok, ms }: ConnectionReport): string {
   return ms === undefined ? word : `${word} ${ok ? 'in' : 'after'} ${formatDuration(ms)}`
 }
 
-function Outcome({
-  report,
-  onFocusField,
-}: {
-  report: ConnectionReport
-  onFocusField: (field: DiagnosisField) => void
-}) {
+function Outcome({ report }: { report: ConnectionReport }) {
   const { ok, message, stages = [], diagnosis, warning, form } = report
+  const problem = diagnosis ?? warning
   return (
-    <div className="flex flex-col gap-4">
+    <div className="grid items-start gap-4 @max-[1039px]:auto-cols-[minmax(0,2fr)] @max-[1039px]:grid-flow-col @max-[1039px]:grid-cols-1">
       {stages.length > 0 && (
-        <ol>
-          {stages.map((stage) => (
-            <Stage key={stage.id} {...stage} />
-          ))}
-        </ol>
+        <div className="min-w-0">
+          <ol>
+            {stages.map((stage) => (
+              <Stage key={stage.id} {...stage} />
+            ))}
+          </ol>
+          {ok && <p className="mt-3 text-fg-2">{message}</p>}
+        </div>
       )}
-      {ok && <p className="-mt-1 text-fg-2">{message}</p>}
-      {diagnosis && (
+      {problem && (
         <ConnectionProblem
-          diagnosis={diagnosis}
+          diagnosis={problem}
           engine={form.engine}
           stages={stages}
-          onFocusField={onFocusField}
+          tone={ok ? 'warning' : 'danger'}
+          onFocusField={() => focusElement(diagnosedElementId(problem, form))}
         />
       )}
       {!ok && !diagnosis && <Notice tone="danger">{message}</Notice>}
-      {warning && (
-        <ConnectionProblem
-          diagnosis={warning}
-          engine={form.engine}
-          stages={stages}
-          tone="warning"
-          onFocusField={onFocusField}
-        />
-      )}
     </div>
   )
 }
@@ -104,10 +101,12 @@ function Stage({ label, status, ms, note }: ConnectStageSchema) {
       )}
     >
       {ICONS[status]}
-      <span className={cn(status === 'failed' && 'font-semibold')}>{label}</span>
-      <span className="min-w-0 flex-1 truncate font-mono text-11 text-fg-2">{note}</span>
+      <span className={cn('shrink-0', status === 'failed' && 'font-semibold')}>{label}</span>
+      <span title={note} className="min-w-0 flex-1 truncate font-mono text-11 text-fg-2">
+        {note}
+      </span>
       {ms !== undefined && (
-        <span className="text-12 text-fg-2 tabular-nums">{formatDuration(ms)}</span>
+        <span className="shrink-0 text-12 text-fg-2 tabular-nums">{formatDuration(ms)}</span>
       )}
     </li>
   )

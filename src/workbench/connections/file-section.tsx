@@ -72,6 +72,7 @@ function DataFilesRow() {
       {({ id }) => (
         <Button
           id={id}
+          aria-label="Open data file…" // its own words, not those of the row
           type="button"
           size="sm"
           disabled={isConnecting}

@@ -28,7 +28,9 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     host,
     port: isUsualPort ? (tls ? '8443' : '8123') : String(port),
     database: isClickhouse ? form.database : database,
-    ...{ user, password },
+    user,
+    // The form's own URL never shows the password, so a change of it must not lose that.
+    password: password || (host === form.host && user === form.user ? form.password : ''),
     tls: { ...form.tls, mode: tls ? (tls.mode as TlsForm['mode']) : modeWithoutTls(engine, text) },
   }
 }

@@ -22,6 +22,7 @@ export function focusFieldOnceShown(
   if (id === undefined) return
   const deadline = Date.now() + PATIENCE_MS
   const look = () => {
+    if (document.activeElement?.matches('form input')) return // the user may be typing there by now
     if (document.getElementById(id)) focusElement(id)
     else if (Date.now() < deadline) setTimeout(look, SCREEN_IS_SHOWN_MS)
   }

@@ -80,6 +80,7 @@ function GroupRow() {
             autoComplete="off"
             autoFocus={isNew}
             onChange={({ target }) => setGroup(target.value)}
+            onFocus={() => setIsNew(true)} // or a known name would turn it into the list under the keys
             onBlur={() => setIsNew(false)}
           />
         ) : (

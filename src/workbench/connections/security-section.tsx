@@ -2,6 +2,7 @@
 
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
+import { flushSync } from 'react-dom'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
 import { IconButton } from '../ui/icon-button'
@@ -11,6 +12,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { TextArea } from '../ui/text-area'
 import type { SshForm, SshLogin, TlsForm } from './connection-form'
 import { fieldLabel } from './field-label'
+import { focusElement } from './focus-field'
 import { FormRow, TextRow } from './form-row'
 import { useFormView } from './form-view'
 import { canTunnel } from './has-tunnel'
@@ -73,7 +75,10 @@ function TlsRows() {
               <IconButton
                 label="More TLS options"
                 variant="plain"
-                onClick={() => setShowsMore(true)}
+                onClick={() => {
+                  flushSync(() => setShowsMore(true))
+                  focusElement('conn-cert') // this button is gone
+                }}
               >
                 <Ellipsis />
               </IconButton>

@@ -53,6 +53,32 @@ test('what is typed during a test is kept, and is not what gets saved', async ()
   expect(shown().form.name).toBe('Second')
 })
 
+test('a failed connect is explained beside its connection, until that is saved anew', async () => {
+  const { bridge, openEditor: open, saveConnection, session, shown, type } = await openEditor()
+  const [a, b] = session.getState().savedConnections
+  bridge.answers['vault.connectById'] = () => Promise.reject(new Error('Nobody there'))
+  open(a!)
+  await session.getState().connectSaved('a')
+  expect(shown().report?.message).toBe('Nobody there')
+  open(b!)
+  expect(shown().report).toBeNull()
+  open(a!)
+  expect(shown().report?.message).toBe('Nobody there')
+  type({ port: '5433' })
+  await saveConnection()
+  open(a!)
+  expect(shown().report).toBeNull()
+})
+
+test('nothing connects without the protection that was chosen for it', async () => {
+  const { bridge, connect, session, shown, saved, type } = await openEditor()
+  bridge.answers['settings.set'] = () => Promise.reject(new Error('The disk is full'))
+  type({ password: 'right', tag: 'staging' })
+  await connect()
+  expect(shown().report?.message).toContain('The disk is full')
+  expect([saved(), session.getState().connectionState]).toEqual([[], 'idle'])
+})
+
 test('a cancelled test says nothing any more', async () => {
   const { bridge, connect, cancel, shown, saved } = await openEditor()
   delete bridge.answers['conn.test']

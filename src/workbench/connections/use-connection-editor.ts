@@ -7,8 +7,9 @@ import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ipc } from '../ipc'
 import { errorText } from '../store/error-text'
-import type { ConnectionTestOutcome } from '../store/session'
+import type { ConnectionTestOutcome, Session } from '../store/session'
 import { useSession } from '../store/use-session'
+import { useUpdateToasts } from '../store/use-update-toasts'
 import { formFromConnection, newConnectionForm, type ConnectionForm } from './connection-form'
 import { opensFile } from './field-element-id'
 import { formProblems } from './form-problems'
@@ -46,6 +47,12 @@ export const useConnectionEditor = create<ConnectionEditor>()(() => ({
 const { getState, setState } = useConnectionEditor
 const setAside = new Map<string, ConnectionForm>() // changed, not saved, and left
 let newestRun = 0
+let triedBeforeSave: Session['tried'] = null // how that went says nothing about what is saved now
+
+// The list beside the form connects too, and a connect may have waited for staged edits.
+useSession.subscribe(({ connectionState }, before) => {
+  if (before.connectionState === 'connecting' && connectionState === 'error') reportFailedConnect()
+})
 
 /** Shows the connection that the session store wants edited; null begins a new one. */
 export function openEditor(config: ConnectionConfig | null): void {
@@ -54,10 +61,20 @@ export function openEditor(config: ConnectionConfig | null): void {
   const opened = config ? openedConnection(config) : newConnection()
   const kept = opened.isPrefilled ? undefined : setAside.get(keyOf(opened))
   setState({ ...opened, ...(kept && { form: kept }), ...idle })
+  reportFailedConnect()
 }
 
+/** A test stays in view while the user mends what it found, unless the engine is another one. */
 export function changeForm(change: (form: ConnectionForm) => ConnectionForm): void {
-  setState(({ form }) => ({ form: change(form) }))
+  const { report, form: before } = getState()
+  const form = change(before)
+  const stays = report && isOfTest(report) && report.form.engine === form.engine
+  setState({ form, report: stays ? report : null })
+}
+
+/** And not of something that failed to be saved or chosen. */
+export function isOfTest({ ms, diagnosis }: ConnectionReport): boolean {
+  return ms !== undefined || diagnosis !== undefined
 }
 
 export function showProblemsOf(elementId: string): void {
@@ -87,19 +104,35 @@ export async function testConnection(): Promise<void> {
 }
 
 export async function saveConnection(): Promise<void> {
-  await run('saving', store)
+  await run('saving', async (form, isOver) => {
+    const failure = (await storeSettings(form)) ?? (await storeConnection(form))
+    if (failure !== null && !isOver()) reportFailure(failure)
+  })
 }
 
 /**
  * The way to the server is tried first. Until it is open, a wrong password replaces no stored one and the
- * session in use goes on.
+ * session in use goes on. A connection that cannot be saved, for want of a keyring or of room, is opened
+ * all the same.
  */
 export async function connect(): Promise<void> {
   await run('connecting', async (form, isOver) => {
-    const isOpen = opensFile(form.engine) || (await test(form, isOver))
-    if (!isOpen || !(await store(form, isOver)) || isOver()) return
-    await useSession.getState().connectSaved(form.id)
-    if (!isOver()) reportFailedConnect()
+    if (!opensFile(form.engine) && !(await test(form, isOver))) return
+    const unprotected = await storeSettings(form)
+    if (isOver()) return
+    if (unprotected !== null) return reportFailure(unprotected)
+
+    const { saved, untouched } = getState()
+    const unsaved = await storeConnection(form)
+    if (isOver()) return
+    const isSaved = unsaved === null || (saved !== null && form === untouched)
+    if (isSaved) return useSession.getState().connectSaved(form.id)
+    const config = connectionFromForm(form)
+    const title = `${config.name} was not saved`
+    useUpdateToasts
+      .getState()
+      .push({ id: form.id, tone: 'warn', title, detail: unsaved, actions: [] })
+    await useSession.getState().connect(config)
   })
 }
 
@@ -142,33 +175,37 @@ async function test(form: ConnectionForm, isOver: () => boolean): Promise<boolea
   return outcome.ok
 }
 
-async function store(form: ConnectionForm, isOver: () => boolean): Promise<boolean> {
-  const { settings, updateSettings, saveConnectionOnly } = useSession.getState()
-  const fail = (message: string) => {
-    if (!isOver()) reportFailure(message)
-    return false
-  }
+/**
+ * Before the connection itself, so that it is never without the tunnel and the protection that were chosen
+ * for it. Gives back what went wrong, or null.
+ */
+async function storeSettings(form: ConnectionForm): Promise<string | null> {
+  const { settings, updateSettings } = useSession.getState()
+  const tunnelChanged = JSON.stringify(form.ssh) !== JSON.stringify(getState().untouched.ssh)
+  const patch = settingsFromForm(form, settings, tunnelChanged)
+  if (Object.keys(patch).length === 0) return null
+  return updateSettings(patch)
+}
+
+/** Gives back what went wrong, or null. */
+async function storeConnection(form: ConnectionForm): Promise<string | null> {
   try {
-    // First, so that no connection is ever without the protection that was chosen for it.
-    const tunnelChanged = JSON.stringify(form.ssh) !== JSON.stringify(getState().untouched.ssh)
-    const patch = settingsFromForm(form, settings, tunnelChanged)
-    const failure = Object.keys(patch).length > 0 ? await updateSettings(patch) : null
-    if (failure !== null) return fail(failure)
-    await saveConnectionOnly(connectionFromForm(form))
+    await useSession.getState().saveConnectionOnly(connectionFromForm(form))
     takeAsSaved(form, await ipc.vault.getConfig(form.id))
-    return true
+    return null
   } catch (error) {
-    return fail(errorText(error))
+    return errorText(error)
   }
 }
 
+/** Only of the connection that the form shows. */
 function reportFailedConnect(): void {
-  const { connectionState, connectionActionGate, connectionError, connectionDiagnosis } =
-    useSession.getState()
-  if (connectionState !== 'error' || connectionActionGate) return // it waits for staged edits
+  const { connectionState, tried, connectionError, connectionDiagnosis } = useSession.getState()
+  const { saved, untouched, form } = getState()
+  if (connectionState !== 'error' || tried?.id !== form.id || tried === triedBeforeSave) return
   const diagnosis = connectionDiagnosis ?? undefined
   const message = connectionError ?? 'The connection failed.'
-  setState(({ form }) => ({ report: { ok: false, message, diagnosis, form } }))
+  setState({ report: { ok: false, message, diagnosis, form: saved ? untouched : form } })
 }
 
 /** What was typed meanwhile stays. The secrets that were stored leave the page. */
@@ -178,6 +215,8 @@ function takeAsSaved(stored: ConnectionForm, config: ConnectionConfig | null): v
   }
   setAside.delete(keyOf(getState()))
   setAside.delete(stored.id)
+  const { tried } = useSession.getState()
+  if (tried?.id === stored.id) triedBeforeSave = tried
   if (!config || getState().form.id !== stored.id) return
   const fresh = formFromConnection(config, useSession.getState().settings)
   setState(({ form }) => ({

@@ -116,6 +116,9 @@ function Path({ connection }: { connection: ConnectionConfig }) {
 
 /** TLS protects the way all through; a tunnel ends before the server. */
 function transportOf({ ssl, tls }: ConnectionConfig, hasTunnel: boolean) {
+  if (ssl && tls?.mode === 'prefer') {
+    return { text: 'TLS (if available)', title: 'Unencrypted where the server offers no TLS' }
+  }
   if (ssl) {
     const text = tls?.mode === 'insecure' ? 'TLS (unverified)' : 'TLS'
     return { text, title: 'Encrypted with TLS' }

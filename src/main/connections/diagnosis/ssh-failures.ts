@@ -55,7 +55,8 @@ function diagnoseServer(
   ssh: ConnectionSshConfig,
 ): Diagnosis {
   if (Object.hasOwn(KEY_PROBLEMS, code)) {
-    return { cause: 'ssh-key', ...KEY_PROBLEMS[code as SshErrorCode] }
+    const cause = code.startsWith('KEY_PASSPHRASE') ? 'ssh-passphrase' : 'ssh-key'
+    return { cause, ...KEY_PROBLEMS[code as SshErrorCode] }
   }
   if (info.hostKey) return refusedHostKey(info.hostKey, ssh)
   const server = addressOf(ssh)

@@ -31,7 +31,7 @@ export function diagnoseTls(failure: Failure): Diagnosis | undefined {
         fixes: [
           'Connect by the name that the certificate was made for.',
           'Or enter that name as the server name under TLS.',
-          'If the server has no fixed name, the mode “verify-ca” checks only who signed it.',
+          'If the server has no fixed name, the mode “Verify CA” checks only who signed it.',
         ],
         field: 'ssl',
       }
@@ -125,7 +125,7 @@ function untrusted({ config }: Failure): Diagnosis {
       hasCa
         ? 'Choose the CA file that belongs to this server.'
         : 'Choose the server’s CA file under TLS; whoever runs the server has it.',
-      'The mode “require” encrypts without checking whom you talk to: only for networks you trust.',
+      'The mode “Require” encrypts without checking whom you talk to: only for networks you trust.',
     ],
     field: 'ssl',
   }
@@ -165,7 +165,7 @@ function refusedMode({ message }: Failure): Diagnosis {
     cause: 'tls-mode-refused',
     title: 'Production needs a checked certificate',
     detail: message,
-    fixes: ['Set the TLS mode to “verify-full”, and choose a CA file if the server needs one.'],
+    fixes: ['Set the TLS mode to “Verify full”, and choose a CA file if the server needs one.'],
     field: 'ssl',
   }
 }

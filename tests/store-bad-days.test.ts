@@ -1,0 +1,71 @@
+// What the user meets when the store or the keyring fails them, from the start of the application on.
+
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { chromium } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
+import { launch, newDataFolder, startApplication } from './support/application'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase, servers } from './support/servers'
+import { shellScreen } from './support/shell-screen'
+
+declare const ketrel: KetrelApi
+
+test('a damaged store is named in a message and left as it is', async () => {
+  const folder = newDataFolder()
+  const file = join(folder, 'ketrel.db')
+  const content = 'no database '.repeat(1_000)
+  writeFileSync(file, content)
+  const app = await launch(folder, { KETREL_DEVTOOLS_PORT: '0' })
+  await answerFirstQuestion(folder, `${file} is damaged`)
+  expect(await app.ended).toBe(1)
+  expect(readFileSync(file, 'utf8')).toBe(content)
+})
+
+test('who stores no secrets without a keyring connects all the same, and leaves none behind', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  const folder = newDataFolder()
+  const noKeyring = { KETREL_KEYCHAIN: 'ask', DBUS_SESSION_BUS_ADDRESS: `unix:path=${folder}/none` }
+  const [app] = await Promise.all([
+    startApplication(folder, noKeyring),
+    answerFirstQuestion(folder, 'No system keyring found'),
+  ])
+  const { page } = app
+  await connectInWindow(page, database)
+  await page.getByText(`${database} on localhost was not saved`).waitFor()
+  await page.getByText('Install and unlock a keyring').waitFor()
+  await page.getByRole('textbox', { name: 'SQL editor' }).waitFor()
+
+  const { password } = servers.postgres18
+  await page.evaluate(() => ketrel.settings.set({ auditAllConnections: true }))
+  const run = (sql: string) => page.evaluate((sql) => ketrel.query.run(sql).catch(String), sql)
+  expect(await run('SELECT current_database()')).toMatchObject({ rows: [[database]] })
+  expect(await run(`ALTER ROLE nobody PASSWORD '${password}'`)).toContain('does not exist')
+  await app.quit()
+
+  const written = readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+  expect(written).toContain(join(folder, 'logs', 'main.log'))
+  expect(written.filter((file) => readFileSync(file).includes(password))).toEqual([])
+  expect(app.output()).not.toContain(password)
+})
+
+/** One that comes before the page. Enter gives its safe answer. */
+async function answerFirstQuestion(dataFolder: string, words: string): Promise<void> {
+  const portFile = join(dataFolder, 'window', 'DevToolsActivePort')
+  const browser = await vi.waitFor(
+    () => chromium.connectOverCDP(`http://127.0.0.1:${parseInt(readFileSync(portFile, 'utf8'))}`),
+    { timeout: 60_000 },
+  )
+  try {
+    const context = browser.contexts()[0]!
+    const page = context.pages()[0] ?? (await context.waitForEvent('page'))
+    const screen = await shellScreen(page)
+    await screen.shows(words)
+    await page.keyboard.down('Enter').catch(() => {}) // the window may be gone with the answer
+  } finally {
+    await browser.close() // only the connection
+  }
+}

@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import type { ConnectionConfig } from '../src/shared/connections/connection-config'
 import { startApplication, type RunningApplication } from './support/application'
+import { chooseFile } from './support/choose-file'
 import { createMariaDbDatabase, mysqlConfig } from './support/mariadb'
 import { createPostgresDatabase, servers } from './support/servers'
 import { shellScreen, type ShellScreen } from './support/shell-screen'
@@ -44,14 +45,8 @@ afterAll(async () => {
   rmSync(home, { recursive: true, force: true })
 })
 
-/** Answers a file dialog; gives what the request that asked for it gives. */
-async function choosing<Answer>(name: string, request: Promise<Answer>): Promise<Answer> {
-  await screen.shows('dialog ')
-  await screen.press('Control+a')
-  await app.page.keyboard.type(file(name))
-  await screen.press('Enter')
-  return request
-}
+const choosing = <Answer>(name: string, request: Promise<Answer>) =>
+  chooseFile(app.page, file(name), request)
 
 const postgres = async (server: 'postgres15' | 'postgres18', settings = {}) =>
   postgresConfig(server, await createPostgresDatabase(server), settings)

@@ -112,6 +112,19 @@ export function postgresConfig(
   }
 }
 
+/** The settings of a connection to a file of the disk. */
+export function fileConfig(
+  engine: 'sqlite' | 'duckdb',
+  database: string,
+  settings: Partial<ConnectionConfig> = {},
+): ConnectionConfig {
+  return {
+    ...{ id: 'test', name: 'Test', engine, host: 'local', port: 1, database },
+    ...{ user: '', password: '', ssl: false, readOnly: false },
+    ...settings,
+  }
+}
+
 const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
 const bundleFolder = join(cache, 'test-worker', String(process.pid))
 let bundledWorker: Promise<string> | undefined

@@ -16,6 +16,10 @@ const refusals = {
   unsupported: 'This engine cannot stop a running statement.',
   failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
 }
+// It has no server, and another try would change nothing.
+const sqliteRefusal =
+  'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
+  'Disconnect to stop it anyway.'
 
 export async function cancelRun(set: SessionSet, get: SessionGet): Promise<void> {
   const tab = activeTab(get())
@@ -49,7 +53,8 @@ export async function cancelRun(set: SessionSet, get: SessionGet): Promise<void>
       if (executing !== undefined && executing !== id) continue
       const outcome = await ipc.query.cancel()
       if (outcome === 'unsupported' || outcome === 'failed') {
-        change({ type: 'cancelFailed', now: Date.now(), message: refusals[outcome] })
+        const message = get().activeConfig?.engine === 'sqlite' ? sqliteRefusal : refusals[outcome]
+        change({ type: 'cancelFailed', now: Date.now(), message })
       }
       if (outcome !== 'nothing-running' || retries++ === RETRIES) return
     }

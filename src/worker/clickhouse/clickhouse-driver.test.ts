@@ -126,7 +126,7 @@ test('cells keep what a number cannot hold', async () => {
 
 test('results stop at the caps; statements without rows tell what they wrote', async () => {
   expect(await worker.query('SELECT 20000')).toMatchObject({ rowCount: 10_000, truncated: true })
-  expect(await worker.query('SELECT 20000', { maxRows: 5 })).toMatchObject({ rowCount: 5 })
+  expect(await worker.query('FROM t SELECT 20000', { maxRows: 5 })).toMatchObject({ rowCount: 5 })
   const { result } = await worker.ask('aiQuery', { sql: 'SELECT 20000', maxRows: 15_000 })
   expect(result).toMatchObject({ rowCount: 15_000, truncated: true })
   expect(await worker.query('INSERT INTO t SELECT 1')).toMatchObject({

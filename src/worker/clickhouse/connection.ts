@@ -37,7 +37,7 @@ interface Session {
 
 export function returnsRows(sql: string): boolean {
   const keyword = leadingKeyword(sql, 'clickhouse')
-  return /^(select|with|show|describe|desc|explain|exists|check|values)$/.test(keyword)
+  return /^(select|from|with|show|describe|desc|explain|exists|check|values)$/.test(keyword)
 }
 
 export class ClickhouseConnection {

@@ -3,6 +3,7 @@
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { sizeText } from '../size-text'
 
 type Read = (sql: string, params: unknown[]) => Promise<Row[]>
 
@@ -47,7 +48,7 @@ function toTable(row: Row): SchemaInfo['tables'][number] {
     ['Partition key', partitionKey],
     ['Primary key', primaryKey === sortingKey ? '' : primaryKey],
     ['TTL', timeToLive(String(createSql))],
-    ['Size on disk', isNothing(totalBytes) ? '' : formatBytes(Number(totalBytes))],
+    ['Size on disk', isNothing(totalBytes) ? '' : sizeText(Number(totalBytes))],
   ]
   return {
     schema: String(schema),
@@ -75,15 +76,6 @@ function isNothing(value: unknown): boolean {
 function timeToLive(createSql: string): string | undefined {
   const engine = /\bENGINE\s*=[\s\S]*/.exec(createSql)?.[0] ?? createSql
   return /\sTTL\s+([\s\S]+?)(?:\s+(?:SETTINGS|COMMENT)\b|\s*$)/.exec(engine)?.[1]?.trim()
-}
-
-function formatBytes(bytes: number): string {
-  if (bytes < 1_024) return `${bytes} B`
-  const units = ['KB', 'MB', 'GB', 'TB', 'PB']
-  let size = bytes / 1_024
-  let unit = 0
-  for (; size >= 1_024 && unit < units.length - 1; unit++) size /= 1_024
-  return `${size.toFixed(size < 100 ? 1 : 0)} ${units[unit]}`
 }
 
 const COLUMNS = `SELECT database, table, name, type, position, is_in_primary_key, default_kind,

@@ -1,9 +1,18 @@
 // How values travel between DuckDB and the rest of Ketrel. Lists, structs, maps, unions and intervals keep
 // the JSON form of DuckDB's client, from which exports write them back.
 
-import type { DuckDBBlobValue, DuckDBValue, DuckDBValueConverter, Json } from '@duckdb/node-api'
+import type {
+  DuckDBBlobValue,
+  DuckDBDateValue,
+  DuckDBPreparedStatement,
+  DuckDBValue,
+  DuckDBValueConverter,
+  Json,
+} from '@duckdb/node-api'
 import { jsonText } from '../../shared/engines/cell-text'
 import type { Duckdb } from './duckdb-library'
+
+const INFINITE_DAYS = 2 ** 31 - 1
 
 export function duckdbConverter({
   DuckDBTypeId,
@@ -16,6 +25,11 @@ export function duckdbConverter({
         return `\\x${Buffer.from((value as DuckDBBlobValue).bytes).toString('hex')}`
       case DuckDBTypeId.FLOAT:
         return Number.isFinite(value) ? shortestFloat32(value as number) : String(value)
+      case DuckDBTypeId.DATE: {
+        const { days } = value as DuckDBDateValue
+        if (Math.abs(days) < INFINITE_DAYS) return String(value)
+        return days > 0 ? 'infinity' : '-infinity' // the client would make it a day in the year 5881580
+      }
       default:
         return JsonDuckDBValueConverter(value, type, converter)
     }
@@ -29,10 +43,18 @@ export function duckdbCell(value: unknown, isInteger: boolean): unknown {
     : value
 }
 
-export function toDuckdbBinding(value: unknown): DuckDBValue {
-  if (value === null || value === undefined) return null
-  const isRecord = typeof value === 'object' && !(value instanceof Uint8Array)
-  return isRecord ? jsonText(value) : (value as DuckDBValue)
+export function bindParameter(
+  statement: DuckDBPreparedStatement,
+  place: number,
+  value: unknown,
+): void {
+  // The client takes every whole number for an integer, even one that no integer can hold.
+  const isDouble = typeof value === 'number' && !Number.isSafeInteger(value)
+  if (value === null || value === undefined) statement.bindNull(place)
+  else if (isDouble) statement.bindDouble(place, value)
+  else if (value instanceof Uint8Array) statement.bindBlob(place, value)
+  else
+    statement.bindValue(place, typeof value === 'object' ? jsonText(value) : (value as DuckDBValue))
 }
 
 /** 0.1 as a 32-bit number is 0.10000000149011612 as a 64-bit one. */

@@ -13,7 +13,7 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
   STOPPED_BY_TIMEOUT,
 } from '../statement-refusals'
-import { duckdbCell, duckdbConverter, toDuckdbBinding } from './cells'
+import { bindParameter, duckdbCell, duckdbConverter } from './cells'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import { heldStatement } from './held-statement'
@@ -224,8 +224,9 @@ export class DuckdbConnection {
       await this.#assertStaysInside(statement, sql)
       if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
       if (this.readOnly && !onlyReads) throw new Error(SESSION_IS_READ_ONLY)
-      const values = params.slice(0, statement.parameterCount).map(toDuckdbBinding)
-      if (values.length > 0) statement.bind(values)
+      for (const [index, value] of params.slice(0, statement.parameterCount).entries()) {
+        bindParameter(statement, index + 1, value)
+      }
       return { statement, onlyReads }
     } catch (error) {
       statement.destroySync()

@@ -138,9 +138,12 @@ describe('reading', () => {
       ],
     ])
     expect(columns[5]).toMatchObject({ dataTypeName: 'decimal(5,2)', dataTypeID: 0 })
-    const params = ["it's", 5, true, null, { a: 1 }, 'not used']
-    expect((await worker.query('SELECT $1, $2 + 1, $3, $4, $5', { params })).rows).toEqual([
-      ["it's", 6, true, null, '{"a":1}'],
+    expect(await rowsOf(`SELECT date 'infinity', [date '-infinity']`)).toEqual([
+      ['infinity', ['-infinity']],
+    ])
+    const params = ["it's", 5, true, null, { a: 1 }, new Uint8Array([1]), 1e30, 'not used']
+    expect((await worker.query('SELECT $1, $2 + 1, $3, $4, $5, $6, $7', { params })).rows).toEqual([
+      ["it's", 6, true, null, '{"a":1}', '\\x01', 1e30],
     ])
   })
 
@@ -297,6 +300,13 @@ test('exports every row, and can be cancelled', async () => {
   await worker.ask('exportCancel', { jobId: 'job' })
   await expect(endless).rejects.toThrow('export cancelled')
   expect(await rowsOf('SELECT 1')).toEqual([[1]])
+})
+
+test('the structure can be read after a failure within a transaction', async () => {
+  await expect(worker.query(`BEGIN; SELECT error('stop')`)).rejects.toThrow('stop')
+  expect(await worker.ask('introspect', {})).toMatchObject({
+    info: { tables: [{ name: 'orders' }] },
+  })
 })
 
 test('the structure names the files and the attached database', async () => {

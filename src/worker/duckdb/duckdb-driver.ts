@@ -135,8 +135,10 @@ export class DuckdbDriver implements SqlEngineDriver {
 
   async introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
     const { mainCatalog, sources, main, side } = this.#open
-    const connection = main.isBusy ? side : main // only the main one knows the user's temporary tables
-    return introspectDuckdb({ mainCatalog, sources, rows: (sql) => connection.rows(sql) }, opts)
+    const readOn = (connection: DuckdbConnection) =>
+      introspectDuckdb({ mainCatalog, sources, rows: (sql) => connection.rows(sql) }, opts)
+    // Only the main one knows the user's temporary tables, but it reads nothing in a failed transaction.
+    return main.isBusy ? readOn(side) : readOn(main).catch(() => readOn(side))
   }
 
   get #open(): Session {

@@ -3,6 +3,7 @@
 import { DATA_FILE_KIND_LABEL, type DataFileKind } from '../../shared/data-files/data-file-kind'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
+import { sizeText } from '../size-text'
 
 /** A view that was made from a file. */
 export interface ViewSource {
@@ -124,17 +125,6 @@ function detailsOf({ path, kind, sheet, bytes }: ViewSource): SchemaTable['detai
     { label: 'Source file', value: path },
     { label: 'Format', value: DATA_FILE_KIND_LABEL[kind] },
     ...(sheet === undefined ? [] : [{ label: 'Sheet', value: sheet }]),
-    ...(bytes === null ? [] : [{ label: 'File size', value: fileSize(bytes) }]),
+    ...(bytes === null ? [] : [{ label: 'File size', value: sizeText(bytes) }]),
   ]
-}
-
-export function fileSize(bytes: number): string {
-  if (bytes < 1_024) return `${bytes} B`
-  let size = bytes / 1_024
-  const units = ['KB', 'MB', 'GB', 'TB']
-  while (size >= 1_024 && units.length > 1) {
-    size /= 1_024
-    units.shift()
-  }
-  return `${size.toFixed(size >= 100 ? 0 : 1)} ${units[0]}`
 }

@@ -91,6 +91,11 @@ describe('reading', () => {
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
   })
 
+  test('a write that fails behind the cap has failed', async () => {
+    const insert = 'INSERT INTO items (id) VALUES (7), (8), (9), (1) RETURNING id'
+    await expect(worker.query(insert, { maxRows: 1 })).rejects.toThrow('Duplicate entry')
+  })
+
   test('a script gives its last result and keeps what came before a failure', async () => {
     const script = `UPDATE items SET name = ';'; SELECT id FROM items; SELECT name FROM items LIMIT 1`
     expect(await worker.query(script)).toMatchObject({ rows: [[';']], command: 'SELECT' })
@@ -170,6 +175,12 @@ describe('transactions', () => {
     expect(await worker.ask('beginTxn', {})).toMatchObject({ state: 'active' })
     await expect(worker.query('SELECT nope')).rejects.toThrow('nope')
     expect(await worker.ask('commitTxn', {})).toMatchObject({ state: 'none' })
+  })
+
+  test('none is left open, with its locks, by a failure that tells nothing of it', async () => {
+    const failing = worker.query('UPDATE items SET id = 1', { autoBegin: true })
+    await expect(failing).rejects.toThrow('Duplicate entry')
+    expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'none' })
   })
 
   test('edits are saved together after a deadlock has ended the transaction', async () => {

@@ -77,15 +77,25 @@ export class MysqlDriver implements SqlEngineDriver {
     let result: BoundedResult = nothing
     for (const [index, statement] of statements.entries()) {
       await connection.guardReadOnly(primary, statement)
-      const begins = autoBegin && index === 0 && !isTxnExemptSql(statement, 'mysql')
-      if (begins && primary.txnState === 'none') await primary.run('START TRANSACTION')
-      if (primary.isCancelled) throw new Error(CANCELLED_BY_USER)
-      // Only the last result is shown.
-      const isLast = index === statements.length - 1
-      result = await readBounded(connection, primary, statement, isScript ? undefined : params, {
-        ...{ maxRows, maxBytes },
-        onRows: isLast ? onRows : undefined,
-      })
+      const begins =
+        autoBegin &&
+        index === 0 &&
+        primary.txnState === 'none' &&
+        !isTxnExemptSql(statement, 'mysql')
+      if (begins) await primary.run('START TRANSACTION')
+      try {
+        if (primary.isCancelled) throw new Error(CANCELLED_BY_USER)
+        // Only the last result is shown.
+        const isLast = index === statements.length - 1
+        result = await readBounded(connection, primary, statement, isScript ? undefined : params, {
+          ...{ maxRows, maxBytes },
+          onRows: isLast ? onRows : undefined,
+        })
+      } catch (error) {
+        // The user is never told of this transaction, which would keep the locks of the statement.
+        if (begins) await primary.run('ROLLBACK').catch(() => {})
+        throw error
+      }
     }
     return { ...result, durationMs: performance.now() - startedAt, txnState: primary.txnState }
   }

@@ -65,10 +65,10 @@ async function giveUpRest(
   session: MysqlSession,
   statement: Statement,
 ): Promise<void> {
-  if (statement.hasEnded) return
+  if (statement.isReadToEnd) return
   const onlyReads = !looksLikeWriteSql(statement.sql, 'mysql')
   // Meanwhile the rows wait on the server: nobody asks for them.
-  if (onlyReads) await connection.kill(session).catch(() => {})
+  if (onlyReads && !statement.hasEnded) await connection.kill(session).catch(() => {})
   try {
     while (await statement.next());
   } catch (error) {

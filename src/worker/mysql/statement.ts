@@ -12,6 +12,8 @@ export class Statement {
   /** Known with the first rows; none for a statement that returns no rows. */
   columns: ColumnMeta[] = []
   affectedRows = 0
+  /** The reader has had all rows, and the failure if there was one. */
+  isReadToEnd = false
   #rows: Row[] = []
   #hasEnded = false
   #failure: Promise<unknown> | undefined // set when it has ended
@@ -56,6 +58,7 @@ export class Statement {
       this.#rows = []
       return rows
     }
+    this.isReadToEnd = true
     const error = await this.#failure
     if (error !== undefined) throw error
     return undefined

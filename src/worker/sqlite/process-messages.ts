@@ -1,7 +1,8 @@
 // What the worker and a SQLite process tell each other.
 
 import type { ExportBatch } from '../driver'
-import type { ConnectionState, Deliver, SqliteConnection } from './sqlite-connection'
+import type { ConnectionState } from './connection-state'
+import type { Deliver, SqliteConnection } from './sqlite-connection'
 
 /** What a session may ask of its connection, one call at a time. */
 export type SqliteCalls = Pick<

@@ -52,10 +52,16 @@ const pragma = new RegExp(
   'i',
 )
 
-function pragmaChange(statement: string): string | undefined {
+/** The pragma that a statement sets or calls with an argument, as its name was written. */
+export function pragmaWithValue(statement: string): { name: string; sign: string } | undefined {
   const [, quotedName, sign] = pragma.exec(statement.replace(comments, ' ')) ?? []
   if (!quotedName || !sign) return undefined
-  const pragmaName = quotedName.replace(/^["'`[]|["'`\]]$/g, '')
-  if (sign === '=') return `PRAGMA ${pragmaName} = …`
-  return readPragmas.has(pragmaName.toLowerCase()) ? undefined : `PRAGMA ${pragmaName}(…)`
+  return { name: quotedName.replace(/^["'`[]|["'`\]]$/g, ''), sign }
+}
+
+function pragmaChange(statement: string): string | undefined {
+  const found = pragmaWithValue(statement)
+  if (!found) return undefined
+  if (found.sign === '=') return `PRAGMA ${found.name} = …`
+  return readPragmas.has(found.name.toLowerCase()) ? undefined : `PRAGMA ${found.name}(…)`
 }

@@ -2,8 +2,8 @@
 // process of its own and is reached through a `SqliteSession`.
 
 import Database from 'better-sqlite3'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
-import type { TxnState } from '../../shared/history/txn-state'
 import type { ColumnMeta, QueryResult, Row } from '../../shared/results/query-result'
 import { estimateRowBytes, TARGET_CHUNK_BYTES } from '../../shared/results/result-bounds'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
@@ -20,12 +20,15 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
 import { normalizeSqliteCell, sqliteValueTypeName, toSqliteBinding } from './cells'
+import { StateKeeper, type ConnectionState } from './connection-state'
 import { introspectSqlite } from './introspect'
 import { sqliteReadRefusal } from './read-refusal'
 import { sqliteTypeName } from './type-name'
 
 const ROWS_PER_BATCH = 500
 const BUSY_TIMEOUT_MS = 5_000 // for locks of other programs
+// Once a change no longer fits into memory it goes to the file, which then nobody can read until the commit.
+const CHANGES_IN_MEMORY_KIB = 512 * 1_024
 
 export interface SqliteScript extends Omit<ReadOptions, 'onRows'> {
   readonly sql: string
@@ -36,20 +39,6 @@ export interface SqliteScript extends Omit<ReadOptions, 'onRows'> {
 
 export type ScriptResult = Pick<QueryResult, 'columns' | 'rowCount' | 'command' | 'truncated'>
 
-/** What is lost when the process is killed to stop a statement, and what the next one has to restore. */
-export interface ConnectionState {
-  readonly txnState: TxnState
-  readonly hasChanges: boolean // in the open transaction
-  readonly hasTemporary: boolean // tables and the like that only this connection has
-  readonly survivesKill: boolean // without a journal on disk, half a change would stay in the file
-  readonly attached: readonly AttachedFile[]
-}
-
-export interface AttachedFile {
-  readonly name: string
-  readonly file: string
-}
-
 /** Takes some rows; resolves when more are wanted. */
 export type Deliver = (batch: ExportBatch) => Promise<void>
 
@@ -59,17 +48,12 @@ export class SqliteConnection {
   /** Ends the read that runs, at its next turn, with this message. */
   stopReason: string | undefined
   readonly #database: Database.Database
-  readonly #selectAttached: Database.Statement<[], AttachedFile>
-  readonly #selectTemporary: Database.Statement<[], number>
-  #hasChanges = false
-  #hasTemporary = false
-  #survivesKill = true
-  #attached: readonly AttachedFile[] = []
+  readonly #keeper: StateKeeper
 
   constructor(
     path: string,
     private readonly readOnly: boolean,
-    private readonly onState: () => void,
+    private readonly tellState: () => Promise<void>,
   ) {
     this.#database = new Database(path, {
       readonly: readOnly,
@@ -78,35 +62,18 @@ export class SqliteConnection {
     })
     this.#database.pragma('foreign_keys = ON')
     this.#database.pragma(`query_only = ${readOnly ? 'ON' : 'OFF'}`)
+    this.#database.pragma(`cache_spill = -${CHANGES_IN_MEMORY_KIB}`)
     this.#readHeader()
-    this.#selectAttached = this.#database.prepare(
-      "SELECT name, file FROM pragma_database_list WHERE name NOT IN ('main', 'temp')",
-    )
-    this.#selectTemporary = this.#database
-      .prepare<[], number>('SELECT count(*) FROM sqlite_temp_schema')
-      .pluck()
+    this.#keeper = new StateKeeper(this.#database)
   }
 
   get state(): ConnectionState {
-    const isActive = this.#database.inTransaction
-    return {
-      txnState: isActive ? 'active' : 'none',
-      hasChanges: isActive && this.#hasChanges,
-      hasTemporary: this.#hasTemporary,
-      survivesKill: this.#survivesKill,
-      attached: this.#attached,
-    }
+    return this.#keeper.state
   }
 
-  /** As they were before a kill. One whose file has gone is missed by the first statement that names it. */
-  attachAgain(files: readonly AttachedFile[]): void {
-    for (const { name, file } of files) {
-      try {
-        this.#execute('ATTACH $1 AS $2', [file, name])
-      } catch {
-        continue
-      }
-    }
+  /** As it was before a kill. A file that has gone is missed by the first statement that names it. */
+  async restore(statements: readonly string[]): Promise<void> {
+    for (const sql of statements) await this.#runOne(sql, { sql }, ignoreRows).catch(() => {})
   }
 
   version(): string {
@@ -126,22 +93,24 @@ export class SqliteConnection {
       !this.#database.inTransaction &&
       statements[0] !== undefined &&
       !runsOutsideTransaction(statements[0])
-    if (opensTransaction) this.#execute('BEGIN')
+    if (opensTransaction) {
+      this.#execute('BEGIN')
+      this.#keeper.ownTransaction = 'script'
+    }
     let result: ScriptResult = { columns: [], rowCount: 0, command: '', truncated: false }
     try {
       for (const [index, statement] of statements.entries()) {
         const isLast = index === statements.length - 1
         result = await this.#runOne(statement, script, isLast ? deliver : ignoreRows)
-        if (!isLast) this.onState()
+        if (!isLast) await this.#goOnUnlessStopped()
       }
       return result
     } catch (error) {
       // The user was never told of this transaction, and there is nothing in it yet.
-      if (opensTransaction && this.state.txnState === 'active' && !this.#hasChanges) {
-        this.#execute('ROLLBACK')
-      }
+      if (opensTransaction && !this.state.hasChanges) this.end('ROLLBACK')
       throw error
     } finally {
+      this.#keeper.ownTransaction = undefined
       if (readsOnly && !this.readOnly) this.#database.pragma(`query_only = ${String(queryOnly)}`)
     }
   }
@@ -150,7 +119,11 @@ export class SqliteConnection {
   async export(sql: string, params: readonly unknown[], deliver: Deliver): Promise<void> {
     const statement = this.#prepare(sql, params)
     if (!statement.reader) throw new Error(EXPORT_NEEDS_ROWS)
-    for await (const batch of this.#read(statement)) await deliver(batch)
+    try {
+      for await (const batch of this.#read(statement)) await deliver(batch)
+    } finally {
+      this.#keeper.noteEnd(commandOf(sql), statement.readonly)
+    }
   }
 
   explain(sql: string, params: readonly unknown[]): string {
@@ -198,19 +171,61 @@ export class SqliteConnection {
     const { params, readsOnly } = script
     const refusal = readsOnly && sqliteReadRefusal(sql)
     if (refusal) throw new Error(refusal)
-    const command = leadingKeyword(sql, 'sqlite').toUpperCase()
+    const command = commandOf(sql)
     const statement = this.#prepare(sql, params ?? [])
     // What is only explained never runs.
     const onlyReads = statement.readonly || command === 'EXPLAIN'
     if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
-    try {
-      if (statement.reader) return await this.#readBounded(statement, command, script, deliver)
-      const { changes } = statement.run()
-      return { columns: [], rowCount: changes, command, truncated: false }
-    } finally {
-      this.#noteEffect(onlyReads)
-      if (command === 'PRAGMA') this.#survivesKill = this.#keepsJournalOnDisk()
+    const run = async (): Promise<ScriptResult> => {
+      if (statement.reader) return this.#readBounded(statement, command, script, deliver)
+      return { columns: [], rowCount: statement.run().changes, command, truncated: false }
     }
+    const savesItself = !onlyReads && !this.#database.inTransaction && writeCommands.has(command)
+    try {
+      const result = await (savesItself ? this.#saveUnlessStopped(run) : run())
+      this.#keeper.noteSuccess(sql, command)
+      return result
+    } finally {
+      this.#keeper.noteEnd(command, onlyReads)
+    }
+  }
+
+  /**
+   * Left to itself SQLite commits within the statement and may work on for seconds, and a kill in that time
+   * would call a change cancelled that is saved.
+   */
+  async #saveUnlessStopped(write: () => Promise<ScriptResult>): Promise<ScriptResult> {
+    const database = this.#database
+    const keeper = this.#keeper
+    const { ownTransaction } = keeper
+    const save = async () => {
+      keeper.ownTransaction = 'saving'
+      await this.#goOnUnlessStopped()
+      database.exec('COMMIT')
+    }
+    keeper.ownTransaction = 'writing'
+    database.exec('BEGIN')
+    try {
+      const result = await write().catch(async (error: unknown) => {
+        // The constraint has decided how much is undone: OR FAIL keeps the rows before its own.
+        if (database.inTransaction && isRefusedByConstraint(error)) await save()
+        throw error
+      })
+      await save()
+      return result
+    } finally {
+      keeper.ownTransaction = ownTransaction
+      if (database.inTransaction) database.exec('ROLLBACK')
+    }
+  }
+
+  /** Whoever decides about a kill learns the state first, or is heard here. */
+  async #goOnUnlessStopped(): Promise<void> {
+    await this.tellState()
+    // Messages are read between two turns, and the first may be the rest of the current one.
+    await nextTurn()
+    await nextTurn()
+    if (this.stopReason !== undefined) throw new Error(this.stopReason)
   }
 
   async #readBounded(
@@ -253,7 +268,7 @@ export class SqliteConnection {
       yield { columns, rows }
       rows = []
       bytes = 0
-      await new Promise(setImmediate) // lets a cancel arrive
+      await nextTurn() // lets a cancel arrive
       // By its first row a write has changed all that it will, and stopping would keep that.
       if (statement.readonly && this.stopReason !== undefined) throw new Error(this.stopReason)
     }
@@ -265,8 +280,7 @@ export class SqliteConnection {
     try {
       this.#database.pragma('schema_version')
     } catch (error) {
-      const { code = '' } = error as { code?: string }
-      if (!code.startsWith('SQLITE_BUSY')) throw error // another program works on it, as it may
+      if (!codeOf(error).startsWith('SQLITE_BUSY')) throw error // another program works on it, as it may
     }
   }
 
@@ -280,22 +294,32 @@ export class SqliteConnection {
   /** For our own statements and edits; gives the number of rows changed. */
   #execute(sql: string, params: readonly unknown[] = []): number {
     const statement = this.#prepare(sql, params)
-    const { changes } = statement.run()
-    this.#noteEffect(statement.readonly)
-    return changes
+    const command = commandOf(sql)
+    try {
+      const { changes } = statement.run()
+      this.#keeper.noteSuccess(sql, command)
+      return changes
+    } finally {
+      this.#keeper.noteEnd(command, statement.readonly)
+    }
   }
+}
 
-  #noteEffect(onlyReads: boolean): void {
-    this.#hasChanges = this.#database.inTransaction && (this.#hasChanges || !onlyReads)
-    this.#attached = this.#selectAttached.all()
-    const isInMemory = ({ file }: AttachedFile) => file === ''
-    this.#hasTemporary = this.#selectTemporary.get() !== 0 || this.#attached.some(isInMemory)
-  }
+const writeCommands = new Set([
+  ...['INSERT', 'REPLACE', 'UPDATE', 'DELETE', 'WITH'],
+  ...['CREATE', 'ALTER', 'DROP'],
+])
 
-  #keepsJournalOnDisk(): boolean {
-    const mode = this.#database.pragma('journal_mode', { simple: true })
-    return mode !== 'memory' && mode !== 'off'
-  }
+function commandOf(sql: string): string {
+  return leadingKeyword(sql, 'sqlite').toUpperCase()
+}
+
+function isRefusedByConstraint(error: unknown): boolean {
+  return /^SQLITE_CONSTRAINT_(CHECK|NOTNULL|PRIMARYKEY|ROWID|TRIGGER|UNIQUE)$/.test(codeOf(error))
+}
+
+function codeOf(error: unknown): string {
+  return (error as { code?: string }).code ?? ''
 }
 
 // SQLite ignores many settings, or refuses to detach, while a transaction is open.

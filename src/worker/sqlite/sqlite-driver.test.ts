@@ -8,6 +8,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -16,6 +17,7 @@ import { basename, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { readOnlyStatements } from '../../../tests/support/read-only-statements'
 import {
+  fileConfig,
   startWorker,
   type TestWorker,
   type WorkerRequestError,
@@ -28,11 +30,7 @@ const path = join(folder, 'shop.db')
 let worker: TestWorker
 let connectionGen: number
 
-const configOf = (settings: Partial<ConnectionConfig> = {}): ConnectionConfig => ({
-  ...{ id: 'test', name: 'Test', engine: 'sqlite', host: 'local', port: 1, database: path },
-  ...{ user: '', password: '', ssl: false, readOnly: false },
-  ...settings,
-})
+const configOf = (settings?: Partial<ConnectionConfig>) => fileConfig('sqlite', path, settings)
 const connect = async (settings?: Partial<ConnectionConfig>, statementTimeoutMs = 0) => {
   const reply = await worker.ask('connect', { config: configOf(settings), statementTimeoutMs })
   connectionGen = reply.connectionGen!
@@ -214,6 +212,59 @@ describe('a long statement', () => {
       .toMatchObject({ delivered: false, failed: true })
   })
 
+  const cancel = async (sql: string, options?: { autoBegin: boolean }) => {
+    const running = worker.query(sql, options)
+    await side('SELECT 1') // in a process of its own, whose start leaves the statement time to begin
+    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect(running).rejects.toThrow(cancelled)
+  }
+
+  test('leaves the settings and the savepoints as they were', async () => {
+    await worker.query('PRAGMA foreign_keys = OFF; PRAGMA case_sensitive_like(1)')
+    await worker.query('BEGIN IMMEDIATE; PRAGMA foreign_keys = ON; SAVEPOINT mark') // ignored here
+    await cancel(count)
+    await cancel(count) // the next process knows as much as the first
+    expect(await rowsOf(`SELECT *, 'a' LIKE 'A' FROM pragma_foreign_keys`)).toEqual([[0, 0]])
+    expect(await worker.query('RELEASE mark')).toMatchObject({ txnState: 'active' })
+    await worker.query('COMMIT')
+    await cancel(`SELECT 1; ${count}`, { autoBegin: true })
+    expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'none' })
+  })
+
+  test('ends between two statements where a kill would cost too much', async () => {
+    await worker.query('BEGIN; DELETE FROM items WHERE id = 1')
+    await cancel(`${numbers(100_000)} SELECT count(*) FROM n;`.repeat(5_000))
+    expect(await rowsOf('SELECT id FROM items')).toEqual([[2], [3]])
+  })
+
+  test('is not called cancelled once it is saved', async () => {
+    await worker.query('PRAGMA journal_mode = WAL')
+    const insert = worker.query(
+      `${numbers(300)} INSERT INTO items SELECT x + 10, zeroblob(1000000), x FROM n`,
+    )
+    // The file itself grows only after the commit, from the log.
+    await expect.poll(() => statSync(path).size, { interval: 1 }).toBeGreaterThan(1e6)
+    await worker.ask('cancel', {})
+    expect(await insert).toMatchObject({ rowCount: 300 })
+  })
+
+  test('lets side reads see what is committed, and does not fail for them', async () => {
+    const slowly = `${numbers(3_000_000)} INSERT INTO items SELECT x + 10, zeroblob(1000000), x FROM n`
+    const insert = worker.query(`${slowly} WHERE x <= 30`)
+    const endlessRead = side(`${endless} SELECT count(*) FROM items, n`)
+    expect(await insert).toMatchObject({ rowCount: 30 })
+    // On a busy machine it may have begun too late to be in the way.
+    const stopRead = () => Promise.race([endlessRead.catch(String), worker.ask('cancelAux', {})])
+    await expect.poll(stopRead).toMatch(/database is locked|user request/)
+
+    void worker.query(
+      `${endless} INSERT INTO items SELECT x + 99, zeroblob(1000000), x FROM n WHERE x <= 30`,
+    )
+    for (let times = 0; times < 20; times++) {
+      expect(await side('SELECT count(*) FROM items')).toMatchObject({ rows: [[33]] })
+    }
+  })
+
   test('ends at its timeout', async () => {
     await worker.ask('setStatementTimeout', { timeoutMs: 200 })
     for (const sql of [count, `${endless} SELECT x FROM n WHERE x % 2000 = 0`]) {
@@ -257,6 +308,24 @@ describe('transactions', () => {
     }
     expect(await worker.query('ROLLBACK')).toMatchObject({ txnState: 'none' })
     expect(await worker.ask('commitTxn', {})).toMatchObject({ state: 'none' })
+  })
+
+  test('a write that fails outside of one leaves what SQLite would', async () => {
+    await worker.query(`CREATE TABLE lines (id INT UNIQUE,
+      item INT REFERENCES items DEFERRABLE INITIALLY DEFERRED) STRICT`)
+    for (const [insert, failure, left] of [
+      ['INTO lines VALUES (1, 1), (1, 1)', 'UNIQUE', 0],
+      ['OR ROLLBACK INTO lines VALUES (1, 1), (1, 1)', 'UNIQUE', 0],
+      ['INTO lines VALUES (1, 1), (2, 99)', 'FOREIGN KEY', 0],
+      [`INTO lines VALUES (1, 1), ('two', 1)`, 'cannot store TEXT', 0],
+      ['OR FAIL INTO lines VALUES (1, 1), (1, 1)', 'UNIQUE', 1],
+    ] as const) {
+      await expect(worker.query(`INSERT ${insert}`)).rejects.toThrow(failure)
+      expect(await worker.query('SELECT count(*) FROM lines'), insert).toMatchObject({
+        rows: [[left]],
+        txnState: 'none',
+      })
+    }
   })
 
   test('one is opened for a statement that needs it, and only then', async () => {

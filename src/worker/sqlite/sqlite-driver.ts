@@ -24,6 +24,8 @@ import {
 import type { SqliteScript } from './sqlite-connection'
 import { NOT_CONNECTED, SqliteSession, type CallOptions } from './sqlite-session'
 
+const SIDE_READ_GRACE_MS = 1_000
+
 interface OpenFile {
   readonly path: string
   readonly readOnly: boolean
@@ -45,7 +47,7 @@ export class SqliteDriver implements SqlEngineDriver {
     if (!stats) throw new Error(`database file not found: ${path}`)
     if (!stats.isFile()) throw new Error(`not a file: ${path}`)
     this.#timeoutMs = statementTimeoutMs
-    const main = new SqliteSession(path, readOnly)
+    const main = new SqliteSession(path, readOnly, () => this.#makeWayForCommit())
     try {
       const version = await main.call('version', [])
       this.#file = { path, readOnly, main }
@@ -85,7 +87,7 @@ export class SqliteDriver implements SqlEngineDriver {
   ): Promise<QueryResult> {
     const { main } = this.#fileFor(sql)
     const script = { sql, params, maxRows, maxBytes, autoBegin }
-    const result = await run(main, script, { timeoutMs: this.#timeoutMs }, onRows)
+    const result = await run(main, script, { caller: 'user', timeoutMs: this.#timeoutMs }, onRows)
     return { ...result, txnState: this.getTxnState() }
   }
 
@@ -110,7 +112,9 @@ export class SqliteDriver implements SqlEngineDriver {
   async explain(sql: string, _analyze: boolean, params: unknown[] = []): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'sqlite', EXPLAIN_NEEDS_ONE_STATEMENT)
     const startedAt = performance.now()
-    const plan = await this.#fileFor(sql).main.call('explain', [statement, params])
+    const plan = await this.#fileFor(sql).main.call('explain', [statement, params], {
+      caller: 'user',
+    })
     return {
       columns: [{ name: 'QUERY PLAN', dataTypeID: 0, dataTypeName: 'json' }],
       rows: [[plan]],
@@ -123,7 +127,7 @@ export class SqliteDriver implements SqlEngineDriver {
   async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
     const { main } = this.#fileFor(sql)
     const statement = onlyStatement(sql, 'sqlite', EXPORT_NEEDS_ONE_STATEMENT)
-    yield* main.stream('export', [statement, params])
+    yield* main.stream('export', [statement, params], { caller: 'user' })
   }
 
   async cancelQuery(): Promise<boolean> {
@@ -200,6 +204,15 @@ export class SqliteDriver implements SqlEngineDriver {
   async #read(script: SqliteScript, timeoutMs = this.#timeoutMs): Promise<QueryResult> {
     this.#fileFor(script.sql)
     return run(this.#sideSession(), { ...script, readsOnly: true }, { caller: 'side', timeoutMs })
+  }
+
+  /** A commit waits only so long for those who read. It must not fail for a look-up of our own. */
+  #makeWayForCommit(): void {
+    const { main, side } = this.#file ?? {}
+    if (!side?.isBusy) return
+    setTimeout(() => {
+      if (main?.state.isSaving) side.cancel('side', 'database is locked').catch(() => {})
+    }, SIDE_READ_GRACE_MS)
   }
 
   #sideSession(): SqliteSession {

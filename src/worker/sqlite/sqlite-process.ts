@@ -2,25 +2,26 @@
 // and our library for it cannot interrupt that: only a process can be stopped in the middle of a statement.
 // The file then is as it was before, by the same journal that protects it from a power cut.
 //
-// Started with the path of the file, "read-only" or "read-write", the files to attach as JSON, and
-// "in-transaction" to begin one at once.
+// Started with the path of the file, "read-only" or "read-write", and as JSON the statements that make it
+// like the process before it.
 
 import { Worker } from 'node:worker_threads'
 import type { ExportBatch } from '../driver'
 import type { FromSqliteProcess, ToSqliteProcess } from './process-messages'
-import { SqliteConnection, type AttachedFile } from './sqlite-connection'
+import { SqliteConnection } from './sqlite-connection'
 
-const [path = '', access, attached = '[]', begin] = process.argv.slice(2)
+const [path = '', access, restoreWith = '[]'] = process.argv.slice(2)
 let connection: SqliteConnection | undefined
 let onMore: (() => void) | undefined
 const survivesKill = new Int32Array(new SharedArrayBuffer(4)) // 1: yes
 
 type Told<Message> = Message extends unknown ? Omit<Message, 'state'> : never
 
-function tell(message: Told<FromSqliteProcess>): void {
+/** Resolves when the message has left this process, which may block right afterwards. */
+function tell(message: Told<FromSqliteProcess>): Promise<void> {
   const state = connection?.state
   survivesKill[0] = state?.survivesKill === false ? 0 : 1
-  process.send?.({ ...message, state })
+  return new Promise((resolve) => process.send?.({ ...message, state }, () => resolve()))
 }
 
 // The next batch is read while the last one is used.
@@ -29,7 +30,7 @@ async function deliver(batch: ExportBatch): Promise<void> {
   await wanted
   // Whoever stopped the call may no longer ask for more.
   if (connection?.stopReason === undefined) wanted = new Promise((resolve) => (onMore = resolve))
-  tell({ kind: 'batch', batch })
+  void tell({ kind: 'batch', batch })
 }
 
 process.on('message', (message: ToSqliteProcess) => {
@@ -50,21 +51,20 @@ process.on('disconnect', () => {
 
 async function answer(name: string, args: readonly unknown[]): Promise<void> {
   try {
-    connection ??= open()
+    connection ??= await open()
     connection.stopReason = undefined
     wanted = Promise.resolve()
     const call = connection[name as 'run'] as (...args: unknown[]) => unknown
-    tell({ kind: 'done', value: await call.call(connection, ...args, deliver) })
+    void tell({ kind: 'done', value: await call.call(connection, ...args, deliver) })
   } catch (thrown) {
     const { message, code, name } = thrown as Error & { code?: string }
-    tell({ kind: 'failed', error: { message, code, name } })
+    void tell({ kind: 'failed', error: { message, code, name } })
   }
 }
 
-function open(): SqliteConnection {
+async function open(): Promise<SqliteConnection> {
   const opened = new SqliteConnection(path, access === 'read-only', () => tell({ kind: 'state' }))
-  opened.attachAgain(JSON.parse(attached) as AttachedFile[])
-  if (begin === 'in-transaction') opened.begin()
+  await opened.restore(JSON.parse(restoreWith) as string[])
   return opened
 }
 
@@ -80,8 +80,8 @@ function dieWithParent(): void {
 
 dieWithParent()
 try {
-  connection = open()
+  connection = await open()
 } catch {
   // The first call tries again, and tells why it failed.
 }
-tell({ kind: 'state' })
+void tell({ kind: 'state' })

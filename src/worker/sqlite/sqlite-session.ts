@@ -8,6 +8,7 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { CancelFailedError, type ExportBatch } from '../driver'
 import { settledWithin } from '../settled-within'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import type { ConnectionState } from './connection-state'
 import type {
   ArgsOf,
   CallName,
@@ -16,7 +17,6 @@ import type {
   ToSqliteProcess,
   ValueOf,
 } from './process-messages'
-import type { AttachedFile, ConnectionState } from './sqlite-connection'
 
 const KILL_AFTER_MS = 300 // a read that gives rows has ended by itself long before
 const GIVE_UP_AFTER_MS = 3_000
@@ -26,15 +26,14 @@ const CLOSE_WITHIN_MS = 5_000
 export type Caller = 'user' | 'side'
 
 export interface CallOptions {
-  readonly caller?: Caller | undefined
+  readonly caller?: Caller | undefined // without one, no cancel reaches the call
   readonly timeoutMs?: number | undefined // 0 for none
 }
 
 interface RunningCall {
   readonly child: ChildProcess
   readonly closed: Promise<void> // once the process has ended
-  readonly caller: Caller
-  readonly txnWasOpen: boolean
+  readonly caller: Caller | undefined
   /** The process has answered, or is gone. */
   readonly ended: Promise<void>
   readonly end: () => void
@@ -45,7 +44,7 @@ export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
 const fresh: ConnectionState = {
   ...{ txnState: 'none', hasChanges: false, hasTemporary: false, survivesKill: true },
-  attached: [],
+  ...{ isSaving: false, restoreWith: [] },
 }
 
 export class SqliteSession {
@@ -62,6 +61,7 @@ export class SqliteSession {
   constructor(
     private readonly path: string,
     private readonly readOnly: boolean,
+    private readonly onSaving?: () => void,
   ) {
     this.#start()
   }
@@ -92,7 +92,7 @@ export class SqliteSession {
   async *stream<Name extends CallName>(
     name: Name,
     args: ArgsOf<Name>,
-    { caller = 'user', timeoutMs = 0 }: CallOptions = {},
+    { caller, timeoutMs = 0 }: CallOptions = {},
   ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
     const leave = await this.#takeTurn()
     let timer: NodeJS.Timeout | undefined
@@ -100,7 +100,7 @@ export class SqliteSession {
       await this.#ready // else a short timeout would pass before the call begins
       if (this.#isClosed) throw new Error(NOT_CONNECTED)
       if (!this.#process) throw new ConnectionLostError(ENDED)
-      const call = newCall(this.#process, this.#closed, caller, this.state)
+      const call = newCall(this.#process, this.#closed, caller)
       this.#running = call
       if (timeoutMs > 0) {
         const stop = () => void this.#stop(call, STOPPED_BY_TIMEOUT).catch(() => {})
@@ -115,22 +115,22 @@ export class SqliteSession {
   }
 
   /** False when nothing runs for this caller. */
-  async cancel(caller: Caller): Promise<boolean> {
+  async cancel(caller: Caller, reason = CANCELLED_BY_USER): Promise<boolean> {
     const call = this.#running
     if (call?.caller !== caller) return false
-    await this.#stop(call, CANCELLED_BY_USER)
+    await this.#stop(call, reason)
     return true
   }
 
   /** Stops what still runs, so that it cannot be saved later. */
   async close(): Promise<void> {
-    const { survivesKill } = this.state
+    const { survivesKill, isSaving } = this.state
     const child = this.#process
     const call = this.#running
     this.#process = undefined
     this.#isClosed = true
     if (!child) return
-    if (!call || !survivesKill) return leaveAlone(child)
+    if (!call || !survivesKill || isSaving) return leaveAlone(child)
     call.killedBecause = 'the connection was closed'
     child.kill('SIGKILL')
     await call.closed
@@ -180,6 +180,7 @@ export class SqliteSession {
       return !hasChanges && !hasTemporary && survivesKill
     }
     if (await settledWithin(mayKill() ? KILL_AFTER_MS : GIVE_UP_AFTER_MS, call.ended)) return
+    if (this.state.isSaving) return // too late for this statement, and no other follows it
     if (!mayKill()) {
       const lost = this.state.hasTemporary
         ? 'temporary tables'
@@ -191,13 +192,12 @@ export class SqliteSession {
     await call.closed
   }
 
-  #start(inTransaction = false): void {
-    const { attached } = this.state
-    const child = this.#fork(attached, inTransaction)
+  #start(): void {
+    const child = this.#fork(this.state.restoreWith)
     this.#process = child
-    this.state = { ...fresh, attached, txnState: inTransaction ? 'active' : 'none' }
     child.on('message', (message: FromSqliteProcess) => {
       if (this.#process === child && message.state) this.state = message.state
+      if (message.state?.isSaving) this.onSaving?.()
       if (message.kind === 'done' || message.kind === 'failed') this.#running?.end()
     })
     this.#ready = new Promise((resolve) => {
@@ -209,7 +209,7 @@ export class SqliteSession {
         const call = this.#running
         if (this.#process === child) {
           this.#process = undefined
-          if (call?.killedBecause !== undefined) this.#start(call.txnWasOpen)
+          if (call?.killedBecause !== undefined) this.#start()
         }
         call?.end()
         resolve()
@@ -217,11 +217,10 @@ export class SqliteSession {
     })
   }
 
-  #fork(attached: readonly AttachedFile[] = [], inTransaction = false): ChildProcess {
+  #fork(restoreWith: readonly string[] = []): ChildProcess {
     const script = fileURLToPath(new URL('sqlite-process.js', import.meta.url))
     const access = this.readOnly ? 'read-only' : 'read-write'
-    const args = [this.path, access, JSON.stringify(attached)]
-    if (inTransaction) args.push('in-transaction')
+    const args = [this.path, access, JSON.stringify(restoreWith)]
     const child = fork(script, args, { serialization: 'advanced', execArgv: [] })
     child.on('error', () => {}) // it closes as well
     return child
@@ -243,12 +242,11 @@ export class SqliteSession {
 function newCall(
   child: ChildProcess,
   closed: Promise<void>,
-  caller: Caller,
-  { txnState }: ConnectionState,
+  caller: Caller | undefined,
 ): RunningCall {
   let end = () => {}
   const ended = new Promise<void>((resolve) => (end = resolve))
-  return { child, closed, caller, txnWasOpen: txnState === 'active', ended, end }
+  return { child, closed, caller, ended, end }
 }
 
 function tell(child: ChildProcess, message: ToSqliteProcess): void {

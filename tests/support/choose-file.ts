@@ -1,0 +1,17 @@
+// Answers a file dialog of the shell by typing a path, as a user can.
+import type { Page } from 'playwright-core'
+import { shellScreen } from './shell-screen'
+
+/** Gives what the request that opened the dialog gives. */
+export async function chooseFile<Answer>(
+  page: Page,
+  path: string,
+  request: Promise<Answer>,
+): Promise<Answer> {
+  const screen = await shellScreen(page)
+  await screen.shows('dialog ')
+  await screen.press('Control+a')
+  await page.keyboard.type(path)
+  await screen.press('Enter')
+  return request
+}

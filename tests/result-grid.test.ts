@@ -49,12 +49,15 @@ async function copied(): Promise<string> {
 async function run(sql: string) {
   await app.page.locator('.monaco-editor .view-lines').click()
   await press('Control+a', 'Delete')
-  await app.page.keyboard.type(sql)
-  await press('Control+Enter')
+  await app.page.keyboard.insertText(sql)
+  await press('Control+Shift+Enter')
 }
 
 const orders = 'SELECT * FROM orders ORDER BY id'
 beforeEach(async () => {
+  // The rows of the test before look the same, and would be replaced under the first click.
+  await run('SELECT 0 AS nothing')
+  await grid().getByRole('columnheader', { name: 'nothing' }).waitFor()
   await run(orders)
   await cell('1.5').waitFor()
 })
@@ -102,4 +105,73 @@ test('of a large result only the part in sight is in the page', async () => {
   await cell('50199').waitFor()
   await expect.poll(copied).toBe('50199')
   expect(await grid().getByRole('gridcell').count()).toBeLessThan(1_500)
+})
+
+test('a leap shows the rows that belong there, and the place is kept', async () => {
+  await run('SELECT * FROM wide')
+  await cell('1000').waitFor()
+  await grid().evaluate((area) => area.scrollTo({ top: 700, left: 12_000 }))
+  await cell('40101').click()
+  await expect.poll(copied).toBe('40101')
+  await grid().getByRole('button', { name: 'Select row 40', exact: true }).click()
+  await expect.poll(copied).toMatch(/^40000\t40001\t/)
+
+  const views = app.page.getByRole('tablist', { name: 'Result view' })
+  await views.getByRole('tab', { name: 'Message' }).click()
+  await views.getByRole('tab', { name: 'Data' }).click()
+  await cell('40101').waitFor()
+})
+
+test('blanks and line breaks can be seen, and a huge value opens by its beginning', async () => {
+  const { page } = app
+  await run(`SELECT E'  a  b\\nc' AS spaced, repeat('x', 3000000) AS huge`)
+  const spaced = grid().getByRole('gridcell', { name: 'a b' })
+  expect(await spaced.innerText()).toBe('  a  b↵c')
+  await spaced.click()
+  await press('ArrowRight', 'Space')
+  const value = page.getByRole('dialog', { name: 'Value of huge' })
+  await value.getByText('3,000,000 chars').waitFor()
+  await value.getByRole('button', { name: '2,950,000 more chars' }).click()
+  await value.getByRole('button', { name: '2,800,000 more chars' }).waitFor()
+
+  // Who leaves the value for the editor stays there.
+  await page.locator('.monaco-editor .view-lines').click()
+  await value.waitFor({ state: 'detached' })
+  await page.evaluate(() => new Promise(requestAnimationFrame))
+  await page.keyboard.type(' -- typed')
+  await page.locator('.monaco-editor').getByText('-- typed').waitFor()
+})
+
+test('an open value does not outlast the masking of its column', async () => {
+  const { page } = app
+  await run(`SELECT 'maren@example.org' AS email`)
+  await cell('maren@example.org').click()
+  await press('Space')
+  await page.getByRole('dialog', { name: 'Value of email' }).waitFor()
+  await press('Control+Shift+M')
+  await expect.poll(() => page.getByText('maren@example.org', { exact: true }).count()).toBe(0)
+  await press('Control+Shift+M')
+  await cell('maren@example.org').waitFor()
+})
+
+test('of a long script the tab of the shown result is in sight, and that of its error', async () => {
+  const { page } = app
+  const script = Array.from({ length: 40 }, (_, index) => `SELECT ${index + 1};`)
+  await run(`${script.join(' ')} SELECT nope`)
+  const selected = page
+    .getByRole('tablist', { name: 'Statement results' })
+    .getByRole('tab', { selected: true })
+  const inSight = () =>
+    selected.evaluate((tab) => {
+      const { left, top, width, height } = tab.getBoundingClientRect()
+      return (
+        tab.contains(document.elementFromPoint(left + width / 2, top + height / 2)) &&
+        tab.textContent
+      )
+    })
+  await expect.poll(inSight).toBe('Error statement 41')
+  await selected.click()
+  await press('Alt+ArrowRight')
+  await expect.poll(inSight).toBe('Result 1 SELECT 1')
+  await cell('1').waitFor()
 })

@@ -13,7 +13,11 @@ export function dateTimeText(value: Date): string {
 
 /** Compact JSON. Big integers become strings: JSON readers would round their digits. */
 export function jsonText(value: unknown): string {
-  return JSON.stringify(value, (_key, member: unknown) =>
-    typeof member === 'bigint' ? member.toString() : member,
-  )
+  try {
+    return JSON.stringify(value) // several times faster, and refuses big integers
+  } catch {
+    return JSON.stringify(value, (_key, member: unknown) =>
+      typeof member === 'bigint' ? member.toString() : member,
+    )
+  }
 }

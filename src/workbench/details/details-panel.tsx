@@ -1,5 +1,5 @@
 import { Check, Copy, EllipsisVertical } from 'lucide-react'
-import { useDeferredValue, useEffect, useRef, useState, type MouseEvent } from 'react'
+import { memo, useDeferredValue, useEffect, useRef, useState, type MouseEvent } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { useActiveTabSansSql } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -27,6 +27,7 @@ export function DetailsPanel() {
   const inspected = useDeferredValue(useWorkbench((view) => view.inspectedRow))
   const row = useDetailsRow(tab, inspected)
   const masking = useDetailsMasking(row)
+  const tabOfRow = useDeferredValue(tab) // which changes with every step, too
   const [search, setSearch] = useState('')
   return (
     <>
@@ -42,7 +43,12 @@ export function DetailsPanel() {
       </SidebarSearchRow>
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         {tab && row ? (
-          <Fields tab={tab} row={row} masking={masking} search={search} />
+          <Fields
+            tab={tabOfRow?.id === tab.id ? tabOfRow : tab}
+            row={row}
+            masking={masking}
+            search={search}
+          />
         ) : (
           <NoRow tab={tab} />
         )}
@@ -58,7 +64,7 @@ interface FieldsProps {
   search: string
 }
 
-function Fields({ tab, row, masking, search }: FieldsProps) {
+const Fields = memo(function Fields({ tab, row, masking, search }: FieldsProps) {
   const editing = useRowEditing(tab, row)
   const list = useRef<HTMLDivElement>(null)
   const { columns, columnIndex } = row
@@ -95,7 +101,7 @@ function Fields({ tab, row, masking, search }: FieldsProps) {
       )}
     </>
   )
-}
+})
 
 function NoRow({ tab }: { tab: WorkbenchTab | undefined }) {
   const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')

@@ -1,3 +1,4 @@
+import { useMemo } from 'react'
 import { maskValue } from '../../shared/masking/mask-value'
 import type { SensitiveKind } from '../../shared/masking/sensitive-name'
 import type { CellText } from '../grid/cell-display'
@@ -16,21 +17,23 @@ export interface DetailsMasking {
 export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
   const { active, style } = usePresentation()
   const revealed = useReveal((reveal) => reveal.revealed)
-  const keyOf = (col: number) => revealKey(row?.tabId ?? '', row?.resultRowIndex ?? -1, col)
+  return useMemo(() => {
+    const keyOf = (col: number) => revealKey(row?.tabId ?? '', row?.resultRowIndex ?? -1, col)
 
-  function isHidden(col: number): boolean {
-    if (!active || !row?.maskedColumns?.has(col)) return false
-    // What the user has just typed is no secret to those who watched.
-    const isTyped = row.isNew || row.staged.has(row.columns[col]?.name ?? '')
-    return !isTyped && !isRevealed(revealed, keyOf(col))
-  }
+    function isHidden(col: number): boolean {
+      if (!active || !row?.maskedColumns?.has(col)) return false
+      // What the user has just typed is no secret to those who watched.
+      const isTyped = row.isNew || row.staged.has(row.columns[col]?.name ?? '')
+      return !isTyped && !isRevealed(revealed, keyOf(col))
+    }
 
-  return {
-    isHidden,
-    show(col, text) {
-      const kind = (row?.maskedColumns?.get(col) ?? 'custom') as SensitiveKind
-      return isHidden(col) ? maskValue(text, kind, style) : text
-    },
-    reveal: (col) => useReveal.getState().reveal(keyOf(col)),
-  }
+    return {
+      isHidden,
+      show(col, text) {
+        const kind = (row?.maskedColumns?.get(col) ?? 'custom') as SensitiveKind
+        return isHidden(col) ? maskValue(text, kind, style) : text
+      },
+      reveal: (col) => useReveal.getState().reveal(keyOf(col)),
+    }
+  }, [row, active, style, revealed])
 }

@@ -28,6 +28,11 @@ export function formatCell(text: CellText, isNewRow = false): FormattedCell {
   return { text: cut(text, MAX_CELL_CHARS), isValue: true }
 }
 
+/** Blanks are drawn as they are, since they tell values apart and indent plans; line breaks as a sign. */
+export function onOneLine(text: string): string {
+  return text.replace(/\r\n?|\n/g, '↵').replaceAll('\t', ' ')
+}
+
 export function cellTitle(text: CellText): string | undefined {
   return text === null ? 'NULL' : text === undefined ? undefined : cut(text, MAX_TITLE_CHARS)
 }

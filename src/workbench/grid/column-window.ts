@@ -15,12 +15,14 @@ export function computeColumnWindow(
   columns: readonly PlacedColumn[],
   scrollLeft: number,
   viewportWidth: number,
+  { isTight = false } = {}, // only those in sight
 ): ColumnWindow {
-  const first = firstEndingAfter(columns, Math.max(0, scrollLeft - OVERSCAN_PX))
-  const last = firstEndingAfter(columns, scrollLeft + viewportWidth + OVERSCAN_PX)
+  const [overscan, step] = isTight ? [0, 1] : [OVERSCAN_PX, STEP]
+  const first = firstEndingAfter(columns, Math.max(0, scrollLeft - overscan))
+  const last = firstEndingAfter(columns, scrollLeft + viewportWidth + overscan)
   return {
-    start: first - (first % STEP),
-    end: Math.min(columns.length, last - (last % STEP) + STEP),
+    start: first - (first % step),
+    end: Math.min(columns.length, last - (last % step) + step),
   }
 }
 

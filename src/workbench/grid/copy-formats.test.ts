@@ -37,6 +37,12 @@ test('JSON keeps numbers, documents and the order of the columns', () => {
   expect(text).toMatch(/^\[\n {2}\{\n {4}"no\|te": .*\n {4}"id": 1,\n {4}"2024": \{\n {6}"n"/)
 })
 
+test('a document that arrived as its text is a document in JSON, with all its digits', () => {
+  expect(formatRows('json', columns, [[1, '', '{"n": 9007199254740993}']], [2])).toContain(
+    '"2024": {\n      "n": 9007199254740993\n    }',
+  )
+})
+
 test('a copied INSERT is safe to run in the engine that it comes from', () => {
   const hostile = [[5, "\\'); DROP TABLE t; --", null]]
   const table = { schema: 'shop', name: 'My orders' }

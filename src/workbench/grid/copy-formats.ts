@@ -1,7 +1,9 @@
 // Rows of the grid as text for the clipboard, in seven formats.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
+import { sqlLiteral } from '../../shared/exports/sql-insert'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
+import { prettyJson } from '../cells/json-document'
 import { cellToText } from '../tables/cell-to-text'
 
 export type CopyFormat = 'tsv' | 'tsv-header' | 'csv' | 'csv-header' | 'json' | 'markdown' | 'sql'
@@ -50,12 +52,12 @@ export function formatRows(
         .map((fields) => `| ${fields.join(' | ')} |`)
         .join('\n')
     case 'sql': {
-      const { quoteIdent, qualify, quoteText } = dialect
+      const { quoteIdent, qualify } = dialect
       const target = table ? qualify(table.schema, table.name) : quoteIdent('target_table')
       const start = `INSERT INTO ${target} (${names.map(quoteIdent).join(', ')}) VALUES`
       return rows
         .map((row) => {
-          const values = texts(row).map((text) => (text === null ? 'NULL' : quoteText(text)))
+          const values = copied.map((column) => sqlValue(row[column.index], column, dialect))
           return `${start} (${values.join(', ')});`
         })
         .join('\n')
@@ -96,24 +98,31 @@ function markdownField(text: string | null): string {
   return text === null ? 'NULL' : text.replaceAll('|', '\\|').replace(/\r?\n/g, '<br>')
 }
 
+/** A text, which the server converts; but only PostgreSQL makes bytes, lists and records of their texts. */
+function sqlValue(value: unknown, column: ColumnMeta, dialect: SqlDialect): string {
+  const text = cellToText(value, column.dataTypeName)
+  if (text === null) return 'NULL'
+  if (dialect.engine === 'postgres') return dialect.quoteText(text)
+  const isNested = dialect.engine === 'duckdb' && typeof value === 'object'
+  return sqlLiteral(isNested ? value : text, column, dialect)
+}
+
 type CopiedColumn = ColumnMeta & { readonly index: number }
 
 /** Put together by member: an object would move a column named 2024 to the front. */
 function jsonRecord(columns: readonly CopiedColumn[], row: Row): string {
   const members = new Map<string, string>()
   for (const { name, dataTypeName, index } of columns) {
-    const value = JSON.stringify(jsonValue(row[index], dataTypeName), null, 2)
-    members.set(name, value.replaceAll('\n', '\n    '))
+    members.set(name, jsonMember(row[index], dataTypeName).replaceAll('\n', '\n    '))
   }
   const texts = [...members].map(([name, value]) => `    ${JSON.stringify(name)}: ${value}`)
   return texts.length === 0 ? '  {}' : `  {\n${texts.join(',\n')}\n  }`
 }
 
-function jsonValue(value: unknown, typeName: string): unknown {
-  if (value === null || value === undefined) return null
-  if (/^jsonb?$/i.test(typeName)) return value
-  if (typeof value === 'boolean' || (typeof value === 'number' && Number.isFinite(value))) {
-    return value
-  }
-  return cellToText(value, typeName)
+function jsonMember(value: unknown, typeName: string): string {
+  if (typeof value === 'boolean' || Number.isFinite(value)) return String(value)
+  const text = cellToText(value, typeName)
+  // A document is laid out from its text, in which form some arrive, and so keeps its long numbers.
+  const document = text !== null && /^jsonb?$/i.test(typeName) ? prettyJson(text) : undefined
+  return document ?? JSON.stringify(text)
 }

@@ -7,7 +7,6 @@ import type { PendingEdit, PendingEdits } from '../edits/pending-edit'
 import type { IndexedRow } from './sort-rows'
 
 export interface DisplayRow {
-  readonly key: string
   readonly row: Row // staged changes included
   readonly originalIndex: number // in the result; -1 for a staged new row
   readonly status: 'clean' | 'edited' | 'deleted' | 'inserted'
@@ -64,10 +63,11 @@ export function rowsOfTable(
 ): DisplayRow[] {
   const loaded = overlayRows(tabId, columns, rows, pkNames, edits)
   return [
-    ...loaded.map((row, index) => ({ ...row, key: `r-${index}`, originalIndex: index })),
+    ...loaded.map((row, index) => ({ ...row, originalIndex: index })),
     ...pendingInsertsFor(tabId, edits).map((insert) => ({
       ...cleanRow({ row: columns.map(({ name }) => insert.values?.[name]), originalIndex: -1 }),
-      ...{ key: `ins-${insert.id}`, status: 'inserted' as const, insert },
+      status: 'inserted' as const,
+      insert,
     })),
   ]
 }
@@ -77,7 +77,11 @@ const noEdits: ReadonlyMap<number, string> = new Map()
 
 function cleanRow({ row, originalIndex }: IndexedRow): DisplayRow {
   return {
-    ...{ key: `r-${originalIndex}`, row, originalIndex, status: 'clean', rowKey: null },
-    ...{ editedCols: noColumns, editIdByCol: noEdits },
+    row,
+    originalIndex,
+    status: 'clean',
+    rowKey: null,
+    editedCols: noColumns,
+    editIdByCol: noEdits,
   }
 }

@@ -14,8 +14,7 @@ export function FindBar({
   field: RefObject<HTMLInputElement | null>
   onReplace?: () => void // offered when it is there
 }) {
-  const { query, matches, current, setQuery, step, close } = find
-  const count = matches.length
+  const { query, count, current, setQuery, step, close } = find
 
   function useKey(event: KeyboardEvent) {
     if (event.key === 'Enter') step(event.shiftKey ? -1 : 1)

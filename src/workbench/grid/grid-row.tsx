@@ -1,6 +1,6 @@
 import { clsx } from 'clsx'
 import { memo } from 'react'
-import { cellTitle, formatCell, type CellText } from './cell-display'
+import { cellTitle, formatCell, onOneLine, type CellText } from './cell-display'
 import type { DrawnColumn } from './column-window'
 import type { DisplayRow } from './display-rows'
 import { isPlainText } from './measure-text'
@@ -30,14 +30,14 @@ export interface GridRowProps {
   readonly anchorCol: number | undefined
   readonly rangeStart: number | undefined // positions of the columns selected in this row
   readonly rangeEnd: number | undefined
-  readonly matches: ReadonlySet<number> | undefined // columns in which the searched text was found
+  readonly isMatch: ((row: number, col: number) => boolean) | undefined // of the searched text
   readonly currentMatch: number | undefined
 }
 
 /** Drawn again only when something in the row changes: while scrolling, only rows that are new. */
 export const GridRow = memo(function GridRow(props: GridRowProps) {
   const { tabId, index, row, columns, texts, isChecked, anchorCol } = props
-  const { rangeStart = Infinity, rangeEnd = -1, matches, currentMatch } = props
+  const { rangeStart = Infinity, rangeEnd = -1, isMatch, currentMatch } = props
   const isNew = row.status === 'inserted'
   const isDeleted = row.status === 'deleted'
   const isAnchor = anchorCol !== undefined
@@ -48,18 +48,19 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
       aria-selected={isChecked}
       style={{ top: index * ROW_HEIGHT_PX }}
       className={clsx(
-        'absolute left-0 flex h-6 w-full whitespace-nowrap',
+        // By a name: with cells that say `inherit`, all of them are styled anew whenever the row moves.
+        'absolute left-0 flex h-6 w-full bg-(--ground) whitespace-pre',
         isDeleted
-          ? 'bg-(--row-delete)'
+          ? '[--ground:var(--row-delete)]'
           : isNew
-            ? 'bg-(--row-insert)'
+            ? '[--ground:var(--row-insert)]'
             : isAnchor
-              ? 'bg-(--row-selected)'
+              ? '[--ground:var(--row-selected)]'
               : isChecked
-                ? 'bg-(--row-checked)'
+                ? '[--ground:var(--row-checked)]'
                 : index % 2 === 0
-                  ? 'bg-(--row-a)'
-                  : 'bg-(--row-b)',
+                  ? '[--ground:var(--row-a)]'
+                  : '[--ground:var(--row-b)]',
         texts.hasFailed(row) && 'z-1 outline-2 -outline-offset-2 outline-danger',
       )}
     >
@@ -88,13 +89,13 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
             style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={clsx(
               'shrink-0 border-r px-2',
-              !fits && 'truncate',
-              pinnedAt === undefined ? 'border-line-soft' : 'sticky z-1 border-line bg-inherit',
+              !fits && 'overflow-hidden text-ellipsis',
+              pinnedAt === undefined ? 'border-line-soft' : 'sticky z-1 border-line bg-(--ground)',
               isNumeric && 'text-right',
               isDeleted ? 'text-fg-2 line-through' : !drawn.isValue && 'text-null',
               col === currentMatch
                 ? tint.currentMatch
-                : matches?.has(col)
+                : isMatch?.(index, col)
                   ? tint.match
                   : isSelected && col !== anchorCol
                     ? tint.range
@@ -107,7 +108,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
               button !== undefined && button !== null && 'group relative pr-7',
             )}
           >
-            {drawn.text}
+            {fits ? drawn.text : onOneLine(drawn.text)}
             {button}
           </div>
         )
@@ -130,7 +131,7 @@ function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
       aria-colindex={1}
       className={clsx(
         'sticky left-0 z-2 w-11 shrink-0 border-r border-line-soft font-sans text-11/6',
-        isChecked ? 'bg-(--gutter-checked)' : 'bg-inherit',
+        isChecked ? 'bg-(--gutter-checked)' : 'bg-(--ground)',
       )}
     >
       {row.status === 'inserted' ? (
@@ -149,18 +150,20 @@ function Gutter({ index, number, row, isChecked, anchorCol }: GridRowProps) {
           aria-pressed={isChecked}
           title={isDeleted ? 'Marked for deletion' : isChecked ? 'Deselect row' : 'Select row'}
           className={clsx(
-            'block size-full pr-2 pl-1 text-right outline-none',
+            'block size-full text-right outline-none',
+            label.length < GUTTER_LETTERS ? 'pr-2' : 'pr-0.5',
             isChecked || anchorCol !== undefined ? 'text-fg' : 'text-fg-3 hover:text-fg',
             isDeleted && 'line-through',
           )}
         >
-          {label}
+          {label.length > GUTTER_LETTERS ? `…${label.slice(1 - GUTTER_LETTERS)}` : label}
         </button>
       )}
     </div>
   )
 }
 
+const GUTTER_LETTERS = 6 // of a longer number the end is shown, which tells the rows apart
 const grouped = new Intl.NumberFormat()
 
 // Painted as images, so that a pinned cell keeps its opaque ground below them.

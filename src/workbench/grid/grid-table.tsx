@@ -40,6 +40,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const rows = useDisplayRows(tab, result)
   const keys = useOutgoingKeys(tab)
   const columns = useColumnLayout(result, tab, keys)
+  useScrollMemory(area, tab, result) // first, so that the window opens where the user left
   const drawn = useGridWindow(area, rows.length, columns)
   const { anchor, range, rangeEnd, select, setRangeEnd } = useGridSelection(tab, result, columns)
   const masking = useGridMasking(tab.id, result.columns, result.rows)
@@ -79,7 +80,6 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
   usePublishedRow(grid)
   usePublishedStats(grid)
-  useScrollMemory(area, tab, result)
   useFocusInView(area, rangeEnd ?? anchor, columns)
   useFindRequests(tab.id, find.open, findField)
   useGridPaste(area, grid)
@@ -161,8 +161,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           event.currentTarget.focus({ preventScroll: true })
         }}
         className={cn(
-          'min-h-0 flex-1 overflow-auto bg-background outline-none',
-          'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',
+          'peer min-h-0 flex-1 overflow-auto bg-background outline-none',
           'bg-[linear-gradient(var(--row-a)_50%,var(--row-b)_0)] bg-size-[100%_48px] bg-local bg-position-[0_26px]',
           (isRunning || showsOldRows(tab)) && 'opacity-60',
         )}
@@ -180,7 +179,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
               const isSelected = range !== null && index >= range.r0 && index <= range.r1
               return (
                 <GridRow
-                  key={row.key}
+                  key={index - drawn.leapt}
                   tabId={tab.id}
                   index={index}
                   number={firstNumber + index}
@@ -191,12 +190,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
                   anchorCol={anchor?.row === index ? anchor.col : undefined}
                   rangeStart={isSelected ? range.p0 : undefined}
                   rangeEnd={isSelected ? range.p1 : undefined}
-                  matches={find.colsByRow.get(index)}
-                  currentMatch={
-                    find.matches[find.current]?.row === index
-                      ? find.matches[find.current]?.col
-                      : undefined
-                  }
+                  isMatch={find.isMatch}
+                  currentMatch={find.currentCell?.row === index ? find.currentCell.col : undefined}
                 />
               )
             })}
@@ -205,7 +200,10 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
             ))}
           </div>
           {result.truncated && (
-            <p className="sticky left-0 w-max max-w-full bg-box-warning px-3 py-1 text-12 text-fg-2">
+            <p
+              style={{ width: drawn.width }}
+              className="sticky left-0 bg-box-warning px-3 py-1 text-12 text-fg-2"
+            >
               Showing the first {result.rows.length.toLocaleString()} rows — the result hit the row
               limit. Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit
               menu.
@@ -213,6 +211,10 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           )}
         </div>
       </div>
+      {!anchor && (
+        // Over the rows, which would hide an outline of the area itself. An anchor says it without this.
+        <div className="pointer-events-none absolute inset-0 z-20 hidden inset-ring inset-ring-accent peer-focus-visible:block" />
+      )}
       {find.isOpen && (
         <FindBar
           find={find}
@@ -236,7 +238,7 @@ function useFindRequests(
   const openAndFocus = useEffectEvent(() => {
     if (useSession.getState().activeTabId !== tabId) return // the other pane's grid answers
     open()
-    requestAnimationFrame(() => field.current?.select())
+    field.current?.select() // at once: a frame later it would take what was typed meanwhile
   })
   useEffect(() => {
     const asked = () => openAndFocus()
@@ -258,10 +260,14 @@ function useFindRequests(
 }
 
 const FOCUS_OWNERS =
-  'input, textarea, select, [contenteditable], [role="dialog"], [data-popover], dialog'
+  'input, textarea, select, [contenteditable], .monaco-editor, [role="dialog"], [data-popover], dialog'
 
+/** As soon as what had the focus is gone: the next key may well come before the next frame. */
 function refocusGrid(grid: HTMLElement | null): void {
-  requestAnimationFrame(() => {
-    if (!document.activeElement?.closest(FOCUS_OWNERS)) grid?.focus({ preventScroll: true })
-  })
+  const takeFocus = () => {
+    const isFree = !document.activeElement?.closest(FOCUS_OWNERS)
+    if (isFree) grid?.focus({ preventScroll: true })
+    return isFree
+  }
+  queueMicrotask(() => takeFocus() || requestAnimationFrame(takeFocus))
 }

@@ -15,7 +15,17 @@ test.each<[string, string, unknown[]]>([
     ['-10.5', '-2', '12345678901234567889', '12345678901234567890'],
   ],
   ['decimals of other engines', 'Nullable(Decimal(18, 2))', ['-10.50', '-2.00', '9.00', '10.00']],
-  ['numbers among infinities', 'float8', [-Infinity, -1, 2.5, 1e21, Infinity]],
+  ['numbers among infinities', 'float8', [-Infinity, -1, 2.5, 1e21, Infinity, NaN]],
+  ['the same as texts', 'numeric', ['-Infinity', '-1e-7', '0.1', 9, '10', 'Infinity', 'NaN']],
+  ['money', 'money', ['-$1,200.00', '-$5.00', '$0.99', '$999.00', '$1,000.00']],
+  ['numbers and words in one column', 'integer', [-3, 10, '9007199254740993', '1 or so', 'a']],
+  ['times of day', 'time', ['-10:00:00', '-09:00:00', '09:00:00.25', '09:00:00.5', '100:00:00']],
+  ['times in zones', 'timetz', ['12:00:00+05:30', '08:00:00+00', '07:00:00-02']],
+  [
+    'the ends of the calendar',
+    'date',
+    ['-infinity', '0100-01-01 BC', '0044-03-15 (BC)', '0001-01-01', '12026-01-01', 'infinity'],
+  ],
   [
     'moments, finer than a millisecond',
     'timestamptz',

@@ -1,8 +1,10 @@
 // The order of a SQL result that the user sorts in the grid. Most drivers deliver the server's own text, so
 // numbers and times are compared by what their texts mean, long decimals digit by digit.
 
+import { jsonText } from '../../shared/engines/cell-text'
 import type { Row } from '../../shared/results/query-result'
 import { isNumericTypeName, isTemporalTypeName } from '../results/column-type-class'
+import { temporalValue } from './temporal-value'
 
 export interface IndexedRow {
   readonly row: Row
@@ -18,15 +20,10 @@ export function sortRowsWithIndex(
   typeName: string | undefined,
 ): IndexedRow[] {
   const kind = sortKindFor(typeName)
+  const read = typeName === 'money' ? smallestUnits : (value: unknown) => value
   return rows
-    .map((row, originalIndex) => ({ row, originalIndex, value: quickValue(row[index], kind) }))
-    .sort((a, b) => compareCells(a.value, b.value, direction, kind))
-}
-
-/** Most numeric texts are short: read once, they compare many times faster and just as exactly. */
-function quickValue(value: unknown, kind: SortKind): unknown {
-  const isShort = kind === 'numeric' && typeof value === 'string' && value.length <= 15
-  return isShort && NUMERIC_TEXT.test(value) ? Number(value) : value
+    .map((row, originalIndex) => ({ row, originalIndex, key: sortKey(read(row[index]), kind) }))
+    .sort((a, b) => compareKeys(a.key, b.key, direction, kind))
 }
 
 export function sortKindFor(typeName = ''): SortKind {
@@ -36,39 +33,13 @@ export function sortKindFor(typeName = ''): SortKind {
   return base === 'bool' || base === 'boolean' ? 'bool' : 'text'
 }
 
-/** NULL comes last in both directions. */
 export function compareCells(
   a: unknown,
   b: unknown,
   direction: SortDirection,
   kind: SortKind = 'text',
 ): number {
-  const isEmpty = a === null || a === undefined
-  const isOtherEmpty = b === null || b === undefined
-  if (isEmpty || isOtherEmpty) return Number(isEmpty) - Number(isOtherEmpty)
-  return compareValues(a, b, kind) * (direction === 'asc' ? 1 : -1)
-}
-
-function compareValues(a: unknown, b: unknown, kind: SortKind): number {
-  if (typeof a === 'number' && typeof b === 'number') return order(a, b)
-  if (typeof a === 'bigint' && typeof b === 'bigint') return order(a, b)
-  if (kind === 'numeric' || (typeof a === 'number') !== (typeof b === 'number')) {
-    const [first, second] = [textOf(a), textOf(b)]
-    if (NUMERIC_TEXT.test(first) && NUMERIC_TEXT.test(second)) {
-      return compareNumericText(first, second)
-    }
-    const [x, y] = kind === 'numeric' ? [floatOf(first), floatOf(second)] : [NaN, NaN]
-    if (!Number.isNaN(x) && !Number.isNaN(y)) return order(x, y)
-  }
-  if (kind === 'temporal' || a instanceof Date || b instanceof Date) {
-    const [first, second] = [temporalValue(a), temporalValue(b)]
-    if (first !== null && second !== null) {
-      // A date keeps milliseconds only; what is finer stands in the texts.
-      return order(first, second) || order(textOf(a), textOf(b))
-    }
-  }
-  if (typeof a === 'boolean' && typeof b === 'boolean') return Number(a) - Number(b)
-  return COLLATOR.compare(textOf(a), textOf(b))
+  return compareKeys(sortKey(a, kind), sortKey(b, kind), direction, kind)
 }
 
 /** Two decimal texts of any length, exactly. */
@@ -83,20 +54,45 @@ export function compareNumericText(a: string, b: string): -1 | 0 | 1 {
   return first.sign < 0 ? (-size as -1 | 0 | 1) : size
 }
 
-export function temporalValue(value: unknown): number | null {
-  if (value instanceof Date) return value.getTime()
-  if (typeof value === 'number') return value
-  if (typeof value !== 'string') return null
-  const isSpaced = /^\d{4}-/.test(value) && !value.includes('T')
-  const time = Date.parse(isSpaced ? isoText(value) : value)
-  return Number.isNaN(time) ? null : time
+/** A value, read once: it takes part in a dozen comparisons. Null for NULL. */
+type SortKey = { readonly text: string; readonly rank: number | null } | null
+
+function sortKey(value: unknown, kind: SortKind): SortKey {
+  if (value === null || value === undefined) return null
+  const text = typeof value === 'object' ? jsonText(value) : String(value)
+  const isNumber = kind === 'numeric' || typeof value === 'number' || typeof value === 'bigint'
+  if (isNumber) return { text, rank: floatOf(text) }
+  return { text, rank: kind === 'temporal' || value instanceof Date ? temporalValue(value) : null }
 }
 
-/** PostgreSQL writes the offset as "+00", which no browser reads. */
-function isoText(text: string): string {
-  return text
-    .replace(' ', 'T')
-    .replace(/([+-]\d{2})$/, (offset, _sign, at: number) => (at > 10 ? `${offset}:00` : offset))
+/** NULL comes last in both directions. */
+function compareKeys(a: SortKey, b: SortKey, direction: SortDirection, kind: SortKind): number {
+  if (!a || !b) return Number(!a) - Number(!b)
+  if (a.text === b.text) return 0
+  const sign = direction === 'asc' ? 1 : -1
+  if (a.rank !== null && b.rank !== null) {
+    return sign * (order(a.rank, b.rank) || compareFinely(a.text, b.text, kind))
+  }
+  if (a.rank === null && b.rank === null) return sign * COLLATOR.compare(a.text, b.text)
+  if (areDecimals(a.text, b.text)) return sign * compareNumericText(a.text, b.text)
+  return a.rank === null ? sign : -sign // numbers and moments before NaN and before other words
+}
+
+/** By the digits that a floating-point number has no room for. */
+function compareFinely(a: string, b: string, kind: SortKind): number {
+  if (areDecimals(a, b)) return compareNumericText(a, b)
+  const fractionOf = (text: string) => Number(/\.\d+/.exec(text)?.[0] ?? 0)
+  return kind === 'temporal' ? order(fractionOf(a), fractionOf(b)) : 0
+}
+
+/** "-$1,200.50" gives -120050. The signs differ by the server's locale; the number of decimals does not vary. */
+function smallestUnits(money: unknown): unknown {
+  if (typeof money !== 'string') return money
+  return (/[-(]/.test(money) ? '-' : '') + money.replace(/\D/g, '')
+}
+
+function areDecimals(a: string, b: string): boolean {
+  return NUMERIC_TEXT.test(a) && NUMERIC_TEXT.test(b)
 }
 
 function digitsOf(text: string) {
@@ -110,17 +106,14 @@ function digitsOf(text: string) {
   return { ...digits, sign: isZero ? 0 : trimmed.startsWith('-') ? -1 : 1 }
 }
 
-function order<Value extends string | number | bigint>(a: Value, b: Value): -1 | 0 | 1 {
+function order<Value extends string | number>(a: Value, b: Value): -1 | 0 | 1 {
   return a < b ? -1 : a > b ? 1 : 0
 }
 
-function textOf(value: unknown): string {
-  return typeof value === 'object' ? JSON.stringify(value) : String(value)
-}
-
-/** NaN for what is no number, and for NaN itself. */
-function floatOf(text: string): number {
-  return text.trim() === '' ? NaN : Number(text)
+/** Null for what is no number, and for NaN itself. */
+function floatOf(text: string): number | null {
+  const number = text.trim() === '' ? NaN : Number(text)
+  return Number.isNaN(number) ? null : number
 }
 
 const NUMERIC_TEXT = /^\s*[+-]?\d+(?:\.\d+)?\s*$/

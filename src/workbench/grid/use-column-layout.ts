@@ -6,7 +6,7 @@ import type { OutgoingKeys } from '../foreign-keys/use-outgoing-keys'
 import type { WorkbenchTab } from '../store/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { autoFitWidth } from './auto-fit-width'
-import { formatCell } from './cell-display'
+import { formatCell, onOneLine } from './cell-display'
 import { letterWidthIn, measureIn, measureMonospaceIn } from './measure-text'
 import {
   DEFAULT_COLUMN_PX,
@@ -64,11 +64,13 @@ function widened(
 function fittingWidths({ columns, rows }: QueryResult, keys: OutgoingKeys): number[] {
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
-  const sample = rows.slice(0, SAMPLE_ROWS)
+  // From all over the result and its very end, since numbers tend to grow.
+  const step = Math.ceil(rows.length / SAMPLE_ROWS)
+  const sample = rows.filter((_, at) => at % step === 0 || at === rows.length - 1)
   return columns.map(({ name, dataTypeName }, index) =>
     autoFitWidth(
       name,
-      sample.map((row) => formatCell(cellToText(row[index], dataTypeName)).text),
+      sample.map((row) => onOneLine(formatCell(cellToText(row[index], dataTypeName)).text)),
       measure,
       {
         measureHeader,

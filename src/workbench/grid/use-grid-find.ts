@@ -10,9 +10,11 @@ import type { GridCell } from './selection-range'
 export interface GridFind {
   readonly isOpen: boolean
   readonly query: string
-  readonly matches: readonly GridCell[] // in reading order
-  readonly current: number
-  readonly colsByRow: ReadonlyMap<number, ReadonlySet<number>>
+  readonly count: number
+  readonly current: number // in reading order
+  readonly currentCell: GridCell | undefined
+  /** Undefined while nothing is looked for. */
+  readonly isMatch: ((row: number, col: number) => boolean) | undefined
   readonly open: () => void
   readonly close: () => void
   readonly setQuery: (query: string) => void
@@ -29,11 +31,18 @@ export function useGridFind(
   const [isOpen, setOpen] = useState(false)
   const [query, setQuery] = useState('')
   const needle = query.trim().toLowerCase()
-  const matches = useMemo(
-    () => (needle ? findMatches(rows, columns, shownText, needle) : []),
-    [rows, columns, shownText, needle],
+  const isSearching = needle !== ''
+  const width = columns.length
+  const texts = useMemo(
+    () => (isSearching ? searchedTexts(rows, width, shownText) : []),
+    [isSearching, rows, width, shownText],
   )
-  const colsByRow = useMemo(() => groupByRow(matches), [matches])
+  const matches = useMemo(() => placesOf(needle, texts), [needle, texts])
+  const isMatch = useCallback(
+    (row: number, col: number) => texts[row * width + col]?.includes(needle) ?? false,
+    [texts, width, needle],
+  )
+  const cellAt = (place: number) => ({ row: Math.floor(place / width), col: place % width })
   // Kept with the matches it counts, so that new ones begin with the first.
   const [place, setPlace] = useState({ matches, index: 0 })
   const current = place.matches === matches ? place.index : 0
@@ -45,38 +54,35 @@ export function useGridFind(
   }, [onClose])
 
   return {
-    ...{ isOpen, query, matches, current, colsByRow, setQuery, close },
+    ...{ isOpen, query, current, setQuery, close },
+    count: matches.length,
+    currentCell: matches.length > 0 ? cellAt(matches[current]!) : undefined,
+    isMatch: isSearching ? isMatch : undefined,
     open: useCallback(() => setOpen(true), []),
     step(by) {
       if (matches.length === 0) return
       const index = (current + by + matches.length) % matches.length
       setPlace({ matches, index })
-      select(matches[index]!)
+      select(cellAt(matches[index]!))
     },
   }
 }
 
-function findMatches(
+/** In reading order, and lower-cased once for all the letters that are going to be typed. */
+function searchedTexts(
   rows: readonly DisplayRow[],
-  columns: readonly ColumnMeta[],
+  width: number,
   shownText: GridTexts['shownText'],
-  needle: string,
-): GridCell[] {
-  const matches: GridCell[] = []
-  for (const [row, displayRow] of rows.entries()) {
-    for (let col = 0; col < columns.length; col++) {
-      if (shownText(displayRow, col)?.toLowerCase().includes(needle)) matches.push({ row, col })
-    }
+): string[] {
+  const texts: string[] = []
+  for (const row of rows) {
+    for (let col = 0; col < width; col++) texts.push(shownText(row, col)?.toLowerCase() ?? '')
   }
-  return matches
+  return texts
 }
 
-function groupByRow(matches: readonly GridCell[]): Map<number, Set<number>> {
-  const byRow = new Map<number, Set<number>>()
-  for (const { row, col } of matches) {
-    const cols = byRow.get(row)
-    if (cols) cols.add(col)
-    else byRow.set(row, new Set([col]))
-  }
-  return byRow
+function placesOf(needle: string, texts: readonly string[]): number[] {
+  const places: number[] = []
+  for (let at = 0; at < texts.length; at++) if (texts[at]!.includes(needle)) places.push(at)
+  return places
 }

@@ -9,17 +9,28 @@ import type { PlacedColumn } from './visible-columns'
 export interface GridWindow extends RowWindow {
   readonly columns: readonly DrawnColumn[]
   readonly height: number // of the scroll area
+  readonly width: number
+  /** Rows that were leapt over. Who leaves them out of a row's key fills the old elements with the new rows. */
+  readonly leapt: number
 }
 
 // Rows that come and go together: the page is painted anew at every change, and there are rows to spare.
 const STEP_ROWS = 6
+const STEP_PX = STEP_ROWS * ROW_HEIGHT_PX
 
 export function useGridWindow(
   area: RefObject<HTMLElement | null>,
   rowCount: number,
   columns: readonly PlacedColumn[],
 ): GridWindow {
-  const [view, setView] = useState({ top: 0, left: 0, height: 400, width: 1_600, isLeap: false })
+  const [view, setView] = useState({
+    top: 0,
+    left: 0,
+    height: 400,
+    width: 0, // measured before anything is painted
+    isLeap: false,
+    leapt: 0,
+  })
   const placed = useRef(columns)
   useLayoutEffect(() => {
     placed.current = columns
@@ -31,21 +42,24 @@ export function useGridWindow(
     let settle: ReturnType<typeof setTimeout> | undefined
     const look = () => {
       const { scrollTop, scrollLeft, clientHeight, clientWidth } = element
-      const top = scrollTop - (scrollTop % (STEP_ROWS * ROW_HEIGHT_PX))
+      const top = Math.floor(scrollTop / STEP_PX) * STEP_PX
       setView((before) => {
         const height = clientHeight || before.height
         const width = clientWidth || before.width
-        const after = computeColumnWindow(placed.current, scrollLeft, width)
-        const shown = computeColumnWindow(placed.current, before.left, before.width)
+        const how = { isTight: before.isLeap }
+        const after = computeColumnWindow(placed.current, scrollLeft, width, how)
+        const shown = computeColumnWindow(placed.current, before.left, before.width, how)
         const isSame =
           before.top === top &&
           before.height === height &&
+          before.width === width &&
           after.start === shown.start &&
           after.end === shown.end
         if (isSame) return before
         const isLeap =
           Math.abs(top - before.top) > height || Math.abs(scrollLeft - before.left) > width
-        return { top, left: scrollLeft, height, width, isLeap }
+        const leapt = before.leapt + (isLeap ? (top - before.top) / ROW_HEIGHT_PX : 0)
+        return { top, left: scrollLeft, height, width, isLeap, leapt }
       })
       clearTimeout(settle)
       settle = setTimeout(
@@ -64,15 +78,15 @@ export function useGridWindow(
     }
   }, [area])
 
-  const { top, left, height, width, isLeap } = view
-  const { start, end } = computeColumnWindow(columns, left, width)
+  const { top, left, height, width, isLeap, leapt } = view
+  const { start, end } = computeColumnWindow(columns, left, width, { isTight: isLeap })
   const drawn = useMemo(() => drawnColumns(columns, { start, end }), [columns, start, end])
   const overscan = isLeap ? LEAP_OVERSCAN : ROW_OVERSCAN
   const rows = computeRowWindow(rowCount, top, height, ROW_HEIGHT_PX, overscan)
-  return { ...rows, columns: drawn, height }
+  return { ...rows, columns: drawn, height, width, leapt }
 }
 
-// Whoever drags the scroll bar sees every row replaced at once. Then only those in sight are drawn, and
+// Whoever drags the scroll bar sees every row replaced at once. Then only the cells in sight are drawn, and
 // their neighbours when the bar rests.
 const LEAP_OVERSCAN = STEP_ROWS
 const SETTLE_MS = 150

@@ -5,25 +5,36 @@ import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { WorkbenchTab } from '../store/workbench-tab'
 
-const places = new WeakMap<QueryResult, { top: number; left: number }>()
+const START = { top: 0, left: 0 }
+const places = new WeakMap<QueryResult, typeof START>()
 
 export function useScrollMemory(
   area: RefObject<HTMLElement | null>,
-  { page, pageSize, sortColumn, tableSort, filters, activeResultIndex }: WorkbenchTab,
+  { kind, page, pageSize, sortColumn, tableSort, filters }: WorkbenchTab,
   result: QueryResult,
 ): void {
+  // Noted as it happens: asking the page would lay it out, for every result of a running script.
+  const place = useRef(START)
+  const isTable = kind === 'table' // which is read again where it stands
   useLayoutEffect(() => {
     const element = area.current
-    const place = places.get(result)
-    if (place) element?.scrollTo(place)
-    return () => {
-      if (element) places.set(result, { top: element.scrollTop, left: element.scrollLeft })
+    if (!element) return
+    const wanted = places.get(result) ?? (isTable ? place.current : START)
+    if (wanted.top !== place.current.top || wanted.left !== place.current.left) {
+      element.scrollTo(wanted)
+      place.current = wanted
     }
-  }, [area, result])
+    const note = () => (place.current = { top: element.scrollTop, left: element.scrollLeft })
+    element.addEventListener('scroll', note, { passive: true })
+    return () => {
+      element.removeEventListener('scroll', note)
+      places.set(result, place.current)
+    }
+  }, [area, result, isTable])
 
   const isFirst = useRef(true)
   useEffect(() => {
     if (isFirst.current) isFirst.current = false
-    else if (area.current) area.current.scrollTop = 0
-  }, [area, page, pageSize, sortColumn, tableSort, filters, activeResultIndex])
+    else if (place.current.top > 0) area.current?.scrollTo({ top: 0 })
+  }, [area, page, pageSize, sortColumn, tableSort, filters])
 }

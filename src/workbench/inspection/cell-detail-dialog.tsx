@@ -1,11 +1,12 @@
 import { Link2 } from 'lucide-react'
+import { useMemo } from 'react'
 import type { SchemaForeignKey } from '../../shared/schema/schema-info'
 import { useSession } from '../store/use-session'
-import { cn } from '../ui/cn'
 import { CellPopover, type CellRect } from './cell-popover'
 import { CopyButton } from './copy-button'
 import { JsonTree } from './json-tree'
-import { documentOf, formatValue, type ShownValue } from './shown-value'
+import { readValue, type ShownValue } from './shown-value'
+import { ValueText } from './value-text'
 
 export interface CellDetail extends ShownValue {
   readonly columnName: string
@@ -18,8 +19,7 @@ const LONGEST_WRAPPED = 160
 /** One value whole, beside its cell. */
 export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onClose: () => void }) {
   const { columnName, typeName, text, anchorRect, referencedBy } = detail
-  const document = documentOf(detail)
-  const formatted = formatValue(detail)
+  const { document, formatted } = useMemo(() => readValue(detail), [detail])
 
   function openReferencing({ schema, table, column }: SchemaForeignKey) {
     onClose()
@@ -40,23 +40,10 @@ export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onCl
         <CopyButton text={text ?? ''} label="Copy value" title="Copy" />
       </header>
       <div className="max-h-105 min-h-0 overflow-auto px-3 py-2.5">
-        {text === null || text === undefined ? (
-          <span className="font-mono text-null">{String(text)}</span>
-        ) : text === '' ? (
-          <span className="text-fg-2">(empty string)</span>
-        ) : document !== undefined ? (
-          <JsonTree value={document} />
+        {document === undefined ? (
+          <ValueText text={text} longestWrapped={LONGEST_WRAPPED} unwrappedClassName="w-max" />
         ) : (
-          <pre
-            className={cn(
-              'font-mono text-13/5 select-text',
-              formatted.includes('\n') || formatted.length > LONGEST_WRAPPED
-                ? 'w-max whitespace-pre'
-                : 'wrap-anywhere whitespace-pre-wrap',
-            )}
-          >
-            {formatted}
-          </pre>
+          <JsonTree value={document} />
         )}
       </div>
       {referencedBy.length > 0 && (
@@ -79,9 +66,7 @@ export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onCl
         </section>
       )}
       <footer className="flex h-7 shrink-0 items-center justify-between border-t border-line px-3 text-11 text-fg-2 tabular-nums">
-        <span>
-          {text !== null && text !== undefined && `${formatted.length.toLocaleString()} chars`}
-        </span>
+        <span>{typeof formatted === 'string' && `${formatted.length.toLocaleString()} chars`}</span>
         <span>Esc to close</span>
       </footer>
     </CellPopover>

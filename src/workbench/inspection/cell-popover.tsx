@@ -33,7 +33,10 @@ export function CellPopover({ at, onClose, className, ...content }: CellPopoverP
         sideOffset={4}
         onOpenAutoFocus={(event) => event.preventDefault()}
         onCloseAutoFocus={(event) => event.preventDefault()}
-        className={cn('flex max-w-[92vw] flex-col p-0', className)}
+        className={cn(
+          'flex max-h-(--radix-popover-content-available-height) max-w-[92vw] flex-col p-0',
+          className,
+        )}
         {...content}
       />
     </Popover>

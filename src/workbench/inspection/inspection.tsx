@@ -9,24 +9,25 @@ import { CellDetailDialog, type CellDetail } from './cell-detail-dialog'
 import { rectOf } from './cell-popover'
 import { RowDetailSheet, type RowDetail } from './row-detail-sheet'
 
-type Opened = {
-  readonly anchor: GridModel['anchor']
+interface Opened extends Pick<GridModel, 'anchor' | 'rows' | 'masking'> {
   readonly cell: GridCell
   readonly detail: CellDetail
 }
 
 /** Shows the selected cell or row in full. */
 export function Inspection({ grid }: { grid: GridModel }) {
-  const { anchor, rows, refocus } = grid
+  const { anchor, rows, masking, refocus } = grid
   const [opened, setOpened] = useState<Opened | null>(null)
   const [row, setRow] = useState<RowDetail | null>(null)
-  // Whoever goes on to another cell is done with this one.
-  if (opened && opened.anchor !== anchor) setOpened(null)
+  // Whoever goes on to another cell is done with this one; nor may a value stay that is masked by now.
+  if (opened && (opened.anchor !== anchor || opened.rows !== rows || opened.masking !== masking)) {
+    setOpened(null)
+  }
 
   useGridCommand(grid, 'viewValue', (cell) => {
     if (!rows[cell.row]) return false
     const isShown = opened?.cell.row === cell.row && opened.cell.col === cell.col
-    const shown = { anchor, cell, detail: cellDetail(grid, cell) }
+    const shown = { anchor, rows, masking, cell, detail: cellDetail(grid, cell) }
     setOpened(isShown ? null : shown)
     if (!isShown && isReadExactly(grid, cell)) {
       void exactTextAt(grid, cell).then(

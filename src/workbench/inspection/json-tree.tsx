@@ -4,6 +4,7 @@ import { JsonFoldButton } from '../cells/json-fold-button'
 import { cn } from '../ui/cn'
 import { Input } from '../ui/input'
 import { matchingPaths, membersOf } from './json-paths'
+import { LongText, MoreButton } from './value-text'
 
 /** A document whose parts open one by one. */
 export function JsonTree({ value }: { value: JsonValue }) {
@@ -27,6 +28,7 @@ export function JsonTree({ value }: { value: JsonValue }) {
 }
 
 interface JsonItemProps {
+  readonly name?: string | number // the root has none
   readonly value: JsonValue
   readonly path: string
   readonly depth: number
@@ -35,50 +37,45 @@ interface JsonItemProps {
 
 const FIRST_MEMBERS = 100 // a long list would hold up the page
 
-function JsonItem({ value, path, depth, matches }: JsonItemProps) {
+/** Members stand below their parent's name, not beside it: deep ones would have no room left. */
+function JsonItem({ name, value, path, depth, matches }: JsonItemProps) {
   const [isOpen, setOpen] = useState(depth < 2)
   const [shown, setShown] = useState(FIRST_MEMBERS)
-  if (!isContainer(value)) {
-    return (
-      <span className={cn('wrap-anywhere', value === null && 'text-null')}>{writeJson(value)}</span>
-    )
-  }
-  const members = membersOf(value, path)
+  const members = useMemo(() => membersOf(value, path), [value, path])
   const visible = isOpen ? members.filter((member) => matches?.has(member.path) ?? true) : []
   return (
     <>
-      <JsonFoldButton
-        isOpen={isOpen}
-        onToggle={() => setOpen(!isOpen)}
-        count={members.length}
-        isArray={Array.isArray(value)}
-      />
+      <div className="flex items-start gap-1.5">
+        {name !== undefined && (
+          <span title={String(name)} className="max-w-40 shrink-0 truncate text-fg-2">
+            {name}:
+          </span>
+        )}
+        {isContainer(value) ? (
+          <JsonFoldButton
+            isOpen={isOpen}
+            onToggle={() => setOpen(!isOpen)}
+            count={members.length}
+            isArray={Array.isArray(value)}
+          />
+        ) : (
+          <span className={cn('min-w-0 wrap-anywhere', value === null && 'text-null')}>
+            <LongText text={writeJson(value)} />
+          </span>
+        )}
+      </div>
       {visible.length > 0 && (
         <ul className="ml-1.5 border-l border-line-soft pl-3">
-          {visible.slice(0, shown).map((member) => (
-            <li key={member.key} className="flex items-start gap-1.5">
-              <span title={String(member.key)} className="max-w-40 shrink-0 truncate text-fg-2">
-                {member.key}:
-              </span>
-              <div className="min-w-0 flex-1">
-                <JsonItem
-                  value={member.value}
-                  path={member.path}
-                  depth={depth + 1}
-                  matches={matches}
-                />
-              </div>
+          {visible.slice(0, shown).map(({ key, ...member }) => (
+            <li key={key}>
+              <JsonItem name={key} {...member} depth={depth + 1} matches={matches} />
             </li>
           ))}
           {visible.length > shown && (
             <li>
-              <button
-                type="button"
-                onClick={() => setShown(shown * 10)}
-                className="rounded-xs text-accent-text outline-none hover:underline focus-visible:shadow-focus"
-              >
+              <MoreButton onClick={() => setShown(shown * 10)}>
                 {(visible.length - shown).toLocaleString()} more
-              </button>
+              </MoreButton>
             </li>
           )}
         </ul>

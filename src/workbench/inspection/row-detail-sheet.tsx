@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { cn } from '../ui/cn'
+import { useMemo } from 'react'
 import {
   Dialog,
   DialogClose,
@@ -11,7 +11,8 @@ import {
 } from '../ui/dialog'
 import { IconButton } from '../ui/icon-button'
 import { CopyButton } from './copy-button'
-import { formatValue, type ShownValue } from './shown-value'
+import { readValue, type ShownValue } from './shown-value'
+import { ValueText } from './value-text'
 
 export interface RowDetail {
   readonly tabTitle: string
@@ -53,8 +54,7 @@ const LONGEST_WRAPPED = 120
 
 function FieldRow({ field }: { field: RowDetail['fields'][number] }) {
   const { columnName, typeName, text } = field
-  const formatted = formatValue(field)
-  const isLong = formatted.includes('\n') || formatted.length > LONGEST_WRAPPED
+  const { formatted } = useMemo(() => readValue(field), [field])
   return (
     <section className="group relative py-1.5 pr-7">
       <h3 className="flex items-baseline gap-1.5">
@@ -67,22 +67,11 @@ function FieldRow({ field }: { field: RowDetail['fields'][number] }) {
         title="Copy value"
         className="absolute top-1 right-0 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       />
-      {text === null || text === undefined ? (
-        <span className="font-mono text-null">{String(text)}</span>
-      ) : text === '' ? (
-        <span className="text-fg-2">(empty string)</span>
-      ) : (
-        <pre
-          className={cn(
-            'font-mono text-13/5 select-text',
-            isLong
-              ? 'mt-1 max-h-48 overflow-auto rounded-sm border border-line px-2 py-1 whitespace-pre'
-              : 'wrap-anywhere whitespace-pre-wrap',
-          )}
-        >
-          {formatted}
-        </pre>
-      )}
+      <ValueText
+        text={formatted}
+        longestWrapped={LONGEST_WRAPPED}
+        unwrappedClassName="mt-1 max-h-48 overflow-auto rounded-sm border border-line px-2 py-1"
+      />
     </section>
   )
 }

@@ -10,15 +10,15 @@ export interface ShownValue {
   readonly isStructured?: boolean // the server sent a list or a record
 }
 
-/** Undefined for what has no members. */
-export function documentOf({ text, typeName, isStructured }: ShownValue): JsonValue | undefined {
-  if (!text || !(isStructured || /^jsonb?$/.test(baseType(typeName)))) return undefined
-  const document = readJson(text)
-  return document !== undefined && isContainer(document) ? document : undefined
+export interface ReadValue {
+  readonly document: JsonValue | undefined // undefined for what has no members
+  readonly formatted: CellText // with a document on lines of its own
 }
 
-/** With a document on lines of its own. */
-export function formatValue(value: ShownValue): string {
-  const document = documentOf(value)
-  return document === undefined ? (value.text ?? '') : writeJson(document, { isPretty: true })
+export function readValue({ text, typeName, isStructured }: ShownValue): ReadValue {
+  const mayHaveMembers = isStructured || /^jsonb?$/.test(baseType(typeName))
+  const document = text && mayHaveMembers ? readJson(text) : undefined
+  return document !== undefined && isContainer(document)
+    ? { document, formatted: writeJson(document, { isPretty: true }) }
+    : { document: undefined, formatted: text }
 }

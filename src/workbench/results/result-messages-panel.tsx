@@ -1,7 +1,7 @@
 import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
+import { memo } from 'react'
 import type { PgNotice } from '../../shared/results/query-result'
 import { useActiveTabSansSql } from '../store/use-active-tab'
-import type { WorkbenchTab } from '../store/workbench-tab'
 import { cn } from '../ui/cn'
 import { EmptyState } from '../ui/empty-state'
 import { formatDuration } from './format-duration'
@@ -20,7 +20,7 @@ export function ResultMessagesPanel() {
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background p-2">
       {rows.map((row) => (
-        <Outcome key={row.index} tab={tab} row={row} />
+        <Outcome key={row.index} {...row} isActive={row.index === tab.activeResultIndex} />
       ))}
       {tab.queryError && (
         <div className="flex gap-2 px-2 py-1.5">
@@ -34,8 +34,12 @@ export function ResultMessagesPanel() {
   )
 }
 
-function Outcome({ tab, row }: { tab: WorkbenchTab; row: StatementRow }) {
-  const { index, result, notices } = row
+const Outcome = memo(function Outcome({
+  index,
+  result,
+  notices,
+  isActive,
+}: StatementRow & { isActive: boolean }) {
   const { command, sql, rowCount, durationMs, columns, truncated } = result
   const details = [commandDetail(command, rowCount), formatDuration(durationMs)]
   if (columns.length > 0) details.push(`${columns.length} ${columns.length === 1 ? 'col' : 'cols'}`)
@@ -43,11 +47,12 @@ function Outcome({ tab, row }: { tab: WorkbenchTab; row: StatementRow }) {
   return (
     <button
       type="button"
-      aria-current={index === tab.activeResultIndex || undefined}
-      onClick={() => showStatementResult(tab, index)}
+      aria-current={isActive || undefined}
+      onClick={() => showStatementResult(index)}
       className={cn(
         'block w-full rounded-sm px-2 py-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus',
-        index === tab.activeResultIndex && 'bg-selection hover:bg-selection',
+        '[contain-intrinsic-size:auto_18px] [content-visibility:auto]', // a script may have thousands
+        isActive && 'bg-selection hover:bg-selection',
       )}
     >
       <span className="flex items-center gap-2">
@@ -61,7 +66,7 @@ function Outcome({ tab, row }: { tab: WorkbenchTab; row: StatementRow }) {
       ))}
     </button>
   )
-}
+})
 
 export function NoticeLine({ notice }: { notice: PgNotice }) {
   const { severity = 'NOTICE', code, message, detail, hint } = notice

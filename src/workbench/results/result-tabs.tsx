@@ -1,6 +1,9 @@
 import { CircleAlert, TriangleAlert } from 'lucide-react'
-import { useEffect, useEffectEvent, type ReactNode } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react'
 import { kbd } from '../commands/shortcut'
+import { clamp } from '../grid/clamp'
+import { computeRowWindow } from '../grid/row-window'
+import { activeTab } from '../store/patch-tab'
 import { useActiveTabSansSql } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/workbench-tab'
@@ -17,28 +20,42 @@ export function ResultTabs() {
 }
 
 /** Turns from the error, when there is one, to a result. */
-export function showStatementResult(tab: WorkbenchTab, index: number): void {
-  useSession.getState().setActiveResultIndex(index)
-  if (hasPartialResults(tab)) hideErrorTab(tab)
+export function showStatementResult(index: number): void {
+  const session = useSession.getState()
+  const tab = activeTab(session)
+  session.setActiveResultIndex(index)
+  if (tab && hasPartialResults(tab)) hideErrorTab(tab)
 }
 
+const TAB_PX = 176 // at least; room for "Result 12  INSERT 1,204"
+const TABS_OVERSCAN = 4
+
+/** A script may have thousands of statements, so only the tabs in sight are drawn. */
 function Tabs({ tab }: { tab: WorkbenchTab }) {
   const rows = useStatementRows()
   const showsError = isErrorTabActive(tab)
   const keys = `${kbd('⌥←').replace(/^⌘|^Ctrl\+/, '')}/→ to switch`
+  const strip = useRef<HTMLDivElement>(null)
+  const [scrolled, setScrolled] = useState(0)
+  const drawn = computeRowWindow(rows.length, scrolled, screen.width, TAB_PX, TABS_OVERSCAN)
+  useTabInView(strip, showsError ? rows.length : tab.activeResultIndex)
   useResultKeys(tab)
   return (
     <div
+      ref={strip}
       role="tablist"
       aria-label={`Statement results · ${keys}`}
+      onScroll={({ currentTarget }) => setScrolled(currentTarget.scrollLeft)}
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
       className="flex h-8 shrink-0 scrollbar-none overflow-x-auto border-b border-line bg-surface"
     >
-      {rows.map(({ index, result, notices }) => (
+      <div style={{ minWidth: drawn.topPadPx }} />
+      {rows.slice(drawn.start, drawn.end).map(({ index, result, notices }) => (
         <ResultTab
           key={index}
           isSelected={!showsError && index === tab.activeResultIndex}
           title={`${summarizeResult(result)} — ${keys}`}
-          onClick={() => showStatementResult(tab, index)}
+          onClick={() => showStatementResult(index)}
         >
           Result {index + 1}{' '}
           <span className="truncate font-mono text-12 text-fg-2">
@@ -47,6 +64,7 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
           {notices.length > 0 && <TriangleAlert className="text-warning-text" />}
         </ResultTab>
       ))}
+      <div style={{ minWidth: drawn.bottomPadPx }} />
       {hasPartialResults(tab) && (
         <ResultTab
           isSelected={showsError}
@@ -79,15 +97,29 @@ function ResultTab({
       aria-selected={isSelected}
       title={title}
       onClick={onClick}
+      style={{ minWidth: TAB_PX }}
       className={cn(
-        'flex min-w-30 flex-1 items-center justify-center gap-1.5 border-r border-line-soft px-2 text-13 whitespace-nowrap text-fg-2 outline-none last:border-r-0',
-        'transition-colors duration-(--dur-fast) hover:text-fg focus-visible:shadow-focus',
+        'flex flex-1 items-center justify-center gap-1.5 border-r border-line-soft px-2 text-13 whitespace-nowrap text-fg-2 outline-none last-of-type:border-r-0',
+        '-outline-offset-2 outline-accent hover:text-fg focus-visible:outline-2 focus-visible:outline-solid',
         isSelected && 'bg-selection font-medium text-fg',
       )}
     >
       {children}
     </button>
   )
+}
+
+/** Once a frame at most: asking the page where things are would hold up every statement of a script. */
+function useTabInView(strip: RefObject<HTMLElement | null>, index: number) {
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      if (!strip.current) return
+      const { scrollLeft, clientWidth } = strip.current
+      const left = index * TAB_PX
+      strip.current.scrollLeft = clamp(scrollLeft, left + TAB_PX - clientWidth, left)
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [strip, index])
 }
 
 /** Alt+Left and Alt+Right, unless they move a text cursor. */

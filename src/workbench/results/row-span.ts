@@ -34,10 +34,11 @@ export function rowSpan(tab: Fields): RowSpan {
   const end = isTable ? first + onPage - 1 : Math.min(onPage, (page + 1) * pageSize)
   const last = Math.max(first, end)
   const hasNext = lastPage === undefined ? onPage >= pageSize : page < lastPage
+  const isPaged = page > 0 || hasNext
+  // What is on screen may be more than the planner thought.
+  const total = counted === null ? undefined : isEstimate ? Math.max(counted, last) : counted
   return {
-    ...{ page, first, last, isEstimate, lastPage, hasNext },
-    // What is on screen is more than the planner thought.
-    total: counted === null ? undefined : isEstimate ? Math.max(counted, last) : counted,
-    isPaged: page > 0 || hasNext,
+    ...{ page, first, last, isEstimate, lastPage, hasNext, isPaged },
+    total: isPaged ? total : onPage, // a single page needs no counting
   }
 }

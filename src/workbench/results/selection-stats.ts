@@ -91,4 +91,7 @@ function readNumber(text: string): number | undefined {
 }
 
 const DECIMAL = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i
-const figures = new Intl.NumberFormat('en-US', { maximumFractionDigits: 4 })
+const figures = new Intl.NumberFormat('en-US', {
+  maximumFractionDigits: 4,
+  signDisplay: 'negative',
+})

@@ -16,24 +16,26 @@ export function useStatementRows(): readonly StatementRow[] {
     results: tab?.queryResults,
     streamed: tab?.queryNotices,
   }))
-  return useMemo(
-    () =>
-      (results ?? []).map((result, index) => ({
+  return useMemo(() => {
+    const early = new Map<number, PgNotice[]>()
+    for (const { statementIndex, notice } of streamed ?? []) {
+      const before = early.get(statementIndex)
+      if (before) before.push(notice)
+      else early.set(statementIndex, [notice])
+    }
+    return (results ?? []).map((result, index) => {
+      const isQuiet = !result.notices?.length && !early.has(index) // as most of a long script are
+      return {
         index,
         result,
-        notices: mergeNotices(
-          result.notices,
-          streamed?.filter(({ statementIndex }) => statementIndex === index).map(noticeOf),
-        ),
-      })),
-    [results, streamed],
-  )
+        notices: isQuiet ? NONE : mergeNotices(result.notices, early.get(index)),
+      }
+    })
+  }, [results, streamed])
 }
 
 export function useNoticeCount(): number {
   return useStatementRows().reduce((count, { notices }) => count + notices.length, 0)
 }
 
-function noticeOf({ notice }: { readonly notice: PgNotice }): PgNotice {
-  return notice
-}
+const NONE: readonly PgNotice[] = []

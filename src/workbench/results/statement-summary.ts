@@ -39,7 +39,7 @@ export function summarizeResult({ command, rowCount, durationMs }: QueryResult):
 }
 
 export function stripLeadingComments(sql: string): string {
-  return sql.replace(/^(?:\s+|--[^\n]*(?:\n|$)|\/\*(?:[^*]|\*(?!\/))*(?:\*\/|$))+/, '')
+  return sql.replace(/^(?:\s+|--[^\n]*(?:\n|$)|\/\*[^]*?(?:\*\/|$))+/, '')
 }
 
 function tagOf(command = ''): string {

@@ -97,3 +97,10 @@ test('a crash journal brings back its tabs, and its edits even without their tab
   await store.session.getState().connectSaved('a')
   expect(store.session.getState().pendingEditsByTab.size).toBe(0)
 })
+
+test('the tab that the window opened with has the page size of the settings', async () => {
+  const { session } = await openSessionStore()
+  await session.getState().updateSettings({ defaultPageSize: 300 })
+  await session.getState().connectSaved('a')
+  expect(session.getState().tabs.map(({ pageSize }) => pageSize)).toEqual([300])
+})

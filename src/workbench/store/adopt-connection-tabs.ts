@@ -43,7 +43,9 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   const made = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
   const brought = [...made.map((tab) => withColumns(session, tab)), ...returning]
   if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
-    set({ tabsConnectionId: id }) // nobody else's tabs
+    // Nobody else's tabs. The first was made before the settings were read.
+    const tabs = session.tabs.map((tab) => (tab.queryResult ? tab : { ...tab, pageSize }))
+    set({ tabsConnectionId: id, tabs })
     return
   }
 

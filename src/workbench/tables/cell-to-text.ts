@@ -5,9 +5,19 @@ import { jsonText } from '../../shared/engines/cell-text'
 
 export function cellToText(value: unknown, typeName = ''): string | null {
   if (value === null || value === undefined) return null
-  if (/^jsonb?$/i.test(typeName.trim())) return documentText(value)
-  return typeof value === 'object' ? jsonText(value) : String(value)
+  if (typeof value === 'object') return structuredText(value)
+  return /^jsonb?$/i.test(typeName.trim()) ? documentText(value) : String(value)
 }
+
+/** Writing out a large document takes longer than a frame, and every step through the grid asks for it. */
+function structuredText(value: object): string {
+  const text = longTexts.get(value) ?? jsonText(value)
+  if (text.length > LONG_TEXT_CHARS) longTexts.set(value, text)
+  return text
+}
+
+const LONG_TEXT_CHARS = 10_000
+const longTexts = new WeakMap<object, string>()
 
 /** A driver may also have left the document as its text, which must not become a string within JSON. */
 function documentText(value: unknown): string {

@@ -3,6 +3,7 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
+import { commitInWindow } from './support/commit-in-window'
 import { connectInWindow } from './support/connect-in-window'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
@@ -41,6 +42,19 @@ const cell = (row: number, column: string) =>
 const press = async (...keys: string[]) => {
   for (const key of keys) await app.page.keyboard.press(key)
 }
+/** Resolves when the clipboard has it, which takes the browser a moment. */
+async function copy(): Promise<void> {
+  const watch = await app.page.evaluateHandle(() => {
+    const { clipboard } = navigator
+    const written = new Promise<void>((resolve) => {
+      clipboard.writeText = async (text) =>
+        resolve(Clipboard.prototype.writeText.call(clipboard, text))
+    })
+    return { written }
+  })
+  await press('Control+c')
+  await watch.evaluate(({ written }) => written)
+}
 const choose = (name: string) => app.page.getByRole('menuitem', { name }).click()
 const stored = () =>
   runOnPostgres(
@@ -65,21 +79,22 @@ test('a text is replaced in documents, which keep their digits, and no expressio
   await page.getByLabel('Replace with').fill('new')
   await page.getByText('4 cells will change.').waitFor()
   await press('Enter')
-  await press('Control+s')
+  await commitInWindow(app.page)
   const doc = '{"n": 9007199254740993, "at": "new"}'
   await expect.poll(async () => (await stored()).map((row) => row.doc)).toEqual(Array(4).fill(doc))
 })
 
 test('the menu pastes what was copied, a document to its last digit', async () => {
   await cell(2, 'doc').click()
-  await press('Control+Shift+Backspace', 'Control+s')
+  await press('Control+Shift+Backspace')
+  await commitInWindow(app.page)
   await expect.poll(async () => (await stored())[1]?.doc).toBeNull()
   await cell(1, 'doc').click()
-  await press('Control+c')
+  await copy()
   await cell(2, 'doc').click({ button: 'right' })
   await choose('Paste')
   await app.page.getByText('Pasted: 1 cell staged.').waitFor()
-  await press('Control+s')
+  await commitInWindow(app.page)
   await expect.poll(async () => (await stored())[1]?.doc).toContain('9007199254740993')
 })
 
@@ -88,12 +103,14 @@ test('a copied block is pasted over the end, and the rest become new rows', asyn
   await cell(1, 'state').click()
   await press('Control+Shift+Backspace')
   await cell(1, 'person').click()
-  await press('Shift+ArrowRight', 'Shift+ArrowDown', 'Control+c', 'Escape')
+  await press('Shift+ArrowRight', 'Shift+ArrowDown')
+  await copy()
+  await press('Escape')
   await cell(4, 'person').click()
   await press('Control+v')
   await page.getByRole('button', { name: 'Add 1 row' }).click()
   await page.getByText('1 new row staged as inserts.').waitFor()
-  await press('Control+s')
+  await commitInWindow(app.page)
   const long = `${'a'.repeat(40)}!`
   await expect
     .poll(async () => (await stored()).map(({ person, state }) => [person, state]))
@@ -110,7 +127,7 @@ test('a menu means the row it was opened on, and not one that is ticked elsewher
   await app.page.getByRole('button', { name: 'Select row 1', exact: true }).click()
   await cell(5, 'id').click({ button: 'right' })
   await choose('Delete row')
-  await press('Control+s')
+  await commitInWindow(app.page)
   await expect.poll(async () => (await stored()).map(({ id }) => id)).toEqual([1, 2, 3, 4])
 })
 

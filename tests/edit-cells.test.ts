@@ -2,6 +2,7 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
+import { commitInWindow } from './support/commit-in-window'
 import { connectInWindow } from './support/connect-in-window'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
@@ -81,8 +82,8 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
   await press('Enter')
   expect(await cell(6, 'id').getAttribute('aria-invalid')).toBe('true')
   await type('6')
-  await press('Control+s') // while it is still being typed
-  await expect.poll(() => cell(5, 'id').textContent()).toBe('6')
+  await commitInWindow(app.page) // while it is still being typed
+  expect(await cell(5, 'id').textContent()).toBe('6')
 
   const changed = {
     ...{ ...first, name: 'first\r\nsecond!', mood: 'tense', ok: false },
@@ -90,6 +91,14 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
     doc: '{"n": 9007199254740993, "s": true}',
   }
   expect(await stored()).toEqual([changed, ...others.slice(1), { ...others[1], id: 6 }])
+})
+
+test('the first label can be chosen for a cell that has none', async () => {
+  await cell(1, 'mood').click()
+  await press('Control+Shift+Backspace', 'F2')
+  await editor('mood').getByRole('option', { name: 'calm' }).dblclick()
+  await commitInWindow(app.page)
+  expect((await stored())[0]?.mood).toBe('calm')
 })
 
 test('a value that the server refuses comes back to its cell, and nothing else is lost', async () => {

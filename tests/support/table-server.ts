@@ -2,7 +2,6 @@
 // session store that has one of its tables open.
 
 import { mkdtempSync, rmSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
@@ -11,8 +10,9 @@ import type { ConnectionConfig } from '../../src/shared/connections/connection-c
 import type { CommitEditBatchRequest } from '../../src/shared/edits/edit-batch'
 import type { QueryResult } from '../../src/shared/results/query-result'
 import type { SchemaInfo } from '../../src/shared/schema/schema-info'
+import { startCommitRelay } from './commit-relay'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from './mariadb'
-import { createPostgresDatabase, runOnPostgres, servers } from './servers'
+import { createPostgresDatabase, runOnPostgres } from './servers'
 import { openSessionStore } from './session-store'
 import { postgresConfig, startWorker, type TestWorker } from './worker'
 
@@ -26,7 +26,7 @@ export interface TableServer {
   /** Another client's statement, and the first column of its rows. */
   elsewhere(sql: string): Promise<unknown[]>
   introspect(): Promise<SchemaInfo>
-  /** The server gets the next COMMIT, and its answer is lost. PostgreSQL only. */
+  /** The server gets the next COMMIT, and its answer is lost. Not for a file. */
   loseNextCommit?(): void
   /** Gives the new connection's generation. */
   reconnect(): Promise<number>
@@ -66,44 +66,20 @@ export async function openTable(engine: TableEngine, create: readonly string[]) 
 const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
   async postgres() {
     const database = await createPostgresDatabase('postgres18')
-    const { host, port } = servers.postgres18
-    let losesCommit = false
-    const proxy = createServer((near) => {
-      const far = connect(port, host)
-      for (const socket of [near, far]) socket.on('error', () => {})
-      far.pipe(near)
-      near.on('end', () => far.end())
-      near.on('data', (chunk) => {
-        if (losesCommit && chunk.includes('COMMIT')) {
-          losesCommit = false
-          far.unpipe(near)
-          setTimeout(() => near.destroy(), 100)
-        }
-        far.write(chunk)
-      })
-    })
-    await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
-    const address = { host: '127.0.0.1', port: (proxy.address() as { port: number }).port }
-    const server = await connectWorker(postgresConfig('postgres18', database, address))
     return {
-      ...server,
+      ...(await connectByRelay(postgresConfig('postgres18', database))),
       schema: 'public',
-      loseNextCommit: () => void (losesCommit = true),
       elsewhere: async (sql) =>
         (await runOnPostgres('postgres18', database, sql)).map(
           (row) => cells(Object.values(row))[0],
         ),
-      async close() {
-        await server.close()
-        proxy.close()
-      },
     }
   },
 
   async mysql() {
     const database = await createMariaDbDatabase()
     return {
-      ...(await connectWorker(mysqlConfig(database))),
+      ...(await connectByRelay(mysqlConfig(database))),
       schema: database,
       async elsewhere(sql) {
         const rows = await runOnMariaDb(database, sql)
@@ -144,6 +120,12 @@ const serverOf: Record<TableEngine, () => Promise<TableServer>> = {
 
 let worker: Promise<TestWorker> | undefined // one for all tables of a test file
 afterAll(async () => (await worker)?.stop())
+
+async function connectByRelay(config: ConnectionConfig) {
+  const { address, loseNextCommit, stop } = await startCommitRelay(config)
+  const server = await connectWorker({ ...config, ...address })
+  return { ...server, loseNextCommit, close: () => server.close().finally(stop) }
+}
 
 async function connectWorker(config: ConnectionConfig) {
   const own = await (worker ??= startWorker())

@@ -24,8 +24,11 @@ export function planGuard(
   const isBinary = value !== null && /^\\x[0-9a-f]*$/i.test(value)
   switch (engine) {
     case 'postgres':
-      if (base === 'json') return isArray ? 'skip' : 'json-cast'
-      return POSTGRES_WITHOUT_EQUALITY.test(base) ? 'skip' : 'eq'
+      // jsonb has no NUL, so such a document could never be changed or deleted.
+      if (base === 'json') return isArray || value?.includes('\\u0000') ? 'skip' : 'json-cast'
+      return POSTGRES_WITHOUT_EQUALITY.test(base) || POSTGRES_NAMES_OF_IDS.test(base)
+        ? 'skip'
+        : 'eq'
     case 'mysql':
       return isBinary || MYSQL_INEXACT.test(base) ? 'skip' : 'eq'
     case 'sqlite':
@@ -53,6 +56,9 @@ export function guardPredicate(
 
 const POSTGRES_WITHOUT_EQUALITY =
   /^(?:jsonpath|pg_snapshot|txid_snapshot|refcursor|xml|point|lseg|box|path|polygon|circle|line|record)$/
+// Compared as numbers, which their texts are not.
+const POSTGRES_NAMES_OF_IDS =
+  /^reg(?:class|collation|config|dictionary|namespace|oper|operator|proc|procedure|role|type)$/
 const MYSQL_INEXACT =
   /^(?:json|float|double|real|bit|geometry|point|linestring|polygon|multi\w+|geometrycollection|\w*blob|binary|varbinary)$/
 const SQLITE_INEXACT = /^(?:real|float|double|double precision|blob|bytea)$/

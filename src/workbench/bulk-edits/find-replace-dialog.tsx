@@ -1,7 +1,7 @@
 import { useState, type FormEvent, type ReactNode } from 'react'
 import { loadedRowsNote } from '../cells/bulk-result'
 import { stageWrites } from '../cells/stage-cells'
-import { baseType } from '../cells/type-name'
+import { useCellTypes } from '../cells/use-cell-types'
 import type { GridModel } from '../grid/grid-model'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
@@ -39,6 +39,7 @@ export function FindReplaceDialog({
   onClose,
 }: FindReplaceDialogProps) {
   const { columns, masking, rows, tab } = grid
+  const types = useCellTypes(tab, grid.result.columns)
   const column = columns.find(({ originalIndex }) => originalIndex === col)
   const [scope, setScope] = useState<'column' | 'text-columns'>(column ? 'column' : 'text-columns')
   const textColumns = columns.filter(
@@ -47,7 +48,7 @@ export function FindReplaceDialog({
   )
   const isSearchable =
     column !== undefined &&
-    baseType(column.col.dataTypeName) !== 'bytea' &&
+    types[column.originalIndex]?.kind !== 'bytea' &&
     !masking.masked.has(column.originalIndex)
   const chosen = scope === 'text-columns' ? textColumns : isSearchable ? [column] : []
   const { searched, failure } = useSearchedCells(
@@ -58,7 +59,7 @@ export function FindReplaceDialog({
   const count = found?.changed.length ?? 0
   const error = failure ?? (options.find === '' ? undefined : found?.error)
   const loaded = rows.filter(({ insert }) => !insert).length
-  const loadedNote = loadedRowsNote(loaded, tab.totalRowCount, 'are searched')
+  const loadedNote = loadedRowsNote(loaded, tab.totalRowCount)
   const change = (patch: Partial<FindOptions>) => onOptions({ ...options, ...patch })
 
   function apply(event: FormEvent) {

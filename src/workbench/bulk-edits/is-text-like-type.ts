@@ -5,9 +5,14 @@ export function isTextLikeType(typeName: string | undefined): boolean {
   return TEXT_TYPES.has(baseType(typeName))
 }
 
-const TEXT_TYPES = new Set(
-  ['text', 'varchar', 'character varying', 'bpchar', 'char', 'character', 'name'].concat([
-    'citext',
-    'unknown',
-  ]),
-)
+const TEXT_TYPES = new Set([
+  'text',
+  'varchar',
+  'character varying',
+  'bpchar',
+  'char',
+  'character',
+  'name',
+  'citext',
+  'unknown',
+])

@@ -53,7 +53,7 @@ export function planPaste({
     if (row >= rowCount) overflow.push(new Map(values))
     else for (const [col, value] of values) writes.push({ row, col, value })
   }
-  const widest = Math.max(0, ...block.map((fields) => fields.length))
+  const widest = block.reduce((most, fields) => Math.max(most, fields.length), 0)
   return { writes, overflow, clippedColumns: Math.max(0, widest - cols.length) }
 }
 

@@ -27,7 +27,7 @@ export function replaceTexts(
   try {
     pattern = compile(options)
   } catch (error) {
-    const reason = (error as Error).message
+    const reason = (error as Error).message.replace(/^Invalid regular expression: /, '')
     return { ...NOTHING_FOUND, error: `Invalid regular expression: ${reason}` }
   }
   const changed: { index: number; text: string }[] = []

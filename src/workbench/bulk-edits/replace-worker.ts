@@ -6,5 +6,6 @@ export interface ReplaceRequest {
 }
 
 addEventListener('message', ({ data }: MessageEvent<ReplaceRequest>) => {
+  postMessage('started')
   postMessage(replaceTexts(data.texts, data.options))
 })

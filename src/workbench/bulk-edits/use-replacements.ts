@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react'
-import { replaceTexts, type FindOptions, type Replacements } from './replace-texts'
+import { NOTHING_FOUND, replaceTexts, type FindOptions, type Replacements } from './replace-texts'
 import ReplaceWorker from './replace-worker?worker'
 
 const PATIENCE_MS = 2_000
@@ -21,16 +21,18 @@ export function useReplacements(
   useEffect(() => {
     if (isQuick || !question.texts) return
     const worker = new ReplaceWorker()
+    let timer: ReturnType<typeof setTimeout> | undefined
     const answer = (result: Replacements) => {
       clearTimeout(timer)
       worker.terminate()
       setFound({ question, result })
     }
-    const timer = setTimeout(
-      () => answer({ changed: [], occurrences: 0, error: TOO_SLOW }),
-      PATIENCE_MS,
-    )
-    worker.onmessage = ({ data }: MessageEvent<Replacements>) => answer(data)
+    const giveUp = () => answer({ ...NOTHING_FOUND, error: TOO_SLOW })
+    worker.onmessage = ({ data }: MessageEvent<Replacements | 'started'>) => {
+      // On a busy machine, starting the worker alone may take as long.
+      if (data === 'started') timer = setTimeout(giveUp, PATIENCE_MS)
+      else answer(data)
+    }
     worker.postMessage(question)
     return () => {
       clearTimeout(timer)

@@ -33,9 +33,8 @@ export function describeBulkResult({
 export function loadedRowsNote(
   loaded: number,
   total: number | null | undefined,
-  fate = 'were changed',
 ): string | undefined {
   if (total === null || total === undefined || total <= loaded) return undefined
   const [some, all] = [loaded, total].map((value) => value.toLocaleString('en-US'))
-  return `Only the ${some} loaded rows ${fate} — the table has ${all}.`
+  return `Only the ${some} loaded rows were changed — the table has ${all}.`
 }

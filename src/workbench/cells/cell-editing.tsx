@@ -1,5 +1,5 @@
-import { useState } from 'react'
-import type { QueryResult } from '../../shared/results/query-result'
+import { useEffect, useState } from 'react'
+import type { QueryResult, Row } from '../../shared/results/query-result'
 import { rowKeyOf, pkValuesFromRow } from '../edits/row-key-of'
 import type { CellText } from '../grid/cell-display'
 import { CellPlace } from '../grid/cell-place'
@@ -8,11 +8,9 @@ import type { GridCommandDetail, GridModel } from '../grid/grid-model'
 import { positionOf, type GridCell } from '../grid/selection-range'
 import { useGridCommand } from '../grid/use-grid-command'
 import { errorText } from '../store/error-text'
-import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
 import { tablePkNames } from '../tables/table-key'
 import { Popover, PopoverAnchor } from '../ui/popover'
-import { Spinner } from '../ui/spinner'
 import { boolWordsOf } from './bool-words'
 import { valueFault } from './check-draft'
 import { exactTextAt, isLoadedInexactly } from './exact-text'
@@ -31,10 +29,12 @@ import { useCellTypes } from './use-cell-types'
 
 interface OpenEdit {
   readonly cell: GridCell
-  readonly rowId: string // finds the row again in other rows
+  readonly rowId: string | undefined // finds the row again in other rows
+  readonly savedRowId: string | undefined // once what is staged for it is saved, its key included
   readonly result: QueryResult
   readonly initial: CellText
   readonly value: CellText // as typed so far
+  readonly reading?: Promise<CellText> | undefined // the cell's own text, while it is on its way
 }
 
 /** The editor of the selected cell, and the keys that change cells and rows. */
@@ -42,8 +42,16 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   const { rows, columns, result, tab, writable } = grid
   const types = useCellTypes(tab, result.columns)
   const [edit, setEdit] = useState<OpenEdit | null>(null)
-  const [reading, setReading] = useState<GridCell | null>(null) // its text is on the way
-  if (edit && edit.result !== result) setEdit(followed(edit, grid))
+  const [lost, setLost] = useState<OpenEdit | null>(null) // its row is gone
+  if (edit && edit.result !== result) {
+    const moved = followed(edit, grid)
+    setEdit(moved)
+    if (!moved && edit.value !== edit.initial) setLost(edit)
+  }
+  useEffect(() => {
+    if (!lost) return
+    showGridError(tab.id, `the rows changed while you were typing — not staged: ${lost.value}`)
+  }, [lost, tab.id])
 
   useGridCommand(grid, 'editCell', begin)
   useGridCommand(grid, 'setNull', () => writable && (setSelectionNull(grid), true))
@@ -71,18 +79,28 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       return false
     }
     clearGridMessage({ onlyError: true })
-    const open = (initial: CellText, value = initial) =>
-      setEdit({ cell, rowId: rowIdAt(grid, cell.row), result, initial, value })
-    if (isLoadedInexactly(grid, cell)) {
-      setReading(cell)
-      exactTextAt(grid, cell)
-        .then((text) => isStillSelected(cell, grid) && open(text))
-        .catch((error) => showGridError(tab.id, errorText(error)))
-        .finally(() => setReading(null))
-    } else {
-      const text = grid.textAt(cell.row, cell.col)
-      open(text, type.kind === 'text' && typed !== undefined ? typed : text)
-    }
+    const reading = isLoadedInexactly(grid, cell) ? exactTextAt(grid, cell) : undefined
+    const initial = reading ? '' : grid.textAt(cell.row, cell.col)
+    setEdit({
+      ...{ cell, result, initial, reading },
+      rowId: rowIdAt(grid, cell.row),
+      savedRowId: keyOf(grid, row.row),
+      value: type.kind === 'text' && typed !== undefined ? typed : initial,
+    })
+    // The editor does not wait for the text, or the next keys would still go to the grid.
+    reading?.then(
+      (text) =>
+        setEdit((open) =>
+          open?.reading === reading
+            ? { ...open, initial: text, value: text, reading: undefined }
+            : open,
+        ),
+      (error: unknown) => {
+        setEdit((open) => (open?.reading === reading ? null : open))
+        showGridError(tab.id, errorText(error))
+        grid.refocus()
+      },
+    )
     return true
   }
 
@@ -106,18 +124,14 @@ export function CellEditing({ grid }: { grid: GridModel }) {
     return true
   }
 
-  const cell = edit?.cell ?? reading
+  const cell = edit?.cell
   const column = columns.find(({ originalIndex }) => originalIndex === cell?.col)
   const type = cell && types[cell.col]
-  if (!cell || !column || !type) return null
+  if (!edit || !cell || !column || !type) return null
   const { name } = column.col
   return (
     <CellPlace row={cell.row} column={column}>
-      {!edit ? (
-        <span className="absolute top-1.25 right-1.5 animate-popover [animation-delay:300ms]">
-          <Spinner />
-        </span>
-      ) : type.kind === 'text' ? (
+      {type.kind === 'text' ? (
         <InlineEditor
           label={name}
           value={edit.value}
@@ -133,6 +147,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
             columnName={name}
             type={type}
             initial={edit.initial ?? null}
+            isReading={edit.reading !== undefined}
             boolWords={boolWordsOf(edit.initial)}
             onCommit={(value, move) => commit(value, { ...(move && { move }), refocus: true })}
             onCancel={cancel}
@@ -148,15 +163,10 @@ function followed(edit: OpenEdit, grid: GridModel): OpenEdit | null {
   const { result } = grid
   const isSameColumn =
     result.columns[edit.cell.col]?.name === edit.result.columns[edit.cell.col]?.name
-  const row = isSameColumn ? grid.rows.findIndex((_, at) => rowIdAt(grid, at) === edit.rowId) : -1
-  return row < 0 ? null : { ...edit, result, cell: { ...edit.cell, row } }
-}
-
-/** The user may have gone on while the text of a cell was read. */
-function isStillSelected({ row, col }: GridCell, { tab, result }: GridModel): boolean {
-  const { id, selectedCell, queryResult } = activeTab(useSession.getState()) ?? {}
-  const isSameCell = selectedCell?.row === row && selectedCell.col === col
-  return id === tab.id && queryResult === result && isSameCell
+  const ids = grid.rows.map((_, at) => rowIdAt(grid, at))
+  const rowId = [edit.rowId, edit.savedRowId].find((id) => id !== undefined && ids.includes(id))
+  if (!isSameColumn || rowId === undefined) return null
+  return { ...edit, result, rowId, cell: { ...edit.cell, row: ids.indexOf(rowId) } }
 }
 
 /** The rows may have been scrolled since the cell was selected. */
@@ -164,14 +174,17 @@ function showAnchor(anchor: Element | null): void {
   anchor?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
-function rowIdAt({ rows, result, tab }: GridModel, at: number): string {
-  const row = rows[at]
-  if (row?.insert) return row.insert.id
+function rowIdAt(grid: GridModel, at: number): string | undefined {
+  const row = grid.rows[at]
+  return row?.insert?.id ?? keyOf(grid, grid.result.rows[row?.originalIndex ?? -1])
+}
+
+/** Undefined while the server has yet to make a part of it. */
+function keyOf({ result, tab }: GridModel, row: Row | undefined): string | undefined {
   const { tableSchema = '', tableName = '' } = tab
   const pkNames = tablePkNames(useSession.getState().schema, tableSchema, tableName)
-  const loaded = result.rows[row?.originalIndex ?? -1]
-  const pkValues = loaded && pkValuesFromRow(result.columns, loaded, pkNames)
-  return pkValues ? rowKeyOf(pkValues) : ''
+  const pkValues = row && pkValuesFromRow(result.columns, row, pkNames)
+  return pkValues && !Object.values(pkValues).includes(null) ? rowKeyOf(pkValues) : undefined
 }
 
 function movedFrom({ row, col }: GridCell, move: EditMove, grid: GridModel): GridCell | undefined {

@@ -15,13 +15,14 @@ export function EnumBody({
   labels,
   onChoose,
 }: EditorBodyProps & { readonly labels: readonly string[]; readonly onChoose: () => void }) {
+  const isChosen = draft !== null && labels.includes(draft)
   return (
     <select
       data-first-focus
       aria-label="Enum value"
       size={Math.min(8, Math.max(2, labels.length))}
-      value={draft !== null && labels.includes(draft) ? draft : ''}
-      onChange={({ target }) => onDraft(target.value)}
+      value={isChosen ? labels.indexOf(draft) : -1}
+      onChange={({ target }) => onDraft(labels[Number(target.value)] ?? null)}
       onDoubleClick={onChoose}
       className={cn(
         fieldLook,
@@ -29,8 +30,10 @@ export function EnumBody({
         '[&_option:checked]:bg-[linear-gradient(var(--accent-fill)_0_0)] [&_option:checked]:text-white',
       )}
     >
-      {labels.map((label) => (
-        <option key={label} value={label}>
+      {/* Without it the first label would look chosen, and choosing it would change nothing. */}
+      <option value={-1} hidden />
+      {labels.map((label, index) => (
+        <option key={label} value={index}>
           {label}
         </option>
       ))}

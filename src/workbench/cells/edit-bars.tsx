@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
-import { keyOfEdit } from '../edits/pending-edit'
+import { NOTHING_SAVED } from '../edits/commit-edits'
+import { keyOfEdit, type EditConflictReview } from '../edits/pending-edit'
 import { editsOf } from '../edits/edits-by-tab'
 import type { GridModel } from '../grid/grid-model'
 import type { GridCell } from '../grid/selection-range'
@@ -37,9 +38,6 @@ export function EditBars({ grid }: { grid: GridModel }) {
     )
   }
   if (failure) {
-    const isUndone = review
-      ? review.items.every(({ kind }) => kind !== 'maybe-saved')
-      : NOTHING_SAVED.test(failure.message)
     return (
       <Bar
         tone="danger"
@@ -71,9 +69,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
           )
         }
       >
-        <strong className="text-danger-text">
-          {isUndone ? 'Commit failed — nothing was saved.' : 'Commit failed.'}
-        </strong>{' '}
+        <strong className="text-danger-text">{headline(failure.message, review)}</strong>{' '}
         {failure.message.replace(NOTHING_SAVED, '')}
       </Bar>
     )
@@ -89,7 +85,11 @@ function Bar(notice: NoticeProps) {
   )
 }
 
-const NOTHING_SAVED = /\s*nothing was saved\.?\s*$/i
+function headline(message: string, review: EditConflictReview | null): string {
+  if (review?.items.some(({ kind }) => kind === 'maybe-saved')) return 'Commit held back.'
+  if (review || NOTHING_SAVED.test(message)) return 'Commit failed — nothing was saved.'
+  return /may or may not/.test(message) ? 'Outcome unknown.' : 'Commit failed.'
+}
 
 function firstFailedCell(
   { rows, columns, tab, result }: GridModel,

@@ -41,5 +41,5 @@ export async function readExactText(
   if (!column || !pkValues) throw new Error('the key of this row is not loaded — show its columns')
   const row = await readExactRow(useSession.getState, { schema, table, pkValues }, [column])
   if (!row) throw new Error('this row no longer exists — refresh the table')
-  return row[column.name]
+  return row[column.name]?.text
 }

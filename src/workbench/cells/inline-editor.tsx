@@ -4,6 +4,7 @@ import type { CellText } from '../grid/cell-display'
 import { cn } from '../ui/cn'
 import { FieldError } from '../ui/field-error'
 import { isSetNullKey, SET_NULL_KEYS } from './set-null-keys'
+import { usePressElsewhere } from './use-press-elsewhere'
 import { ValueArea } from './value-area'
 
 /** Where the selection goes once a value is staged. */
@@ -36,9 +37,11 @@ export function InlineEditor({
   onCommit,
   onCancel,
 }: InlineEditorProps) {
+  const editor = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   const commit = useEffectEvent((end: EditEnd) => onCommit(value, end))
   useEffect(() => offerToFinish(() => commit({ refocus: true })), [])
+  usePressElsewhere(editor, () => onCommit(value, { refocus: false }))
   useEffect(() => {
     const { current } = field
     if (!current) return
@@ -66,7 +69,7 @@ export function InlineEditor({
   }
 
   return (
-    <div className="pointer-events-auto relative w-max min-w-full">
+    <div ref={editor} className="pointer-events-auto relative w-max min-w-full">
       <ValueArea
         ref={field}
         rows={1}

@@ -1,5 +1,5 @@
 import { Trash2 } from 'lucide-react'
-import { useState } from 'react'
+import { useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { Hint } from '../ui/hint'
@@ -24,8 +24,18 @@ import { JsonFoldButton } from './json-fold-button'
 import { parseJson } from './json-fault'
 import { ValueArea } from './value-area'
 
-export function JsonBody({ draft, onDraft }: EditorBodyProps) {
+interface JsonBodyProps extends EditorBodyProps {
+  readonly isWaiting: boolean // for the document, with an empty draft
+}
+
+export function JsonBody({ draft, onDraft, isWaiting }: JsonBodyProps) {
   const [view, setView] = useState<'code' | 'tree'>('code')
+  const field = useRef<HTMLTextAreaElement>(null)
+  // Who selects all before the document is there means all of the document.
+  const isAllWanted = useRef(false)
+  useLayoutEffect(() => {
+    if (!isWaiting && isAllWanted.current) field.current?.select()
+  }, [isWaiting])
   const isValid = draft !== null && parseJson(draft).ok
   const rewrite = (write: (text: string) => string | undefined) => {
     const text = write(draft ?? '')
@@ -64,16 +74,25 @@ export function JsonBody({ draft, onDraft }: EditorBodyProps) {
           Minify
         </Button>
       </div>
-      {view === 'tree' ? (
+      {view === 'tree' && !isWaiting ? (
         <JsonTree draft={draft} onDraft={onDraft} />
       ) : (
         <ValueArea
+          ref={field}
           data-first-focus
           aria-label="JSON"
-          aria-invalid={draft !== null && !isValid}
+          aria-invalid={draft !== null && !isValid && !isWaiting}
+          aria-busy={isWaiting}
+          placeholder={isWaiting ? 'Reading the document…' : undefined}
           rows={10}
           value={draft ?? ''}
-          onValue={onDraft}
+          onValue={(text) => {
+            isAllWanted.current = false
+            onDraft(text)
+          }}
+          onKeyDown={({ key, ctrlKey, metaKey }) => {
+            if (key === 'a' && (ctrlKey || metaKey)) isAllWanted.current = true
+          }}
           className="resize-y"
         />
       )}

@@ -16,11 +16,14 @@ import type { EditMove } from './inline-editor'
 import { JsonBody } from './json-body'
 import { isSetNullKey, SET_NULL_KEYS } from './set-null-keys'
 import { TemporalBody } from './temporal-body'
+import { usePressElsewhere } from './use-press-elsewhere'
 
 export interface SmartCellEditorProps {
   readonly columnName: string
   readonly type: CellType
   readonly initial: string | null
+  /** The cell's text is still on its way, and `initial` is empty. What is typed meanwhile replaces it. */
+  readonly isReading: boolean
   /** How the engine writes true and false. */
   readonly boolWords: BoolWords
   /** False when the value could not be staged; the editor then stays. */
@@ -48,19 +51,22 @@ export function SmartCellEditor({
   columnName,
   type,
   initial,
+  isReading,
   boolWords,
   onCommit,
   onCancel,
 }: SmartCellEditorProps) {
   const { kind, name: typeName, checkedAs, labels } = type
   const content = useRef<HTMLDivElement>(null)
-  const [draft, setDraft] = useState(initial)
-  const latest = useRef(initial) // what a field within the value gives when it is left by force
+  const [typed, setTyped] = useState<string | null>()
+  const draft = typed === undefined ? initial : typed
+  const isWaiting = isReading && typed === undefined
+  const latest = useRef(typed) // what a field within the value gives when it is left by force
   const [bodyError, setBodyError] = useState<string>()
   const check = (value: string | null) => checkDraft(kind, checkedAs, labels, value)
   const { error: draftError, warning } = useMemo(
-    () => checkDraft(kind, checkedAs, labels, draft),
-    [kind, checkedAs, labels, draft],
+    () => checkDraft(kind, checkedAs, labels, isWaiting ? null : draft),
+    [kind, checkedAs, labels, isWaiting, draft],
   )
   const error = bodyError ?? draftError
   const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
@@ -68,14 +74,16 @@ export function SmartCellEditor({
 
   function change(value: string | null) {
     latest.current = value
-    setDraft(value)
+    setTyped(value)
   }
 
   function apply(move?: EditMove): boolean {
     innerField()?.blur()
     const value = latest.current
-    if (isReadOnly || bodyError !== undefined || check(value).error !== undefined) return false
-    if (value !== initial) return onCommit(value, move)
+    if (isReadOnly || bodyError !== undefined) return false
+    if (value !== undefined && value !== initial) {
+      return check(value).error === undefined && onCommit(value, move)
+    }
     onCancel()
     return true
   }
@@ -91,6 +99,7 @@ export function SmartCellEditor({
     return true
   })
   useEffect(() => offerToFinish(() => finish()), [])
+  usePressElsewhere(content, leave)
 
   function useKey(event: KeyboardEvent) {
     const { key, shiftKey: shift } = event
@@ -116,7 +125,7 @@ export function SmartCellEditor({
       aria-label={`Edit ${columnName}`}
       tabIndex={-1}
       sideOffset={2}
-      className="flex w-105 max-w-[92vw] flex-col gap-3 p-3"
+      className="flex max-h-(--radix-popover-content-available-height) w-105 max-w-[92vw] flex-col gap-3 p-3"
       onKeyDown={useKey}
       onOpenAutoFocus={(event) => {
         event.preventDefault()
@@ -142,7 +151,7 @@ export function SmartCellEditor({
         {draft === null && <Badge className="font-mono text-null">NULL</Badge>}
       </header>
       <div className="-mx-3 max-h-90 overflow-y-auto px-3 py-0.5">
-        {kind === 'json' && <JsonBody {...body} />}
+        {kind === 'json' && <JsonBody {...body} isWaiting={isWaiting} />}
         {kind === 'array' && <ArrayBody {...body} typeName={checkedAs} labels={labels} />}
         {kind === 'enum' && (
           <EnumBody {...body} labels={labels ?? []} onChoose={() => apply('down')} />
@@ -157,10 +166,13 @@ export function SmartCellEditor({
         )}
       </div>
       {error !== undefined ? (
-        <FieldError className="max-h-18 overflow-y-auto wrap-anywhere">{error}</FieldError>
+        <FieldError className="max-h-18 shrink-0 overflow-y-auto wrap-anywhere">{error}</FieldError>
       ) : (
         warning !== undefined && (
-          <p role="status" className="max-h-18 overflow-y-auto text-12 wrap-anywhere text-fg-2">
+          <p
+            role="status"
+            className="max-h-18 shrink-0 overflow-y-auto text-12 wrap-anywhere text-fg-2"
+          >
             {warning}
           </p>
         )

@@ -1,7 +1,9 @@
 // How the grid's menus, keys and dialogs change cells. Everything here only stages; what could not be staged
 // is said above the rows.
 
+import { discardPendingEdits } from '../edits/stage-edits'
 import { errorText } from '../store/error-text'
+import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
 import type { DisplayRow } from '../grid/display-rows'
 import type { GridModel } from '../grid/grid-model'
@@ -100,13 +102,14 @@ function stageCells(
 /** Restores rows only when all of them are marked. New rows are taken back. */
 export function deleteOrRestoreRows(grid: GridModel, clickedRow?: number): boolean {
   return tryToStage(grid, () => {
-    const { deleteRows, discardPendingEdit } = useSession.getState()
+    const added: string[] = []
     const loaded: number[] = []
     for (const { insert, originalIndex } of targetRows(grid, clickedRow)) {
-      if (insert) discardPendingEdit(insert.id)
+      if (insert) added.push(insert.id)
       else loaded.push(originalIndex)
     }
-    if (loaded.length > 0) deleteRows(loaded)
+    discardPendingEdits(useSession.setState, added)
+    if (loaded.length > 0) useSession.getState().deleteRows(loaded)
   })
 }
 
@@ -152,9 +155,13 @@ function stageCell(grid: GridModel, { row, col }: GridCell, value: string | null
   updateCell(target.originalIndex, col, value)
 }
 
-function tryToStage({ tab }: GridModel, stage: () => void): boolean {
+function tryToStage({ tab, result }: GridModel, stage: () => void): boolean {
   clearGridMessage({ onlyError: true })
   try {
+    // Cells are named by their places among the rows in front, and those may be others after a wait.
+    if (activeTab(useSession.getState())?.queryResult !== result) {
+      throw new Error('other rows are shown by now — nothing was staged')
+    }
     stage()
     return true
   } catch (error) {

@@ -92,11 +92,13 @@ export function buildEditBatch(
   }
 
   for (const edit of inserts) {
-    const { values = {} } = edit
+    const { values = {}, copied } = edit
     const table = tableOf(edit)
     const isEmpty = Object.keys(values).length === 0
     const defaults = () => dialect.insertDefaults(dialect.qualify(edit.schema, edit.table))
-    const built = isEmpty ? { sql: defaults(), params: [] } : buildInsertSql({ ...table, values })
+    const built = isEmpty
+      ? { sql: defaults(), params: [] }
+      : buildInsertSql({ ...table, values, copied })
     add('insert', [edit], built)
   }
   return { updates, editIds }

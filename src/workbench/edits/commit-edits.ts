@@ -5,7 +5,7 @@
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { errorText } from '../store/error-text'
-import { runTableCountQuery, runTableDataQuery } from '../store/load-table-tab'
+import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../store/load-table-tab'
 import { mayHaveCommitted } from '../store/may-have-committed'
 import { patchTabById } from '../store/patch-tab'
 import { sendForTab } from '../store/primary-requests'
@@ -18,12 +18,15 @@ import { tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
-import { overlayRows, pendingInsertsFor } from './overlay-rows'
+import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
 import { editKind, type PendingEdit } from './pending-edit'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow, reviewConflicts } from './review-conflicts'
 import { afterFailure, afterSave } from './settle-edits'
 import { summarizeEdits } from './summarize-edits'
+
+/** How the worker ends the message of a batch that it has rolled back. */
+export const NOTHING_SAVED = /\s*nothing was saved\.?\s*$/i
 
 const UNKNOWN_OUTCOME =
   'The connection dropped while the changes were being saved, so they may or may not have been saved. ' +
@@ -70,8 +73,9 @@ export async function commitPendingEdits(
   isCommitting = true
   try {
     const conflicts = await findSavedInserts(get, edits, batch)
-    if (conflicts.length > 0) await reviewConflicts(set, get, tabId, batch, conflicts)
-    else await send(set, get, tabId, edits, batch)
+    if (conflicts.length === 0) return await send(set, get, tabId, edits, batch)
+    void reloadTableTab(set, get, tabId) // the user is told to look there, and the rows are from before
+    await reviewConflicts(set, get, tabId, batch, conflicts)
   } finally {
     isCommitting = false
   }
@@ -112,8 +116,13 @@ async function send(
   } catch (error) {
     const message = errorText(error)
     // Within a transaction of the user nothing is saved before that transaction is.
-    const isUnknown = txnState === 'none' && mayHaveCommitted(message)
+    const isUnknown =
+      txnState === 'none' && !NOTHING_SAVED.test(message) && mayHaveCommitted(message)
+    // An earlier review would go on saying that nothing was saved.
+    if (get().editConflicts?.tabId === tabId) set(closedReview)
     settle((present, sent) => afterFailure(present, sent, isUnknown))
+    const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
+    if (isUnknown && isBack) void reloadTableTab(set, get, tabId)
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
     const explains = !isUnknown || NOT_APPLIED_UNKNOWN.test(message)
     throw tellFailure(set, tabId, explains ? message : UNKNOWN_OUTCOME, failed)
@@ -207,12 +216,19 @@ function showSaved(
   const { columns, rows } = tab.queryResult
   const saved = new Map([[tabId, edits]])
   const pkNames = tablePkNames(schema, tab.tableSchema ?? '', tab.tableName ?? '')
-  const kept = overlayRows(tabId, columns, rows, pkNames, saved).filter(
-    ({ status }) => status !== 'deleted',
-  )
+  const overlaid = overlayRows(tabId, columns, rows, pkNames, saved)
+  const isDeleted = ({ status }: OverlayRow) => status === 'deleted'
+  const kept = overlaid.filter((row) => !isDeleted(row))
   const inserted = pendingInsertsFor(tabId, saved).map(({ values }) =>
     columns.map(({ name }) => values?.[name] ?? null),
   )
   const shown = { ...tab.queryResult, rows: [...kept.map(({ row }) => row), ...inserted] }
-  patchTabById(set, tabId, resultPatch([shown], 0))
+  // The selection stays with its row, so that the next key does not change another one.
+  const { selectedCell: cell } = tab
+  const row = cell ? cell.row - overlaid.slice(0, cell.row).filter(isDeleted).length : -1
+  patchTabById(set, tabId, {
+    ...resultPatch([shown], 0),
+    selectedCell: cell && shown.rows[row] ? { ...cell, row } : null,
+    selectedRows: new Set(),
+  })
 }

@@ -1,5 +1,5 @@
-// Stages a copy of a loaded row. The page may not hold all of it: hidden columns are not loaded, and long
-// numbers in documents are not exact. So the row is read anew, by its key.
+// Stages a copy of a loaded row. The page may not hold all of it: hidden columns are not loaded, and
+// documents and numbers are not exact. So the row is read anew, by its key.
 
 import type { SchemaColumn } from '../../shared/schema/schema-info'
 import type { SessionGet, SessionSet } from '../store/session'
@@ -28,14 +28,15 @@ export async function duplicateRow(
   if (known.length === 0) throw new Error(COLUMNS_NOT_READ)
   const columns = known.filter(isCopied)
   const pkValues = pkValuesFromRow(target.columns, row, target.pkNames)
-  const values = pkValues
-    ? await readExactRow(get, { ...target, pkValues }, columns)
-    : loadedValues(target, row, columns)
-  if (!values) throw new Error('this row no longer exists — refresh the table')
+  if (!pkValues)
+    return stageInserts(set, get, target, [{ values: loadedValues(target, row, columns) }])
+  const copied = await readExactRow(get, { ...target, pkValues }, columns)
+  if (!copied) throw new Error('this row no longer exists — refresh the table')
   const isStillOpen = get().tabs.some(({ id }) => id === target.tabId)
   if (!isStillOpen || get().activeConfig !== activeConfig) return
-  const shown = pkValues ? { ...values, ...stagedValues(get, target, pkValues, values) } : values
-  stageInserts(set, get, target, [shown])
+  const stored = Object.fromEntries(Object.entries(copied).map(([name, { text }]) => [name, text]))
+  const values = { ...stored, ...stagedValues(get, target, pkValues, stored) }
+  stageInserts(set, get, target, [{ values, copied }])
 }
 
 /** The server makes the others itself, or makes a new key. */

@@ -33,7 +33,7 @@ export function EditConflictDialog() {
           <DialogTitle>{heading(items)}</DialogTitle>
           <DialogDescription>
             {isInDoubt(items)
-              ? 'The connection dropped during the last commit. Look into the table, then drop what is there already and keep what is missing.'
+              ? 'The last commit was interrupted. Look into the table, then drop what is there already and keep what is missing.'
               : 'Nothing was saved. Your changes are still staged. For each row, keep your change on top of the new values, or take what is on the server and drop your change.'}
           </DialogDescription>
         </DialogHeader>
@@ -99,7 +99,11 @@ function ConflictRow({ item, masked }: ConflictRowProps) {
           {takesTheirs ? 'Take theirs' : 'Drop my change'}
         </Button>
         {canKeepMine(item) && (
-          <Button type="button" variant="primary" onClick={() => resolve(id, 'mine')}>
+          <Button
+            type="button"
+            variant={kind === 'changed' ? 'primary' : 'secondary'}
+            onClick={() => resolve(id, 'mine')}
+          >
             Keep mine
           </Button>
         )}
@@ -150,7 +154,8 @@ function shown(text: string | null | undefined) {
   return text.length > SHOWN_CHARS ? `${text.slice(0, SHOWN_CHARS)}…` : text
 }
 
-function headline({ kind, schema, table, pkValues }: EditConflictItem, masked: ShownValue): string {
+function headline(item: EditConflictItem, masked: ShownValue): string {
+  const { kind, schema, table, pkValues, isRestored } = item
   const name = `${schema}.${table}`
   const row = `${name} · ${rowLabel(pkValues, masked)}`
   switch (kind) {
@@ -158,11 +163,12 @@ function headline({ kind, schema, table, pkValues }: EditConflictItem, masked: S
       return `${row} was changed by someone else`
     case 'gone':
       return `${row} no longer exists`
-    case 'maybe-saved':
-      return (
-        `A new row in ${name} may already be saved: its commit was interrupted. ` +
-        'Check the table before adding it again'
-      )
+    case 'maybe-saved': {
+      const cause = isRestored
+        ? 'Ketrel stopped while it was being committed'
+        : 'its commit was interrupted'
+      return `A new row in ${name} may already be saved: ${cause}. Check the table before adding it again`
+    }
     case 'duplicate':
       return `A new row in ${name} uses a key that already exists`
     case 'unknown':

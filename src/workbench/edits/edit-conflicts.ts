@@ -49,7 +49,8 @@ export function buildConflicts({
       const columns = Object.entries(values).map(([column, mine]) => ({
         ...{ column, mine, changedByOther: false },
       }))
-      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns }]
+      const isRestored = kind === 'maybe-saved' && !first.doubtedSinceStart
+      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, isRestored }]
     }
     const lookup = lookups.get(index)
     const row = lookup?.row
@@ -78,15 +79,14 @@ export function rowLabel(
 export function conflictSummary(items: readonly EditConflictItem[]): string {
   const count = (...kinds: EditConflictItem['kind'][]) =>
     items.filter(({ kind }) => kinds.includes(kind)).length
+  const restored = items.filter(({ isRestored }) => isRestored).length
+  const mayBeSaved = (rows: number, when: string) =>
+    counted(rows, 'new row may', 'new rows may', `already be saved ${when}`)
   const parts = [
     counted(count('changed', 'unknown'), 'row was', 'rows were', 'changed by someone else'),
     counted(count('gone'), 'row was', 'rows were', 'deleted'),
-    counted(
-      count('maybe-saved'),
-      'new row may',
-      'new rows may',
-      'already be saved by an interrupted commit',
-    ),
+    mayBeSaved(restored, 'from before Ketrel stopped'),
+    mayBeSaved(count('maybe-saved') - restored, 'by an interrupted commit'),
     counted(count('duplicate'), 'new row uses', 'new rows use', 'a key that already exists'),
   ]
   return `${parts.filter((part) => part !== '').join('; ')}. Review them to continue.`

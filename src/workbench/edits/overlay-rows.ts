@@ -43,12 +43,6 @@ export function pendingInsertsFor(tabId: string, edits: PendingEdits): PendingEd
   return editsOf(edits, tabId).filter((edit) => editKind(edit) === 'insert')
 }
 
-export function isRowDeleted(edits: PendingEdits, tabId: string, rowKey: string): boolean {
-  return editsOf(edits, tabId).some(
-    (edit) => editKind(edit) === 'delete' && keyOfEdit(edit) === rowKey,
-  )
-}
-
 const noColumns: ReadonlySet<number> = new Set()
 const noEdits: ReadonlyMap<number, string> = new Map()
 

@@ -1,6 +1,7 @@
 // A change to a table's row that the user made in the grid and has not committed. Until then it lives
 // only here, so the record keeps all that writing it safely needs: the key, and the values as loaded.
 
+import type { StoredValue } from '../tables/row-sql'
 import { rowKeyOf } from './row-key-of'
 
 export interface PendingEdit {
@@ -18,8 +19,10 @@ export interface PendingEdit {
   readonly originalRow?: readonly ColumnValue[] // delete: the row as loaded
   readonly newValue: string | null
   readonly values?: Readonly<Record<string, string | null>> // insert: an absent column takes its default
+  readonly copied?: Readonly<Record<string, StoredValue>> // insert: the row of which it is a copy
   readonly unguarded?: true // written without comparing old values, because the user said so
   readonly maybeCommitted?: true // its commit was under way when the connection or the application ended
+  readonly doubtedSinceStart?: true // that doubt arose in this run, and not when the application stopped
   readonly rowIndex: number // -1 where there is none
   readonly columnIndex: number
   readonly connectionGen: number
@@ -69,6 +72,7 @@ export interface EditConflictItem {
   readonly kind: 'changed' | 'gone' | 'duplicate' | 'maybe-saved' | 'unknown'
   readonly columns: readonly ConflictColumn[]
   readonly theirsRow?: readonly ColumnValue[]
+  readonly isRestored?: boolean // maybe-saved: from a commit during which the application stopped
 }
 
 export interface ConflictColumn {

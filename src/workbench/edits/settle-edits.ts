@@ -41,7 +41,11 @@ export function afterFailure(
         isNoopEdit(edit.oldValue, edit.newValue, edit.oldType)
       return !isSetBack || isUnchanged(edit, saved)
     })
-    .map((edit) => (isUnknown && sentById.has(edit.id) ? { ...edit, maybeCommitted: true } : edit))
+    .map((edit) => (isUnknown && sentById.has(edit.id) ? doubted(edit) : edit))
+}
+
+function doubted(edit: PendingEdit): PendingEdit {
+  return { ...edit, maybeCommitted: true, doubtedSinceStart: true }
 }
 
 function isUnchanged(edit: PendingEdit, saved: PendingEdit): boolean {
@@ -70,7 +74,7 @@ function changesOfNewRow(
   const pkValues = Object.fromEntries(pkNames.map((name) => [name, savedValues[name] ?? null]))
   const isFound = pkNames.length > 0 && Object.values(pkValues).every((value) => value !== null)
   // The server made the key. The next commit asks before it adds the row once more.
-  if (!isFound) return [{ ...edit, maybeCommitted: true }]
+  if (!isFound) return [doubted(edit)]
   const { tabId, schema, table, connectionGen, values = {} } = edit
   return Object.keys(values)
     .filter((column) => values[column] !== savedValues[column])

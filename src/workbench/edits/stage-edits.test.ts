@@ -49,6 +49,8 @@ test('a cell has one edit, which keeps the loaded value and goes when that value
   expect(edits()).toHaveLength(1)
   edit(2, 'doc', '{"n": 12345678901234568}') // only the last digit differs
   expect(edits()).toHaveLength(2)
+  edit(2, 'doc', '{"n":12345678901234567}')
+  expect(edits()).toHaveLength(1)
   store().revertPendingEdits()
   expect(store().pendingEditsByTab.size).toBe(0)
 })

@@ -30,7 +30,7 @@ export function queueCellEdit(
   if (!target) return
   const staged = stagedOf(get, target.tabId)
   const { size } = staged
-  const outcome = applyCellEdit(staged, target, { rowIndex, columnIndex, value }, get())
+  const outcome = applyCellEdit(staged, target, { rowIndex, columnIndex, value }, stagingOf(get))
   if (outcome === 'deleted') {
     throw new Error('this row is marked for deletion — restore it before editing')
   }
@@ -50,11 +50,11 @@ export function queueCellEdits(
   const counts = { queued: 0, unchanged: 0, skipped: 0 }
   const target = cells.length > 0 ? requireTableTarget(get) : undefined
   if (!target) return counts
-  const session = get()
+  const staging = stagingOf(get)
   const staged = stagedOf(get, target.tabId)
   const { size } = staged
   for (const cell of cells) {
-    const outcome = applyCellEdit(staged, target, cell, session)
+    const outcome = applyCellEdit(staged, target, cell, staging)
     counts[outcome === 'queued' || outcome === 'unchanged' ? outcome : 'skipped']++
   }
   if (counts.queued > 0 || staged.size !== size) store(set, target.tabId, staged)
@@ -109,7 +109,12 @@ export function queueInserts(
 ): number {
   const target = requireTableTarget(get)
   if (!target || rows.length === 0) return 0
-  stageInserts(set, get, target, rows)
+  stageInserts(
+    set,
+    get,
+    target,
+    rows.map((values) => ({ values })),
+  )
   return rows.length
 }
 
@@ -118,17 +123,18 @@ export function stageInserts(
   set: SessionSet,
   get: SessionGet,
   { tabId, schema, table, setByServer }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames'>,
-  rows: readonly Readonly<Record<string, string | null>>[],
+  rows: readonly Pick<PendingEdit, 'values' | 'copied'>[],
 ): void {
   const { connectionGen } = get()
   const staged = stagedOf(get, tabId)
-  for (const row of rows) {
+  for (const { values: row = {}, copied } of rows) {
     const id = freshId()
     const values = Object.entries(row).filter(([column]) => !setByServer.has(column))
     staged.set(id, {
       ...{ id, tabId, schema, table, kind: 'insert', pkValues: {}, column: '' },
       ...{ oldValue: null, newValue: null, values: Object.fromEntries(values) },
       ...{ rowIndex: -1, columnIndex: -1, connectionGen },
+      ...(copied && { copied }),
     })
   }
   store(set, tabId, staged)
@@ -157,12 +163,14 @@ export function updatePendingInserts(
   }
 }
 
-export function discardPendingEdit(set: SessionSet, editId: string): void {
+/** Of one tab, whichever holds them. */
+export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
+  const ids = new Set(editIds)
   set(({ pendingEditsByTab }) => {
-    const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => id === editId))
+    const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
     if (!holder) return {}
     const [tabId, edits] = holder
-    const kept = edits.filter(({ id }) => id !== editId)
+    const kept = edits.filter(({ id }) => !ids.has(id))
     return {
       pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
       pendingEditsError: null,
@@ -186,7 +194,7 @@ function applyCellEdit(
   staged: Staged,
   target: EditTarget,
   { rowIndex, columnIndex, value }: CellChange,
-  session: { readonly connectionGen: number; readonly commitInFlightIds: readonly string[] },
+  { connectionGen, beingSaved }: ReturnType<typeof stagingOf>,
 ): Outcome {
   const { tabId, schema, table } = target
   const column = target.columns[columnIndex]
@@ -202,7 +210,7 @@ function applyCellEdit(
   const oldValue = existing ? existing.oldValue : loaded
   const oldType = existing?.oldType ?? column.dataTypeName
   // While an edit is being saved, the loaded value is the one to bring back afterwards.
-  const isBeingSaved = existing && session.commitInFlightIds.includes(existing.id)
+  const isBeingSaved = existing && beingSaved.has(existing.id)
   if (!isBeingSaved && isNoopEdit(oldValue, value, oldType)) {
     staged.delete(place)
     return 'unchanged'
@@ -223,11 +231,16 @@ function applyCellEdit(
     newValue: value,
     rowIndex,
     columnIndex,
-    connectionGen: session.connectionGen,
+    connectionGen,
     ...(noEquality && { oldNoEquality: true }),
     ...(existing?.unguarded && { unguarded: true }),
   })
   return 'queued'
+}
+
+function stagingOf(get: SessionGet) {
+  const { connectionGen, commitInFlightIds } = get()
+  return { connectionGen, beingSaved: new Set(commitInFlightIds) }
 }
 
 function stagedOf(get: SessionGet, tabId: string): Staged {

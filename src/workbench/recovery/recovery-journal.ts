@@ -126,6 +126,7 @@ export function buildJournal(
     .filter(({ kind, sql }) => kind === 'sql' && sql.length > JOURNAL_MAX_SQL_CHARS)
     .map(({ title }) => title.slice(0, 200))
     .slice(0, 50)
+  const beingSaved = new Set(session.commitInFlightIds)
   return {
     v: RECOVERY_JOURNAL_VERSION,
     savedAt: now,
@@ -138,7 +139,7 @@ export function buildJournal(
     edits: [...session.pendingEditsByTab].flatMap(([tabId, edits]) =>
       edits.map((edit) => ({
         ...toRecoveredEdit(edit, indexById.get(tabId) ?? NO_TAB),
-        ...(session.commitInFlightIds.includes(edit.id) && { maybeCommitted: true }),
+        ...(beingSaved.has(edit.id) && { maybeCommitted: true }),
       })),
     ),
   }

@@ -4,7 +4,7 @@ import { commitPendingEdits } from '../edits/commit-edits'
 import { duplicateRow } from '../edits/duplicate-row'
 import { resolveEditConflict } from '../edits/resolve-edit-conflict'
 import {
-  discardPendingEdit,
+  discardPendingEdits,
   queueCellEdit,
   queueCellEdits,
   queueInserts,
@@ -225,7 +225,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get) => {
     duplicateRow: (row) => duplicateRow(set, get, row),
     updatePendingInsert: (id, column, value) => updatePendingInserts(set, [{ id, column, value }]),
     updatePendingInserts: (changes) => updatePendingInserts(set, changes),
-    discardPendingEdit: (id) => discardPendingEdit(set, id),
+    discardPendingEdit: (id) => discardPendingEdits(set, [id]),
     revertPendingEdits: ({ tabId } = {}) => revertPendingEdits(set, get, tabId),
     commitPendingEdits: (options) => commitPendingEdits(set, get, options),
     resolveEditConflict: (itemId, choice) => resolveEditConflict(set, get, itemId, choice),

@@ -2,16 +2,24 @@
 
 import { guardPredicate, planGuard, type EditGuard } from '../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
+import { parseJson } from '../cells/json-fault'
 import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
 
 type ColumnValues = Readonly<Record<string, unknown>>
+
+/** A column of SQLite takes values of any kind, and their texts do not tell 5 from '5'. */
+export interface StoredValue {
+  readonly text: string | null
+  readonly storage?: 'null' | 'integer' | 'real' | 'text' | 'blob' | undefined
+}
 
 interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
   readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
+  readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
 }
 
 /** Gives a column's value as it stands in the statement, which is nearly always a placeholder. */
@@ -64,12 +72,18 @@ export function buildRowLookupSql(
 }
 
 function build(
-  { dialect = POSTGRES_DIALECT, schema, table, binaryColumns }: TableRef,
+  { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, copied }: TableRef,
   compose: (target: string, write: WriteValue, dialect: SqlDialect) => string,
 ): BuiltSql {
   const params: unknown[] = []
   const add = addTo(params)
   const write: WriteValue = (column, value) => {
+    const { text, storage } = copied?.[column] ?? {}
+    if (storage && text === value) {
+      if (storage === 'integer') return `CAST(${add(text)} AS INTEGER)`
+      if (storage === 'real') return `CAST(${add(text?.replace('Infinity', '9e999'))} AS REAL)`
+      return (storage === 'blob' && bytesLiteral(dialect.engine, text)) || add(text)
+    }
     if (!binaryColumns?.has(column)) return add(value)
     return bytesLiteral(dialect.engine, value) ?? numberLiteral(dialect.engine, value) ?? add(value)
   }
@@ -102,11 +116,19 @@ function whereRow(
     throw new Error(`cannot ${verb} a row without primary-key columns`)
   }
   for (const guard of guards) {
-    const { column, value } = guard
-    const plan = planGuard(dialect.engine, guard)
+    const { column } = guard
+    const value = dialect.engine === 'sqlite' ? storedText(guard) : guard.value
+    const plan = planGuard(dialect.engine, { ...guard, value })
     if (plan !== 'skip') {
       conditions.push(guardPredicate(dialect, column, plan, write(column, value)))
     }
   }
   return `WHERE ${conditions.join(' AND ')}`
+}
+
+/** A JSON column of SQLite may hold any text, which the page shows in quotes of its own. */
+function storedText({ type = '', value }: EditGuard): string | null {
+  if (!/^jsonb?$/i.test(type) || !value?.startsWith('"')) return value
+  const reading = parseJson(value)
+  return reading.ok && typeof reading.value === 'string' ? reading.value : value
 }

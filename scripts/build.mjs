@@ -1,5 +1,4 @@
 // Builds everything that runs into dist/: the page with Vite, each other entry with one bundler call.
-import { existsSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -8,7 +7,12 @@ import { build as buildPage } from 'vite'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
-/** Scripts that run on Node keep their packages outside; those that run in the page carry them. */
+/**
+ * Scripts that run in the page carry their packages. Those that run on Node carry only these, which every
+ * start needs and Node would have to gather from some hundred files.
+ */
+const CARRIED_ON_NODE = /^(zod|ws|msgpackr)(\/|$)/
+
 export const entries = [
   { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node' },
   { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
@@ -30,16 +34,13 @@ export async function build() {
 
 /** @param {(typeof entries)[number]} entry */
 export async function bundle(entry, folder = join(root, 'dist')) {
-  if (!existsSync(join(root, entry.input))) {
-    console.warn(`${entry.input} is not written yet, so ${entry.output} is left out.`)
-    return
-  }
   const onNode = entry.runsOn === 'node'
   const bundled = await rolldown({
     input: join(root, entry.input),
     platform: onNode ? 'node' : 'browser',
     ...(onNode && {
-      external: (id, _importer, resolved) => !resolved && !/^[./]/.test(id) && !id.startsWith(root),
+      external: (id, _importer, resolved) =>
+        !resolved && !/^[./]/.test(id) && !id.startsWith(root) && !CARRIED_ON_NODE.test(id),
     }),
     plugins: [inlineImports],
     tsconfig: false,
@@ -48,7 +49,7 @@ export async function bundle(entry, folder = join(root, 'dist')) {
     file: join(folder, entry.output),
     format: onNode ? 'esm' : 'iife',
     codeSplitting: false,
-    sourcemap: onNode,
+    sourcemap: onNode, // for debuggers; Node itself would read it at every start
     minify: !onNode,
   })
   await bundled.close()

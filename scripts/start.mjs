@@ -1,30 +1,29 @@
 // `npm start`: installs what is missing, builds what changed, opens Ketrel.
 // With --dev the page comes from a development server and reloads as it is edited.
-import { spawn } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
 import { installPackages, root } from './install.mjs'
 import { ensurePrograms, findProgram } from './system-packages.mjs'
+
+const builder = join(root, 'scripts/build.mjs')
+const main = join(root, 'dist/main.js')
 
 installPackages()
 ensureBrowser()
 if (sourcesChangedSinceBuild()) {
   console.log('Building…')
-  const { build } = await import('./build.mjs')
-  await build()
+  // In a process of its own, which takes the bundlers' memory with it.
+  const { status } = spawnSync(process.execPath, [builder], { stdio: 'inherit' })
+  if (status !== 0) process.exit(1)
 }
+if (process.argv.includes('--dev')) process.env.KETREL_DEV_URL = await startPageServer()
 
-const development = process.argv.includes('--dev')
+// This process becomes the application, as if it had been started by itself.
 const args = process.argv.slice(2).filter((arg) => arg !== '--dev')
-const devUrl = development ? await startPageServer() : undefined
-const app = spawn(process.execPath, ['--enable-source-maps', join(root, 'dist/main.js'), ...args], {
-  stdio: 'inherit',
-  env: { ...process.env, ...(devUrl && { KETREL_DEV_URL: devUrl }) },
-})
-for (const signal of /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])) {
-  process.on(signal, () => app.kill(signal))
-}
-app.on('exit', (code) => process.exit(code ?? 1))
+process.argv = [process.execPath, main, ...args]
+await import(pathToFileURL(main).href)
 
 function ensureBrowser() {
   const known = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
@@ -42,7 +41,12 @@ function sourcesChangedSinceBuild() {
     const file = join(root, 'dist', name)
     return existsSync(file) ? statSync(file).mtimeMs : 0
   })
-  return newestChange(join(root, 'src')) > Math.min(...times)
+  const recipes = [builder, join(root, 'vite.config.ts'), join(root, 'package-lock.json')]
+  const changes = [
+    newestChange(join(root, 'src')),
+    ...recipes.map((file) => statSync(file).mtimeMs),
+  ]
+  return Math.max(...changes) > Math.min(...times)
 }
 
 /**

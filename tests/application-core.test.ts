@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
 import { createPostgresDatabase } from './support/servers'
+import { shellScreen } from './support/shell-screen'
 import { postgresConfig } from './support/worker'
 
 declare const ketrel: KetrelApi
@@ -57,6 +58,13 @@ test('a page that dies is loaded again, until it has died too often', async () =
     if (death < 4) await app.attachAgain()
   }
   await expect.poll(app.output).toContain('the window keeps crashing; not reloading it again')
+  await app.attachAgain('question')
+  const screen = await shellScreen(app.page)
+  await screen.shows('alertdialog Ketrel keeps closing its window')
+  await app.pressKeys('Return')
+  await expect.poll(screen.said).toMatchObject({ type: 'answer' })
+  await app.pressKeys('alt+F4')
+  expect(await app.ended).toBe(0)
 })
 
 test('the window opens again where it was closed', async () => {

@@ -13,14 +13,18 @@ let database: string
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
-  // A new row is saved only some seconds after COMMIT was sent: the worst moment for a crash.
+  // A new row is saved only when the test says so, after COMMIT was sent: the worst moment for a crash.
   await runOnPostgres(
     'postgres18',
     database,
     `CREATE TABLE notes (id int PRIMARY KEY, name text);
      INSERT INTO notes SELECT i, 'old' FROM generate_series(1, 3) i;
+     CREATE TABLE may_commit ();
      CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql
-       AS $$ BEGIN PERFORM pg_sleep(3); RETURN NULL; END $$;
+       AS $$ BEGIN
+         WHILE NOT EXISTS (SELECT FROM may_commit) LOOP PERFORM pg_sleep(0.05); END LOOP;
+         RETURN NULL;
+       END $$;
      CREATE CONSTRAINT TRIGGER slow_commit AFTER INSERT ON notes
        DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION linger()`,
   )
@@ -33,6 +37,7 @@ beforeAll(async () => {
   await allowEdits()
 })
 
+const journal = () => readFileSync(join(app.dataFolder, 'recovery', 'journal.json'), 'utf8')
 const openTab = (name: string) => app.page.getByRole('tab', { name }).click()
 const notice = (text: string) => app.page.getByRole('status').getByText(text).waitFor()
 async function allowEdits(): Promise<void> {
@@ -76,9 +81,9 @@ test('work comes back with the window, even if the user never paused', async () 
   for (const [death, victim] of (['renderer', 'browser'] as const).entries()) {
     await app.page.locator('.monaco-editor .view-lines').click()
     await app.page.keyboard.press('Control+End')
-    const typing = app.page.keyboard.type(`-- ${victim} ${'x'.repeat(200)}`, { delay: 30 })
+    const typing = app.page.keyboard.type(`-- ${victim} ${'x'.repeat(2_000)}`, { delay: 30 })
     typing.catch(() => {})
-    await app.page.waitForTimeout(3_000)
+    await expect.poll(journal).toContain(`-- ${victim} xxx`)
     await killInWindow(victim)
     await expect.poll(() => app.output().split('ended unexpectedly').length).toBe(death + 2)
     await app.attachAgain()
@@ -103,6 +108,7 @@ test('a new row is not added twice when everything dies while it is being saved'
     WHERE datname = current_database() AND state = 'active' AND query = 'COMMIT'`
   await expect.poll(() => runOnPostgres('postgres18', database, committing)).toHaveLength(1)
   await killEverything()
+  await runOnPostgres('postgres18', database, 'INSERT INTO may_commit DEFAULT VALUES')
 
   app = await startApplication(app.dataFolder)
   await notice('2 edits were being committed when Ketrel stopped and may already be saved.')
@@ -121,8 +127,7 @@ test('a new row is not added twice when everything dies while it is being saved'
 test('staged edits survive a reload, and the end of the machine, which asks nobody', async () => {
   await allowEdits()
   await change(2, 'name', 'late')
-  const journal = join(app.dataFolder, 'recovery', 'journal.json')
-  await expect.poll(() => readFileSync(journal, 'utf8')).toContain('late')
+  await expect.poll(journal).toContain('late')
   const restored = 'tabs and 1 unsaved edit.'
   await app.page.reload()
   await notice(restored)

@@ -1,8 +1,19 @@
 // The window among the user's other windows: who may open it, close it, and take its place.
+import { once } from 'node:events'
+import { readFileSync } from 'node:fs'
+import { createServer, type AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
-import { afterEach, expect, test } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
-import { launch, startApplication, type RunningApplication } from './support/application'
+import {
+  launch,
+  newDataFolder,
+  pressKeys,
+  startApplication,
+  type RunningApplication,
+} from './support/application'
+import { shellScreen } from './support/shell-screen'
 
 declare const ketrel: KetrelApi
 
@@ -55,6 +66,49 @@ test('one application a data folder, whatever became of the last one', async () 
   expect(nowhere.output()).toMatch(/^Ketrel cannot keep its data in .+\.ts: /)
 })
 
+test.each([
+  [{ KETREL_BROWSER: '', PATH: '/nowhere' }, 'Install Chromium'],
+  [{ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Is there a display'],
+])('a machine that can show no window says what is missing: %o', async (env, words) => {
+  const dataFolder = newDataFolder()
+  const app = await launch(dataFolder, env)
+  expect(await app.ended).toBe(1)
+  expect(app.output()).toContain(words)
+  expect(readFileSync(join(dataFolder, 'logs', 'main.log'), 'utf8')).toContain(words)
+})
+
+test('a window that is closed as soon as it shows ends the application quietly', async () => {
+  const app = await launch(newDataFolder(), { KETREL_DEVTOOLS_PORT: '0' })
+  await vi.waitUntil(() => app.output().includes('spawning worker'))
+  app.process.kill('SIGSTOP') // so that the user is the quicker one
+  await vi.waitFor(() => pressKeys('alt+F4')).finally(() => app.process.kill('SIGCONT'))
+  const status = await app.ended
+  expect(app.output()).not.toContain('[error]')
+  expect(status).toBe(0)
+})
+
+test('the start waits for no proxy of the machine', async () => {
+  const silent = createServer(() => {}).listen(0, '127.0.0.1')
+  onTestFinished(() => void silent.close())
+  let asked = 0
+  silent.on('connection', () => asked++)
+  await once(silent, 'listening')
+  const { port } = silent.address() as AddressInfo
+  const { page } = await start(undefined, { auto_proxy: `http://127.0.0.1:${port}/proxy.pac` })
+  await page.getByText('No saved connections yet').waitFor()
+  expect(asked).toBe(0)
+})
+
+test('without a keyring the shell asks before there is a workbench', async () => {
+  const noKeyring = { KETREL_KEYCHAIN: 'ask', DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' }
+  const app = await start(undefined, noKeyring, 'question')
+  const screen = await shellScreen(app.page)
+  await screen.shows('alertdialog No system keyring found')
+  expect(await screen.focused()).toBe("button Don't store secrets")
+  await app.pressKeys('Tab', 'Return')
+  await app.page.getByText('No saved connections yet').waitFor()
+})
+
 test('what the page stores survives a restart', async () => {
   const first = await start()
   await first.page.evaluate(() => localStorage.setItem('note', 'kept'))
@@ -70,7 +124,9 @@ test('closing with unsaved work asks once, and only "Discard and close" closes',
   await page.evaluate(() => ketrel.app.setUnsavedState({ openTransaction: true, pendingEdits: 0 }))
   await app.pressKeys('alt+F4')
   await questionTakesKeys(page, true)
-  await app.pressKeys('alt+F4', 'Escape')
+  await Promise.all([page.waitForEvent('dialog'), app.pressKeys('alt+F4')])
+  await questionTakesKeys(page, true) // the page goes on when the shell has dealt with the second close
+  await app.pressKeys('Escape')
   await questionTakesKeys(page, false)
   expect(app.process.exitCode).toBeNull()
 
@@ -83,10 +139,14 @@ test('closing with unsaved work asks once, and only "Discard and close" closes',
 test('no key of the browser closes, reloads, saves or prints the page', async () => {
   const app = await start()
   const { page } = app
-  await page.evaluate(() => Object.assign(window, { loadedOnce: true }))
+  // A page that was loaded anew, or lies behind a dialog of the browser, would not hear the last key.
+  await page.evaluate(() => {
+    addEventListener('keyup', ({ key }) => Object.assign(window, { lastKey: key }), true)
+  })
   await app.pressKeys('ctrl+w', 'ctrl+r', 'F5', 'ctrl+s', 'ctrl+p', 'ctrl+n', 'ctrl+t', 'alt+Left')
-  await page.waitForTimeout(1_000)
-  expect(await page.evaluate(() => 'loadedOnce' in window)).toBe(true)
+  await page.waitForTimeout(1_000) // for what must not happen
+  await app.pressKeys('End')
+  await expect.poll(() => page.evaluate(() => 'lastKey' in window && window.lastKey)).toBe('End')
 })
 
 test('a browser that is killed comes back with the page', async () => {

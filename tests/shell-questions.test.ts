@@ -14,6 +14,7 @@ const home = mkdtempSync(join(tmpdir(), 'ketrel-home-'))
 const exportsFolder = join(home, 'Documents', 'exports')
 let app: RunningApplication
 let screen: ShellScreen
+let lastId = -1 // of the questions that a test asks in the shell's place
 
 beforeAll(async () => {
   mkdirSync(exportsFolder, { recursive: true })
@@ -93,6 +94,43 @@ test('a folder is chosen by its path, and a wrong one is explained', async () =>
   await screen.shows('option archive')
   await screen.press('Enter')
   await expect.poll(screen.said).toEqual({ type: 'chosen-files', id: -1, paths: [exportsFolder] })
+})
+
+// Texts are typed, names in angle brackets are pressed.
+test.each([
+  ['save', '<Enter>', 'report.csv'],
+  ['save', '<Alt+ArrowUp>above<Enter>', '../above.csv'],
+  ['save', '<Control+l>~/Doc<Tab><Enter>moved<Enter>', '../moved.csv'],
+  ['save', '<Control+l>~/Documents/<Shift+Tab><Enter>', '../report.csv'],
+  ['save', '<Control+Shift+N>2026<Enter>new<Enter>', '2026/new.csv'],
+  ['save', '<Control+l>~/nowhere/<Enter><Enter>', /There is no folder .+nowhere/],
+  ['save', '<Control+Shift+N>items.csv<Enter><Enter>', /The folder items.csv was not created/],
+  ['file', 'or<Enter>', 'orders.csv'],
+  ['file', '<Backspace>ex<Enter>it<Enter>', 'items.csv'],
+  ['file', '~/Documents/exp<Enter>n<Enter>', 'notes.txt'],
+  ['folder', '<Alt+ArrowUp><Control+Enter>', '.'],
+] as const)('keys that are quicker than the disk: %s %s', async (kind, keys, outcome) => {
+  const id = --lastId
+  const folder = exportsFolder
+  app.process.kill('SIGSTOP') // it is who reads the disk
+  try {
+    await screen.tell(
+      kind === 'save'
+        ? { type: 'choose-save', id, folder, name: 'report.csv', question: { suggestedPath: '' } }
+        : { type: 'choose-open', id, folder, question: { title: 'Open', kind } },
+    )
+    for (const [text, key] of keys.matchAll(/<(.+?)>|[^<]+/g)) {
+      await (key ? screen.press(key) : app.page.keyboard.type(text))
+    }
+  } finally {
+    app.process.kill('SIGCONT')
+  }
+  if (typeof outcome !== 'string') {
+    await expect.poll(screen.read).toContainEqual(expect.stringMatching(outcome))
+    await screen.click('button Cancel')
+  }
+  const paths = typeof outcome === 'string' ? [join(folder, outcome)] : []
+  await expect.poll(screen.said).toEqual({ type: 'chosen-files', id, paths })
 })
 
 test('the page neither hears nor answers a question', async () => {

@@ -11,6 +11,7 @@ import { servePickedFiles } from './dialogs/picked-files'
 import { RecentFolders } from './dialogs/recent-folders'
 import { ShellUi } from './dialogs/shell-ui'
 import { runMenuRole } from './run-menu-role'
+import { setShellLog, type ShellLog } from './shell-log'
 import { startHelper } from './system/helper-process'
 import { InstanceLock, type Launch } from './system/instance-lock'
 import { SystemKeychain } from './system/keychain'
@@ -20,9 +21,9 @@ import { userFolders } from './system/user-folders'
 import { RequestTable } from './window/page-requests'
 import { Stage } from './window/stage'
 
-export function createDesktopShell(): DesktopShell {
+export function createDesktopShell(log: ShellLog): DesktopShell {
+  setShellLog(log)
   let dataFolder = usualDataFolder()
-  let browserProgram = ''
   let refusedLaunch: Launch | undefined
   let leaving = false
   let quitHandlersRun: Promise<void> | undefined
@@ -56,7 +57,7 @@ export function createDesktopShell(): DesktopShell {
 
   const stage: Stage = new Stage(
     {
-      browserProgram: () => browserProgram,
+      browserProgram: () => findBrowser(process.env, process.platform),
       dataFolder: () => dataFolder,
       platform: facts.platform,
       devToolsPort: testing ? Number(process.env.KETREL_DEVTOOLS_PORT) : undefined,
@@ -74,9 +75,10 @@ export function createDesktopShell(): DesktopShell {
       closed: () => {
         if (!leaving) for (const listener of allClosed) listener()
       },
+      closedAtOnce: () => void quit({ force: true }),
       downloaded: (file, name) => void keepDownload(file, name),
       unusable: (error) => {
-        process.stderr.write(`[ketrel] ${error.message}\n`)
+        log.error('[ketrel]', error.message)
         process.exit(1)
       },
     },
@@ -135,7 +137,7 @@ export function createDesktopShell(): DesktopShell {
       try {
         await handler()
       } catch (error) {
-        console.error('[ketrel] while quitting:', error)
+        log.error('[ketrel] while quitting:', error)
       }
     }
     lock.release()
@@ -161,7 +163,6 @@ export function createDesktopShell(): DesktopShell {
       return claimed
     },
     ready: async () => {
-      browserProgram = findBrowser(process.env, process.platform)
       stage.prepare()
       await keychain.open()
     },

@@ -15,7 +15,10 @@ export interface DesktopShell {
   useDataFolder(path: string): void
   /** The instance lock of the data folder, at once; false when another process holds it. */
   claimDataFolder(): boolean
-  /** Resolves when a browser was found and the keychain's key is in memory. */
+  /**
+   * Resolves when the window is on its way and the keychain's key is in memory. A machine that can show
+   * no window ends the process with status 1.
+   */
   ready(): Promise<void>
   /** The lockdown of every page opened from now on. */
   confinePages(rules: PageRules): void
@@ -121,7 +124,7 @@ export interface ShellWindow {
   /** Asks the close guard first. */
   close(): void
   reload(): void
-  openDeveloperTools(): void
+  toggleDeveloperTools(): void
   /** Runs an editing command on whatever has the focus. Pastes only right after a press of the user. */
   edit(command: 'undo' | 'redo' | 'cut' | 'copy' | 'paste' | 'delete' | 'selectAll'): void
 

@@ -29,7 +29,7 @@ export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Applica
     case 'reload':
       return window?.reload()
     case 'developerTools':
-      return window?.openDeveloperTools()
+      return window?.toggleDeveloperTools()
     case 'close':
       return window?.close()
     case 'quit':

@@ -3,6 +3,7 @@
 
 import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import type { DesktopShell } from '../desktop/desktop-shell'
 import type { WorkerEvent } from '../shared/protocol/worker-response'
@@ -14,8 +15,7 @@ import { removeOldAuditRows } from './handlers/audit-handlers'
 import { acceptDroppedFiles } from './handlers/data-file-handlers'
 import { acceptJournals } from './handlers/recovery-handlers'
 import { registerHandlers } from './handlers/register-handlers'
-import { logUncaughtFailures } from './log/log-uncaught-failures'
-import { initLogger, logger } from './log/logger'
+import { logger } from './log/logger'
 import { RecoveryRuntime } from './recovery/recovery-runtime'
 import { DatabaseSession } from './session/database-session'
 import { createIsolatedSessions } from './session/isolated-sessions'
@@ -32,14 +32,12 @@ const builtFolder = dirname(fileURLToPath(import.meta.url))
 
 const SESSION_END_MS = 3_000
 
+/** Once the shell is ready. */
 export async function bootMainProcess(shell: DesktopShell): Promise<void> {
-  initLogger(shell.facts.dataFolder)
-  logUncaughtFailures()
-  const recovery = beginRecovery(shell)
   const worker = new WorkerSupervisor((entry) => shell.startHelper(entry, 'ketrel-db-worker'))
   const workerReady = worker.start(join(builtFolder, 'worker.js')) // takes its time, so it comes first
   workerReady.catch(() => {}) // awaited below
-  await shell.ready()
+  const recovery = beginRecovery(shell)
   const { facts } = shell
   const devUrl = facts.packaged ? undefined : process.env.KETREL_DEV_URL
   const page = { file: join(builtFolder, 'workbench/index.html'), ...(devUrl && { devUrl }) }
@@ -166,8 +164,4 @@ function forwardEvent(event: WorkerEvent, push: PushToPage): void {
     case 'exportProgress':
       return push('ketrel:export:progress', event.progress)
   }
-}
-
-function pause(milliseconds: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, milliseconds))
 }

@@ -1,23 +1,23 @@
 // Where Ketrel starts. Settles what this process is before anything is opened: the relay for outside AI
 // clients, a second launch that hands over to the first, or the application itself.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import { createDesktopShell } from '../desktop/create-desktop-shell'
 import { reasonOf } from '../desktop/dialogs/disk-failure'
-import { bootMainProcess } from './boot'
-import { logger } from './log/logger'
-import { installHandoverPending } from './updates/restart-marker'
+import { logUncaughtFailures } from './log/log-uncaught-failures'
+import { initLogger, logger } from './log/logger'
 
 const HANDOVER_ATTEMPTS = 24
 const HANDOVER_PAUSE_MS = 500
 
-const shell = createDesktopShell()
+const shell = createDesktopShell(logger)
 if (process.env.KETREL_USER_DATA) shell.useDataFolder(process.env.KETREL_USER_DATA)
 const { dataFolder } = shell.facts
 
 if (process.argv.includes('--ketrel-mcp-bridge')) {
   await runMcpBridge()
-} else if (claimDataFolder()) {
-  bootMainProcess(shell).catch((error: unknown) => {
+} else if (await claimDataFolder()) {
+  start().catch((error: unknown) => {
     logger.error('[ketrel] boot failed — no window created', error)
     const reason = error instanceof Error ? (error.stack ?? error.message) : error
     process.stderr.write(`[ketrel] boot failed: ${reason}\n`)
@@ -31,9 +31,18 @@ if (process.argv.includes('--ketrel-mcp-bridge')) {
   shell.quit()
 }
 
-function claimDataFolder(): boolean {
+async function start(): Promise<void> {
+  initLogger(dataFolder)
+  logUncaughtFailures()
+  // The window takes longest, so it sets out before the application's code is even loaded.
+  await shell.ready()
+  const { bootMainProcess } = await import('./boot')
+  await bootMainProcess(shell)
+}
+
+async function claimDataFolder(): Promise<boolean> {
   try {
-    return claimInTurn()
+    return await claimInTurn()
   } catch (error) {
     process.stderr.write(
       `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
@@ -43,13 +52,13 @@ function claimDataFolder(): boolean {
   }
 }
 
-/** Waits for a process that is about to end for an update; nothing else can run meanwhile. */
-function claimInTurn(): boolean {
+/** Waits for a process that is about to end for an update. */
+async function claimInTurn(): Promise<boolean> {
   if (shell.claimDataFolder()) return true
+  const { installHandoverPending } = await import('./updates/restart-marker')
   if (!installHandoverPending(dataFolder, Date.now())) return false
-  const pause = new Int32Array(new SharedArrayBuffer(4))
   for (let attempt = 0; attempt < HANDOVER_ATTEMPTS; attempt++) {
-    Atomics.wait(pause, 0, 0, HANDOVER_PAUSE_MS)
+    await pause(HANDOVER_PAUSE_MS)
     if (shell.claimDataFolder()) return true
   }
   return false

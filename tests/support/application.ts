@@ -13,11 +13,14 @@ const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
 const PATIENCE_MS = 60_000
 const QUIT_PATIENCE_MS = 10_000
 
+/** The shell's own blank page shows the questions that come before the workbench or after its death. */
+type ExpectedPage = 'workbench' | 'question'
+
 export interface RunningApplication {
   /** The one that was attached last. */
   readonly page: Page
   /** After the page or the whole browser died and the window came back. */
-  attachAgain(): Promise<void>
+  attachAgain(expected?: ExpectedPage): Promise<void>
   readonly process: ChildProcess
   readonly dataFolder: string
   /** What it has written to its terminal so far. */
@@ -33,18 +36,19 @@ export interface RunningApplication {
 export async function startApplication(
   dataFolder = newDataFolder(),
   env: NodeJS.ProcessEnv = {},
+  first: ExpectedPage = 'workbench',
 ): Promise<RunningApplication> {
   const portFile = join(dataFolder, 'window', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
   const app = await launch(dataFolder, { KETREL_DEVTOOLS_PORT: '0', ...env }) // 0: any free one
-  let page = await attach()
+  let page = await attach(first)
 
   return {
     get page() {
       return page
     },
-    async attachAgain() {
-      page = await attach()
+    async attachAgain(expected = 'workbench') {
+      page = await attach(expected)
     },
     process: app.process,
     dataFolder,
@@ -58,10 +62,10 @@ export async function startApplication(
   }
 
   /** The window may be on its way, or on its way back. */
-  async function attach(): Promise<Page> {
+  async function attach(expected: ExpectedPage): Promise<Page> {
     const deadline = Date.now() + PATIENCE_MS
     for (;;) {
-      const found = existsSync(portFile) && (await attachOnce().catch(() => undefined))
+      const found = existsSync(portFile) && (await attachOnce(expected).catch(() => undefined))
       if (found) return found
       if (app.process.exitCode !== null || Date.now() > deadline) {
         throw new Error(`The application did not open its window:\n${app.output()}`)
@@ -70,7 +74,7 @@ export async function startApplication(
     }
   }
 
-  async function attachOnce(): Promise<Page> {
+  async function attachOnce(expected: ExpectedPage): Promise<Page> {
     const [port] = readFileSync(portFile, 'utf8').split('\n') // another one after each start
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
     try {
@@ -84,7 +88,11 @@ export async function startApplication(
         behavior: 'allowAndName',
         downloadPath: join(dataFolder, 'window', 'downloads'),
       })
-      await page.waitForFunction(() => 'ketrel' in window, undefined, { timeout: 5_000 })
+      const isShown = (expected: ExpectedPage) =>
+        expected === 'workbench'
+          ? 'ketrel' in window
+          : document.activeElement?.localName === 'ketrel-shell'
+      await page.waitForFunction(isShown, expected, { timeout: 5_000 })
       return page
     } catch (error) {
       await browser.close() // only the connection, which would go on answering questions
@@ -96,7 +104,7 @@ export async function startApplication(
 /** Without waiting for a window: for starts that end by themselves, or that ask something first. */
 export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, args: string[] = []) {
   if (!existsSync(main)) throw new Error('Build the application first: npm run build')
-  const child = spawn(process.execPath, ['--enable-source-maps', main, ...args], {
+  const child = spawn(process.execPath, [main, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...process.env,
@@ -133,7 +141,7 @@ function display(): Promise<Display> {
   return ownDisplay
 }
 
-async function pressKeys(...keys: string[]): Promise<void> {
+export async function pressKeys(...keys: string[]): Promise<void> {
   const window = ['search', '--onlyvisible', '--class', 'Ketrel', 'windowactivate', '--sync']
   const run = spawnSync('xdotool', [...window, 'key', '--clearmodifiers', ...keys], {
     env: { ...process.env, DISPLAY: (await display()).name },

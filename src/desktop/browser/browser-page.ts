@@ -1,7 +1,7 @@
 // One browser with its one page, from its start to its end: loads addresses, runs our scripts before
 // the page's own, answers what the page asks to load, and tells what happens to the window.
 import type { GoneReason } from '../desktop-shell'
-import { ignoreGone, type DevToolsEvent } from './devtools-connection'
+import { BrowserGoneError, ignoreGone, type DevToolsEvent } from './devtools-connection'
 import { formerBrowserGone } from './former-browser'
 import { startBrowser, type Browser, type BrowserSetup } from './start-browser'
 
@@ -40,12 +40,14 @@ export interface IsolatedScript {
 
 const ATTACH_WITHIN_MS = 20_000
 const END_WITHIN_MS = 3000
+const WRITTEN_WITHIN_MS = 10_000 // the page's storage, which a slow disk must not cost
 
 export class BrowserPage {
   #loads = 0 // of our own that still wait for the page before them to go
   #navigating = false
   #closed = false
   #hasBridge = false
+  #session = ''
   #onWindowGone = () => {}
   readonly #worlds = new Map<string, number>() // the context of each world in the present page
   readonly #downloads = new Map<string, string>()
@@ -55,7 +57,6 @@ export class BrowserPage {
     private readonly events: BrowserPageEvents,
     private readonly downloadFolder: string,
     readonly target: string,
-    private readonly session: string,
   ) {}
 
   static async start(
@@ -64,16 +65,17 @@ export class BrowserPage {
   ): Promise<BrowserPage> {
     await formerBrowserGone(setup.profileFolder)
     const browser = startBrowser(setup)
+    let page: BrowserPage | undefined
     try {
       const target = await withTimeout(firstPage(browser), ATTACH_WITHIN_MS)
-      const { sessionId } = await browser.devTools.send<{ sessionId: string }>(
-        'Target.attachToTarget',
-        { targetId: target, flatten: true },
-      )
-      const page = new BrowserPage(browser, events, setup.downloadFolder, target, sessionId)
+      page = new BrowserPage(browser, events, setup.downloadFolder, target)
       await page.#prepare(setup.scripts)
       return page
     } catch (cause) {
+      // There was a window, and it was closed or killed at once: the events tell which.
+      if (page && (await withTimeout(browser.ended, END_WITHIN_MS).catch(() => false))) {
+        throw new BrowserGoneError('The window went as soon as it was there.', { cause })
+      }
       browser.process.kill('SIGKILL')
       throw new Error(
         `${setup.program} did not open a window that Ketrel can drive. ` +
@@ -92,10 +94,15 @@ export class BrowserPage {
     void this.browser.ended.then(({ exitCode, signal }) => {
       if (this.#closed) return
       this.#closed = true
-      this.events.browserGone(signal ? 'killed' : 'crashed', exitCode ?? 0)
+      if (exitCode === 0) this.events.closed()
+      else this.events.browserGone(signal ? 'killed' : 'crashed', exitCode ?? 0)
     })
+    const { sessionId } = await this.devTools.send<{ sessionId: string }>('Target.attachToTarget', {
+      targetId: this.target,
+      flatten: true,
+    })
+    this.#session = sessionId
     await Promise.all([
-      this.devTools.send('Target.setDiscoverTargets', { discover: true }),
       this.devTools.send('Browser.setDownloadBehavior', {
         behavior: 'allowAndName',
         downloadPath: this.downloadFolder,
@@ -129,7 +136,7 @@ export class BrowserPage {
   }
 
   command<Result = Record<string, unknown>>(method: string, params?: Record<string, unknown>) {
-    return this.devTools.send<Result>(method, params, this.session)
+    return this.devTools.send<Result>(method, params, this.#session)
   }
 
   /** Calls a global function of one of our isolated worlds with a text. */
@@ -151,8 +158,13 @@ export class BrowserPage {
     return result.value
   }
 
-  openDeveloperTools(): Promise<unknown> {
-    return this.devTools.send('Target.openDevTools', { targetId: this.target })
+  async toggleDeveloperTools(): Promise<void> {
+    const { targetInfos } = await this.devTools.send<{
+      targetInfos: { targetId: string; url: string }[]
+    }>('Target.getTargets')
+    const open = targetInfos.find(({ url }) => url.startsWith('devtools:'))
+    if (open) await this.devTools.send('Target.closeTarget', { targetId: open.targetId })
+    else await this.devTools.send('Target.openDevTools', { targetId: this.target })
   }
 
   /**
@@ -168,17 +180,17 @@ export class BrowserPage {
         await devTools.send('Target.closeTarget', { targetId: this.target })
         await withTimeout(windowGone, END_WITHIN_MS)
       }
-      // It may go on without a window: on macOS it always does.
-      await devTools.send('Browser.close')
     } catch (error) {
       ignoreGone(error)
     }
-    await withTimeout(ended, END_WITHIN_MS).catch(() => process.kill('SIGKILL'))
+    // It may go on without a window: on macOS it always does.
+    devTools.send('Browser.close').catch(ignoreGone)
+    await withTimeout(ended, WRITTEN_WITHIN_MS).catch(() => process.kill('SIGKILL'))
   }
 
   #notice({ method, params, sessionId }: DevToolsEvent): void {
     if (sessionId === undefined) this.#noticeBrowser(method, params)
-    else if (sessionId === this.session) this.#noticePage(method, params)
+    else if (sessionId === this.#session) this.#noticePage(method, params)
   }
 
   #noticeBrowser(method: string, params: Record<string, unknown>): void {

@@ -1,6 +1,7 @@
 // The talk with the browser over its DevTools pipe: commands with one answer each, and events.
 // Messages are JSON texts that end with a zero byte.
 import type { Readable, Writable } from 'node:stream'
+import { shellLog } from '../shell-log'
 
 type Params = Record<string, unknown>
 
@@ -110,5 +111,5 @@ interface Message {
 
 /** For commands whose page may be gone by now, which is no fault; anything else is worth a line. */
 export function ignoreGone(error: unknown): void {
-  if (!(error instanceof BrowserGoneError)) console.error('[ketrel] window:', error)
+  if (!(error instanceof BrowserGoneError)) shellLog.error('[ketrel] window:', error)
 }

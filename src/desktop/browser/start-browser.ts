@@ -45,6 +45,9 @@ export function startBrowser(setup: BrowserSetup): Browser {
     '--no-first-run',
     '--no-default-browser-check',
     '--no-pings',
+    // A proxy where nobody listens: the browser cannot call its makers, and the way to us, which goes
+    // around every proxy, does not wait for the machine's proxy script.
+    '--proxy-server=127.0.0.1:1',
     '--disable-background-networking',
     '--disable-breakpad',
     '--disable-client-side-phishing-detection',

@@ -45,10 +45,9 @@ function findPlaces(user: UserFolders, recent: string[]): Places {
   if (user.downloads !== user.home) {
     named.push({ kind: 'downloads', label: 'Downloads', path: user.downloads })
   }
-  return {
-    places: [...named, ...drives()],
-    recent: recent.filter(existsSync).map(folderPlace),
-  }
+  const places = [...named, ...drives()]
+  const others = recent.filter((folder) => !places.some(({ path }) => path === folder))
+  return { places, recent: others.filter(existsSync).map(folderPlace) }
 }
 
 /** Windows has a root for each drive, and no folder above them to go there by. */

@@ -1,6 +1,7 @@
 // The folders that files were last chosen from, newest first, kept between starts.
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { shellLog } from '../shell-log'
 
 const MOST = 6
 
@@ -20,7 +21,7 @@ export class RecentFolders {
     try {
       writeFileSync(this.#file, JSON.stringify(folders), { mode: 0o600 })
     } catch (error) {
-      console.warn('[ketrel] could not remember the folder of a file dialog:', error)
+      shellLog.warn('[ketrel] could not remember the folder of a file dialog:', error)
     }
   }
 

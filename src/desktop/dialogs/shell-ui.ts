@@ -16,6 +16,7 @@ import type {
 } from '../../shared/shell/ui-messages'
 import type { ShellDialogs } from '../desktop-shell'
 import type { MenuBar, MenuItem } from '../menu'
+import { shellLog } from '../shell-log'
 import type { dialogFolders } from './dialog-folders'
 import type { RecentFolders } from './recent-folders'
 
@@ -141,7 +142,7 @@ export class ShellUi implements ShellDialogs {
     this.#questions.set(question.message.id, question)
     if (this.#ready) this.setup.tell(question.message)
     this.setup.needPage().catch((error: unknown) => {
-      console.error('[ketrel] a question could not be shown:', error)
+      shellLog.error('[ketrel] a question could not be shown:', error)
       this.dismissAll()
     })
   }

@@ -10,12 +10,11 @@ export interface Arrangement {
   readonly descending: boolean
 }
 
-const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
-
 export function arrangeEntries(
   entries: readonly FolderEntry[],
   { foldersOnly, showHidden, filter, sortBy, descending }: Arrangement,
 ): FolderEntry[] {
+  const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
   const direction = descending ? -1 : 1
   return entries
     .filter(({ hidden }) => showHidden || !hidden)

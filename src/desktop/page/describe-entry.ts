@@ -27,9 +27,10 @@ export function fileSize(bytes: number): string {
   return `${Number(size.toFixed(digits))} ${UNITS[unit]}`
 }
 
-// Swedish writes times as the rest of the application does: 2026-05-04 09:00.
-const time = new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' })
+let time: Intl.DateTimeFormat | undefined // slow to make, and this script runs before every page
 
 export function changeTime(milliseconds: number): string {
+  // Swedish writes times as the rest of the application does: 2026-05-04 09:00.
+  time ??= new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' })
   return time.format(milliseconds)
 }

@@ -12,6 +12,7 @@ import { PathField } from './path-field'
 import { PlacesPanel } from './places'
 import { askDisk } from './shell-link'
 import { isMac } from './shortcut'
+import { Steps } from './steps'
 
 export type FileTask = { readonly folder: string } & (
   | { readonly kind: OpenFileQuestion['kind']; readonly question: OpenFileQuestion }
@@ -28,7 +29,8 @@ export class FileDialog {
   readonly #places: PlacesPanel
   readonly #hidden = element('input', { type: 'checkbox' })
   readonly #problem = element('p', { class: 'error', role: 'alert' })
-  readonly #main = button({ class: 'btn primary' }, () => void this.#confirm())
+  readonly #main = button({ class: 'btn primary' }, () => this.#pressMain())
+  readonly #steps = new Steps(({ message }) => this.#tellProblem(message))
   readonly #layer: HTMLDialogElement
   #listing: FolderListing | undefined
   #newestVisit = 0
@@ -50,7 +52,7 @@ export class FileDialog {
           text,
           foldersOnly: foldersOnly || task.kind === 'save',
         }),
-      enter: (text, likely) => void this.#enterPath(text, likely),
+      enter: (text, likely) => this.#enterPath(text, likely),
     })
     this.#view = new FolderView(ground, {
       arrangement: {
@@ -58,28 +60,34 @@ export class FileDialog {
         ...{ sortBy: 'changedAt', descending: true },
       },
       several: task.kind === 'files',
+      steps: this.#steps,
       selected: () => this.#showSelection(),
-      activated: () => void this.#enterSelection(),
+      activated: () => this.#enterSelection(),
       leaveFolder: () => this.#goUp(),
       typePath: (start) => this.#path.begin(start),
-      createFolder: async (name) => {
-        const { path } = await askDisk('create-folder', { folder: this.#folder, name })
-        await this.#visit(path)
+      named: (name) => {
         this.#focusAnswer()
+        this.#steps.add(() => this.#createFolder(name))
       },
     })
-    this.#places = new PlacesPanel(ground, (folder) => void this.#visit(folder))
+    // Who turns to the files means the folder that they are in.
+    this.#view.place.addEventListener('focusin', () => this.#path.reset())
+    this.#places = new PlacesPanel(ground, (folder) =>
+      this.#steps.beginAnew(() => this.#visit(folder)),
+    )
     this.#layer = this.#build(filters)
     ground.onKey(this.#layer, (event) => this.#hearKey(event))
     ground.floor.append(this.#layer)
     ground.raise(this.#layer, () => this.#close([]))
     this.#showSelection()
     this.#focusAnswer()
-    void this.#begin()
+    void askDisk('places', {}).then((places) => this.#places.show(places))
+    this.#steps.add(() => this.#begin())
   }
 
   /** Takes the dialog away without an answer. */
   withdraw(): void {
+    this.#steps.dropWaiting()
     this.#withdrawQuestion?.()
     this.ground.lower(this.#layer)
     this.#layer.remove()
@@ -119,7 +127,9 @@ export class FileDialog {
             'div',
             { class: 'way' },
             this.#path.place,
-            tool('arrow-up', `Folder above (${isMac ? '⌥' : 'Alt+'}↑)`, () => this.#goUp()),
+            tool('arrow-up', `Folder above (${isMac ? '⌥' : 'Alt+'}↑)`, () =>
+              this.#steps.add(() => this.#goUp()),
+            ),
             mayCreateFolder
               ? tool('folder-plus', `New folder (${MOD}Shift+N)`, () => this.#view.nameFolder())
               : undefined,
@@ -158,7 +168,7 @@ export class FileDialog {
     // The name and the chosen row are one answer, so the later one counts.
     this.ground.onTyping(field, () => this.#view.selectNone())
     this.ground.onKey(field, ({ key }) => {
-      if (key === 'Enter') void this.#confirm()
+      if (key === 'Enter') this.#pressMain()
       return key === 'Enter'
     })
     return field
@@ -176,28 +186,31 @@ export class FileDialog {
   #hearKey(event: KeyboardEvent): boolean {
     const mod = isMac ? event.metaKey : event.ctrlKey
     const key = event.key.toLowerCase()
-    if (mod && key === 'enter') void this.#confirm()
+    if (mod && key === 'enter') this.#pressMain()
     else if (mod && key === 'h') this.#hidden.click()
     else if (mod && key === 'l') this.#path.input.select()
     else if (mod && event.shiftKey && key === 'n') this.#view.nameFolder()
-    else if (event.altKey && key === 'arrowup') this.#goUp()
+    else if (event.altKey && key === 'arrowup') this.#steps.add(() => this.#goUp())
     else return false
     return true
   }
 
   async #begin(): Promise<void> {
-    const places = await askDisk('places', {})
-    this.#places.show(places)
-    await this.#visit(this.task.folder)
-    // The folder of the last time may be gone, and a dialog without one would be a dead end.
-    const home = places.places[0]?.path
-    if (!this.#listing && home !== undefined) await this.#visit(home)
+    try {
+      await this.#visit(this.task.folder)
+    } catch {
+      // The folder of the last time may be gone, and a dialog without one would be a dead end.
+      const { path: home } = await this.#find('~')
+      if (!this.#listing) await this.#visit(home)
+      this.#steps.dropWaiting() // they were meant for the other folder
+    }
   }
 
-  /** The folder stays the old one when the new one cannot be read. */
+  /** Fails when the folder cannot be read, and stays in the old one. */
   async #visit(folder: string, select?: string): Promise<void> {
     const visit = ++this.#newestVisit
     this.#tellProblem()
+    this.#path.expectFolder()
     this.#view.place.ariaBusy = 'true'
     try {
       const listing = await askDisk('list-folder', { folder })
@@ -206,8 +219,6 @@ export class FileDialog {
       this.#path.show(listing.shownPath)
       this.#places.mark(listing.path)
       this.#view.show(listing, select ?? this.#sameNamed(listing))
-    } catch (error) {
-      if (visit === this.#newestVisit) this.#tellProblem((error as Error).message)
     } finally {
       if (visit === this.#newestVisit) this.#view.place.ariaBusy = 'false'
     }
@@ -219,9 +230,20 @@ export class FileDialog {
     return entries.find((entry) => entry.kind === 'file' && entry.name === name)?.path
   }
 
-  #goUp(): void {
+  async #goUp(): Promise<void> {
     const { parent, path } = this.#listing ?? {}
-    if (parent !== undefined) void this.#visit(parent, path)
+    // With the folder just left selected, Enter in the name would lead back into it.
+    const select = this.ground.focused === this.#name ? undefined : path
+    if (parent !== undefined) await this.#visit(parent, select)
+  }
+
+  async #createFolder(name: string): Promise<void> {
+    try {
+      await this.#visit((await askDisk('create-folder', { folder: this.#folder, name })).path)
+    } catch (error) {
+      this.#steps.dropWaiting()
+      this.#view.nameFolder(name, (error as Error).message)
+    }
   }
 
   #showSelection(): void {
@@ -230,8 +252,7 @@ export class FileDialog {
     if (this.#name && first?.kind === 'file') this.#name.value = first.name
     this.#main.textContent = this.#mainStep(others.length + 1)
     this.#main.disabled =
-      this.#listing === undefined ||
-      (!first && (this.#name ? this.#name.value.trim() === '' : kind !== 'folder'))
+      !first && (this.#name ? this.#name.value.trim() === '' : kind !== 'folder')
     this.#main.title = this.#main.disabled
       ? `${this.#name ? 'Type a name' : 'Choose a file'} first`
       : `${this.#main.textContent} (${MOD}Enter)`
@@ -251,8 +272,15 @@ export class FileDialog {
     return this.task.kind !== 'folder' && this.#view.selection[0]?.kind === 'folder'
   }
 
+  #pressMain(): void {
+    this.#view.finishNaming()
+    this.#steps.add(() => this.#confirm())
+  }
+
   async #confirm(): Promise<void> {
-    if (this.#main.disabled || !(await this.#view.finishNaming())) return
+    // A path that was typed without Enter counts too: it is the folder that the user reads.
+    if (!this.#path.isUnchanged) await this.#followPath(this.#path.input.value)
+    if (this.#main.disabled || !this.#listing) return
     const chosen = this.#view.selection.map(({ path }) => path)
     if (this.#opensFolder) await this.#visit(chosen[0] ?? this.#folder)
     else if (this.#name) await this.#save(this.#name.value)
@@ -265,36 +293,53 @@ export class FileDialog {
     else await this.#confirm()
   }
 
-  async #enterPath(text: string, likely = text): Promise<void> {
+  /** The focus goes ahead, so that what is typed next lands where it is meant. */
+  #enterPath(text: string, likely: Promise<string>): void {
+    const choosesFolder = this.task.kind === 'folder' && this.#path.isUnchanged
+    this.#focusAnswer()
+    this.#steps.add(async () => {
+      try {
+        if (choosesFolder) this.#close([this.#folder])
+        else await this.#followPath(text, likely)
+      } catch (error) {
+        this.#path.begin(text)
+        throw error
+      }
+    })
+  }
+
+  async #followPath(text: string, likely?: Promise<string>): Promise<void> {
     const { kind } = this.task
-    if (kind === 'folder' && this.#path.isUnchanged) return this.#close([this.#folder])
     const typed = await this.#find(text)
-    const found = typed.kind === 'missing' ? await this.#find(likely) : typed
+    const found = typed.kind === 'missing' && likely ? await this.#find(await likely) : typed
     if (found.kind === 'folder') {
       await this.#visit(found.path)
-      this.#focusAnswer()
-    } else if (this.#name && found.parentExists) {
+    } else if (this.#name && found.parentExists && !/[/\\]$/.test(text)) {
       this.#name.value = found.name
-      await this.#visit(found.parent)
       this.#focusAnswer()
+      await this.#visit(found.parent)
     } else if (found.kind === 'file' && kind !== 'folder') {
       this.#close([found.path])
     } else {
-      const wanted = kind === 'folder' ? 'folder' : 'file or folder'
-      this.#tellProblem(`There is no ${wanted} ${found.path}. Check the spelling.`)
+      const wanted = kind === 'folder' || kind === 'save' ? 'folder' : 'file or folder'
+      throw new Error(`There is no ${wanted} ${found.path}. Check the spelling.`)
     }
   }
 
   async #save(text: string): Promise<void> {
     const typed = await this.#find(text)
-    if (typed.kind === 'folder') return this.#visit(typed.path)
+    if (typed.kind === 'folder') {
+      this.#name?.select() // it named the way, and the file's name is still to come
+      return this.#visit(typed.path)
+    }
     const named = withEnding(text, this.#view.arrangement.filter)
     const target = typed.kind === 'file' ? typed : await this.#find(named)
     if (!target.parentExists) {
-      this.#tellProblem(`There is no folder ${target.parent}. Check the spelling.`)
-    } else if (target.kind === 'missing' || (await this.#mayReplace(target.name))) {
-      this.#close([target.path])
+      throw new Error(`There is no folder ${target.parent}. Check the spelling.`)
     }
+    if (target.kind === 'folder') throw new Error(`${target.name} is a folder. Type another name.`)
+    if (target.kind === 'missing' || (await this.#mayReplace(target.name)))
+      this.#close([target.path])
   }
 
   /** A name, or a whole path. */
@@ -304,7 +349,7 @@ export class FileDialog {
 
   #mayReplace(name: string): Promise<boolean> {
     return new Promise((resolve) => {
-      if (this.#withdrawQuestion) return resolve(false) // asked already
+      this.#steps.dropWaiting() // a second Enter would ask again
       const question = {
         title: `Replace ${name}?`,
         text: 'The folder already has a file with this name. The old file will be lost.',

@@ -5,15 +5,17 @@ import { changeTime, entryIcon, fileSize } from './describe-entry'
 import { element, onPress } from './element'
 import type { Ground } from './ground'
 import { icon } from './icon'
+import type { Step, Steps } from './steps'
 
 export interface FileListSetup {
   readonly label: string
   readonly several: boolean
+  readonly steps: Steps
   readonly selected: () => void
   /** By Enter or a double click. */
-  readonly activated: () => void
+  readonly activated: Step
   /** Backspace. */
-  readonly leaveFolder: () => void
+  readonly leaveFolder: Step
   /** A path begins with this character. */
   readonly typePath: (start: string) => void
 }
@@ -78,34 +80,42 @@ export class FileList {
   #press(event: MouseEvent): void {
     const index = Math.floor((event.clientY - this.#list.getBoundingClientRect().top) / ROW_HEIGHT)
     if (!this.#entries[index]) return
-    if (event.detail === 2) return this.setup.activated()
+    if (event.detail === 2) return this.setup.steps.beginAnew(this.setup.activated)
     this.#moveTo(index, { extend: event.shiftKey, keep: event.ctrlKey || event.metaKey })
     if (event.ctrlKey || event.metaKey) this.#toggle()
   }
 
   #hearKey(event: KeyboardEvent): boolean {
-    const { key, shiftKey, altKey } = event
-    const mod = event.ctrlKey || event.metaKey
+    const { key, altKey, ctrlKey, metaKey } = event
     if (altKey) return false
+    if ((key === '/' || key === '~') && !ctrlKey && !metaKey) {
+      this.setup.typePath(key)
+      return true
+    }
+    const step = this.#stepFor(event)
+    if (step) this.setup.steps.add(step)
+    return step !== undefined
+  }
+
+  /** The step looks at the files only when its turn has come: they may still be on their way. */
+  #stepFor({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): Step | undefined {
+    const mod = ctrlKey || metaKey
     const page = Math.floor(this.scroller.clientHeight / ROW_HEIGHT) - 2
-    const last = this.#entries.length - 1
     const to = {
-      ArrowDown: this.#active + 1,
-      ArrowUp: this.#active < 0 ? last : this.#active - 1,
-      PageDown: this.#active + page,
-      PageUp: this.#active - page,
-      Home: 0,
-      End: last,
+      ArrowDown: () => this.#active + 1,
+      ArrowUp: () => (this.#active < 0 ? Infinity : this.#active - 1),
+      PageDown: () => this.#active + page,
+      PageUp: () => this.#active - page,
+      Home: () => 0,
+      End: () => Infinity,
     }[key]
-    if (to !== undefined) this.#moveTo(to, { extend: shiftKey, keep: mod })
-    else if (key === 'Enter' && !mod) this.setup.activated()
-    else if (key === 'Backspace') this.setup.leaveFolder()
-    else if (mod && key.toLowerCase() === 'a') this.#selectAll()
-    else if (key === ' ' && (mod || this.#typed.text === '')) this.#toggle()
-    else if (key.length > 1 || mod) return false
-    else if (key === '/' || key === '~') this.setup.typePath(key)
-    else this.#find(key)
-    return true
+    if (to) return () => this.#moveTo(to(), { extend: shiftKey, keep: mod })
+    if (key === 'Enter' && !mod) return this.setup.activated
+    if (key === 'Backspace') return this.setup.leaveFolder
+    if (mod && key.toLowerCase() === 'a') return () => this.#selectAll()
+    if (key === ' ')
+      return () => (mod || this.#typed.text === '' ? this.#toggle() : this.#find(key))
+    return key.length > 1 || mod ? undefined : () => this.#find(key)
   }
 
   #moveTo(index: number, { extend = false, keep = false } = {}): void {

@@ -9,8 +9,7 @@ import { icon } from './icon'
 
 interface FolderViewSetup extends Omit<FileListSetup, 'label'> {
   readonly arrangement: Arrangement
-  /** Makes the folder and goes there; fails with words for the user. */
-  readonly createFolder: (name: string) => Promise<void>
+  readonly named: (newFolder: string) => void
 }
 
 const COLUMNS = [
@@ -50,7 +49,7 @@ export class FolderView {
   }
 
   show({ entries }: Pick<FolderListing, 'entries'>, select?: string): void {
-    this.#dropName()
+    if (this.ground.focused !== this.#newName) this.#dropName()
     this.#entries = entries
     this.#draw(select)
   }
@@ -69,11 +68,12 @@ export class FolderView {
     this.#files.focus()
   }
 
-  /** Asks for the name in a row of its own. */
-  nameFolder(): void {
+  /** Asks for the name in a row of its own; again, with the problem, when the disk refused it. */
+  nameFolder(offered = 'New folder', problem?: string): void {
     this.#dropName()
     const name = element('input', { class: 'input', 'aria-label': 'Name of the new folder' })
-    name.value = 'New folder'
+    name.value = offered
+    name.ariaInvalid = String(problem !== undefined)
     this.#newName = name
     this.#columns.after(
       element(
@@ -81,14 +81,14 @@ export class FolderView {
         { class: 'new-folder' },
         icon('folder'),
         name,
-        element('p', { role: 'alert' }),
+        element('p', { role: 'alert' }, problem),
       ),
     )
     this.#nothing.hidden = true
     this.place.scrollTop = 0
     this.ground.onKey(name, ({ key }) => {
       if (key === 'Escape') this.#dropName()
-      else if (key === 'Enter') void this.finishNaming()
+      else if (key === 'Enter') this.finishNaming()
       else return false
       return true
     })
@@ -96,19 +96,10 @@ export class FolderView {
     name.focus()
   }
 
-  /** False when a folder was to be made first and could not be. */
-  async finishNaming(): Promise<boolean> {
-    const name = this.#newName
-    if (!name) return true
-    try {
-      await this.setup.createFolder(name.value)
-      return true
-    } catch (error) {
-      name.ariaInvalid = 'true'
-      name.nextElementSibling?.replaceChildren((error as Error).message)
-      name.focus()
-      return false
-    }
+  finishNaming(): void {
+    const name = this.#newName?.value
+    this.#dropName()
+    if (name !== undefined) this.setup.named(name)
   }
 
   #dropName(): void {

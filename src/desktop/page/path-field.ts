@@ -6,10 +6,11 @@ import type { Ground } from './ground'
 interface PathFieldSetup {
   readonly complete: (text: string) => Promise<PathCompletions>
   /** `likely` is the text as the field would complete it. */
-  readonly enter: (text: string, likely?: string) => void
+  readonly enter: (text: string, likely: Promise<string>) => void
 }
 
 const MOST_SHOWN = 8
+const NO_COMPLETIONS: PathCompletions = { start: 0, names: [] }
 
 export class PathField {
   readonly input = element('input', {
@@ -35,8 +36,9 @@ export class PathField {
     this.#names,
   )
   #folder = ''
-  #typing = false
-  #completions: PathCompletions = { start: 0, names: [] }
+  #typing = false // the text is the user's, and not yet entered
+  #completions = NO_COMPLETIONS
+  #completedText = '' // the text that the completions were found for
   #chosen = 0
   #moved = false
   #newest = 0
@@ -51,10 +53,7 @@ export class PathField {
       void this.#complete()
     })
     ground.onKey(this.input, (event) => this.#hearKey(event))
-    this.input.addEventListener('blur', () => {
-      this.#typing = false
-      this.#offer()
-    })
+    this.input.addEventListener('blur', () => this.#offer())
   }
 
   /** The text is the folder's own, not one that the user is still typing. */
@@ -62,13 +61,24 @@ export class PathField {
     return this.input.value === this.#folder
   }
 
-  show(folder: string): void {
-    const isFirst = this.#folder === ''
-    this.#folder = folder
-    if (isFirst && this.#typing) return // the user was faster than the disk
+  /** The user is on the way to another folder, whose path will replace what was typed. */
+  expectFolder(): void {
     this.#typing = false
-    this.#type(folder)
+  }
+
+  show(folder: string): void {
+    this.#folder = folder
+    if (!this.#typing) this.reset() // or the user was faster than the disk
+  }
+
+  /** Back to the path of the open folder. */
+  reset(): void {
+    const { input } = this
+    const isToBeReplaced = input.selectionStart === 0 && input.selectionEnd === input.value.length
+    this.#typing = false
+    this.#type(this.#folder)
     this.#offer()
+    if (isToBeReplaced && this.ground.focused === input) input.select()
   }
 
   /** The user has typed the first character elsewhere. */
@@ -87,18 +97,19 @@ export class PathField {
 
   async #complete(): Promise<void> {
     const newest = ++this.#newest
-    const text = this.input.value
-    const found = await this.setup.complete(text)
-    if (newest !== this.#newest) return
-    // After a separator nothing is begun yet, and Tab leads on as usual.
-    if (found.start < text.length && text !== '~') this.#offer(found)
-    else this.#offer()
+    const found = await this.#completionsOf(this.input.value)
+    if (newest === this.#newest) this.#offer(found)
   }
 
-  #offer(completions: PathCompletions = { start: 0, names: [] }): void {
+  async #completionsOf(text: string): Promise<PathCompletions> {
+    return beginsName(text) ? this.setup.complete(text) : NO_COMPLETIONS
+  }
+
+  #offer(completions = NO_COMPLETIONS): void {
     this.#newest++ // an answer on its way would be about another text
     const { start, names } = completions
     this.#completions = completions
+    this.#completedText = this.input.value
     this.#chosen = 0
     this.#moved = false
     this.#names.hidden = names.length === 0
@@ -129,39 +140,54 @@ export class PathField {
   }
 
   #take(index = this.#chosen): void {
-    this.#type(this.#completed(index))
+    this.#type(completed(this.input.value, this.#completions, index))
   }
 
-  #completed(index = this.#chosen): string {
-    const { start, names } = this.#completions
-    return this.input.value.slice(0, start) + (names[index] ?? '')
+  /** What is offered, or will be when the disk has answered. */
+  async #likely(): Promise<string> {
+    const text = this.input.value
+    return text === this.#completedText
+      ? completed(text, this.#completions, this.#chosen)
+      : completed(text, await this.#completionsOf(text), 0)
   }
 
   #hearKey({ key, shiftKey }: KeyboardEvent): boolean {
-    const shown = this.#names.childElementCount
-    if (shown > 0) {
-      const step = { ArrowDown: 1, ArrowUp: -1 }[key]
-      if (step) {
-        this.#chosen = (this.#chosen + step + shown) % shown
-        this.#moved = true
-        this.#mark()
-        return true
-      }
-      if (key === 'Tab' && !shiftKey) {
-        this.#take()
-        return true
-      }
-      if (key === 'Escape') {
-        this.#offer()
-        return true
-      }
+    const text = this.input.value
+    const isAnswered = text === this.#completedText
+    const shown = isAnswered ? this.#names.childElementCount : 0
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+    const isTab = key === 'Tab' && !shiftKey
+    if (step && shown > 0) {
+      this.#chosen = (this.#chosen + step + shown) % shown
+      this.#moved = true
+      this.#mark()
+    } else if (isTab && shown > 0) {
+      this.#take()
+    } else if (isTab && !isAnswered && beginsName(text)) {
+      void this.#likely().then((likely) => {
+        if (this.#typing && this.input.value === text) this.#type(likely)
+      })
+    } else if (key === 'Escape' && !this.#names.hidden) {
+      this.#offer()
+    } else if (key === 'Enter') {
+      if (shown > 0 && this.#moved) this.#take()
+      const likely = this.#likely()
+      this.#typing = false
+      this.#offer()
+      this.setup.enter(this.input.value, likely)
+    } else {
+      return false
     }
-    if (key !== 'Enter') return false
-    const likely = shown > 0 ? this.#completed() : undefined
-    const text = likely !== undefined && this.#moved ? likely : this.input.value
-    this.#typing = false
-    this.#offer()
-    this.setup.enter(text, likely)
     return true
   }
+}
+
+/** After a separator nothing is begun yet, and Tab leads on as usual. */
+function beginsName(text: string): boolean {
+  return !/^~?$|[/\\]$/.test(text)
+}
+
+function completed(text: string, { start, names }: PathCompletions, index: number): string {
+  const name = names[index]
+  return name === undefined ? text : text.slice(0, start) + name
 }

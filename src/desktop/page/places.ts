@@ -33,7 +33,6 @@ export class PlacesPanel {
   mark(folder: string): void {
     this.#folder = folder
     const buttons = [...this.#buttons]
-    // A recent folder may be one of the places as well.
     const here = buttons.find(([, path]) => path === folder)?.[0]
     for (const [one] of buttons) {
       one.tabIndex = one === (here ?? buttons[0]?.[0]) ? 0 : -1

@@ -8,6 +8,7 @@ import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync }
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import { shellLog } from '../shell-log'
 
 export interface Launch {
   readonly args: string[]
@@ -97,7 +98,7 @@ export class InstanceLock {
         writeFileSync(this.#addressFile, JSON.stringify({ port, password }), { mode: 0o600 })
       } catch (error) {
         // As on a full disk. A second launch still ends by itself, but nobody hears of it.
-        console.warn('[ketrel] a second launch will not be noticed:', error)
+        shellLog.warn('[ketrel] a second launch will not be noticed:', error)
       }
     })
   }

@@ -4,8 +4,8 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { AsyncEntry } from '@napi-rs/keyring'
 import type { Keychain } from '../desktop-shell'
+import { shellLog } from '../shell-log'
 
 const KEY_BYTES = 32
 const IV_BYTES = 12
@@ -31,7 +31,7 @@ export class SystemKeychain implements Keychain {
     try {
       this.#keyringKey = await readKeyringKey()
     } catch (error) {
-      console.warn('[ketrel] the system keyring cannot be used:', (error as Error).message)
+      shellLog.warn('[ketrel] the system keyring cannot be used:', (error as Error).message)
     }
   }
 
@@ -87,6 +87,8 @@ export class SystemKeychain implements Keychain {
 }
 
 async function readKeyringKey(): Promise<Buffer> {
+  // Here, so that a machine for which it has no build is one without a keyring.
+  const { AsyncEntry } = await import('@napi-rs/keyring')
   // The library's other store on Linux forgets everything at a reboot.
   const entry = new AsyncEntry('Ketrel', 'secrets', { linux: { store: 'secret-service' } })
   const known = await entry.getPassword()

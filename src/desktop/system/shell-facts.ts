@@ -35,7 +35,9 @@ export function readShellFacts(changing: ChangingFacts): ShellFacts {
     appFolder,
     documentsFolder: changing.documentsFolder,
     programPath: process.argv[1] ?? join(builtFolder, 'main.js'),
-    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    get locale() {
+      return Intl.DateTimeFormat().resolvedOptions().locale // slow, so not at every start
+    },
     accountName: accountName(),
   }
 }

@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import type { ShellFacts, SystemActions } from '../desktop-shell'
+import { shellLog } from '../shell-log'
 
 type Command = readonly [program: string, ...args: string[]]
 
@@ -99,7 +100,7 @@ function run([program, ...args]: Command): Promise<boolean> {
     const child = spawn(program, args, { stdio: 'ignore', detached: true, windowsHide: true })
     child.unref()
     child.on('error', (error) => {
-      console.warn(`[ketrel] ${program} could not be started:`, error.message)
+      shellLog.warn(`[ketrel] ${program} could not be started:`, error.message)
       resolve(false)
     })
     child.on('exit', (exitCode) => resolve(exitCode === 0))

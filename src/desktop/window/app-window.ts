@@ -65,8 +65,8 @@ export class AppWindow implements ShellWindow {
     this.stage.reload()
   }
 
-  openDeveloperTools(): void {
-    this.stage.openDeveloperTools()
+  toggleDeveloperTools(): void {
+    this.stage.toggleDeveloperTools()
   }
 
   edit(command: EditCommand): void {

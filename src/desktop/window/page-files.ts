@@ -3,6 +3,7 @@
 import { readFile } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { shellLog } from '../shell-log'
 
 // It leads to no server, and stays the same so that the page finds its storage again.
 export const PAGE_ORIGIN = 'https://ketrel.invalid'
@@ -82,7 +83,7 @@ async function fetchFile(url: URL): Promise<PageFile> {
     const body = new Uint8Array(await response.arrayBuffer())
     return { status: response.status, headers: type ? { 'Content-Type': type } : {}, body }
   } catch (cause) {
-    console.error(`[ketrel] the development server does not answer ${url.href}:`, cause)
+    shellLog.error(`[ketrel] the development server does not answer ${url.href}:`, cause)
     return { ...missing, status: 502 }
   }
 }

@@ -1,5 +1,6 @@
 // Which part of the application answers a page's request? One handler a channel.
 import type { PageRequests, PageSender, RequestHandler } from '../desktop-shell'
+import { shellLog } from '../shell-log'
 
 export class RequestTable implements PageRequests {
   readonly #handlers = new Map<string, RequestHandler>()
@@ -25,7 +26,7 @@ export class RequestTable implements PageRequests {
       try {
         listener(sender, ...args)
       } catch (error) {
-        console.error(`[ketrel] ${channel}:`, error)
+        shellLog.error(`[ketrel] ${channel}:`, error)
       }
     }
   }

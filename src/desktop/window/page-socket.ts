@@ -8,6 +8,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
 import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
+import { shellLog } from '../shell-log'
 import type { PageFile } from './page-files'
 
 const HELLO_WITHIN_MS = 10_000
@@ -55,7 +56,7 @@ export class PageSocket {
       maxPayload: LARGEST_MESSAGE,
       verifyClient: ({ origin, req }: { origin: string; req: IncomingMessage }) => {
         if (origin === pageOrigin && req.headers.host === host) return true
-        console.warn('[ketrel] refused a connection to the bridge from', origin || 'no page')
+        shellLog.warn('[ketrel] refused a connection to the bridge from', origin || 'no page')
         return false
       },
     })
@@ -96,7 +97,7 @@ export class PageSocket {
     connection.once('message', (bytes: Buffer) => {
       clearTimeout(silent)
       if (!this.#admits || !this.#isHello(bytes)) {
-        console.warn('[ketrel] refused a connection to the bridge without a valid token')
+        shellLog.warn('[ketrel] refused a connection to the bridge without a valid token')
         connection.terminate()
         return
       }

@@ -47,6 +47,8 @@ export interface StageEvents {
   /** Nobody can answer the open questions: the user closed their page, or it died. */
   questionsLost(): void
   closed(): void
+  /** The user closed the empty window before the application had anything to show in it. */
+  closedAtOnce(): void
   downloaded(file: string, suggestedName: string): void
   /** No window can be had on this machine. */
   unusable(error: Error): void
@@ -63,6 +65,7 @@ export class Stage {
   #window: AppWindow | undefined
   #page: Promise<BrowserPage> | undefined
   #shows: 'nothing' | 'blank' | 'workbench' | 'dead' = 'nothing'
+  #diedWithFocus = false
   #background = ''
   #openedAt: WindowBounds = { width: 0, height: 0 }
   #closing: Promise<boolean> | undefined
@@ -162,8 +165,8 @@ export class Stage {
     })
   }
 
-  openDeveloperTools(): void {
-    void this.#withPage((page) => page.openDeveloperTools())
+  toggleDeveloperTools(): void {
+    void this.#withPage((page) => page.toggleDeveloperTools())
   }
 
   edit(command: string): void {
@@ -211,6 +214,7 @@ export class Stage {
   async #closeIfAllowed(): Promise<boolean> {
     const window = this.#window
     if (window && !(await window.mayClose())) return false
+    await this.#readPlacement() // it may have been moved a moment ago
     if (window === this.#window) await this.close()
     return true
   }
@@ -220,7 +224,7 @@ export class Stage {
     if (!window) return
     const wasDead = this.#shows === 'dead'
     this.#shows = 'workbench'
-    const page = await this.#openPage()
+    const [page] = await Promise.all([this.#openPage(), this.#traffic.open()])
     if (wasDead) await page.load(this.#blankPage()) // until it has a process, it hears nothing else
     if (this.#window !== window || this.#shows !== 'workbench') return
     await Promise.all([
@@ -237,7 +241,6 @@ export class Stage {
 
   async #start(): Promise<BrowserPage> {
     await this.#ended // two browsers cannot share the profile
-    await this.#traffic.open()
     const downloadFolder = join(this.#profileFolder, 'downloads')
     mkdirSync(downloadFolder, { recursive: true, mode: 0o700 })
     const look = readWindowLook(this.#profileFolder)
@@ -255,10 +258,10 @@ export class Stage {
       },
       {
         answer: (address, wants) => this.#traffic.answerLoad(address, wants),
-        loaded: () => void this.#readPlacement(),
+        loaded: () => this.#hearLoaded(),
         pageGone: (reason, exitCode) => this.#hearPageGone(reason, exitCode),
         closeAsked: () => this.#hearCloseAsked(),
-        closed: () => void this.close(),
+        closed: () => this.#hearClosed(),
         browserGone: (reason, exitCode) => this.#hearBrowserGone(reason, exitCode),
         worldStarted: (world) => {
           if (world === SHELL_WORLD) this.events.uiGone()
@@ -270,8 +273,9 @@ export class Stage {
         downloaded: (file, name) => this.events.downloaded(file, name),
       },
     )
-    const version = await page.devTools.send<{ product: string }>('Browser.getVersion')
-    this.browserVersion = version.product
+    page.devTools
+      .send<{ product: string }>('Browser.getVersion')
+      .then(({ product }) => (this.browserVersion = product), ignoreGone)
     this.#placementTimer = setInterval(() => void this.#readPlacement(), PLACEMENT_EVERY_MS)
     return page
   }
@@ -300,9 +304,17 @@ export class Stage {
     this.#traffic.forgetPage()
   }
 
+  #hearLoaded(): void {
+    // The browser gave the keys to its notice of the crash, and does not hand them to the next page.
+    if (this.#diedWithFocus) this.comeForward()
+    else void this.#readPlacement()
+    this.#diedWithFocus = false
+  }
+
   #hearPageGone(reason: GoneReason, exitCode: number): void {
     const died = this.#shows
     this.#shows = 'dead'
+    this.#diedWithFocus ||= this.#window?.isFocused === true
     this.#traffic.forgetPage()
     // The application heard of its own page's death; that of a blank page means nothing to it.
     if (died === 'workbench') this.#window?.reportPageGone(reason, exitCode)
@@ -315,6 +327,11 @@ export class Stage {
     this.#shows = 'dead'
     if (died === 'workbench') this.#window?.reportPageGone(reason, exitCode)
     else this.events.unusable(new Error('The browser that shows the window keeps ending.'))
+  }
+
+  #hearClosed(): void {
+    if (this.#shows === 'nothing') this.events.closedAtOnce()
+    void this.close()
   }
 
   #hearCloseAsked(): void {

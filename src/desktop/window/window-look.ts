@@ -3,6 +3,7 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WindowBounds } from '../desktop-shell'
+import { shellLog } from '../shell-log'
 
 export interface WindowLook {
   readonly bounds: WindowBounds
@@ -24,6 +25,6 @@ export function saveWindowLook(profileFolder: string, { bounds, background }: Wi
     mkdirSync(profileFolder, { recursive: true, mode: 0o700 })
     writeFileSync(join(profileFolder, 'look.json'), JSON.stringify({ bounds, background }))
   } catch (error) {
-    console.warn('[ketrel] could not remember how the window looked:', error)
+    shellLog.warn('[ketrel] could not remember how the window looked:', error)
   }
 }

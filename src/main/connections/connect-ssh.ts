@@ -1,7 +1,7 @@
 // Opens a session on an SSH server: the server's key is checked before any secret is sent.
 
 import type { Socket } from 'node:net'
-import { Client } from 'ssh2'
+import type { Client } from 'ssh2'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { HOST_KEY_PROMPT_TIMEOUT_MS } from '../../shared/connections/host-key'
 import type { KnownHostKeys } from './known-host-keys'
@@ -23,6 +23,7 @@ export async function connectSsh(
 ): Promise<Client> {
   let opened: Socket | undefined
   try {
+    const { Client } = await import('ssh2') // not before: it would slow every start
     const logins = await sshLogins(ssh)
     const socket = await openSocket(ssh, signal)
     opened = socket

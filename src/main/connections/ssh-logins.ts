@@ -4,7 +4,7 @@
 import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import ssh2, { type AnyAuthMethod, type ParsedKey } from 'ssh2' // Node finds `utils` only there
+import type { AnyAuthMethod, ParsedKey } from 'ssh2'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { sshError } from './ssh-error'
 
@@ -36,6 +36,7 @@ export async function sshLogins(ssh: ConnectionSshConfig): Promise<AnyAuthMethod
 async function readKey(ssh: ConnectionSshConfig): Promise<ParsedKey | undefined> {
   const text = ssh.privateKey.trim() ? ssh.privateKey : await readKeyFile(ssh.privateKeyPath)
   if (!text) return undefined
+  const { default: ssh2 } = await import('ssh2') // Node finds `utils` only there
   const parsed = ssh2.utils.parseKey(text, ssh.passphrase || undefined)
   const key = Array.isArray(parsed) ? (parsed[0] as ParsedKey) : parsed
   if (key instanceof Error) throw describeKeyError(key, ssh.passphrase !== '')

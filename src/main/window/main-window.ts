@@ -153,7 +153,10 @@ export class MainWindow {
 
 function findIcon(resourcesFolder: string): string | undefined {
   const icon = join(resourcesFolder, 'icon.png')
-  if (existsSync(icon)) return icon
-  logger.warn('[ketrel] no window icon at', icon)
-  return undefined
+  if (!existsSync(icon)) {
+    logger.warn('[ketrel] no window icon at', icon)
+    return undefined
+  }
+  logger.info('[ketrel] window icon:', icon)
+  return icon
 }

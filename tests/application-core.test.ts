@@ -33,11 +33,11 @@ test('a statement comes back with its rows, and can be stopped', async () => {
 
 test('a killed worker is replaced, and the page hears of it', async () => {
   const { page } = app
-  const heard = page.evaluate(
-    () => new Promise((resolve) => ketrelEvents.on('ketrel:worker:reset', () => resolve('reset'))),
-  )
+  const listening = await page.evaluateHandle(() => ({
+    heard: new Promise((resolve) => ketrelEvents.on('ketrel:worker:reset', () => resolve('reset'))),
+  }))
   killWorkerOf(app)
-  await expect(heard).resolves.toBe('reset')
+  await expect(listening.evaluate(({ heard }) => heard)).resolves.toBe('reset')
   await workerAnswers(app)
 })
 

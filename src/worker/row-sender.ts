@@ -1,13 +1,19 @@
 // Sends the rows of a result on while the server still has more, so that packing them and their way to the
 // page take next to no time of their own.
 
-import { RowPacker, type PackedRows, type SendRowsAhead } from '../shared/results/packed-rows'
+import {
+  packRows,
+  RowPacker,
+  type PackedRows,
+  type SendRowsAhead,
+} from '../shared/results/packed-rows'
 import type { Row } from '../shared/results/query-result'
 
 export class RowSender {
-  readonly #packer = new RowPacker()
+  readonly #packer = new RowPacker((bytes) => this.send(this.#sentParts++, bytes))
   #sentParts = 0
   #timer: NodeJS.Immediate | undefined
+  #failure: unknown
 
   constructor(private readonly send: SendRowsAhead) {}
 
@@ -15,18 +21,20 @@ export class RowSender {
   readonly sendSoon = (rows: readonly Row[]): void => {
     clearImmediate(this.#timer)
     this.#timer = setImmediate(() => {
-      for (const bytes of this.#packer.pack(rows, false)) this.send(this.#sentParts++, bytes)
+      try {
+        this.#packer.pack(rows, false)
+      } catch (error) {
+        this.#failure ??= error // thrown here, it would end the worker instead of the statement
+      }
     })
   }
 
-  /** What was not sent yet stays in the result. */
+  /** Once parts have gone ahead the rest follows them; a short result keeps its rows. */
   finish(rows: readonly Row[]): PackedRows {
     clearImmediate(this.#timer)
-    const sent = Array.from({ length: this.#sentParts }, () => null)
-    return {
-      packed: [...sent, ...this.#packer.pack(rows, true)],
-      count: rows.length,
-      first: rows[0],
-    }
+    if (this.#failure !== undefined) throw this.#failure
+    if (this.#sentParts === 0) return packRows(rows)
+    this.#packer.pack(rows, true)
+    return { packed: Array.from({ length: this.#sentParts }, () => null) }
   }
 }

@@ -5,7 +5,7 @@ import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
 import { isLostConnection, isTxnLost } from './worker-failure'
-import type { RetainedSession } from './database-session'
+import type { RetainedSession, SentRequest } from './database-session'
 
 export interface RecoverableSession {
   readonly retainedSession: RetainedSession | undefined
@@ -32,15 +32,20 @@ export class NotReplayedError extends Error {
 
 export class ConnectionRecovery {
   #running: Promise<boolean> | undefined
+  /** The last transaction that died with its connection; `untold` until the user has read of it. */
+  #lostTransaction:
+    { readonly on: RetainedSession | undefined; readonly epoch: number; untold?: Error } | undefined
 
   constructor(private readonly session: RecoverableSession) {}
 
   async run<Answer>(
-    kind: WorkerRequestKind,
+    request: SentRequest,
     judge: () => RecoveryPolicy,
     send: () => Promise<Answer>,
   ): Promise<Answer> {
     const { retainedSession: sentOn, sessionEpoch: epoch } = this.session
+    const untold = this.#takeUntoldLoss(request)
+    if (untold) throw new NotReplayedError(untold, true)
     try {
       return await send()
     } catch (error) {
@@ -48,7 +53,13 @@ export class ConnectionRecovery {
       const isOurs = () => this.session.sessionEpoch === epoch
       const policy = isLostConnection(error) && isOurs() ? judge() : 'none'
       if (policy === 'none') throw error
-      logger.warn(`[ketrel] ${kind} hit a dead connection — reconnecting`, error)
+      logger.warn(`[ketrel] ${request.kind} hit a dead connection — reconnecting`, error)
+      if (isTxnLost(error)) {
+        if (this.#lostTransaction?.on !== sentOn) {
+          this.#lostTransaction = { on: sentOn, epoch, untold: error as Error }
+        }
+        this.#takeUntoldLoss(request)
+      }
       const reconnected = await this.#recover(sentOn)
       if (isTxnLost(error) || (policy === 'reconnect-only' && reconnected)) {
         throw new NotReplayedError(error as Error, reconnected)
@@ -56,6 +67,17 @@ export class ConnectionRecovery {
       if (!reconnected || !isOurs()) throw error
       return send()
     }
+  }
+
+  // A look-up of the page may be the only one to meet the loss, and nobody reads its error. The user's next
+  // statement would then be saved by itself, and their COMMIT would succeed with nothing to commit.
+  #takeUntoldLoss(request: SentRequest): Error | undefined {
+    const lost = this.#lostTransaction
+    if (lost?.epoch !== this.session.sessionEpoch || !isOfUsersTransaction(request))
+      return undefined
+    const { untold } = lost
+    delete lost.untold
+    return request.kind === 'rollbackTxn' ? undefined : untold
   }
 
   #recover(lost: RetainedSession | undefined): Promise<boolean> {
@@ -91,4 +113,20 @@ export class ConnectionRecovery {
       return false
     }
   }
+}
+
+const TRANSACTION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
+  'beginTxn',
+  'commitTxn',
+  'rollbackTxn',
+  'commitEditBatch',
+  'safeRunStart',
+  'safeRunFinish',
+  'safeRunUndoLast',
+  'applyDdl',
+  'importRun',
+])
+
+function isOfUsersTransaction(request: SentRequest): boolean {
+  return request.kind === 'query' ? !request.internal : TRANSACTION_KINDS.has(request.kind)
 }

@@ -110,9 +110,7 @@ export class DatabaseSession implements RecoverableSession {
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)
-    return this.#recovery.run(request.kind, policy, () =>
-      this.#send(request, expected, onRowsAhead),
-    )
+    return this.#recovery.run(request, policy, () => this.#send(request, expected, onRowsAhead))
   }
 
   async #settled(): Promise<void> {

@@ -55,6 +55,17 @@ test('a write after a killed session is not repeated, and names the lost transac
   await expect(run('SELECT page FROM visits')).resolves.toEqual([])
 })
 
+test('a transaction whose loss only a look-up of the page met is not committed in name', async () => {
+  await session.callWorker({ kind: 'beginTxn' }, 'txnState')
+  await run("INSERT INTO visits VALUES ('home')")
+  await killServerSessions()
+  const lookUp = () => session.callWorker({ kind: 'sidebandQuery', sql: 'SELECT 1' }, 'queryResult')
+  await expect.poll(() => lookUp().then(() => 'alive', String)).toContain('rolled back')
+  await lookUp()
+  await expect(run('COMMIT')).rejects.toThrow('the transaction was rolled back by the server')
+  await expect(run('SELECT page FROM visits')).resolves.toEqual([])
+})
+
 test('nobody claims to know how a COMMIT ended whose connection broke', async () => {
   await run('CREATE TABLE slow (id int)')
   await run(`CREATE FUNCTION take_long() RETURNS trigger LANGUAGE plpgsql

@@ -34,7 +34,6 @@ test('every cell arrives as the worker sent it', () => {
   expect(sendToPage({ ...sent, rows: packRows([]) }).rows).toEqual([])
   const many = Array.from({ length: 1_000 }, (_, index) => [index, 'x'.repeat(index)])
   expect(sendToPage({ ...sent, rows: packRows(many) }).rows).toEqual(many)
-  expect(packRows(many)).toMatchObject({ count: 1_000, first: [0, ''] })
 })
 
 test('a result of 200,000 rows is checked in under a millisecond', () => {
@@ -50,7 +49,7 @@ test('a result of 200,000 rows is checked in under a millisecond', () => {
 test.each<[string, object]>([
   ['rowCount', { rows: [], rowCount: '1' }],
   ['rows', { rows: [7], rowCount: 1 }],
-  ['rows', { rows: { packed: [], count: 1 }, rowCount: 1 }],
+  ['rows', { rows: { packed: ['text'] }, rowCount: 1 }],
   ['columns.0.dataTypeID', { columns: [{ name: 'a' }], rows: [], rowCount: 0 }],
 ])('a result with a wrong %s is refused', (path, wrong) => {
   const result = { ...envelope, ...wrong }

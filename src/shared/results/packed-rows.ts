@@ -1,7 +1,7 @@
 // Rows are packed once, in the database worker, and forwarded unopened: packing them anew in each
 // process would nearly double the time of a large query. Only whoever shows the rows opens them. They travel
-// in parts, each in a message of its own that goes ahead of the result: the page takes one message of a
-// megabyte four times as slowly, and the first parts arrive while the server still sends the last.
+// in parts, each in a message of its own that goes ahead of the result: the page opens the first parts while
+// the server still sends the last, and is never busy for longer than one part takes.
 
 import { z } from 'zod'
 import { encode } from '../protocol/encoding'
@@ -9,18 +9,18 @@ import { isListOfRows, QueryResult, type Row } from './query-result'
 
 export interface PackedRows {
   readonly packed: readonly (Uint8Array | null)[] // null: this part was sent ahead, under its index
-  readonly count: number
-  readonly first: Row | undefined // tells what the cells look like without opening the rest
 }
 
 /** Takes one part; `part` is its index among the parts of the result. */
 export type SendRowsAhead = (part: number, bytes: Uint8Array) => void
 
 const FIRST_PART_ROWS = 100
-const PART_BYTES = 40_000 // from 45,000 on, a message takes the page twice as long for each byte
+const PART_BYTES = 100_000 // the browser passes a larger message on in pieces, which the page must join
 
 export function packRows(rows: readonly Row[]): PackedRows {
-  return { packed: new RowPacker().pack(rows, true), count: rows.length, first: rows[0] }
+  const packed: Uint8Array[] = []
+  new RowPacker((part) => packed.push(part)).pack(rows, true)
+  return { packed }
 }
 
 /** Packs the rows of one result as they come, in parts of much the same size. */
@@ -28,17 +28,17 @@ export class RowPacker {
   #packedRows = 0
   #partRows = FIRST_PART_ROWS
 
+  constructor(private readonly onPart: (bytes: Uint8Array) => void) {}
+
   /** Takes all rows so far. Those that fill no part yet wait for the next call, until it is the last. */
-  pack(rows: readonly Row[], isLast: boolean): Uint8Array[] {
-    const parts: Uint8Array[] = []
+  pack(rows: readonly Row[], isLast: boolean): void {
     while (this.#packedRows + (isLast ? 1 : this.#partRows) <= rows.length) {
       const partRows = rows.slice(this.#packedRows, this.#packedRows + this.#partRows)
       const part = encode(partRows)
-      parts.push(part)
       this.#packedRows += partRows.length
       this.#partRows = Math.max(1, Math.floor((partRows.length * PART_BYTES) / part.byteLength))
+      this.onPart(part)
     }
-    return parts
   }
 }
 
@@ -47,7 +47,7 @@ export function sendRowsAhead(value: unknown, send: SendRowsAhead): unknown {
   const { rows } = (value ?? {}) as Partial<QueryResultInTransit>
   if (!rows || Array.isArray(rows) || !isPackedRows(rows) || rows.packed.length < 2) return value
   for (const [part, bytes] of rows.packed.entries()) if (bytes) send(part, bytes)
-  return { ...(value as object), rows: { ...rows, packed: rows.packed.map(() => null) } }
+  return { ...(value as object), rows: { packed: rows.packed.map(() => null) } }
 }
 
 export const QueryResultInTransit = z.object({
@@ -61,11 +61,8 @@ export type QueryResultInTransit = z.infer<typeof QueryResultInTransit>
 
 function isPackedRows(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false
-  const { packed, count, first } = value as Record<string, unknown>
+  const { packed } = value as Record<string, unknown>
   return (
-    Array.isArray(packed) &&
-    packed.every((part) => part === null || part instanceof Uint8Array) &&
-    Number.isSafeInteger(count) &&
-    (first === undefined ? count === 0 : Array.isArray(first))
+    Array.isArray(packed) && packed.every((part) => part === null || part instanceof Uint8Array)
   )
 }

@@ -205,8 +205,10 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
               className="sticky left-0 bg-box-warning px-3 py-1 text-12 text-fg-2"
             >
               Showing the first {result.rows.length.toLocaleString()} rows — the result hit the row
-              limit. Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit
-              menu.
+              limit.{' '}
+              {result.rows.length === 0
+                ? 'Its first row alone is too large: leave out the largest column, or select a part of it.'
+                : 'Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit menu.'}
             </p>
           )}
         </div>

@@ -8,6 +8,7 @@ import { ipc } from '../ipc'
 import { flushPersistedTabs } from '../store/tab-persistence'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
+import { useUpdateToasts } from '../store/use-update-toasts'
 import { bridgePlatform } from './page-platform'
 
 /** Gives back what ends it. */
@@ -36,9 +37,17 @@ export function listenToApplication(): () => void {
 }
 
 function bringBackLostSession(): void {
-  const { connectionState, activeConfig, savedConnections, handleWorkerReset } =
+  const { connectionState, activeConfig, savedConnections, txnState, handleWorkerReset } =
     useSession.getState()
   handleWorkerReset()
+  if (txnState !== 'none') {
+    useUpdateToasts.getState().push({
+      tone: 'warn',
+      title: 'The open transaction ended with the connection',
+      detail: 'What was not committed has been rolled back.',
+      actions: [],
+    })
+  }
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
   if (saved) useReconnect.getState().start(saved, 'lost')

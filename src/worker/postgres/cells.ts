@@ -5,13 +5,22 @@ import { hasLongNumbers } from '../../shared/json-big-integers'
 
 type Convert = (text: string) => unknown
 
+const DEEPEST_JSON = 200 // packing and showing a value go one call deeper with each level
+
 const toNumber: Convert = (text) => Number(text)
 const toJson: Convert = (text) => {
   try {
-    return hasLongNumbers(text) ? text : JSON.parse(text)
+    if (hasLongNumbers(text)) return text
+    const value: unknown = JSON.parse(text)
+    return text.length > 2 * DEEPEST_JSON && isDeeperThan(DEEPEST_JSON, value) ? text : value
   } catch {
     return text // nested too deeply for the parser
   }
+}
+
+function isDeeperThan(levels: number, value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false
+  return levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner))
 }
 
 const converters = new Map<number, Convert>([

@@ -8,6 +8,7 @@ import {
   effectiveTlsMode,
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
+import { useWireReader } from './wire-reader'
 
 const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
@@ -56,6 +57,7 @@ async function open(
     keepAlive: true,
     keepAliveInitialDelayMillis: KEEPALIVE_INITIAL_DELAY_MS,
   })
+  useWireReader(client)
   client.on('error', () => {}) // without a listener, a socket error would end the process
   try {
     await client.connect()

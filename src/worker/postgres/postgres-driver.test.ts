@@ -1,3 +1,6 @@
+import { existsSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import {
   createPostgresDatabase,
@@ -94,6 +97,23 @@ describe('reading', () => {
     expect(result.rows).toHaveLength(expected.rowCount)
   })
 
+  test('a row that no text can hold ends a result and fails an export, but not the session', async () => {
+    const sql = `SELECT i, CASE i WHEN 2 THEN repeat(repeat('x', 1000), 540000) END
+      FROM generate_series(1, 3) i`
+    expect(await worker.query(sql)).toMatchObject({ rows: [[1, null]], truncated: true })
+    const filePath = join(tmpdir(), `${database}.csv`)
+    await expect(worker.ask('exportQuery', { sql, format: 'csv', filePath })).rejects.toThrow(
+      'A row of this result is larger than 512 MB',
+    )
+    expect(existsSync(filePath)).toBe(false)
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
+  })
+
+  test('a document that is nested too deeply to be passed on stays a text', async () => {
+    const deep = '['.repeat(5_000) + ']'.repeat(5_000)
+    expect(await rowsOf(`SELECT '${deep}'::jsonb`)).toEqual([[deep]])
+  })
+
   test('a statement without rows tells what it changed', async () => {
     expect(await worker.query(`UPDATE items SET name = 'x'`)).toMatchObject({
       columns: [],
@@ -101,6 +121,7 @@ describe('reading', () => {
       command: 'UPDATE',
     })
     expect(await worker.query('-- nothing')).toMatchObject({ columns: [], rowCount: 0 })
+    expect((await worker.query('SELECT FROM generate_series(1, 300)')).rowCount).toBe(300)
   })
 
   test('a statement that fails only when it is committed is a failed statement', async () => {

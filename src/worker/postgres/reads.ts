@@ -7,6 +7,7 @@ import {
   emptyBoundState,
   FIRST_CURSOR_CHUNK,
   MAX_RESULT_BYTES,
+  MAX_RESULT_BYTES_CEILING,
   nextCursorChunk,
 } from '../../shared/results/result-bounds'
 import type { ExportBatch } from '../driver'
@@ -14,13 +15,15 @@ import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
 import type { PostgresSession } from './session'
-import type { Batch } from './statement'
+import { whole, type Batch } from './statement'
 import { toColumn } from './type-names'
 
 const TYPE_NAMES_WAIT_MS = 2_000
 const COUNT_CEILING = 1_000_000
 // Each batch is a round trip, and on a distant server that costs more than the rows.
 const MAX_BATCH_ROWS = 2_000
+// More than any cap lets through. A hundred rows with a video each would not fit into the memory.
+const CAPPED_BATCH_BYTES = 2 * MAX_RESULT_BYTES_CEILING
 
 export async function readBounded(
   connection: PostgresConnection,
@@ -32,10 +35,11 @@ export async function readBounded(
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
   // One row more than the cap tells whether there are more.
-  const wanted = { wantedRows: rowCap + 1 }
+  const wanted = { wantedRows: rowCap + 1, batchBytes: CAPPED_BATCH_BYTES }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
     last = batch
-    if (keep(batch.rows)) break
+    kept.truncated = batch.droppedRows > 0
+    if (keep(batch.rows) || kept.truncated) break
     if (!batch.completed) options.onRows?.(kept.rows)
   }
   const columns = await nameTypes(connection, session, (last?.fields ?? []).map(toColumn))
@@ -43,7 +47,11 @@ export async function readBounded(
   return {
     columns,
     rows: kept.rows,
-    rowCount: columns.length === 0 ? (completed?.rowCount ?? 0) : kept.rows.length,
+    // The server counts the last batch only, and rows without columns are rows too.
+    rowCount:
+      columns.length === 0 && kept.rows.length === 0
+        ? (completed?.rowCount ?? 0)
+        : kept.rows.length,
     command: completed?.command,
     truncated: kept.truncated,
   }
@@ -69,10 +77,12 @@ export async function readCapped(
   const kept = emptyBoundState()
   let last: Batch | undefined
   let total = 0
-  for await (const batch of batches(connection, session, sql)) {
+  const wanted = { batchBytes: CAPPED_BATCH_BYTES }
+  for await (const batch of batches(connection, session, sql, [], wanted)) {
     last = batch
-    total += batch.rows.length
+    total += batch.rows.length + batch.droppedRows
     if (!kept.truncated) appendBoundedRows(kept, batch.rows, maxRows, Math.max(0, maxBytes))
+    kept.truncated ||= batch.droppedRows > 0
     if (total >= COUNT_CEILING) break
   }
   return {
@@ -93,7 +103,8 @@ export async function* streamRows(
   params?: readonly unknown[],
 ): AsyncGenerator<ExportBatch> {
   let columns: ColumnMeta[] | undefined
-  for await (const { fields, rows } of batches(connection, session, sql, params, { ahead: true })) {
+  for await (const batch of batches(connection, session, sql, params, { ahead: true })) {
+    const { fields, rows } = whole(batch)
     const isFirst = columns === undefined
     columns ??= await nameTypes(connection, session, fields.map(toColumn))
     if (isFirst || rows.length > 0) yield { columns, rows }
@@ -106,13 +117,14 @@ async function* batches(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { ahead = false, wantedRows = Infinity } = {},
+  { ahead = false, wantedRows = Infinity, batchBytes = Infinity } = {},
 ): AsyncGenerator<Batch> {
   const statement = session.open(sql, params)
   let missingRows = wantedRows
   // With one row more, a query with LIMIT 100 ends in the first batch.
   let next: Promise<Batch> | undefined = statement.read(
     Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
+    batchBytes,
   )
   try {
     while (next) {
@@ -121,7 +133,7 @@ async function* batches(
       missingRows -= batch.rows.length
       const readOn = () => {
         const batchRows = nextCursorChunk(batch.rows, MAX_BATCH_ROWS)
-        return statement.read(Math.max(1, Math.min(batchRows, missingRows)))
+        return statement.read(Math.max(1, Math.min(batchRows, missingRows)), batchBytes)
       }
       if (ahead && !batch.completed) {
         next = readOn()

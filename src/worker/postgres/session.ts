@@ -5,7 +5,7 @@ import type pg from 'pg'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
-import { Statement, type Batch } from './statement'
+import { Statement, whole } from './statement'
 
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
 
@@ -55,7 +55,7 @@ export class PostgresSession {
 
   /** For our own statements with few rows; for the user's see `readBounded`. */
   async run(sql: string, params?: readonly unknown[]): Promise<RunResult> {
-    const { rows, completed }: Batch = await this.open(sql, params).read()
+    const { rows, completed } = whole(await this.open(sql, params).read())
     return { rows, command: completed?.command, rowCount: completed?.rowCount ?? rows.length }
   }
 

@@ -6,6 +6,7 @@ import pg from 'pg'
 import type { Row } from '../../shared/results/query-result'
 import { CANCELLED_BY_USER } from '../statement-refusals'
 import { cellConverter, toParameter } from './cells'
+import type { WireRow } from './wire-reader'
 
 export interface Field {
   readonly name: string
@@ -15,6 +16,7 @@ export interface Field {
 export interface Batch {
   readonly fields: readonly Field[] // none for a statement that returns no rows
   readonly rows: Row[]
+  readonly droppedRows: number // those behind `rows`, from the first that was too large on
   readonly completed: Completion | undefined // undefined: there may be more rows
 }
 
@@ -38,6 +40,8 @@ export class Statement implements pg.Submittable {
   #fields: readonly Field[] = []
   #converted: { index: number; convert: (text: string) => unknown }[] = []
   #rows: Row[] = []
+  #droppedRows = 0
+  #bytesLeft = Infinity
   #completed: Completion | undefined
   #error: unknown
   #batchSize = ALL_ROWS
@@ -53,12 +57,16 @@ export class Statement implements pg.Submittable {
     private readonly onEnd: (error: unknown) => unknown,
   ) {}
 
-  /** Reads the next rows: at most so many, or all of them without a number. */
-  async read(maxRows = ALL_ROWS): Promise<Batch> {
+  /**
+   * Reads the next rows: at most so many, or all of them without a number. Nobody knows their size
+   * before they come, so what the server sends beyond `maxBytes` is dropped.
+   */
+  async read(maxRows = ALL_ROWS, maxBytes = Infinity): Promise<Batch> {
     const isNew = this.#state === 'new'
     if (isNew || this.#state === 'suspended') {
       const answered = this.#answer()
       this.#batchSize = maxRows
+      this.#bytesLeft = maxBytes
       this.#state = 'running'
       if (isNew) this.client.query(this)
       else this.#send((connection) => this.#execute(connection))
@@ -66,8 +74,10 @@ export class Statement implements pg.Submittable {
     }
     if (this.#error !== undefined) throw this.#error // the connection broke between two batches
     const rows = this.#rows
+    const droppedRows = this.#droppedRows
     this.#rows = []
-    return { fields: this.#fields, rows, completed: this.#completed }
+    this.#droppedRows = 0
+    return { fields: this.#fields, rows, droppedRows, completed: this.#completed }
   }
 
   /**
@@ -106,7 +116,13 @@ export class Statement implements pg.Submittable {
     })
   }
 
-  handleDataRow({ fields: row }: { fields: Row }): void {
+  handleDataRow({ fields, length }: WireRow): void {
+    this.#bytesLeft -= length
+    if (!fields || this.#bytesLeft < 0 || this.#droppedRows > 0) {
+      this.#droppedRows++
+      return
+    }
+    const row: Row = fields
     for (const { index, convert } of this.#converted) {
       const text = row[index]
       if (text !== null) row[index] = convert(text as string)
@@ -208,6 +224,15 @@ export class Statement implements pg.Submittable {
       connection.stream.uncork()
     }
   }
+}
+
+/** For readers that must not leave a row out. */
+export function whole(batch: Batch): Batch {
+  if (batch.droppedRows === 0) return batch
+  throw new Error(
+    'A row of this result is larger than 512 MB, the most that Ketrel can read. Leave its largest ' +
+      'column out, or select a part of the value.',
+  )
 }
 
 class StatementCancelledError extends Error {

@@ -66,7 +66,7 @@ async function runStatement(
     let batch
     do {
       batch = await statement.read(batchRows)
-      returned += batch.rows.length
+      returned += batch.rows.length + batch.droppedRows
     } while (!batch.completed)
     const { command, rowCount = 0 } = batch.completed
     // CREATE TABLE AS calls itself a SELECT too, but stores its rows.

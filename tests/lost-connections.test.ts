@@ -1,0 +1,96 @@
+// What the user reads and can go on with when the server's session, the tunnel or the worker dies.
+
+import { execFileSync } from 'node:child_process'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
+import { startApplication, type RunningApplication } from './support/application'
+import { connectInWindow } from './support/connect-in-window'
+import { startRelay } from './support/relay'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { postgresConfig } from './support/worker'
+
+declare const ketrel: KetrelApi
+declare const ketrelEvents: KetrelEvents
+
+let app: RunningApplication
+let database: string
+
+const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
+const ours = `FROM pg_stat_activity WHERE datname = current_database() AND application_name ~ '^ketrel'`
+const shows = (text: string) => app.page.getByText(text).first().waitFor()
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await onServer('CREATE TABLE visits (page text)')
+  app = await startApplication()
+  await connectInWindow(app.page, database)
+})
+afterAll(() => app.quit())
+
+async function run(sql: string): Promise<void> {
+  const { page } = app
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText(sql)
+  await page.keyboard.press('Control+Enter')
+}
+
+async function insertInTransaction(): Promise<void> {
+  await run('BEGIN')
+  await app.page.getByRole('button', { name: 'Roll back' }).waitFor()
+  await run(`INSERT INTO visits VALUES ('home') RETURNING 'in' || 'serted'`)
+  await shows('inserted')
+}
+
+test('a killed server session takes the open transaction along, and the next statement says so', async () => {
+  await insertInTransaction()
+  await onServer(`SELECT pg_terminate_backend(pid) ${ours}`)
+  await expect.poll(() => onServer(`SELECT ${ours}`)).toEqual([])
+  await run(`INSERT INTO visits VALUES ('about')`)
+  await shows('the transaction was rolled back by the server and nothing was re-run')
+  await run(`SELECT count(*) || ' visits' FROM visits`)
+  await shows('0 visits')
+})
+
+test('a killed worker is told with the transaction it held, and the connection comes back', async () => {
+  await insertInTransaction()
+  const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
+  process.kill(Number(worker), 'SIGKILL')
+  await shows('What was not committed has been rolled back.')
+  await run(`SELECT count(*) || ' visits still' FROM visits`)
+  await shows('0 visits still')
+})
+
+test('a broken tunnel is opened once for all who met it, and given up when it stays away', async () => {
+  const relay = await startRelay(servers.ssh)
+  const { host, user, privateKeyFile: privateKeyPath } = servers.ssh
+  const heard = await app.page.evaluateHandle(
+    async ({ config, tunnel }) => {
+      const heard: string[] = []
+      ketrelEvents.on('ketrel:ssh:hostKeyPrompt', ({ requestId }) => {
+        void ketrel.conn.respondHostKey(requestId, true)
+      })
+      for (const event of ['ketrel:conn:recovered', 'ketrel:worker:reset'] as const) {
+        ketrelEvents.on(event, () => heard.push(event))
+      }
+      await ketrel.settings.set({ connectionSsh: { test: tunnel as never } })
+      await ketrel.conn.connect(config)
+      return heard
+    },
+    {
+      config: postgresConfig('postgres18', database),
+      tunnel: { host, port: relay.port, user, privateKeyPath },
+    },
+  )
+  const read = (...numbers: number[]) =>
+    app.page.evaluate((numbers) => {
+      const reads = numbers.map((number) => ketrel.query.run(`SELECT ${number}`))
+      return Promise.all(reads.map((read) => read.then(({ rows }) => rows[0]?.[0], String)))
+    }, numbers)
+
+  relay.cut()
+  expect(await read(1, 2, 3)).toEqual([1, 2, 3])
+  relay.stop()
+  expect(await read(4)).toEqual([expect.stringContaining('connection lost')])
+  expect(await heard.jsonValue()).toEqual(['ketrel:conn:recovered', 'ketrel:worker:reset'])
+})

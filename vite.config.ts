@@ -18,6 +18,7 @@ export default defineConfig({
     outDir: '../../dist/workbench',
     emptyOutDir: true,
     target: 'chrome120',
+    assetsInlineLimit: 0, // small fonts would stand in the style sheet, which the first paint waits for
     reportCompressedSize: false,
     chunkSizeWarningLimit: 8000,
   },

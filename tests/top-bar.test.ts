@@ -10,7 +10,11 @@ let app: RunningApplication
 
 beforeAll(async () => {
   const database = await createPostgresDatabase('postgres18')
-  await runOnPostgres('postgres18', database, 'CREATE TABLE orders AS SELECT 1 AS id')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    'CREATE SCHEMA archive; CREATE TABLE orders AS SELECT 1 AS id',
+  )
   const shop = { ...postgresConfig('postgres18', database), id: 'shop', name: 'Shop' }
   const folder = newDataFolder()
   const first = await startApplication(folder)
@@ -59,10 +63,32 @@ test('production asks before it loses data, and nothing runs after a Cancel', as
   await expect.poll(count).toEqual([0])
 })
 
+test('a transaction that the server has aborted can still be rolled back', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+t')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.insertText('begin; select 1 / 0')
+  await page.keyboard.press('Control+Shift+Enter')
+  await bar().getByText('Transaction failed').waitFor()
+  expect(await bar().getByLabel('Commit transaction').count()).toBe(0)
+  await bar().getByLabel('Roll back transaction').click()
+  await bar().getByText('Transaction failed').waitFor({ state: 'detached' })
+  expect(await page.evaluate(async () => (await ketrel.query.run('SELECT 1')).rows)).toEqual([[1]])
+})
+
 test('a lost session comes back by itself', async () => {
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
+  // The countdown lasts two seconds, which a test on a busy machine can sleep through.
+  const said = await bar().evaluateHandle((element) => {
+    const texts: string[] = []
+    const changes = { childList: true, characterData: true, subtree: true }
+    new MutationObserver(() => texts.push(element.textContent)).observe(element, changes)
+    return texts
+  })
   process.kill(Number(worker), 'SIGKILL')
-  await bar().getByText('Connection to Shop lost — retrying in').waitFor()
+  await expect
+    .poll(async () => (await said.jsonValue()).join('\n'))
+    .toContain('Connection to Shop lost — retrying in 2s')
   await bar().getByText('PROD').waitFor()
 })
 

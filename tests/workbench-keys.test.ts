@@ -56,3 +56,25 @@ test('tabs and screens answer to the keyboard, in the editor too', async () => {
   await ketrel.pressKeys('Escape')
   await expect.poll(() => tabs.count()).toBe(2)
 })
+
+test('among many tabs one is found with the keys, and run from the strip', async () => {
+  const { page } = ketrel
+  const shown = page
+    .getByRole('tablist', { name: 'Open tabs' })
+    .getByRole('tab', { selected: true })
+  await page.locator('.monaco-editor').click()
+  for (let count = 2; count < 30; count++) await page.keyboard.press('Control+t')
+  await page.keyboard.insertText(`select 'the last' || ' one'`)
+  await page.keyboard.press('Control+1')
+  await expect.poll(() => shown.innerText()).toBe('query-1.sql')
+
+  await page.getByRole('button', { name: '30', exact: true }).press('Enter')
+  await page.keyboard.press('ArrowUp') // round the end, to a row that was not drawn yet
+  await page.getByRole('option', { name: 'query-30.sql' }).waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => shown.innerText()).toBe('query-30.sql')
+
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
+  await shown.press('Control+Enter')
+  await page.getByRole('grid').getByText('the last one').waitFor()
+})

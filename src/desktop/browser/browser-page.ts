@@ -110,6 +110,8 @@ export class BrowserPage {
       }),
       this.command('Page.enable'),
       this.command('Runtime.enable'),
+      // Or each `new Error` has the functions on its stack compiled once more: 100 ms of the page's start.
+      this.command('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       this.command('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       ...scripts.flatMap(({ world, binding, source }) => [
         this.command('Runtime.addBinding', { name: binding, executionContextName: world }),

@@ -1,4 +1,3 @@
-import { Suspense } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { isErrorTabActive } from '../results/error-view'
 import { formatDuration } from '../results/format-duration'
@@ -21,11 +20,7 @@ export function ResultGrid() {
   const { kind, viewMode, queryResult: result, queryRunState, hiddenColumns } = tab
   const View = kind === 'table' ? tableViewFor(viewMode, engine) : undefined
   if (View) {
-    return (
-      <Suspense>
-        <View />
-      </Suspense>
-    )
+    return <View />
   }
   if (isErrorTabActive(tab)) return <RunErrorPage tab={tab} />
   if (!result) {
@@ -44,7 +39,7 @@ function CommandSummary({ tab, result }: { tab: WorkbenchTab; result: QueryResul
   const count = tab.queryResults.length
   const place = count > 1 ? ` · statement ${tab.activeResultIndex + 1} of ${count}` : ''
   return (
-    <div className="flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 bg-background p-4">
+    <div className="flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 bg-background p-4 low:min-h-0">
       <p className="text-20 font-semibold">{commandTitle(command, sql)}</p>
       <p className="text-fg-2 tabular-nums">
         {commandDetail(command, rowCount)} · {formatDuration(durationMs)}

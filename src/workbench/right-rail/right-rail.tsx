@@ -1,4 +1,4 @@
-import { Suspense, useEffect, type ComponentType } from 'react'
+import { useEffect, type ComponentType } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { kbd } from '../commands/shortcut'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
@@ -34,9 +34,7 @@ export function RightRail() {
         className="flex shrink-0 flex-col border-t border-l border-line bg-surface max-[1199px]:max-w-65"
       >
         <Head shown={shown} />
-        <Suspense>
-          <Panel />
-        </Suspense>
+        <Panel />
       </aside>
     </>
   )

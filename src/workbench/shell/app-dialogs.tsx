@@ -1,10 +1,10 @@
-import { Suspense, type ComponentType } from 'react'
+import { type ComponentType } from 'react'
 import { DeleteConfirmDialog } from '../connections/delete-confirm-dialog'
 import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog'
 import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
 import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
 import { EditConflictDialog } from '../edits/edit-conflict-dialog'
-import { MigrationCheckDialog } from '../migrations/migration-check-dialog'
+import { useMigrationDialog } from '../migrations/use-migration-dialog'
 import { CommandPalette } from '../palette/command-palette'
 import { useExplain } from '../plans/use-explain'
 import { SnippetEditorDialog } from '../snippets/snippet-editor-dialog'
@@ -21,8 +21,14 @@ const DbSearchDialog = lazyNamed(() => import('../db-search/db-search-dialog'), 
 
 const ExplainDialog = lazyNamed(() => import('../plans/explain-dialog'), 'ExplainDialog')
 
+const MigrationCheckDialog = lazyNamed(
+  () => import('../migrations/migration-check-dialog'),
+  'MigrationCheckDialog',
+)
+
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
 export function AppDialogs() {
+  const checksMigration = useMigrationDialog(({ open }) => open)
   return (
     <>
       <CommandPalette />
@@ -32,7 +38,9 @@ export function AppDialogs() {
       <CloseTabsDialog />
       <EditConflictDialog />
       <SnippetEditorDialog />
-      <MigrationCheckDialog />
+      <LazyOnOpen open={checksMigration}>
+        <MigrationCheckDialog />
+      </LazyOnOpen>
       <PlanDialog />
       <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
       <OverlayDialog name="dbSearch" dialog={DbSearchDialog} />
@@ -42,7 +50,7 @@ export function AppDialogs() {
 
 function PlanDialog() {
   const target = useExplain((explain) => explain.target)
-  return <Suspense>{target && <ExplainDialog target={target} />}</Suspense>
+  return target && <ExplainDialog target={target} />
 }
 
 interface OverlayProps {

@@ -1,14 +1,11 @@
 import { Activity } from 'react'
-import { RightRail } from '../right-rail/right-rail'
 import { useSession } from '../store/use-session'
+import { TopBar } from '../top-bar/top-bar'
 import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
 import { IconRail } from './icon-rail'
+import { LeftSidebar, RightRail, usePreloadedScreens } from './lazy-screens'
 import { MainCanvas } from './main-canvas'
-import { SidebarPanel } from './sidebar-panel'
-import { Sidebar } from '../sidebar/sidebar'
-import { SidebarResizer } from '../sidebar/sidebar-resizer'
-import { TopBar } from '../top-bar/top-bar'
 import { useDocumentKeys } from './use-document-keys'
 import { useLostFocus } from './use-lost-focus'
 
@@ -16,6 +13,7 @@ import { useLostFocus } from './use-lost-focus'
 export function AppShell() {
   useDocumentKeys()
   useLostFocus()
+  usePreloadedScreens()
   const connected = useSession((session) => session.connectionState === 'connected')
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (
@@ -33,18 +31,5 @@ export function AppShell() {
       rightRail={connected && showsDatabase && <RightRail />}
       dialogs={<AppDialogs />}
     />
-  )
-}
-
-function LeftSidebar() {
-  const width = useSession((session) => session.settings.sidebarWidth)
-  const collapsed = useSession((session) => session.settings.sidebarCollapsed)
-  return (
-    <>
-      <SidebarPanel width={width} collapsed={collapsed}>
-        <Sidebar />
-      </SidebarPanel>
-      <SidebarResizer />
-    </>
   )
 }

@@ -9,7 +9,7 @@ export function LiveAnnouncer() {
     () =>
       useSession.subscribe((session, previous) => {
         const news = announcementsFor(session, previous)
-        if (news.status || news.alert) setSaid(news) // what was said before is over
+        if (news.status || news.alert) setSaid((before) => ({ ...before, ...news }))
       }),
     [],
   )

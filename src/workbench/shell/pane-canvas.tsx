@@ -1,4 +1,3 @@
-import { Suspense } from 'react'
 import { EditorResizer } from '../editor/editor-resizer'
 import { SqlCanvas } from '../editor/sql-canvas'
 import { TabStrip } from '../editor/tab-strip/tab-strip'
@@ -46,11 +45,7 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
         </>
       )}
       {kind === 'sql' && hasReview && <SafeRunPanel />}
-      {kind === 'er-diagram' && (
-        <Suspense>
-          <ErDiagramView />
-        </Suspense>
-      )}
+      {kind === 'er-diagram' && <ErDiagramView />}
       {showsResults && (
         <>
           {kind === 'sql' && <ResultTabs />}

@@ -9,6 +9,8 @@ export function useLaunch(): void {
   useEffect(() => {
     if (launched) return
     launched = true
+    // For profiles and `npm run measure`. A timer set in a frame runs behind that frame's painting.
+    requestAnimationFrame(() => setTimeout(() => performance.mark('frame drawn')))
     launch()
       .catch((error) => console.error('[ketrel] launch failed', error))
       .finally(() => useWorkbench.setState({ hasLaunched: true }))

@@ -1,4 +1,4 @@
-import { Suspense, type ReactNode } from 'react'
+import { type ReactNode } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
@@ -19,9 +19,7 @@ export function Sidebar() {
     <>
       {engine && engineCaps(engine).sql && <SidebarModeSwitch />}
       <div className="flex min-h-0 flex-1 flex-col">
-        <Suspense>
-          <SidebarContent engine={engine} />
-        </Suspense>
+        <SidebarContent engine={engine} />
       </div>
       {WorkspaceSection && <WorkspaceSection />}
     </>

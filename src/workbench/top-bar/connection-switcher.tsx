@@ -35,10 +35,8 @@ function Switcher({ onDone }: { onDone: () => void }) {
   const connectSaved = useSession((session) => session.connectSaved)
   const [search, setSearch] = useState('')
   const wanted = search.trim().toLowerCase()
-  const found = connections.filter((connection) =>
-    [connection.name, connectionAddress(connection, false)].some((text) =>
-      text.toLowerCase().includes(wanted),
-    ),
+  const found = connections.filter(({ name, host }) =>
+    [name, host].some((text) => text.toLowerCase().includes(wanted)),
   )
 
   function pick(id: string) {

@@ -8,6 +8,7 @@ import { opensFile } from '../connections/field-element-id'
 import { shortServerVersion } from '../connections/short-server-version'
 import { usePresentationWindowTitle } from '../presentation/use-presentation-window-title'
 import { usePresenting } from '../presentation/use-presenting'
+import { defaultSchemaName } from '../store/schema-slice'
 import type { CanvasMode, Session } from '../store/session'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -66,8 +67,8 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   const hasTunnel = useSession(({ settings }) => connection.id in settings.connectionSsh)
   const canvas = useSession((session) => session.canvasMode)
   const schema = useSession((session) =>
-    engineCaps(engine).schemaSwitcher
-      ? (session.currentSchema ?? session.schema?.schemas[0]?.name)
+    engineCaps(engine).schemaSwitcher && session.schema
+      ? (session.currentSchema ?? defaultSchemaName(session.schema)) // the one that the sidebar lists
       : undefined,
   )
   const tab = useActiveTabSelect((active) => ({
@@ -91,7 +92,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       )}
       <ConnectionSwitcher
         trigger={
-          <CapsuleButton title="Switch connection" className="font-semibold">
+          <CapsuleButton title="Switch connection" className="max-w-1/2 shrink-0 font-semibold">
             {name}
           </CapsuleButton>
         }

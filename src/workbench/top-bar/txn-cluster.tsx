@@ -3,18 +3,24 @@ import { useSession } from '../store/use-session'
 import { ToolbarButton } from '../ui/toolbar-button'
 import { ToolbarDivider, ToolbarGroup } from '../ui/toolbar-group'
 
+/** A transaction that the server has aborted is still open and refuses everything, but for a rollback. */
 export function TxnCluster() {
-  const isOpen = useSession((session) => session.txnState === 'active')
+  const state = useSession((session) => session.txnState)
   const commit = useSession((session) => session.commitTxn)
   const rollBack = useSession((session) => session.rollbackTxn)
-  if (!isOpen) return null
+  if (state === 'none') return null
+  const hasFailed = state === 'error'
   return (
-    <ToolbarGroup className="inset-ring-warning">
-      <span className="pr-1 pl-2.5 font-medium">Transaction open</span>
+    <ToolbarGroup className={hasFailed ? 'inset-ring-danger' : 'inset-ring-warning'}>
+      <span className="pr-1 pl-2.5 font-medium">
+        {hasFailed ? 'Transaction failed' : 'Transaction open'}
+      </span>
       <ToolbarDivider />
-      <ToolbarButton label="Commit transaction" tone="accent" onClick={() => void commit()}>
-        <Check />
-      </ToolbarButton>
+      {!hasFailed && (
+        <ToolbarButton label="Commit transaction" tone="accent" onClick={() => void commit()}>
+          <Check />
+        </ToolbarButton>
+      )}
       <ToolbarButton label="Roll back transaction" onClick={() => void rollBack()}>
         <Undo2 />
       </ToolbarButton>

@@ -12,7 +12,7 @@ export function EmptyState({ title, hint, action, className }: EmptyStateProps) 
   return (
     <div
       className={cn(
-        'flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 p-4 text-center',
+        'flex min-h-40 flex-1 flex-col items-center justify-center gap-1.5 p-4 text-center low:min-h-0',
         className,
       )}
     >

@@ -19,6 +19,11 @@ export interface SearchListProps<Item> {
   listClassName?: string
 }
 
+// Only the rows in sight and a few around them are in the page. No list is as high as all of these.
+const ROW_PX = 24
+const ROWS_DRAWN = 22
+const ROWS_ABOVE = 2
+
 /** A list to choose from, with the pointer or the keys, that grows shorter as one types. */
 export function SearchList<Item>({
   items,
@@ -38,8 +43,11 @@ export function SearchList<Item>({
   const list = useRef<HTMLDivElement>(null)
   const [typed, setTyped] = useState('')
   const [highlighted, setHighlighted] = useState(0)
+  const [topRow, setTopRow] = useState(0)
   const found = typed.trim() === '' ? items : search(items, typed, textOf)
   const current = Math.min(highlighted, found.length - 1)
+  const start = Math.max(0, Math.min(topRow - ROWS_ABOVE, found.length - ROWS_DRAWN))
+  const drawn = found.slice(start, start + ROWS_DRAWN)
   const activeId = current < 0 ? undefined : `${id}-${current}`
 
   function moveOrChoose(event: KeyboardEvent): void {
@@ -53,7 +61,7 @@ export function SearchList<Item>({
         : arrowTarget(event.key, ['ArrowUp', 'ArrowDown'], current, found.length)
       if (next === undefined) return
       setHighlighted(next)
-      list.current?.querySelectorAll('[role="option"]')[next]?.scrollIntoView({ block: 'nearest' })
+      if (list.current) reveal(list.current, next)
     }
     event.preventDefault()
   }
@@ -71,6 +79,7 @@ export function SearchList<Item>({
             onChange={(text) => {
               setTyped(text)
               setHighlighted(0)
+              list.current?.scrollTo({ top: 0 })
             }}
           />
         </div>
@@ -88,27 +97,41 @@ export function SearchList<Item>({
           'aria-activedescendant': activeId,
           onKeyDown: moveOrChoose,
         })}
-        className={cn('overflow-auto p-1 outline-none', listClassName)}
+        onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / ROW_PX))}
+        className={cn(
+          'max-h-100 overflow-auto p-1 outline-none [overflow-anchor:none]',
+          listClassName,
+        )}
       >
-        {found.map((item, index) => (
+        <div style={{ height: start * ROW_PX }} />
+        {drawn.map((item, offset) => (
           <div
-            key={index}
-            id={`${id}-${index}`}
+            key={start + offset}
+            id={`${id}-${start + offset}`}
             role="option"
+            aria-posinset={start + offset + 1}
+            aria-setsize={found.length}
             aria-selected={isChosen(item)}
             title={titleOf?.(item)}
-            onPointerMove={() => setHighlighted(index)}
+            onPointerMove={() => setHighlighted(start + offset)}
             onMouseDown={(event) => event.preventDefault()} // the typing goes on
             onClick={() => onChoose(item)}
-            data-highlighted={index === current || undefined}
+            data-highlighted={start + offset === current || undefined}
             className="group/option flex h-6 items-center gap-2 rounded-xs px-2 data-highlighted:bg-accent-fill data-highlighted:text-white"
           >
             {children(item)}
           </div>
         ))}
+        <div style={{ height: (found.length - start - drawn.length) * ROW_PX }} />
       </div>
     </>
   )
+}
+
+function reveal(list: HTMLElement, row: number): void {
+  const padding = list.scrollHeight % ROW_PX
+  const least = (row + 1) * ROW_PX + padding - list.clientHeight
+  list.scrollTop = Math.min(Math.max(list.scrollTop, least), row * ROW_PX)
 }
 
 /** The second text of a row, such as a type. */

@@ -1,11 +1,9 @@
-import { ChevronDown } from 'lucide-react'
+import { Check, ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
-import { Input } from '../../ui/input'
-import { Menu } from '../../ui/menu'
-import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import { SearchList } from '../../ui/search-list'
 import { TabIcon } from './tab-icon'
 
 export interface AllTabsMenuProps {
@@ -24,7 +22,7 @@ export function AllTabsMenu({ ids, shownId }: AllTabsMenuProps) {
           <ChevronDown className="size-3" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" className="flex max-h-96 flex-col p-0">
+      <PopoverContent align="end" className="p-0">
         <TabSearch ids={ids} shownId={shownId} onDone={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
@@ -32,46 +30,27 @@ export function AllTabsMenu({ ids, shownId }: AllTabsMenuProps) {
 }
 
 function TabSearch({ ids, shownId, onDone }: AllTabsMenuProps & { onDone: () => void }) {
-  const [query, setQuery] = useState('')
   const { tabs, setActiveTab } = useSession.getState()
-  const wanted = query.trim().toLowerCase()
-  const listed = ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? [])
-  const found = listed.filter(({ title }) => title.toLowerCase().includes(wanted))
-
-  function choose(id: string | undefined) {
-    if (id === undefined) return
-    setActiveTab(id)
-    onDone()
-  }
-
   return (
-    <form
-      className="flex min-h-0 flex-col"
-      onSubmit={(event) => {
-        event.preventDefault()
-        choose(found[0]?.id)
+    <SearchList
+      items={ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? [])}
+      textOf={({ title }) => title}
+      isChosen={({ id }) => id === shownId}
+      onChoose={({ id }) => {
+        setActiveTab(id)
+        onDone()
       }}
+      label="Search tabs"
+      placeholder="Search tabs"
+      empty="No tab has this name."
+      listClassName="max-h-80"
     >
-      <div className="border-b border-line p-2">
-        <Input
-          aria-label="Search tabs"
-          placeholder="Search tabs"
-          value={query}
-          onChange={(event) => setQuery(event.target.value)}
-        />
-      </div>
-      <Menu aria-label="Open tabs" className="min-h-0 overflow-y-auto">
-        {found.map(({ id, title, kind }) => (
-          <MenuItem
-            key={id}
-            icon={<TabIcon kind={kind} />}
-            label={title}
-            checked={id === shownId}
-            onClick={() => choose(id)}
-          />
-        ))}
-        {found.length === 0 && <p className="px-2 py-1 text-12 text-fg-2">No tab has this name.</p>}
-      </Menu>
-    </form>
+      {({ id, kind, title }) => (
+        <>
+          {id === shownId ? <Check /> : <TabIcon kind={kind} className="opacity-70" />}
+          <span className="truncate">{title}</span>
+        </>
+      )}
+    </SearchList>
   )
 }

@@ -1,11 +1,11 @@
 import { X } from 'lucide-react'
 import { memo, type KeyboardEvent, type MouseEvent } from 'react'
-import { useShallow } from 'zustand/react/shallow'
 import { shortcut } from '../../commands/shortcut'
 import { editsOf } from '../../edits/edits-by-tab'
 import { isTabDirty } from '../../store/is-tab-dirty'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
+import { arrowTarget } from '../../ui/arrow-target'
 import { cn } from '../../ui/cn'
 import { Dot } from '../../ui/dot'
 import { Spinner } from '../../ui/spinner'
@@ -22,32 +22,26 @@ export interface StripTabProps {
   dropMark: 'before' | 'after' | undefined // where a dragged tab would go
   onRename: (id: string | null) => void
   onMenu: (place: TabMenuPlace) => void
-  onDragStart: () => void
+  onDragStart: (id: string) => void
 }
 
 export const StripTab = memo(function StripTab(props: StripTabProps) {
   const { id, isActive, isQuiet, isHome, isRenamed, dropMark, onRename, onMenu, onDragStart } =
     props
-  const tab = useSession(
-    useShallow(({ tabs, pendingEditsByTab }) => {
-      const tab = tabs.find((candidate) => candidate.id === id)
-      return {
-        title: isHome ? 'Overview' : (tab?.title ?? ''),
-        kind: tab?.kind ?? ('sql' as const),
-        isPreview: tab?.preview === true,
-        isRunning: tab?.queryRunState === 'running',
-        isDirty: !isHome && tab !== undefined && isTabDirty(tab),
-        edits: editsOf(pendingEditsByTab, id).length,
-      }
-    }),
-  )
+  // Every open tab asks these at every key, so they build nothing.
+  const tab = useSession(({ tabs }) => tabs.find((candidate) => candidate.id === id))
+  const edits = useSession(({ pendingEditsByTab }) => editsOf(pendingEditsByTab, id).length)
+  if (!tab) return null
   const { setActiveTab, requestCloseTabs, pinTab } = useSession.getState()
-  const hasMark = tab.edits > 0 || tab.isDirty
+  const title = isHome ? 'Overview' : tab.title
+  const hasMark = edits > 0 || isTabDirty(tab)
 
   function moveWithKeys(event: KeyboardEvent<HTMLElement>) {
-    const step = { ArrowLeft: -1, ArrowRight: 1 }[event.key]
-    const all = [...(event.currentTarget.parentElement?.querySelectorAll('[role="tab"]') ?? [])]
-    const next = step && all[all.indexOf(event.currentTarget) + step]
+    if (event.ctrlKey || event.metaKey || event.altKey) return // a command, such as running this tab
+    const all = [...(event.currentTarget.parentElement?.children ?? [])]
+    const position = all.indexOf(event.currentTarget)
+    const next =
+      all[arrowTarget(event.key, ['ArrowLeft', 'ArrowRight'], position, all.length) ?? -1]
     if (next instanceof HTMLElement) {
       next.focus()
       next.click()
@@ -68,11 +62,11 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
       role="tab"
       aria-selected={isActive}
       tabIndex={isActive ? 0 : -1}
-      title={tab.isPreview ? `${tab.title} — double-click to keep it open` : tab.title}
+      title={tab.preview ? `${title} — double-click to keep it open` : title}
       draggable={!isRenamed && !isHome}
       onDragStart={(event) => {
         event.dataTransfer.effectAllowed = 'move'
-        onDragStart()
+        onDragStart(id)
       }}
       onPointerDown={(event) => event.button === 0 && setActiveTab(id)}
       onClick={({ detail: clicks }) => {
@@ -80,7 +74,7 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
         if (clicks === 1 && tab.kind === 'sql') focusEditor()
       }}
       onAuxClick={(event) => event.button === 1 && !isHome && requestCloseTabs([id])}
-      onDoubleClick={() => (tab.isPreview ? pinTab(id) : !isHome && onRename(id))}
+      onDoubleClick={() => (tab.preview ? pinTab(id) : !isHome && onRename(id))}
       onContextMenu={openMenu}
       onKeyDown={moveWithKeys}
       className={cn(
@@ -94,35 +88,35 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
         dropMark === 'after' && 'before:-right-0.75',
       )}
     >
-      {tab.isRunning ? (
+      {tab.queryRunState === 'running' ? (
         <Spinner aria-label="Running" />
       ) : (
         <TabIcon kind={tab.kind} className={isActive ? 'text-fg-2' : 'text-fg-3'} />
       )}
       {isRenamed ? (
-        <RenameTabField id={id} title={tab.title} onDone={() => onRename(null)} />
+        <RenameTabField id={id} title={title} onDone={() => onRename(null)} />
       ) : (
         // A long schema must not hide the table's name, so that is cut off at its beginning.
         <span
           dir={tab.kind === 'table' ? 'rtl' : undefined}
-          className={cn('truncate', tab.isPreview && 'italic')}
+          className={cn('truncate', tab.preview && 'italic')}
         >
-          <bdi>{tab.title}</bdi>
+          <bdi>{title}</bdi>
         </span>
       )}
       {!isHome && (
         <span className="-mr-1 grid size-4 shrink-0 place-items-center">
           {hasMark && (
             <Dot
-              tone={tab.edits > 0 ? 'warning' : 'neutral'}
-              title={tab.edits > 0 ? stagedChanges(tab.edits) : 'Unsaved'}
+              tone={edits > 0 ? 'warning' : 'neutral'}
+              title={edits > 0 ? stagedChanges(edits) : 'Unsaved'}
               className="col-start-1 row-start-1 group-hover:hidden"
             />
           )}
           <button
             type="button"
             tabIndex={-1}
-            aria-label={`Close ${tab.title}`}
+            aria-label={`Close ${title}`}
             title={`Close (${shortcut('closeTab')})`}
             onPointerDown={(event) => event.stopPropagation()}
             onClick={(event) => {

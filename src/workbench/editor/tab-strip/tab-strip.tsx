@@ -82,13 +82,13 @@ export function TabStrip({ pane }: { pane?: Pane | undefined }) {
             key={id}
             id={id}
             isActive={id === shownId}
-            isQuiet={!isFocused}
+            isQuiet={id === shownId && !isFocused}
             isHome={!speaksSql && index === 0}
             isRenamed={id === renamedId}
             dropMark={dropIndex === index ? 'before' : lastMark(index)}
             onRename={setRenamedId}
             onMenu={setMenu}
-            onDragStart={() => (draggedId = id)}
+            onDragStart={startDrag}
           />
         ))}
       </div>
@@ -117,8 +117,14 @@ export function TabStrip({ pane }: { pane?: Pane | undefined }) {
   }
 }
 
+function startDrag(id: string): void {
+  draggedId = id
+}
+
 function showActiveTab(list: HTMLElement | null): void {
-  list?.querySelector('[aria-selected="true"]')?.scrollIntoView({ inline: 'nearest' })
+  list
+    ?.querySelector('[aria-selected="true"]')
+    ?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
 
 function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElement>): void {

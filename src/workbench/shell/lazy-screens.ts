@@ -1,0 +1,32 @@
+// What the first drawing of the frame does not wait for, and when it is fetched.
+
+import { useEffect } from 'react'
+import { SqlCodeEditor } from '../editor/sql-code-editor'
+import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
+import { lazyNamed } from '../ui/lazy-named'
+
+const databaseScreen = () => import('./database-screen')
+export const LeftSidebar = lazyNamed(databaseScreen, 'LeftSidebar')
+export const EngineCanvas = lazyNamed(databaseScreen, 'EngineCanvas')
+export const RightRail = lazyNamed(databaseScreen, 'RightRail')
+
+export const ConnectionsCanvas = lazyNamed(
+  () => import('../connections/connections-canvas'),
+  'ConnectionsCanvas',
+)
+export const HistoryCanvas = lazyNamed(() => import('../history/history-canvas'), 'HistoryCanvas')
+export const SettingsCanvas = lazyNamed(
+  () => import('../settings/settings-canvas'),
+  'SettingsCanvas',
+)
+
+/** While the user chooses a connection, and the large editor while its server answers. */
+export function usePreloadedScreens(): void {
+  const hasLaunched = useWorkbench((view) => view.hasLaunched)
+  const connecting = useSession((session) => session.connectionState === 'connecting')
+  useEffect(() => {
+    if (hasLaunched) for (const column of [LeftSidebar, EngineCanvas, RightRail]) column.preload()
+    if (connecting) SqlCodeEditor.preload()
+  }, [hasLaunched, connecting])
+}

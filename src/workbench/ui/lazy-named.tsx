@@ -1,0 +1,40 @@
+// Screens that are fetched when they are first shown. Not with React's `lazy`: behind a `Suspense` a screen
+// is held back for 300 ms, and ours come from the disk in a tenth of that.
+
+import { useEffect, type ComponentType, type ReactNode } from 'react'
+import { create } from 'zustand'
+
+type Module<Props> =
+  | { state: 'absent' }
+  | { state: 'loaded'; Screen: ComponentType<Props> }
+  | { state: 'failed'; error: unknown }
+
+/**
+ * `lazyNamed(() => import('./er-diagram-view'), 'ErDiagramView')`. Its `preload` fetches a screen that will
+ * be needed soon.
+ */
+export function lazyNamed<Name extends string, Props extends object>(
+  load: () => Promise<Record<Name, ComponentType<Props>>>,
+  name: Name,
+  placeholder: ReactNode = null,
+) {
+  const useModule = create<Module<Props>>(() => ({ state: 'absent' }))
+  let loading: Promise<unknown> | undefined
+
+  function preload(): void {
+    loading ??= load().then(
+      // Running a large module and drawing it are two halts, with a frame between them.
+      (exports) => setTimeout(() => useModule.setState({ state: 'loaded', Screen: exports[name] })),
+      (error: unknown) => useModule.setState({ state: 'failed', error }),
+    )
+  }
+
+  function LazyScreen(props: Props) {
+    const module = useModule()
+    useEffect(() => preload(), [])
+    if (module.state === 'failed') throw module.error
+    return module.state === 'loaded' ? <module.Screen {...props} /> : placeholder
+  }
+
+  return Object.assign(LazyScreen, { preload })
+}

@@ -3,6 +3,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
+import { paste } from './support/paste'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 let app: RunningApplication
@@ -25,6 +26,16 @@ beforeAll(async () => {
 afterAll(() => app.quit())
 
 const rows = () => app.page.getByRole('grid').getByRole('row')
+const suggestion = (hasText: string) => app.page.locator('.suggest-widget .focused', { hasText })
+
+/** The editor keeps its lines in the order in which it drew them. */
+const shownText = () =>
+  app.page.locator('.view-line').evaluateAll((lines: HTMLElement[]) =>
+    lines
+      .sort((a, b) => a.offsetTop - b.offsetTop)
+      .map((line) => line.textContent.replaceAll('\u00a0', ' '))
+      .join('\n'),
+  )
 
 async function write(sql: string) {
   const { keyboard } = app.page
@@ -35,7 +46,6 @@ async function write(sql: string) {
 
 test('a join is completed from its foreign key, and runs with one key', async () => {
   const { page } = app
-  const suggestion = (text: string) => page.locator('.suggest-widget .focused', { hasText: text })
   await write('select c.name from orders o\njoin cust')
   await suggestion('ON c.id = o.customer_id').waitFor()
   await page.keyboard.press('Enter')
@@ -45,6 +55,33 @@ test('a join is completed from its foreign key, and runs with one key', async ()
   await page.keyboard.type(' > 10')
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => rows().last().textContent()).toContain('Ilse')
+})
+
+test('a new line is a new line for who types without looking at the suggestions', async () => {
+  const { page } = app
+  const lines = [
+    'select id',
+    ', count(*) as n',
+    'from customers cus',
+    'join orders',
+    'on TOTAL',
+    '> 1 order by n',
+    ';',
+  ]
+  await write('')
+  for (const [index, line] of lines.entries()) {
+    await page.keyboard.type(line)
+    if (index === 0) await suggestion('identity').waitFor()
+    await page.keyboard.press('Enter')
+  }
+  // Tab takes what Enter leaves, and so does Enter once an arrow has chosen.
+  await page.keyboard.type('select coale')
+  await suggestion('coalesce').waitFor()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('leng')
+  await suggestion('length').waitFor()
+  for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
+  await expect.poll(shownText).toBe([...lines, 'select coalesce(length())'].join('\n'))
 })
 
 test('an error is marked where it lies, with its statement and the hint of the server', async () => {
@@ -83,7 +120,24 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await page.keyboard.type(' + :more')
   await page.getByLabel(':more', { exact: true }).waitFor()
   await page.keyboard.type(' + 1')
-  await expect.poll(() => page.locator('.view-lines').innerText()).toMatch(/:more.\+.1$/)
+  await expect.poll(shownText).toMatch(/:more.\+.1$/)
+})
+
+test('a script that was stopped for its variables runs whole once they are given', async () => {
+  const { page } = app
+  const bar = page.getByRole('form', { name: 'Variables' })
+  await write('select :constructor; select 2')
+  await page.keyboard.press('Control+Shift+Enter')
+  await bar.getByRole('button', { name: 'Run all' }).waitFor()
+  await page.keyboard.press('Escape')
+  await bar.waitFor({ state: 'detached' })
+  await page.keyboard.press('Control+Shift+Enter')
+  await page.keyboard.type('Lotus')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { name: /^Result 2/ }).waitFor()
+  await page.getByRole('tab', { name: /^Result 1/ }).click()
+  await expect.poll(() => rows().last().textContent()).toContain('Lotus')
+  await page.locator('.monaco-editor .view-lines').click()
 })
 
 test('each tab keeps its text, its undo steps and its marks', async () => {
@@ -95,10 +149,9 @@ test('each tab keeps its text, its undo steps and its marks', async () => {
   await tabs.first().click()
   await page.keyboard.type('23')
   await page.keyboard.press('Control+z')
-  const text = () => page.locator('.view-lines').innerText()
-  await expect.poll(text).toMatch(/^select.1$/)
+  await expect.poll(shownText).toMatch(/^select.1$/)
   await page.keyboard.press('Control+2')
-  await expect.poll(text).toMatch(/^select.2$/)
+  await expect.poll(shownText).toMatch(/^select.2$/)
   await expect.poll(() => tabs.locator('[title=Unsaved]').count()).toBe(2)
 })
 
@@ -114,6 +167,15 @@ test('a migration is checked and repaired before it runs', async () => {
   await dialog.getByRole('button', { name: 'Add CONCURRENTLY' }).click()
   await dialog.getByText('Other schema changes wait').waitFor()
   await dialog.getByRole('button', { name: /^Update/ }).click()
-  const text = () => page.locator('.view-lines').innerText()
-  await expect.poll(text).toMatch(/^create.index.CONCURRENTLY.on.orders/)
+  await expect.poll(shownText).toMatch(/^create.index.CONCURRENTLY.on.orders/)
+})
+
+test('the last words typed into a long script are there after a restart', async () => {
+  await write('')
+  await paste(app.page, 'select 1; -- one of many\n'.repeat(5_000))
+  await app.page.keyboard.type('-- last words')
+  await app.quit()
+  app = await startApplication(app.dataFolder)
+  await app.page.getByRole('textbox', { name: 'SQL editor' }).press('Control+End')
+  await expect.poll(shownText).toMatch(/-- last words$/)
 })

@@ -179,6 +179,10 @@ export class BrowserPage {
     try {
       if (!this.#closed) {
         this.#closed = true
+        // The browser gives a closing page half a second, in which a busy one has not saved its work yet.
+        const expression = `dispatchEvent(new Event('pagehide'))`
+        const saved = this.command('Runtime.evaluate', { expression })
+        await withTimeout(saved, END_WITHIN_MS).catch(() => {})
         await devTools.send('Target.closeTarget', { targetId: this.target })
         await withTimeout(windowGone, END_WITHIN_MS)
       }

@@ -11,6 +11,13 @@ const dialects: Partial<Record<ConnectionEngine, SqlLanguage>> = {
   clickhouse: 'clickhouse',
 }
 
+// :name, :'name' and $name stay whole. Otherwise the text is refused, or its variables are glued to the word
+// before them, where they are none. After a value a colon separates, as in items[1:n].
+const VARIABLES = [
+  { regex: String.raw`(?<![\w$'"\x60)\]:]):(?:[A-Za-z_]\w*|'[A-Za-z_]\w*')` },
+  { regex: String.raw`\$[A-Za-z_]\w*(?![\w$])` },
+]
+
 /** Gives back the text itself when it cannot be read as SQL. */
 export async function formatSql(
   sql: unknown,
@@ -26,6 +33,7 @@ export async function formatSql(
       indentStyle: 'standard',
       logicalOperatorNewline: 'before',
       tabWidth: 2,
+      paramTypes: { custom: VARIABLES },
     })
   } catch (error) {
     // Its message would quote the statement, and with it the user's data.

@@ -8,6 +8,7 @@ import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protoco
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import type { PushToPage } from '../app-context'
 import type { ConnectionServices, LocalEnd } from '../connections/connection-services'
 import { recoveryPolicy } from '../connections/recovery-policy'
@@ -60,6 +61,7 @@ export class DatabaseSession implements RecoverableSession {
   #retained: RetainedSession | undefined
   #epoch = 0
   #reopeningTunnel: string | undefined
+  #takeRole: SentRequest | undefined // the last one of this session that succeeded
 
   constructor(parts: SessionParts) {
     this.#parts = parts
@@ -127,6 +129,9 @@ export class DatabaseSession implements RecoverableSession {
     if (reply.kind !== expected) {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
     }
+    if (request.kind === 'query' && request.internal && isSetRoleSql(request.sql)) {
+      this.#takeRole = request
+    }
     return reply as Extract<WorkerReply, { kind: Kind }>
   }
 
@@ -148,6 +153,7 @@ export class DatabaseSession implements RecoverableSession {
       })
       const connected = await this.#connect(prepared.dialled)
       this.#retain(prepared, connected)
+      this.#takeRole = undefined
       return connected
     } catch (error) {
       const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
@@ -211,6 +217,8 @@ export class DatabaseSession implements RecoverableSession {
       const localEnd = lost.tunnelled ? await this.#reopenTunnel(lost) : undefined
       assertStillWanted()
       const connected = await this.#connect({ ...lost.config, ...localEnd })
+      // Before whatever waits to be sent again. The page asks too, and tells the user of a failure.
+      if (this.#takeRole) await this.#send(this.#takeRole, 'queryResult').catch(() => {})
       if (this.#retained !== lost) throw new Error('The worker ended right after it reconnected.')
       this.#retain(lost, connected)
       const { serverVersion, engine, connectionGen = 0 } = connected

@@ -45,6 +45,15 @@ test('a read outlives its killed server session, once for all who were waiting',
   )
 })
 
+test('a read that is sent again runs with the role that the page took', async () => {
+  const take = (sql: string) =>
+    session.callWorker({ kind: 'query', sql, internal: true }, 'queryResult')
+  await take('SET ROLE "pg_monitor"')
+  await killServerSessions()
+  await expect(run('SELECT current_user')).resolves.toEqual([['pg_monitor']])
+  await take('RESET ROLE')
+})
+
 test('a write after a killed session is not repeated, and names the lost transaction', async () => {
   await session.callWorker({ kind: 'beginTxn' }, 'txnState')
   await run("INSERT INTO visits VALUES ('home')")

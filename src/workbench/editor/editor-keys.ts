@@ -6,6 +6,7 @@ import { selectTabAt } from '../commands/visible-tabs'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
 import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
+import { guardEnter } from './enter-in-suggestions'
 import { monaco } from './monaco'
 
 // Not among them: cheatSheet, whose keys comment lines here, and what the editor binds itself.
@@ -75,6 +76,7 @@ export function bindEditorKeys(
     bind(id, () => runCommand(id))
   }
 
+  guardEnter(editor)
   letTabLeave(editor)
   editor.onKeyDown((event) => {
     if (event.browserEvent.isComposing) return
@@ -96,12 +98,14 @@ function letTabLeave(editor: monaco.editor.IStandaloneCodeEditor): void {
   editor.onDidBlurEditorText(() => (mayLeave = false))
 }
 
+const OPEN_WIDGET = '.find-widget.visible, .suggest-widget[monaco-visible-content-widget]'
+
 function hasSomethingToClose(editor: monaco.editor.IStandaloneCodeEditor): boolean {
   const selections = editor.getSelections() ?? []
   return (
     selections.some((selection) => !selection.isEmpty()) ||
     selections.length > 1 ||
-    editor.getDomNode()?.querySelector('.editor-widget.visible') != null
+    editor.getDomNode()?.querySelector(OPEN_WIDGET) != null
   )
 }
 

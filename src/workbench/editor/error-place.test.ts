@@ -11,7 +11,8 @@ test.each([
   ["Binder Error: no such column\n\nLINE 2:   'ö' fro, nme\n                   ^", 'nme'],
   ["Syntax error: failed at position 18 ('fro') (line 2, col 7)", 'fro'],
   ['relation "orders" does not exist', 'orders'],
-  ['syntax error at end of input', undefined],
+  ['syntax error at end of input\nLINE 3, COLUMN 12', 'orders'],
+  ["Table 'shop.orders' doesn't exist", 'orders'],
   ['division by zero', undefined],
 ])('%j lies at %s', (message, word) => {
   const place = errorPlace(statement, message)
@@ -23,6 +24,8 @@ test('a variable before it shifts the place', () => {
   expect(errorPlace('SELECT :first_day, nme', message)).toEqual({ start: 19, end: 22 })
 })
 
-test('a word that occurs twice could be either', () => {
+test('a word that occurs twice could be either, unless an arrow points at it', () => {
   expect(errorPlace('select a + a', 'column "a" does not exist')).toBeUndefined()
+  const pointed = `syntax error at or near "a"\n\nLINE 1: select a b a\n${' '.repeat(19)}^`
+  expect(errorPlace('select a b a', pointed)).toEqual({ start: 11, end: 12 })
 })

@@ -8,6 +8,10 @@ export function errorPlace(statement: string, message: string): TextRange | unde
   const place =
     /\bLINE (\d+), COLUMN (\d+)/.exec(message) ?? // PostgreSQL
     /\(line (\d+), col (\d+)\)/.exec(message) // ClickHouse
+  if (/at end of input|incomplete input|near '' at line/.test(message)) {
+    const start = statement.search(/(?<![\w$])[\w$]+$|\S$/)
+    return start < 0 ? undefined : { start, end: statement.length }
+  }
   const quoted = /"([^"\n]+)"/.exec(message)?.[1]
   if (place) {
     const line = offsetOf(statement, Number(place[1]), 1)
@@ -22,7 +26,12 @@ export function errorPlace(statement: string, message: string): TextRange | unde
     const [, line, text = '', blanks = ''] = pointed
     const before = blanks.length - `LINE ${line}: `.length
     const word = /^[\w$]+|^./.exec(text.slice(before))?.[0]
-    return onlyOccurrence(statement, word, offsetOf(statement, Number(line), 1))
+    const lineStart = offsetOf(statement, Number(line), 1)
+    // The arrow counts in widths, which are those of the text as long as it is plain.
+    const isExact = statement.startsWith(text, lineStart) && /^[ -~]*$/.test(text)
+    return isExact
+      ? wordAt(statement, lineStart + before)
+      : onlyOccurrence(statement, word, lineStart)
   }
 
   const near = /near '([^]*?)' at line (\d+)/.exec(message) // MySQL quotes all that follows
@@ -33,7 +42,9 @@ export function errorPlace(statement: string, message: string): TextRange | unde
   const named = /near "([^"]+)"|no such (?:column|table|function): (\S+)|["'`]([^"'`]+)["'`]/.exec(
     message,
   )
-  return onlyOccurrence(statement, named?.[1] ?? named?.[2] ?? named?.[3], 0)
+  const name = named?.[1] ?? named?.[2] ?? named?.[3]
+  // MySQL names a table with its database, also where the statement does not.
+  return onlyOccurrence(statement, name, 0) ?? onlyOccurrence(statement, name?.split('.').at(-1), 0)
 }
 
 /** The offset of a line and a column, both counted from 1. */

@@ -15,3 +15,7 @@ export function setQueryVar(tabId: string, name: string, value: SavedVariableVal
 export function markVarsReviewed(tabId: string): void {
   patchTabById(useSession.setState, tabId, REVIEWED)
 }
+
+export function setVarsBarOpen(tabId: string, varsBarOpen: boolean): void {
+  patchTabById(useSession.setState, tabId, { varsBarOpen, varsAskedFor: undefined })
+}

@@ -23,21 +23,8 @@ const mostHeight = {
 
 /** The editor of a SQL tab, with its buttons below the text. */
 export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) {
-  const isInPane = useContext(PaneTabContext) !== null
   const height = useSession((session) => session.settings.editorHeightPx)
-  const focusNonce = useWorkbench((view) => view.editorFocusNonce)
-  const tab = useActiveTabSelect((tab) => ({
-    id: tab?.id ?? '',
-    sql: tab?.sql ?? '',
-    errorRange: tab?.queryErrorRange ?? null,
-    errorMessage: tab?.queryError ?? null,
-    runningRange: tab?.queryRunningRange ?? null,
-  }))
-  const isActive = useSession((session) => session.activeTabId === tab.id)
-  const [menu, setMenu] = useState<{ x: number; y: number } | null>(null)
-  const { runQuery, setSql, formatActiveSql } = useSession.getState()
-  const { setCaret, setEditorCursor } = useWorkbench.getState()
-
+  const [menu, setMenu] = useState<MenuPlace | null>(null)
   return (
     <section
       aria-label="SQL editor"
@@ -48,26 +35,51 @@ export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) 
       style={expanded ? undefined : { height }}
     >
       <div className="min-h-0 flex-1">
-        <SqlCodeEditor
-          tabId={tab.id}
-          value={tab.sql}
-          onChange={(sql) => setSql(sql, tab.id)}
-          errorRange={tab.errorRange}
-          errorMessage={tab.errorMessage}
-          runningRange={tab.runningRange}
-          checksMigration
-          onRun={() => void runQuery()}
-          onRunAll={() => void runQuery({ all: true })}
-          onFormat={() => void formatActiveSql()}
-          onAskAi={editorSlots.askAi}
-          onContextMenu={setMenu}
-          onCaret={(caret) => setCaret(tab.id, caret)}
-          onCursor={setEditorCursor}
-          focusNonce={isActive || !isInPane ? focusNonce : 0}
-        />
+        <TabText onContextMenu={setMenu} />
       </div>
       <EditorActionBar />
       <EditorMenu at={menu} onClose={() => setMenu(null)} />
     </section>
+  )
+}
+
+interface MenuPlace {
+  readonly x: number
+  readonly y: number
+}
+
+/** All that a key draws again. */
+function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) {
+  const isInPane = useContext(PaneTabContext) !== null
+  const focusNonce = useWorkbench((view) => view.editorFocusNonce)
+  const tab = useActiveTabSelect((tab) => ({
+    id: tab?.id ?? '',
+    sql: tab?.sql ?? '',
+    errorRange: tab?.queryErrorRange ?? null,
+    errorMessage: tab?.queryError ?? null,
+    runningRange: tab?.queryRunningRange ?? null,
+  }))
+  const isActive = useSession((session) => session.activeTabId === tab.id)
+  const { runQuery, setSql, formatActiveSql } = useSession.getState()
+  const { setCaret, setEditorCursor } = useWorkbench.getState()
+
+  return (
+    <SqlCodeEditor
+      tabId={tab.id}
+      value={tab.sql}
+      onChange={(sql) => setSql(sql, tab.id)}
+      errorRange={tab.errorRange}
+      errorMessage={tab.errorMessage}
+      runningRange={tab.runningRange}
+      checksMigration
+      onRun={() => void runQuery()}
+      onRunAll={() => void runQuery({ all: true })}
+      onFormat={() => void formatActiveSql()}
+      onAskAi={editorSlots.askAi}
+      onContextMenu={onContextMenu}
+      onCaret={(caret) => setCaret(tab.id, caret)}
+      onCursor={setEditorCursor}
+      focusNonce={isActive || !isInPane ? focusNonce : 0}
+    />
   )
 }

@@ -4,18 +4,20 @@ import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
 import { offeredSnippets } from '../snippets/snippet-list'
 import { defaultSchemaName } from '../store/schema-slice'
 import { useSession } from '../store/use-session'
+import { bestMatches } from './completion/best-matches'
 import { completeSql } from './completion/complete-sql'
 import type { Suggestion, SuggestionKind } from './completion/suggestion-writer'
+import { letEnterComplete } from './enter-in-suggestions'
 import { monaco } from './monaco'
 
 const COLUMNS_PATIENCE_MS = 1_500
 const LONG_TEXT = 50_000 // characters
 const NEAR_LINES = 200
-const MAX_SUGGESTIONS = 1_000 // the list is asked for again as one types on
+const OPENING_QUOTE = /^["`[]/
 
 export function registerSqlCompletion(languageId: string, engine: SqlEngine): void {
   monaco.languages.registerCompletionItemProvider(languageId, {
-    triggerCharacters: ['.', ':', '"', '`', '['],
+    triggerCharacters: ['.', ':', '"', '`', ...(engine === 'sqlite' ? ['['] : [])],
     async provideCompletionItems(model, position, _context, token) {
       const lines = linesAround(model, position)
       const complete = () => completeWithin(model, lines, position, engine)
@@ -34,10 +36,11 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
       const typed = model.getValueInRange(
         range.setEndPosition(position.lineNumber, position.column),
       )
-      const fitting = narrowed(completions.suggestions, typed)
+      if (completions.isUnfinished) letEnterComplete(model)
+      const fitting = bestMatches(completions.suggestions, typed.replace(OPENING_QUOTE, ''))
       return {
         suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),
-        incomplete: fitting.length < completions.suggestions.length,
+        incomplete: true,
       }
     },
   })
@@ -73,37 +76,17 @@ function linesAround(model: monaco.editor.ITextModel, { lineNumber }: monaco.Pos
   return new monaco.Range(start < lineNumber ? start : from, 1, end, model.getLineMaxColumn(end))
 }
 
-/** Drops what cannot match before the editor scores it: a large schema has thousands of tables. */
-function narrowed(suggestions: readonly Suggestion[], typed: string): readonly Suggestion[] {
-  if (suggestions.length <= MAX_SUGGESTIONS) return suggestions
-  const letters = typed.replace(/^["`[]/, '').toLowerCase()
-  const matching = letters
-    ? suggestions.filter(({ label }) => hasLettersInOrder(label.toLowerCase(), letters))
-    : suggestions
-  return matching.slice(0, MAX_SUGGESTIONS)
-}
-
-function hasLettersInOrder(label: string, letters: string): boolean {
-  let at = 0
-  for (const letter of letters) {
-    at = label.indexOf(letter, at) + 1
-    if (at === 0) return false
-  }
-  return true
-}
-
 function itemOf(
   { label, kind, insert, detail, documentation, isSnippet }: Suggestion,
   index: number,
   range: monaco.IRange,
   typed: string,
 ): monaco.languages.CompletionItem {
-  const quote = /^["`[]/.exec(typed)?.[0] ?? ''
+  const quote = OPENING_QUOTE.exec(typed)?.[0] ?? ''
   return {
     label: detail ? { label, description: detail } : label,
     kind: kinds[kind],
-    // What is complete but for its capitals stays as it was typed.
-    insertText: kind === 'keyword' && isSameWord(insert, typed) ? typed : insert,
+    insertText: insert,
     range,
     sortText: String(index).padStart(5, '0'),
     ...(quote && { filterText: quote + label }),
@@ -112,10 +95,6 @@ function itemOf(
       insertTextRules: monaco.languages.CompletionItemInsertTextRule.InsertAsSnippet,
     }),
   }
-}
-
-function isSameWord(one: string, other: string): boolean {
-  return one.toLowerCase() === other.toLowerCase()
 }
 
 const { CompletionItemKind } = monaco.languages

@@ -27,9 +27,10 @@ const placeholders: Partial<Record<Mode, string>> = {
 /** One variable with its kind and its value. Recent values are offered while one types. */
 export function VariableField({ tabId, name }: { tabId: string; name: string }) {
   const id = useId()
-  const given = useSession(
-    ({ tabs }) => tabs.find((tab) => tab.id === tabId)?.queryVars?.[name] ?? EMPTY_VARIABLE_VALUE,
-  )
+  const given = useSession(({ tabs }) => {
+    const values = tabs.find((tab) => tab.id === tabId)?.queryVars ?? {}
+    return Object.hasOwn(values, name) ? values[name]! : EMPTY_VARIABLE_VALUE
+  })
   const recent = useSession(({ settings }) =>
     Object.hasOwn(settings.variableHistory, name) ? settings.variableHistory[name] : undefined,
   )

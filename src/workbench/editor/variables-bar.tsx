@@ -1,41 +1,46 @@
 import { Play, X } from 'lucide-react'
 import { useLayoutEffect, useRef, type FormEvent } from 'react'
-import { patchTabById } from '../store/patch-tab'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
-import { markVarsReviewed } from './query-variables'
+import { markVarsReviewed, setVarsBarOpen } from './query-variables'
 import { useTabVariables } from './use-tab-variables'
 import { VariableField } from './variable-field'
 
 /** Asks for the values of the variables in the text before they are sent to the server. */
 export function VariablesBar() {
   const names = useTabVariables()
-  const { id, isOpen, attention } = useActiveTabSelect((tab) => ({
+  const { id, isOpen, attention, askedFor } = useActiveTabSelect((tab) => ({
     id: tab?.id ?? '',
     isOpen: tab?.varsBarOpen === true,
     attention: tab?.varsAttention,
+    askedFor: tab?.varsAskedFor,
   }))
   const form = useRef<HTMLFormElement>(null)
   const isShown = isOpen && names.length > 0
 
   // Only a bar that was just asked for takes the focus: one that appears because a variable is being
   // typed, or with its tab, would take the rest of the word.
-  const seen = useRef({ id, isOpen, attention })
+  const seen = useRef({ id, isOpen, attention, askedFor })
   const wantsFocus = useRef(false)
   useLayoutEffect(() => {
     const before = seen.current
-    seen.current = { id, isOpen, attention }
+    seen.current = { id, isOpen, attention, askedFor }
     if (before.id !== id || !isOpen) wantsFocus.current = false
-    else if (!before.isOpen || (attention && attention !== before.attention)) {
+    else if (
+      !before.isOpen ||
+      (attention && attention !== before.attention) ||
+      (askedFor && askedFor !== before.askedFor)
+    ) {
       wantsFocus.current = true
     }
     if (!isShown || !wantsFocus.current) return
     wantsFocus.current = false
     const fields = [...(form.current?.querySelectorAll('input') ?? [])]
-    const first = fields.find(({ value }) => value === '') ?? fields[0]
+    const first =
+      fields.find(({ value, ariaInvalid }) => value === '' || ariaInvalid === 'true') ?? fields[0]
     first?.focus()
   })
 
@@ -45,7 +50,12 @@ export function VariablesBar() {
     event.preventDefault()
     markVarsReviewed(id)
     useWorkbench.getState().showEditor() // whose keys can cancel what now begins
-    void useSession.getState().runQuery()
+    void useSession.getState().runQuery(askedFor)
+  }
+
+  function close() {
+    setVarsBarOpen(id, false)
+    useWorkbench.getState().showEditor()
   }
 
   return (
@@ -53,6 +63,11 @@ export function VariablesBar() {
       ref={form}
       aria-label="Variables"
       onSubmit={run}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape' || event.defaultPrevented) return // a list of kinds took it
+        event.stopPropagation()
+        close()
+      }}
       className="flex max-h-40 shrink-0 items-start gap-2 overflow-y-auto border-b border-line bg-surface px-2 py-1.25"
     >
       <div className="flex min-w-0 flex-1 flex-wrap items-center gap-x-4 gap-y-1.5">
@@ -67,13 +82,9 @@ export function VariablesBar() {
       </div>
       <Button type="submit" size="sm">
         <Play className="fill-accent text-accent" />
-        Run
+        {askedFor?.mode === 'buffer' ? 'Run all' : 'Run'}
       </Button>
-      <IconButton
-        variant="plain"
-        label="Close variables"
-        onClick={() => patchTabById(useSession.setState, id, { varsBarOpen: false })}
-      >
+      <IconButton variant="plain" label="Close variables" onClick={close}>
         <X />
       </IconButton>
     </form>

@@ -1,8 +1,7 @@
 import { Variable } from 'lucide-react'
-import { patchTabById } from '../store/patch-tab'
 import { useActiveTabSelect } from '../store/use-active-tab'
-import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
+import { setVarsBarOpen } from './query-variables'
 import { useTabVariables } from './use-tab-variables'
 
 /** Opens the bar with the values of variables such as :name. Without any there is nothing to open. */
@@ -20,7 +19,7 @@ export function VariablesButton() {
       size="pill"
       aria-pressed={isOpen}
       title="Values of the variables in this text"
-      onClick={() => patchTabById(useSession.setState, id, { varsBarOpen: !isOpen })}
+      onClick={() => setVarsBarOpen(id, !isOpen)}
     >
       <Variable />
       {count === 1 ? '1 variable' : `${count} variables`}

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { SqlCodeEditor } from '../editor/sql-code-editor'
 import { activeTab } from '../store/patch-tab'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/dialog'
 import { EmptyState } from '../ui/empty-state'
@@ -36,12 +37,18 @@ function Checker({ onDone }: { onDone: () => void }) {
 
   function putBack() {
     if (source) useSession.getState().setSql(sql, source.id)
-    onDone()
+    backToEditor()
   }
 
   function openInNewTab() {
     useSession.getState().openSqlInNewTab(sql, { title: 'Migration' })
+    backToEditor()
+  }
+
+  /** At once: what is typed while the dialog fades belongs to the text. */
+  function backToEditor() {
     onDone()
+    useWorkbench.getState().showEditor()
   }
 
   return (

@@ -17,7 +17,7 @@ import { armProdGate } from './prod-gate-slice'
 import { holdsPrimary } from './query-lifecycle'
 import { FRESH_GRID, runStatements } from './run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget } from './run-target'
-import type { QuerySlice, RunQueryOptions, SliceOf } from './session'
+import type { QuerySlice, RunMode, RunQueryOptions, SliceOf } from './session'
 import { reloadTableTab } from './load-table-tab'
 import { resultPatch } from './tab-results'
 import { txnStateAfterFailure } from './txn-state-after-failure'
@@ -42,7 +42,8 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       return
     }
     const engine = get().activeConfig?.engine
-    const target = targetOf(tab, options, engine)
+    const { mode = options.all ? 'buffer' : 'smart' } = options
+    const target = targetOf(tab, options, mode, engine)
     if (!target) return
 
     const values = tab.queryVars ?? {}
@@ -50,11 +51,16 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     if (names.length > 0) {
       const problem = variableProblem(target.sql, values, engine)
       if (problem || !tab.varsReviewed) {
-        patchTabById(set, tab.id, { varsBarOpen: true, varsAttention: problem })
+        patchTabById(set, tab.id, {
+          varsBarOpen: true,
+          varsAttention: problem,
+          varsAskedFor: { mode },
+        })
         return
       }
       rememberValues(tab, names)
     }
+    if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
     const sql = inlineVariables(target.sql, values, engine)
     if (options.sql === undefined && !mayRunAtOnce(tab, target, sql)) return
     if (get().safeRun) set({ safeRun: null })
@@ -207,7 +213,8 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
 
 function targetOf(
   tab: WorkbenchTab,
-  { sql, base = 0, all, mode = all ? 'buffer' : 'smart' }: RunQueryOptions,
+  { sql, base = 0 }: RunQueryOptions,
+  mode: RunMode,
   engine: string | undefined,
 ): RunTarget | undefined {
   if (sql !== undefined) return sql.trim() ? { sql, base } : undefined
@@ -215,9 +222,8 @@ function targetOf(
   return resolveRunTarget(tab.sql, mode, caret, engine)
 }
 
-/** The marked places are no longer where they were. */
+/** The marked places are no longer where they were, and a run that waits was meant for another text. */
 function editedText(tab: WorkbenchTab, sql: string): TabPatch {
-  const isMarked = tab.queryErrorRange ?? tab.queryRunningRange
-  if (sql === tab.sql || !isMarked) return { sql }
-  return { sql, queryErrorRange: null, queryRunningRange: null }
+  if (sql === tab.sql) return { sql }
+  return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor: undefined }
 }

@@ -1,13 +1,10 @@
-// Gives the session the role that the page names, after the server has forgotten it.
+// Makes sure that the session has the role that the page names, after the server has forgotten it. The
+// processes nearer to the server see to it that no statement comes first; here the user learns of a failure.
 
+import { setRoleSql } from '../../shared/sql/set-role-sql'
 import { ipc } from '../ipc'
 import { errorText } from './error-text'
 import type { SessionGet, SessionSet } from './session'
-
-/** The statement that gives a PostgreSQL session a role; null is the one it logged in with. */
-export function setRoleSql(role: string | null): string {
-  return role === null ? 'RESET ROLE' : `SET ROLE "${role.replaceAll('"', '""')}"`
-}
 
 /** `occasion` begins the sentence that the user reads when it fails. */
 export async function restoreRole(
@@ -18,11 +15,17 @@ export async function restoreRole(
   const { activeConfig, activeRole: role } = get()
   const isCurrent = () => get().activeConfig === activeConfig && get().activeRole === role
   try {
-    await ipc.query.run(setRoleSql(role), undefined, { internal: true })
+    await takeRole(role)
     if (isCurrent()) set({ roleError: null })
   } catch (error) {
     if (!isCurrent()) return
     const roleError = `${occasion} as the login role — SET ROLE ${role} could not be restored: ${errorText(error)}`
     set({ activeRole: null, roleError })
+    // A rollback may have brought back an earlier role. Without a connection there is none to give up.
+    await takeRole(null).catch(() => {})
   }
+}
+
+export async function takeRole(role: string | null): Promise<void> {
+  await ipc.query.run(setRoleSql(role), undefined, { internal: true })
 }

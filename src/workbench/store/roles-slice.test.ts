@@ -20,25 +20,55 @@ afterAll(async () => {
   await worker.stop()
 })
 
-test('a role that was taken in a transaction outlives its rollback', async () => {
+async function connected() {
   const { session } = await openSessionStore({
     'conn.introspect': async (opts: object) => (await worker.ask('introspect', { opts })).info,
-    'query.run': (sql: string, params?: unknown[]) => worker.query(sql, { params }),
+    'query.run': (sql: string, params?: unknown[], options?: object) =>
+      worker.query(sql, { params, ...options }),
     'query.sideband': (sql: string, params?: unknown[]) => worker.query(sql, { params }),
+    'txn.rollback': async () => (await worker.ask('rollbackTxn', {})).state,
   })
-  const { connectSaved, runQuery, setActiveRole } = session.getState()
-  const currentRole = async () => (await worker.query('SELECT current_user')).rows[0]?.[0]
-  await connectSaved('a')
-  expect(session.getState().schema?.schemas).toContainEqual({ name: 'public' })
+  await worker.query('RESET ROLE')
+  await session.getState().connectSaved('a')
   await vi.waitFor(() => expect(session.getState().availableRoles).toContain(role))
+  return session
+}
 
-  await runQuery({ sql: 'BEGIN' })
+const currentRole = async () => (await worker.query('SELECT current_user')).rows[0]?.[0]
+
+test.each(['ROLLBACK', 'ROLLBACK TO before', 'ROLLBACK AND CHAIN', 'the button'])(
+  'a role that was taken in a transaction holds for the statement that waits behind %s',
+  async (rollback) => {
+    const session = await connected()
+    const { runQuery, setActiveRole, rollbackTxn } = session.getState()
+    await runQuery({ sql: 'BEGIN; SAVEPOINT before' })
+    await setActiveRole(role)
+    const ended = rollback === 'the button' ? rollbackTxn() : worker.query(rollback)
+    expect(await currentRole()).toBe(role)
+    await ended
+    await runQuery({ sql: 'ROLLBACK' })
+    expect(await currentRole()).toBe(role)
+    expect(session.getState()).toMatchObject({ activeRole: role, roleError: null })
+  },
+)
+
+test('a script goes no further than the rollback that took its role away for good', async () => {
+  const session = await connected()
+  const { runQuery, setActiveRole, loadAvailableRoles } = session.getState()
+  const fleeting = `fleeting_${process.pid}`
+  await runQuery({ sql: `BEGIN; CREATE ROLE ${fleeting}` })
+  await loadAvailableRoles()
+  await setActiveRole(fleeting)
+  await runQuery({ sql: 'ROLLBACK; SELECT current_user' })
+  expect(session.getState().tabs[0]?.queryError).toMatch(/^The statement was not sent: SET ROLE/)
+  expect(session.getState().roleError).toMatch(/^The transaction ended as the login role/)
+  expect(await currentRole()).toBe('postgres')
+})
+
+test('only a listed role is taken', async () => {
+  const session = await connected()
+  const { setActiveRole } = session.getState()
   await setActiveRole(role)
-  expect(await currentRole()).toBe(role)
-  await runQuery({ sql: 'ROLLBACK' })
-  await expect.poll(currentRole).toBe(role)
-  expect(session.getState()).toMatchObject({ activeRole: role, roleError: null, txnState: 'none' })
-
   await setActiveRole('nobody')
   expect(session.getState()).toMatchObject({
     activeRole: role,

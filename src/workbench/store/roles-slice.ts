@@ -5,7 +5,7 @@ import { errorText } from './error-text'
 import { loadTableTab } from './load-table-tab'
 import { activeTab } from './patch-tab'
 import type { RolesSlice, SliceOf } from './session'
-import { restoreRole, setRoleSql } from './restore-role'
+import { restoreRole, takeRole } from './restore-role'
 
 const ROLE_NAMES = String.raw`SELECT rolname FROM pg_roles WHERE rolname NOT LIKE 'pg\_%' ORDER BY rolname`
 
@@ -41,7 +41,7 @@ export const createRolesSlice: SliceOf<RolesSlice> = (set, get, store) => {
       try {
         if (role !== null && !availableRoles.includes(role))
           throw new Error(`unknown role: ${role}`)
-        await ipc.query.run(setRoleSql(role), undefined, { internal: true })
+        await takeRole(role)
         if (get().activeConfig !== activeConfig) return
         if (get().txnState !== 'none') changedInTransaction = true
         set({ activeRole: role, roleError: null })

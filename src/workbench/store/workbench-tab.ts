@@ -5,6 +5,7 @@ import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { SavedTableFilter, SavedTableSort } from '../../shared/settings/saved-query'
 import type { SavedVariableValue } from '../../shared/settings/variable-values'
 import { IDLE_LIFECYCLE, type QueryLifecycle } from './query-lifecycle'
+import type { RunMode } from './session'
 
 export type TabKind =
   | 'sql'
@@ -78,6 +79,7 @@ export interface WorkbenchTab {
   readonly queryVars?: Readonly<Record<string, SavedVariableValue>>
   readonly varsReviewed?: boolean
   readonly varsBarOpen?: boolean
+  readonly varsAskedFor?: { readonly mode: RunMode } | undefined // the run that waits for the values
   readonly varsAttention?: string | null // what is wrong with the values
   readonly cleanSql?: string // the text when it was last saved or opened
   readonly fileName?: string

@@ -48,7 +48,10 @@ export function bindVariables(
     copied = end
     if (value.mode === 'raw' || isInline(name)) {
       const text = value.mode === 'raw' ? value.value.trim() : sqlLiteral(value, engine)
-      bound += startsComment(bound.at(-1), text) ? ` ${text}` : text
+      // A cast binds before the sign does.
+      const isCast = value.mode === 'number' && /^[+-]/.test(text) && sql.startsWith('::', end)
+      if (isCast) bound += `(${text})`
+      else bound += joinsOperator(bound.at(-1), text) ? ` ${text}` : text
       continue
     }
     if (!paramNames.includes(name)) {
@@ -91,7 +94,7 @@ function paramText({ mode, value }: SavedVariableValue): string | null {
   }
 }
 
-// In x-:n the value -5 would make the rest of the line a comment.
-function startsComment(before: string | undefined, text: string): boolean {
-  return (before === '-' && text.startsWith('-')) || (before === '/' && text.startsWith('*'))
+// In x-:n the value -5 would make the rest of the line a comment, and in x!=:n another operator.
+function joinsOperator(before = '', text: string): boolean {
+  return /[-+*/<>=~!@#%^&|?]/.test(before) && /^[-+*]/.test(text)
 }

@@ -24,6 +24,7 @@ test('a backslash escapes a quote where the engine reads it so', () => {
 
 test.each<[string, Record<string, SavedVariableValue>, string | undefined, string]>([
   ['SELECT x-:n', { n: value('number', ' -5 ') }, 'postgres', 'SELECT x- -5'],
+  ['SELECT x!=:n, :n::text', { n: value('number', '-5') }, 'postgres', 'SELECT x!= -5, (-5)::text'],
   ['SELECT 2/:e', { e: value('raw', '*') }, 'postgres', 'SELECT 2/ *'],
   ['SELECT :t', { t: value('text', "it's \\") }, 'postgres', "SELECT 'it''s \\'"],
   ['SELECT :t', { t: value('text', "it's \\") }, 'mysql', "SELECT 'it''s \\\\'"],

@@ -177,8 +177,8 @@ export class PostgresConnection {
     for (const session of all) session.destroy()
   }
 
-  /** The session, alive and with the wanted statement timeout. */
-  async checkOut(role: 'primary' | 'aux'): Promise<PostgresSession> {
+  /** The session, alive and with the wanted statement timeout and role. */
+  async checkOut(role: 'primary' | 'aux', { takesRole = false } = {}): Promise<PostgresSession> {
     const session = this.#current(role)
     const idleMs = Date.now() - this.#lastAnswerAt
     const isAborted = session.txnState === 'error' // it answers everything with the same error
@@ -186,13 +186,14 @@ export class PostgresConnection {
     if (session.appliedTimeoutMs !== this.#statementTimeoutMs && session.txnState === 'none') {
       await this.#applyTimeout(session) // in a transaction, a rollback would undo it
     }
+    if (!takesRole) await session.keptRole.restore()
     return session
   }
 
   /** The primary session for a statement of the user, which a waiting Safe Run refuses. */
-  async checkOutForUser(): Promise<PostgresSession> {
+  async checkOutForUser({ takesRole = false } = {}): Promise<PostgresSession> {
     this.assertNoSafeRun()
-    return this.checkOut('primary')
+    return this.checkOut('primary', { takesRole })
   }
 
   assertNoSafeRun(): void {

@@ -8,6 +8,7 @@ import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type {
   EditBatchOutcome,
@@ -72,7 +73,9 @@ export class PostgresDriver implements SqlEngineDriver {
     { maxRows, maxBytes, autoBegin, internal, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const { connection } = this
-    const primary = await connection.checkOutForUser()
+    const takesRole = internal === true && isSetRoleSql(sql)
+    const primary = await connection.checkOutForUser({ takesRole })
+    primary.keptRole.noteStatement(sql)
     await connection.guardReadOnly(primary, sql)
     if (autoBegin && primary.txnState === 'none' && !isTxnExemptSql(sql)) await primary.run('BEGIN')
     connection.notices.take()
@@ -80,6 +83,7 @@ export class PostgresDriver implements SqlEngineDriver {
     const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes, onRows })
     try {
       const result = await (internal ? sparingTransaction(primary, read) : read())
+      if (takesRole) primary.keptRole.noteTaken(sql)
       const durationMs = performance.now() - startedAt
       const notices = connection.notices.take()
       return {

@@ -5,6 +5,7 @@ import type pg from 'pg'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { KeptRole } from './kept-role'
 import { Statement, whole } from './statement'
 
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
@@ -22,6 +23,7 @@ export class PostgresSession {
   backendPid: number | undefined
   /** The statement timeout that the session is known to have. */
   appliedTimeoutMs: number | undefined
+  readonly keptRole: KeptRole = new KeptRole(this)
   readonly #openStatements = new Set<Statement>()
   readonly #onIdle: (() => void)[] = []
 

@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
 import { BUILTIN_SNIPPETS } from '../../snippets/builtin-snippets'
+import { bestMatches } from './best-matches'
 import { completeSql, type CompletionRequest } from './complete-sql'
 
 const tables: Record<string, string> = {
@@ -175,4 +176,37 @@ test('a quoted name is replaced together with its quotes', () => {
 
 test('names are quoted as the engine wants them', () => {
   expect(offers('select o.| from orders o', { engine: 'mysql' })).toContain('`Ship To`')
+})
+
+test.each([
+  ['sel|', true],
+  ['select * fr|', true],
+  ['select * from ord|', true],
+  ['select * from orders o where o.|', true],
+  ['select * from orders where tot|', true],
+  ['select * from orders where total > 1 ord|', true],
+  ['select id|', false],
+  ['select cou|', false],
+  ['select * from orders ord|', false],
+  ['select * from orders join customers|', false],
+  ['SELECT * FROM orders WHERE TOTAL|', false],
+  ['select * from orders o, customers c order by id|', false],
+  ['select * from pg_class where rel|', false],
+  ['select count(*) as n from customers order by n|', false],
+  ['select * from orders where ttl|', false],
+  ['create table cust|', false],
+  ['create table t (paid bool|', false],
+  ['create table cust (id int); insert into cust|', false],
+  ['alter table orders rename to ord|', false],
+  ['select :who, :w|', false],
+])('%s can only be unfinished: %s', (marked, expected) => {
+  expect(complete(marked).isUnfinished).toBe(expected)
+})
+
+test('of thousands of tables, the one that is meant is not cut off', () => {
+  const labels = [...Array.from({ length: 5_000 }, (_, n) => `old_log_${n}`), 'logins', 'log']
+  const all = labels.map((label) => ({ label, insert: label, kind: 'table' }) as const)
+  expect(bestMatches(all, 'Log').slice(0, 3)).toMatchObject(
+    ['log', 'logins', 'old_log_0'].map((label) => ({ label })),
+  )
 })

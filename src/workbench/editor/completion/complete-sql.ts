@@ -30,6 +30,8 @@ export interface Completions {
   readonly suggestions: readonly Suggestion[] // the likeliest first
   /** Schemas whose columns are needed but not loaded. The caller loads them and asks again. */
   readonly schemasToLoad: readonly string[]
+  /** What was typed cannot be meant as it stands, and a suggestion carries it on. */
+  readonly isUnfinished: boolean
 }
 
 export function completeSql(request: CompletionRequest): Completions {
@@ -38,7 +40,13 @@ export function completeSql(request: CompletionRequest): Completions {
   const at = offset - statement.start
   const allTokens = readTokens(statement.text, engine)
   const around = allTokens.find(({ start, end }) => start < at && at <= end)
-  const none = { start: offset, end: offset, suggestions: [], schemasToLoad: [] }
+  const none = {
+    start: offset,
+    end: offset,
+    suggestions: [],
+    schemasToLoad: [],
+    isUnfinished: false,
+  }
   if (around && isInside(around, at)) return none
 
   const variable = /(?:^|[^:\w$]):(\w*)$/.exec(statement.text.slice(0, at))
@@ -55,7 +63,36 @@ export function completeSql(request: CompletionRequest): Completions {
   const place = placeOfCaret(tokens, caret, (name) => keywords.has(name))
   const writer = createSuggestionWriter(request, place.query.tables.length > 1, caret, tokens)
   const range = { start: statement.start + caret.start, end: statement.start + caret.end }
-  return { ...range, ...suggest(request, place, writer, schema && schemaIndex(schema), caret.text) }
+  const index = schema && schemaIndex(schema)
+  const reach = tablesInReachOf(request, place, index)
+  const suggestions = suggest(request, place, writer, index, reach, caret.text)
+  const mayBeAnyName = place.mayBeNewName || (place.expects === 'expression' && !reach.isKnown())
+  const isUnfinished =
+    !mayBeAnyName &&
+    at === caret.end &&
+    (place.expects === 'statement' || !occursTwice(caret.text, text)) &&
+    carriesOn(suggestions, caret.text, place)
+  return { ...range, suggestions, schemasToLoad: [...reach.schemasToLoad], isUnfinished }
+}
+
+/** Such a word may name what the text itself makes: an alias, or a table that is not there yet. */
+function occursTwice(word: string, text: string): boolean {
+  if (!/^\w+$/.test(word)) return false
+  const whole = new RegExp(String.raw`\b${word}\b`, 'gi')
+  return whole.test(text) && whole.test(text)
+}
+
+function carriesOn(suggestions: readonly Suggestion[], typed: string, place: CaretPlace): boolean {
+  const letters = typed.toLowerCase()
+  let isBeginning = false
+  for (const { label, kind } of suggestions) {
+    if (kind === 'snippet' && place.expects !== 'statement') continue
+    // A column that two tables have is offered with its table.
+    const name = (kind === 'column' ? label.replace(/^\w+\.(?=\w+$)/, '') : label).toLowerCase()
+    if (name === letters && kind !== 'snippet') return false
+    isBeginning ||= name.startsWith(letters)
+  }
+  return isBeginning
 }
 
 const TABLE_MODIFIERS = ['lateral', 'only', 'if', 'not', 'exists', 'select']
@@ -65,18 +102,15 @@ function suggest(
   place: CaretPlace,
   writer: SuggestionWriter,
   index: SchemaIndex | null,
+  reach: ReturnType<typeof tablesInReachOf>,
   typed: string,
-): Pick<Completions, 'suggestions' | 'schemasToLoad'> {
+): Suggestion[] {
   const { engine, schema, snippets } = request
-  const reach = tablesInReachOf(request, place, index)
   const words = sqlWords(engine)
   const keywords = () => words.keywords.map((word) => writer.keyword(word))
   const types = () => words.types.map((type) => writer.type(type))
   const routines = () => schema?.routines.map((routine) => writer.routine(routine)) ?? []
-  const done = (...groups: (readonly Suggestion[])[]) => ({
-    suggestions: groups.flat(),
-    schemasToLoad: [...reach.schemasToLoad],
-  })
+  const done = (...groups: (readonly Suggestion[])[]) => groups.flat()
 
   const owner = place.qualifier.at(-1)
   if (owner !== undefined) {
@@ -101,15 +135,16 @@ function suggest(
     case 'type':
       return done(types(), schema?.types.map(({ name }) => writer.type(name)) ?? [])
     case 'keyword':
-      // One or two letters are an alias more often than a keyword, and Enter must not replace them.
-      if (typed.length === 1 || typed.length === 2) return done()
+      // One or two letters are an alias more often than a keyword.
+      if (place.mayBeNewName && (typed.length === 1 || typed.length === 2)) return done()
       return done(keywords(), snippets.map(writer.snippet))
     case 'table': {
       const joins = place.clause === 'join' ? reach.joins().map(writer.join) : []
       const common = [...place.commonTables.keys()].map((name) => writer.commonTable(name))
       const schemas = schema?.schemas.map(({ name }) => writer.schema(name)) ?? []
       const modifiers = words.keywords.filter((word) => TABLE_MODIFIERS.includes(word))
-      return done(joins, common, writer.allTables(schema), schemas, modifiers.map(writer.keyword))
+      const tables = place.mayBeNewName ? [] : writer.allTables(schema)
+      return done(joins, common, tables, schemas, modifiers.map(writer.keyword))
     }
     case 'insert-columns':
       return done(reach.columns().map(({ column }) => writer.column(column)))
@@ -150,7 +185,7 @@ function completeVariable({ text, offset, engine }: CompletionRequest, typed: st
   const start = offset - typed.length
   const names = listVariables(text.slice(0, start - 1) + text.slice(offset), engine)
   return {
-    ...{ start, end: offset, schemasToLoad: [] },
+    ...{ start, end: offset, schemasToLoad: [], isUnfinished: false },
     suggestions: names.map((name) => ({
       ...{ label: name, kind: 'variable', insert: name, detail: 'variable' },
     })),

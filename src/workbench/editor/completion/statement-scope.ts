@@ -34,7 +34,7 @@ export interface CaretPlace {
   readonly expects: Expected
   readonly clause: string // the last of FROM, JOIN, ON, WHERE, … before the caret, in lower case
   readonly qualifier: readonly string[] // the names before the dots before the caret
-  readonly before: SqlToken | undefined
+  readonly mayBeNewName: boolean // one that nobody can offer, such as an alias or what the statement makes
   readonly commonTables: ReadonlyMap<string, Query> // WITH name AS (…), by lower-case name
 }
 
@@ -54,6 +54,8 @@ const NOT_AN_ALIAS = new Set([
     'array not only add drop alter rename restart cascade restrict overriding'
   ).split(' '),
 ])
+
+const TAKES_ALIASES = new Set(['select', 'from', 'join', 'using', 'update', 'into', 'returning'])
 
 const VALUE_WORDS = new Set(['null', 'true', 'false', 'end', 'current_date', 'current_timestamp'])
 
@@ -87,12 +89,13 @@ export function placeOfCaret(
     const afterDot = isSign(tokens[i - 1], '.')
 
     if (token === caret) {
+      const expects = expected(frame, i)
       place = {
         query: frame.query,
-        expects: expected(frame, i),
+        expects,
         clause: frame.clause,
         qualifier: qualifierBefore(i),
-        before: tokens[i - 1],
+        mayBeNewName: mayBeNewName(frame, expects, i),
         commonTables,
       }
     }
@@ -141,11 +144,27 @@ export function placeOfCaret(
       before.kind === 'name' ||
       before.kind === 'value' ||
       isSign(before, ')') ||
+      followsAllColumns(at) ||
       (word !== '' && (!isKeyword(word) || VALUE_WORDS.has(word)))
     if (!isOperand) return 'expression'
     const beforeName = tokens[at - 2]
     const namesColumn = isSign(beforeName, '(') || isSign(beforeName, ',')
     return definesColumns && namesColumn ? 'type' : 'keyword'
+  }
+
+  function mayBeNewName({ clause }: Frame, expects: Expected, at: number): boolean {
+    const head = tokens[0]?.text.toLowerCase()
+    if (expects === 'statement') return false
+    if (expects === 'type') return true // there are more than we list
+    if (expects === 'table') return head === 'create' && clause === 'table'
+    if (clause === '' || clause === 'table') return true // of a definition, which is not read here
+    return expects === 'keyword' && TAKES_ALIASES.has(clause) && !followsAllColumns(at)
+  }
+
+  function followsAllColumns(at: number): boolean {
+    return (
+      isSign(tokens[at - 1], '*') && /^(?:select|distinct|[,.])$/i.test(tokens[at - 2]?.text ?? '')
+    )
   }
 
   /** The name before the parenthesis in which this token stands. */
@@ -236,7 +255,7 @@ export function placeOfCaret(
       if (tokens[next] === caret && !place) {
         const { query, clause } = frame
         place = {
-          ...{ query, clause, commonTables, before: tokens[next - 1] },
+          ...{ query, clause, commonTables, mayBeNewName: mayBeNewName(frame, 'table', next) },
           expects: 'table',
           qualifier: path.slice(),
         }
@@ -296,7 +315,7 @@ const emptyPlace: Omit<CaretPlace, 'commonTables'> = {
   expects: 'statement',
   clause: '',
   qualifier: [],
-  before: undefined,
+  mayBeNewName: false,
 }
 
 function isTableModifier(word: string): boolean {

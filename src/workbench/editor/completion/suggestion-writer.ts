@@ -23,6 +23,9 @@ export type SuggestionKind =
 
 export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
 
+// There may be thousands, and each key asks for them.
+const writtenTables = new WeakMap<SchemaInfo, { style: string; all: readonly Suggestion[] }>()
+
 export function createSuggestionWriter(
   { engine, currentSchema }: { engine: SqlEngine; currentSchema: string | undefined },
   namesTables: boolean, // of columns, because there are several
@@ -51,12 +54,18 @@ export function createSuggestionWriter(
   return {
     table,
     /** Those of the current schema first. */
-    allTables(schema: SchemaInfo | null): Suggestion[] {
-      const tables = schema?.tables.filter(({ partitionOf }) => !partitionOf) ?? []
+    allTables(schema: SchemaInfo | null): readonly Suggestion[] {
+      if (!schema) return []
+      const style = [engine, currentSchema, isQuoted].join()
+      const known = writtenTables.get(schema)
+      if (known?.style === style) return known.all
+      const tables = schema.tables.filter(({ partitionOf }) => !partitionOf)
       const [near, far] = [false, true].map((isFar) =>
         tables.filter((candidate) => isElsewhere(candidate.schema) === isFar),
       )
-      return [...(near ?? []), ...(far ?? [])].map((candidate) => table(candidate))
+      const all = [...(near ?? []), ...(far ?? [])].map((candidate) => table(candidate))
+      writtenTables.set(schema, { style, all })
+      return all
     },
 
     column: (column: ReachedColumn, owner?: string): Suggestion => ({

@@ -88,6 +88,10 @@ export function tablesInReachOf(
 
   return {
     schemasToLoad,
+    /** Whether every column that may be named here is among ours. A select list is written before its FROM. */
+    isKnown: () =>
+      place.qualifier.length > 0 ||
+      (refs.length > 0 && refs.every((ref) => columnsOfRef(ref).length > 0)),
     aliases: () => refs.map(nameOf).filter((name) => name !== ''),
 
     /** With the table's name where a column of another table has the same one. */

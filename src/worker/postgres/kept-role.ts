@@ -1,0 +1,40 @@
+// A rollback undoes SET ROLE too, while the page goes on naming the role that the user took. The next
+// statement may be waiting here already, so it is here that the session gets the role back.
+
+import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import type { PostgresSession } from './session'
+
+export class KeptRole {
+  #setRoleSql: string | undefined // while a rollback may still undo it
+  #mayBeUndone = false
+
+  constructor(private readonly session: Pick<PostgresSession, 'run' | 'txnState'>) {}
+
+  noteTaken(setRoleSql: string): void {
+    this.#setRoleSql = this.session.txnState === 'none' ? undefined : setRoleSql
+    this.#mayBeUndone = false
+  }
+
+  /** After ROLLBACK TO and … AND CHAIN a transaction is open as before, so its state tells nothing. */
+  noteStatement(sql: string): void {
+    if (this.#setRoleSql === undefined) return
+    this.#mayBeUndone ||= /^(?:rollback|abort|commit|end)$/.test(leadingKeyword(sql))
+  }
+
+  /** Fails until that succeeds or another role is taken: nothing runs with rights that nobody chose. */
+  async restore(): Promise<void> {
+    const sql = this.#setRoleSql
+    const { txnState } = this.session
+    if (sql === undefined || txnState === 'error') return
+    if (txnState === 'active' && !this.#mayBeUndone) return
+    try {
+      await this.session.run(sql)
+    } catch (cause) {
+      const why = cause instanceof Error ? cause.message : String(cause)
+      throw new Error(`The statement was not sent: ${sql} could not be restored (${why}).`, {
+        cause,
+      })
+    }
+    this.noteTaken(sql)
+  }
+}

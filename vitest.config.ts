@@ -20,7 +20,7 @@ export default defineConfig({
           name: 'window',
           include: ['tests/**/*.test.ts'],
           // Each starts a whole application, on a display of its own.
-          maxWorkers: process.env.KETREL_TEST_WINDOWS ?? '40%', // of the processors
+          maxWorkers: '40%', // of the processors
           sequence: { groupOrder: 1 },
         },
       },

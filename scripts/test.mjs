@@ -1,7 +1,7 @@
 // `npm test`: installs what is missing, builds, and runs every check and every test. What the tests start
 // and write ends with them, also when they fail or are broken off.
 import { spawn } from 'node:child_process'
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { constants, tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { installPackages, root } from './install.mjs'
@@ -44,31 +44,7 @@ await Promise.all([
 ])
 if (!process.exitCode) {
   await run('Unit tests', 'vitest', 'run', '--project', 'unit')
-  await runWindowTests()
-}
-
-/**
- * They press real keys in real windows, which a busy machine can upset. A file that failed has to pass
- * alone, with a new application: a real fault fails there too.
- */
-async function runWindowTests() {
-  const report = join(folder, 'window-tests.json')
-  const reporters = ['--reporter=default', '--reporter=json', `--outputFile.json=${report}`]
-  const tests = ['run', '--project', 'window', ...reporters]
-  const codeBefore = process.exitCode
-  /** @type {string[]} */
-  let files = []
-  for (const windows of ['40%', '1', '1']) {
-    process.env.KETREL_TEST_WINDOWS = windows
-    process.exitCode = codeBefore
-    rmSync(report, { force: true })
-    await run('Window tests', 'vitest', ...tests, ...files)
-    if (process.exitCode === codeBefore || !existsSync(report)) return
-    /** @type {{ testResults: { name: string, status: string }[] }} */
-    const { testResults } = JSON.parse(readFileSync(report, 'utf8'))
-    files = testResults.filter(({ status }) => status === 'failed').map(({ name }) => name)
-    if (files.length === 0) return
-  }
+  await run('Window tests', 'vitest', 'run', '--project', 'window')
 }
 
 /**

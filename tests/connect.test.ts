@@ -7,6 +7,7 @@ import { afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
 import { createMariaDbDatabase } from './support/mariadb'
+import { startPasswordSshServer } from './support/password-ssh-server'
 import { createPostgresDatabase, servers } from './support/servers'
 
 declare const ketrel: KetrelApi
@@ -87,6 +88,34 @@ test('with a pasted URL, through an SSH server that has to be confirmed', async 
   await page.getByRole('button', { name: 'Trust and connect' }).click()
   await expect.poll(savedNames).toHaveLength(1)
   expect(await openDatabase()).toBe(database)
+})
+
+test('a stored password goes through no other tunnel than its own, but through that of a copy', async () => {
+  const { page } = app
+  const ssh = await startPasswordSshServer()
+  await page.getByLabel('Port').fill(String(port))
+  await page.getByLabel('Database').fill(database)
+  await page.locator('#conn-password').fill(password)
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByText('Leave it empty to keep the stored password.').waitFor()
+
+  await page.getByLabel('Connect through').click()
+  await page.getByLabel('SSH server').fill(ssh.address)
+  await page.getByLabel('Log in with').click()
+  await page.getByRole('option', { name: 'Password' }).click()
+  await page.locator('#ssh-password').fill(ssh.password)
+  await page.getByText('Type it again.').waitFor()
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Trust and connect' }).click()
+  await hasFocus('conn-password')
+  await page.keyboard.type(password)
+  await page.keyboard.press('Enter')
+  expect(await openDatabase()).toBe(database)
+
+  await page.evaluate(async () => {
+    const [saved] = await ketrel.vault.list()
+    await ketrel.vault.connectById((await ketrel.vault.duplicate(saved!.id)).id)
+  })
 })
 
 test('to MariaDB through a tunnel with the keyboard alone, but not after the server’s key changed', async () => {

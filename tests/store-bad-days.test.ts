@@ -7,6 +7,7 @@ import { expect, test, vi } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import { launch, newDataFolder, startApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
+import { startPasswordSshServer } from './support/password-ssh-server'
 import { createPostgresDatabase, servers } from './support/servers'
 import { shellScreen } from './support/shell-screen'
 
@@ -32,7 +33,15 @@ test('who stores no secrets without a keyring connects all the same, and leaves 
     answerFirstQuestion(folder, 'No system keyring found'),
   ])
   const { page } = app
+  const ssh = await startPasswordSshServer()
+  await page.getByLabel('Connect through').click()
+  await page.getByLabel('SSH server').fill(ssh.address)
+  await page.getByLabel('Log in with').click()
+  await page.getByRole('option', { name: 'Password' }).click()
   await connectInWindow(page, database)
+  await page.locator('#ssh-password').fill(ssh.password)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Trust and connect' }).click()
   await page.getByText(`${database} on localhost was not saved`).waitFor()
   await page.getByText('Install and unlock a keyring').waitFor()
   await page.getByRole('textbox', { name: 'SQL editor' }).waitFor()
@@ -48,8 +57,10 @@ test('who stores no secrets without a keyring connects all the same, and leaves 
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name))
   expect(written).toContain(join(folder, 'logs', 'main.log'))
-  expect(written.filter((file) => readFileSync(file).includes(password))).toEqual([])
-  expect(app.output()).not.toContain(password)
+  for (const secret of [password, ssh.password]) {
+    expect(written.filter((file) => readFileSync(file).includes(secret))).toEqual([])
+    expect(app.output()).not.toContain(secret)
+  }
 })
 
 /** One that comes before the page. Enter gives its safe answer. */

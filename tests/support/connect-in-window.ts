@@ -7,6 +7,6 @@ export async function connectInWindow(page: Page, database: string): Promise<voi
   await page.getByLabel('Host').fill(host)
   await page.getByLabel('Port').fill(String(port))
   await page.getByLabel('Database').fill(database)
-  await page.getByLabel('Password').fill(password)
+  await page.locator('#conn-password').fill(password)
   await page.getByRole('button', { name: 'Connect', exact: true }).click()
 }

@@ -22,7 +22,7 @@ export async function openSessionStore(
         engine: 'postgres',
         connectionGen: ++connectionGen,
       },
-      config: saved.find((config) => config.id === id),
+      config: savedConnection(id),
     }),
     'conn.disconnect': () => undefined,
     'conn.introspect': () => schemaOf('public'),

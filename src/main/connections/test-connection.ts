@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectTestResult } from '../../shared/connections/connect-test'
 import { assertTlsAllowedForTag, resolveTls } from '../../shared/connections/tls-policy'
+import { isSameTunnel } from '../../shared/settings/settings-secrets'
 import type { AppContext } from '../app-context'
 import { withTlsFiles } from '../session/prepare-connection'
 import { diagnose } from './diagnosis/diagnose'
@@ -24,8 +25,9 @@ export async function testConnection(
   const tunnelId = `test:${randomUUID()}`
   try {
     const parsed = parseConnectionConfig(sent, vault, connections)
-    const config = await withTlsFiles(vault.withStoredPassword(parsed))
-    const ssh = testSshConfig(config.id, tunnel, { vault, settings })
+    const ssh = testSshConfig(parsed.id, tunnel, { vault, settings })
+    const isSavedRoute = isSameTunnel(settings.read().connectionSsh[parsed.id], ssh)
+    const config = await withTlsFiles(isSavedRoute ? vault.withStoredPassword(parsed) : parsed)
     const refusal = ssh && connections.sshUnsupportedReason(config)
     if (refusal) throw new Error(refusal)
 

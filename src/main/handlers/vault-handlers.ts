@@ -23,9 +23,10 @@ export function vaultHandlers({ vault, settings, connections, database }: AppCon
       const newId = randomUUID()
       // Together or not at all: without its tag, the copy of a production connection would lose its guards.
       const duplicate = database.transaction(() => {
+        // The tunnel first: a connection that gets one afterwards loses its password.
+        settings.applySettingsPatch(settingsOfCopy(id, newId))
         const copy = vault.duplicateConnection(id, newId)
         if (!copy) throw new Error(`no saved connection with id ${id}`)
-        settings.applySettingsPatch(settingsOfCopy(id, newId))
         return copy
       })
       try {

@@ -129,6 +129,18 @@ describe('a lost connection', () => {
     expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
   })
 
+  test('is not opened again through another SSH server, which would get its password', async () => {
+    const through = (host: string) =>
+      store.settings.setSetting('connectionSsh', { a: { host, user: 'me' } as never })
+    through('jump')
+    await connect('a')
+    through('another')
+    worker.hold('query').fail(lostConnection)
+    await expect(run('SELECT 1')).rejects.toThrow('Connection terminated')
+    expect(connections.tunnels.openTunnel).toHaveBeenCalledOnce()
+    expect(push).toHaveBeenCalledExactlyOnceWith('ketrel:worker:reset')
+  })
+
   test('gives way when the user asks for another one meanwhile', async () => {
     worker.hold('query').fail(lostConnection)
     const reconnecting = worker.hold('connect')

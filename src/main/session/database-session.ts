@@ -7,6 +7,7 @@ import type { ConnectionConfig, ConnectionEngine } from '../../shared/connection
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
+import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import type { PushToPage } from '../app-context'
@@ -27,6 +28,7 @@ export interface RetainedSession {
   /** As sent to the worker, secrets included, but with the connection's own host and port. */
   readonly config: ConnectionConfig
   readonly tunnelled: boolean
+  readonly sshServer?: SshAddress | undefined // the one that its password was sent through
   readonly engine: ConnectionEngine
   readonly serverVersion: string
 }
@@ -152,7 +154,8 @@ export class DatabaseSession implements RecoverableSession {
         tunnelId: saved.id,
       })
       const connected = await this.#connect(prepared.dialled)
-      this.#retain(prepared, connected)
+      const sshServer = ssh ? { host: ssh.host, port: ssh.port, user: ssh.user } : undefined
+      this.#retain({ ...prepared, sshServer }, connected)
       this.#takeRole = undefined
       return connected
     } catch (error) {
@@ -235,10 +238,14 @@ export class DatabaseSession implements RecoverableSession {
     })
   }
 
-  async #reopenTunnel({ id, config: { host, port } }: RetainedSession): Promise<LocalEnd> {
+  async #reopenTunnel({ id, config, sshServer }: RetainedSession): Promise<LocalEnd> {
+    const { host, port } = config
     const { settings, vault, connections } = this.#parts
     const ssh = vault.getFullSshConfig(id, settings.read().connectionSsh)
     if (!ssh) throw new Error(`ssh config for ${id} is gone — reconnect manually`)
+    if (!isSameTunnel(sshServer, ssh)) {
+      throw new Error(`ssh config for ${id} has changed — reconnect manually`)
+    }
     connections.tunnels.closeTunnel(id)
     this.#reopeningTunnel = id
     try {
@@ -254,10 +261,10 @@ export class DatabaseSession implements RecoverableSession {
   }
 
   #retain(
-    { config, tunnelled }: Pick<RetainedSession, 'config' | 'tunnelled'>,
+    { config, tunnelled, sshServer }: Pick<RetainedSession, 'config' | 'tunnelled' | 'sshServer'>,
     { engine, serverVersion }: Connected,
   ): void {
-    this.#retained = { id: config.id, config, tunnelled, engine, serverVersion }
+    this.#retained = { id: config.id, config, tunnelled, sshServer, engine, serverVersion }
   }
 
   async #cleanUpAfterFailedConnect(connectionId: string): Promise<void> {

@@ -25,6 +25,13 @@ const PRESENCE_FLAG = {
   awsSessionToken: 'hasAwsSessionToken',
 } as const
 
+/** Leaves no bytes at all, since that needs no keychain. */
+export function forgetPassword(database: Database, connectionId: string): void {
+  database
+    .prepare("UPDATE connections SET password_ciphertext = x'' WHERE id = ?")
+    .run(connectionId)
+}
+
 export function createConnectionVault(database: Database, secrets: Secrets): Connections {
   const selectOne = database.prepare<[string], ConnectionRow>(
     'SELECT * FROM connections WHERE id = ?',
@@ -61,9 +68,10 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
       const row = selectOne.get(id)
       if (!row) return null
       const config = fromConnectionRow(row)
+      const ciphertext = row.password_ciphertext
       return {
         ...config,
-        password: secrets.decryptString(row.password_ciphertext),
+        password: ciphertext.length === 0 ? '' : secrets.decryptString(ciphertext),
         ...(config.engine === 'opensearch' && {
           opensearch: { ...savedOpenSearchSecrets(id), ...config.opensearch },
         }),

@@ -23,6 +23,10 @@ export interface Secrets {
 
   /** An empty text deletes the secret. */
   putSecret(key: string, text: string): void
+  /** False without a keychain, and after `refuseStorage`. */
+  canStore(): boolean
+  /** In memory only: it is read like any other until the application ends. */
+  holdSecret(key: string, text: string): void
   /** Null when there is none, or when it cannot be decrypted any more. */
   getSecret(key: string): string | null
   /** Decrypts nothing. */
@@ -33,6 +37,7 @@ export interface Secrets {
 
 export function createSecrets(database: Database, keychain: Keychain): Secrets {
   let refused = false
+  const held = new Map<string, string>()
 
   const secrets: Secrets = {
     encryptString: (text) => {
@@ -62,7 +67,11 @@ export function createSecrets(database: Database, keychain: Keychain): Secrets {
         )
         .run(key, secrets.encryptString(text), Date.now())
     },
+    canStore: () => keychain.available && !refused,
+    holdSecret: (key, text) => void held.set(key, text),
     getSecret: (key) => {
+      const text = held.get(key)
+      if (text !== undefined) return text
       const row = database.prepare('SELECT ciphertext FROM secrets WHERE key = ?').get(key)
       if (!row) return null
       try {
@@ -73,11 +82,14 @@ export function createSecrets(database: Database, keychain: Keychain): Secrets {
       }
     },
     hasSecret: (key) =>
+      held.has(key) ||
       database.prepare('SELECT 1 FROM secrets WHERE key = ?').get(key) !== undefined,
     deleteSecret: (key) => {
+      held.delete(key)
       database.prepare('DELETE FROM secrets WHERE key = ?').run(key)
     },
     deleteSecretsByPrefix: (prefix) => {
+      for (const key of held.keys()) if (key.startsWith(prefix)) held.delete(key)
       database
         .prepare('DELETE FROM secrets WHERE substr(key, 1, length(:prefix)) = :prefix')
         .run({ prefix })

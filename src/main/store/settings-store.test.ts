@@ -1,6 +1,7 @@
 import BetterSqlite3 from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestStore, testKeychain } from '../../../tests/support/store'
+import { ConnectionConfig } from '../../shared/connections/connection-config'
 
 let store: ReturnType<typeof openTestStore>
 
@@ -32,6 +33,47 @@ test('a patch writes settings and secrets together, and the page sees only flags
   expect(vault.hasSecret('ssh:a:password')).toBe(false)
   vault.clearApiKeys()
   expect(settings.getPublicSettings().hasOpenrouterApiKey).toBe(false)
+})
+
+test.each([
+  ['the same tunnel with another login', bastion, { ...bastion, useAgent: true }, 'db-secret'],
+  ['another SSH host', bastion, { ...bastion, host: 'evil' }, ''],
+  ['another SSH port', bastion, { ...bastion, port: 2222 }, ''],
+  ['another SSH user', bastion, { ...bastion, user: 'root' }, ''],
+  ['a new tunnel', undefined, bastion, ''],
+  ['no tunnel any more', bastion, undefined, ''],
+])('the password of the database after %s', (_, before, after, password) => {
+  const { settings, vault } = store
+  const through = (tunnel?: typeof bastion) =>
+    settings.applySettingsPatch({
+      connectionSsh: tunnel ? { a: { ...withSecrets, ...tunnel } } : {},
+    })
+  through(before)
+  for (const id of ['a', 'b']) {
+    const login = { host: 'localhost', port: 5432, user: 'me', password: 'db-secret' }
+    vault.saveConnection(ConnectionConfig.parse({ id, name: id, ...login }))
+  }
+  through(after)
+  expect(vault.getFullConnection('a')?.password).toBe(password)
+  expect(vault.getFullConnection('b')?.password).toBe('db-secret')
+})
+
+test('where no secrets are stored, the login of a tunnel serves its own server until the end of the run', async () => {
+  store.close()
+  store = openTestStore({ keychain: { ...testKeychain, backend: 'basic_text' }, answer: () => 0 })
+  const { settings, vault, database } = store
+  await vault.confirmWeakSecretStorage()
+  const login = () => vault.getFullSshConfig('a', settings.read().connectionSsh)?.password
+
+  const seen = settings.applySettingsPatch({ connectionSsh: { a: withSecrets } })
+  expect([seen.connectionSsh.a?.hasPassword, login()]).toEqual([true, 'ssh-secret'])
+  expect(database.prepare('SELECT count(*) FROM secrets').pluck().get()).toBe(0)
+  expect(() => settings.applySettingsPatch({ openrouterApiKey: 'x' })).toThrow('will not store')
+
+  settings.applySettingsPatch({ connectionSsh: { a: { ...withSecrets, password: '' } } })
+  expect(login()).toBe('ssh-secret')
+  settings.applySettingsPatch({ connectionSsh: { a: { ...withSecrets, port: 23, password: '' } } })
+  expect(login()).toBe('')
 })
 
 test('a patch that fails leaves settings and secrets as they were', () => {

@@ -6,6 +6,7 @@ import { describeProblems } from '../../shared/protocol/read-worker-request'
 import { planSettingsPatch } from '../../shared/settings/settings-patch'
 import { redactSettingsWithPresence } from '../../shared/settings/settings-secrets'
 import { SettingsShape } from '../../shared/settings/settings-shape'
+import { forgetPassword } from './connection-vault'
 import { movePlaintextSecrets, planSecretsMigration } from './plaintext-secrets'
 import type { Secrets } from './secrets'
 import type { SettingsRows } from './settings-rows'
@@ -42,14 +43,22 @@ export function createSettingsStore(
       const change = inPlainWords('The settings were not saved', () =>
         planSettingsPatch(stored, patch),
       )
+      // A tunnel gets its login from here alone: without it, it could not be opened even once.
+      const held = new Map(
+        [...change.secrets].filter(([name]) => name.startsWith('ssh:') && !secrets.canStore()),
+      )
       database.transaction(() => {
         // The patch would wipe secrets that an older version left among the settings.
         if (planSecretsMigration(stored).secrets.size > 0) {
           movePlaintextSecrets(database, rows, secrets)
         }
-        for (const [name, secret] of change.secrets) secrets.putSecret(name, secret ?? '')
+        for (const [name, secret] of change.secrets) {
+          secrets.putSecret(name, held.has(name) ? '' : (secret ?? ''))
+        }
+        for (const id of change.rerouted) forgetPassword(database, id)
         rows.write(change.rows)
       })()
+      for (const [name, secret] of held) if (secret) secrets.holdSecret(name, secret)
       return store.getPublicSettings()
     },
   }

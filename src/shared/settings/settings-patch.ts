@@ -5,12 +5,7 @@
 // transaction, or nothing.
 
 import { z } from 'zod'
-import {
-  apiKeySecret,
-  canReuseStoredSshSecrets,
-  SshSecretField,
-  sshSecret,
-} from './settings-secrets'
+import { apiKeySecret, isSameTunnel, SshSecretField, sshSecret } from './settings-secrets'
 import { SettingsShape, type SshSettings } from './settings-shape'
 
 // By connection id.
@@ -25,6 +20,7 @@ export type SettingsPatch = Partial<SettingsShape> & { clearSshSecrets?: ClearSs
 export interface SettingsChange {
   readonly rows: Readonly<Record<string, unknown>> // settings by key, without any secret
   readonly secrets: ReadonlyMap<string, string | null> // by name; null deletes the secret
+  readonly rerouted: readonly string[] // ids of the connections that now lead to another server
 }
 
 type SshEntries = SettingsShape['connectionSsh']
@@ -64,6 +60,7 @@ export function planSettingsPatch(storedRows: unknown, sentPatch: unknown): Sett
       ...(sshEntries ? changedSshSecrets(previous.connectionSsh, sshEntries) : []),
       ...clearedSshSecrets(ClearSshSecrets.parse(patch.clearSshSecrets), sshEntries),
     ]),
+    rerouted: sshEntries ? reroutedConnections(previous.connectionSsh, sshEntries) : [],
   }
 }
 
@@ -87,13 +84,18 @@ function changedSshSecrets(before: SshEntries, after: SshEntries): [string, stri
   const ids = new Set([...Object.keys(before), ...Object.keys(after)])
   return [...ids].flatMap((id) => {
     const [saved, incoming] = [entryOf(before, id), entryOf(after, id)]
-    const forget = saved && !(incoming && canReuseStoredSshSecrets(saved, incoming))
+    const forget = saved && !isSameTunnel(saved, incoming)
     return SshSecretField.options.flatMap((field): [string, string | null][] => {
       const secret = incoming?.[field]
       if (secret) return [[sshSecret(id, field), secret]]
       return forget ? [[sshSecret(id, field), null]] : []
     })
   })
+}
+
+function reroutedConnections(before: SshEntries, after: SshEntries): string[] {
+  const ids = Object.keys({ ...before, ...after })
+  return ids.filter((id) => !isSameTunnel(entryOf(before, id), entryOf(after, id)))
 }
 
 function clearedSshSecrets(clear: ClearSshSecrets, incoming: SshEntries = {}): [string, null][] {

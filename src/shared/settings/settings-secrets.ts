@@ -7,6 +7,8 @@ import type { SettingsShape, SshSettings } from './settings-shape'
 export const SshSecretField = z.enum(['password', 'privateKey', 'passphrase'])
 export type SshSecretField = z.infer<typeof SshSecretField>
 
+export type SshAddress = Pick<SshSettings, 'host' | 'port' | 'user'>
+
 export function apiKeySecret(setting: 'openrouterApiKey' | 'claudeApiKey'): string {
   return `setting:${setting}`
 }
@@ -16,14 +18,22 @@ export function sshSecret(connectionId: string, field: SshSecretField): string {
 }
 
 /** Only for the same server and login: another one must not be sent what this one was trusted with. */
-export function canReuseStoredSshSecrets(
-  saved: Pick<SshSettings, 'host' | 'port' | 'user'>,
-  incoming: Pick<SshSettings, 'host' | 'port' | 'user'>,
-): boolean {
+export function canReuseStoredSshSecrets(saved: SshAddress, incoming: SshAddress): boolean {
   const host = ({ host }: { host: string }) => host.trim().toLowerCase()
   return (
     host(saved) === host(incoming) && saved.port === incoming.port && saved.user === incoming.user
   )
+}
+
+/**
+ * Does a database's address still name the same server? Behind another SSH server, or behind none,
+ * "localhost" is another machine.
+ */
+export function isSameTunnel(
+  one: SshAddress | null | undefined,
+  other: SshAddress | null | undefined,
+): boolean {
+  return one && other ? canReuseStoredSshSecrets(one, other) : !one && !other
 }
 
 /** The copy for the page: every secret is empty, and a flag tells whether there is one. */

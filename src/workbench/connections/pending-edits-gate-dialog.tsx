@@ -45,7 +45,9 @@ function Question({
   onCancel: () => void
 }) {
   const count = useSession((session) => pendingEditCount(session.pendingEditsByTab))
-  const error = useSession((session) => session.pendingEditsError)
+  const error = useSession(
+    (session) => session.connectionActionGate?.refusal ?? session.pendingEditsError?.message,
+  )
   const resolve = useSession((session) => session.resolveConnectionAction)
   return (
     <>
@@ -55,7 +57,7 @@ function Question({
           {`You have ${count} pending ${count === 1 ? 'change' : 'changes'} buffered against the current connection. Commit or discard them before you ${action}.`}
         </DialogDescription>
       </DialogHeader>
-      {error && <Notice tone="danger">{error.message}</Notice>}
+      {error && <Notice tone="danger">{error}</Notice>}
       <DialogFooter>
         <Button type="button" data-autofocus disabled={isBusy} onClick={onCancel}>
           Cancel

@@ -83,7 +83,7 @@ export function LoginRows() {
           saved && form.password === ''
             ? stored.has('password')
               ? 'Leave it empty to keep the stored password.'
-              : 'The stored password is not sent to another address or user. Type it again.'
+              : 'The stored password is not sent to another address, user or tunnel. Type it again.'
             : undefined
         }
         onChange={(to, password) => ({ ...to, password })}

@@ -3,9 +3,9 @@
 
 import { canReuseStoredPassword } from '../../shared/connections/can-reuse-stored-password'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { canReuseStoredSshSecrets } from '../../shared/settings/settings-secrets'
+import { canReuseStoredSshSecrets, isSameTunnel } from '../../shared/settings/settings-secrets'
 import type { ConnectionForm, ConnectionSettings } from './connection-form'
-import { connectionFromForm } from './read-connection-form'
+import { connectionFromForm, tunnelFromForm } from './read-connection-form'
 import { parseSshAddress } from './ssh-address'
 
 export type StoredSecret =
@@ -25,13 +25,14 @@ export function storedSecrets(
 ): ReadonlySet<StoredSecret> {
   const stored = new Set<StoredSecret>()
   const { hasApiKey, hasAwsSecretAccessKey, hasAwsSessionToken } = saved?.opensearch ?? {}
-  if (saved && canReuseStoredPassword(saved, connectionFromForm(form))) {
+  const tunnel = connectionSsh[form.id]
+  const isSavedRoute = isSameTunnel(tunnel, tunnelFromForm(form))
+  if (saved && isSavedRoute && canReuseStoredPassword(saved, connectionFromForm(form))) {
     stored.add('password')
     if (hasApiKey) stored.add('apiKey')
     if (hasAwsSecretAccessKey) stored.add('awsSecretAccessKey')
     if (hasAwsSessionToken) stored.add('awsSessionToken')
   }
-  const tunnel = connectionSsh[form.id]
   const address = parseSshAddress(form.ssh.address)
   if (tunnel && address && canReuseStoredSshSecrets(tunnel, address)) {
     if (tunnel.hasPassword) stored.add('sshPassword')

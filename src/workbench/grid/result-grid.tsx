@@ -16,6 +16,7 @@ import { RunErrorPage } from './run-error-page'
 export function ResultGrid() {
   const tab = useActiveTabSansSql()
   const engine = useSession((session) => session.activeConfig?.engine)
+  const awaitsSchema = useSession(({ schema, schemaLoading }) => schemaLoading && !schema)
   if (!tab) return null
   const { kind, viewMode, queryResult: result, queryRunState, hiddenColumns } = tab
   const View = kind === 'table' ? tableViewFor(viewMode, engine) : undefined
@@ -25,6 +26,7 @@ export function ResultGrid() {
   if (isErrorTabActive(tab)) return <RunErrorPage tab={tab} />
   if (!result) {
     if (queryRunState === 'running') return <Loading>Running query…</Loading>
+    if (kind === 'table' && awaitsSchema) return <Loading>Reading the schema…</Loading>
     const hint = kind === 'sql' ? 'Run a query to see results.' : 'Click a table in the sidebar.'
     return <EmptyState title={hint} />
   }

@@ -1,7 +1,7 @@
 // What the window shows while no connection is open: the saved connections and the ways to add one.
 
 import { Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { useEffect, useRef, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { groupConnections } from '../connections/connection-groups'
 import { ConnectionProblem } from '../connections/connection-problem'
@@ -14,6 +14,7 @@ import { usePresenting } from '../presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
+import { takeIdleFocus } from '../ui/focus-work'
 import { IconButton } from '../ui/icon-button'
 import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
@@ -24,6 +25,10 @@ export function DisconnectedHome() {
   const connections = useSession((session) => session.savedConnections)
   const openDialog = useSession((session) => session.openDialog)
   const setCanvasMode = useSession((session) => session.setCanvasMode)
+  const failed = useSession((session) => session.connectionState === 'error')
+  const groups = groupConnections(connections)
+  // After a lost session no other than its own: the keys of whoever was typing must open nothing else.
+  const offeredId = useSession(({ tried }) => tried?.id) ?? groups[0]?.items[0]?.id
   return (
     <div className="min-h-0 flex-1 overflow-auto">
       <div className="mx-auto flex w-full max-w-160 flex-col gap-6 px-8 py-10">
@@ -42,7 +47,11 @@ export function DisconnectedHome() {
           </Button>
         </header>
 
-        <FailedConnect />
+        {failed && (
+          <div ref={bringIntoSight} className="scroll-m-4">
+            <FailedConnect />
+          </div>
+        )}
 
         {connections.length === 0 ? (
           <DashedBox>
@@ -53,13 +62,17 @@ export function DisconnectedHome() {
           </DashedBox>
         ) : (
           <div className="-mx-3 flex flex-col gap-1">
-            {groupConnections(connections).map(({ group, items }) => (
+            {groups.map(({ group, items }) => (
               <section key={group ?? ''} aria-label={group ?? undefined}>
                 {group !== null && (
                   <h2 className="px-3 pt-4 pb-1 text-12 font-semibold text-fg-2">{group}</h2>
                 )}
                 {items.map((connection) => (
-                  <ConnectionRow key={connection.id} connection={connection} />
+                  <ConnectionRow
+                    key={connection.id}
+                    connection={connection}
+                    isOffered={connection.id === offeredId}
+                  />
                 ))}
               </section>
             ))}
@@ -75,16 +88,19 @@ export function DisconnectedHome() {
   )
 }
 
+/** The connection that was pressed may stand far down the list. */
+function bringIntoSight(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
+}
+
 /** A failed connect leads back here, so here it is explained. */
 function FailedConnect() {
   const tried = useSession((session) =>
     session.savedConnections.find(({ id }) => id === session.tried?.id),
   )
-  const failed = useSession((session) => session.connectionState === 'error')
   const error = useSession((session) => session.connectionError)
   const diagnosis = useSession((session) => session.connectionDiagnosis)
   const editConnection = useSession((session) => session.editConnection)
-  if (!failed) return null
   if (!diagnosis) return <Notice tone="danger">{error ?? 'The connection failed.'}</Notice>
   return (
     <ConnectionProblem
@@ -100,7 +116,13 @@ function FailedConnect() {
   )
 }
 
-function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
+function ConnectionRow({
+  connection,
+  isOffered,
+}: {
+  connection: ConnectionConfig
+  isOffered: boolean
+}) {
   const { id, name, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
   const isConnecting = useSession((session) => session.connectionState === 'connecting')
@@ -108,9 +130,15 @@ function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
   const connectSaved = useSession((session) => session.connectSaved)
   const editConnection = useSession((session) => session.editConnection)
   const presenting = usePresenting()
+  const opener = useRef<HTMLButtonElement>(null)
+  // Also after a failed attempt, during which the disabled row lost the focus.
+  useEffect(() => {
+    if (isOffered && !isConnecting) takeIdleFocus(opener.current)
+  }, [isOffered, isConnecting])
   return (
     <div className="group relative flex items-center rounded-md hover:bg-hover">
       <button
+        ref={opener}
         type="button"
         disabled={isConnecting}
         onClick={() => void connectSaved(id)}

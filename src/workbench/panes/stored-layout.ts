@@ -4,6 +4,8 @@
 import { z } from 'zod'
 import { isSplit, NO_SPLIT, type PaneLayout } from './pane-layout'
 
+export const LAYOUT_PREFIX = 'ketrel.panes.'
+
 const position = z.int().nonnegative()
 
 const StoredLayout = z

@@ -22,9 +22,7 @@ import {
   type Pane,
   type PaneLayout,
 } from './pane-layout'
-import { applyLayout, parseLayout, serializeLayout } from './stored-layout'
-
-export const LAYOUT_PREFIX = 'ketrel.panes.'
+import { applyLayout, LAYOUT_PREFIX, parseLayout, serializeLayout } from './stored-layout'
 
 interface Panes extends PaneLayout {
   /** A new editor, in the pane where one works. */

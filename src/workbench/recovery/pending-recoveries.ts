@@ -79,7 +79,7 @@ export function targetOf(config: ConnectionConfig): SnapshotTarget {
   return { engine, host, port, database, user }
 }
 
-function sameTarget(one: SnapshotTarget, other: SnapshotTarget): boolean {
+export function sameTarget(one: SnapshotTarget, other: SnapshotTarget): boolean {
   const fields = ['engine', 'host', 'port', 'database', 'user'] as const
   return fields.every((field) => one[field] === other[field])
 }

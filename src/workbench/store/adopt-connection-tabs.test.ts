@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openSessionStore } from '../../../tests/support/session-store'
+import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 import { MAX_SQL_CHARS } from './persisted-tab-strip'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -103,4 +103,58 @@ test('the tab that the window opened with has the page size of the settings', as
   await session.getState().updateSettings({ defaultPageSize: 300 })
   await session.getState().connectSaved('a')
   expect(session.getState().tabs.map(({ pageSize }) => pageSize)).toEqual([300])
+})
+
+test('with a full storage the tabs return as they were left, not as they were last stored', async () => {
+  const store = await openSessionStore()
+  const { connectSaved, openSqlInNewTab, setSql, closeTab } = store.session.getState()
+  await connectSaved('a')
+  const closed = openSqlInNewTab('select 0')
+  const changed = openSqlInNewTab('select 1')
+  await textsAtRisk(store)
+  store.storage.full = true
+  setSql('select 1, 2')
+  closeTab(closed)
+  await connectSaved('b')
+  await connectSaved('a')
+  expect(texts(store)).toEqual(['', 'select 1, 2'])
+  expect(store.session.getState().activeTabId).toBe(changed)
+})
+
+test('text of a connection that nobody can open again counts as unsaved, and goes along', async () => {
+  const store = await openSessionStore({ 'vault.delete': () => undefined })
+  const { connectSaved, openSqlInNewTab, deleteSaved, savedConnections } = store.session.getState()
+  await connectSaved('a')
+  openSqlInNewTab('select 1')
+  expect(await textsAtRisk(store)).toBe(0)
+  store.bridge.answers['vault.list'] = () => savedConnections.slice(1)
+  await deleteSaved('a')
+  expect(await textsAtRisk(store)).toBe(1)
+  await connectSaved('b')
+  expect(texts(store)).toEqual(['select 1'])
+  expect(await textsAtRisk(store)).toBe(0)
+  expect([...store.storage.items.keys()]).not.toContain('ketrel.tabs.v1.a')
+})
+
+test('while its schema loads a connection shows its own tabs, and its tables wait for their keys', async () => {
+  const store = await openSessionStore()
+  const { session, bridge, storage } = store
+  const tabs = [{ kind: 'table', title: 't', tableSchema: 'public', tableName: 't' }]
+  storage.items.set('ketrel.tabs.v1.b', JSON.stringify({ v: 1, activeIndex: 0, tabs }))
+  await session.getState().connectSaved('a')
+  session.getState().openSqlInNewTab('delete from meant_for_a')
+
+  const introspect = bridge.answers['conn.introspect']!
+  delete bridge.answers['conn.introspect']
+  const connecting = session.getState().connectSaved('b')
+  const slow = await bridge.held('conn.introspect')
+  expect(session.getState().tabs.map(({ title }) => title)).toEqual(['t'])
+  session.getState().openSqlInNewTab('select 2')
+  expect(bridge.calls.map(({ name }) => name)).not.toContain('query.run')
+
+  bridge.answers['conn.introspect'] = introspect
+  slow.answer(schemaOf('public'))
+  await connecting
+  expect((await bridge.held('query.run')).args[0]).toContain('"t"')
+  expect(texts(store)).toContain('select 2')
 })

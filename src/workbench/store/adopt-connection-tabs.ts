@@ -1,6 +1,6 @@
 // Which tabs does the user see after connecting? Those of the connection: as they still stand, as a crash
-// left them, or as they were stored. Unsaved texts of another connection that storage could not bring back
-// wait in the page until that connection is opened again.
+// left them, or as they were stored. Tabs of another connection that storage could not bring back wait in
+// the page until that connection is opened again.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { notifyRecoveryRestored, takeRecoveryFor, targetOf } from '../recovery/pending-recoveries'
@@ -33,26 +33,24 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   const speaksSql = engineCaps(engine).sql
   const mayRestore = takeRestoreRequest(id) || settings.restoreWorkspace
   const journal = speaksSql ? takeRecoveryFor(id, targetOf(activeConfig)) : undefined
+  const { tabsSetAside, returning, staying } = setAside(session, id)
   const strip =
     parsePersistedTabs(journal?.strip) ??
     (speaksSql && mayRestore ? loadPersistedTabs(id) : undefined)
-  const restored = strip && restoreTabs(strip, pageSize)
+  const restored = returning ?? (strip && restoreTabs(strip, pageSize))
   const edits = journal && restoreEdits(journal, restored?.tabs ?? [], connectionGen, pageSize)
 
-  const { tabsSetAside, returning, staying } = sortUnsavedTexts(session, id)
-  const made = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
-  const brought = [...made.map((tab) => withColumns(session, tab)), ...returning]
+  const brought = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
   if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
     // Nobody else's tabs. The first was made before the settings were read.
     const tabs = session.tabs.map((tab) => (tab.queryResult ? tab : { ...tab, pageSize }))
-    set({ tabsConnectionId: id, tabs })
+    set({ tabsConnectionId: id, tabs, tabsSetAside })
     return
   }
 
-  const others = [...brought, ...staying]
-  const needsEditor = !restored && returning.length === 0 && staying.length === 0
-  const tabs = needsEditor ? [createEmptyTab(pageSize), ...others] : others
-  const activeTabId = restored?.activeTabId ?? tabs[0]?.id ?? ''
+  const others = [...brought.map((tab) => withColumns(session, tab)), ...staying]
+  const tabs = restored || staying.length > 0 ? others : [createEmptyTab(pageSize), ...others]
+  const activeTabId = tabs.find((tab) => tab.id === restored?.activeTabId)?.id ?? tabs[0]?.id ?? ''
   set(({ pendingEditsByTab }) => ({
     tabs,
     activeTabId,
@@ -61,19 +59,25 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
     tabsSetAside,
     ...(edits && { pendingEditsByTab: new Map([...pendingEditsByTab, ...edits.byTab]) }),
   }))
+  flushPersistedTabs() // whether they are safe must be known before the window can close
   get().setActiveTab(activeTabId)
   if (journal && (restored || edits?.newTabs.length)) {
     notifyRecoveryRestored({ journal, tabs: tabs.length, edits: journal.edits.length })
   }
 }
 
-/** What was typed before any connection was open belongs to the next one. */
-function sortUnsavedTexts(session: Session, nextId: string) {
+/** What was typed into tabs that belong to no connection goes along to the next one. */
+function setAside(session: Session, nextId: string) {
+  const { tabs, activeTabId, tabStripStored, settings } = session
   const owner = stripOwner(session)
   const atRisk = tabsAtRisk(session)
+  // The whole strip, so that it returns in its order and with its panes.
+  const kept = settings.restoreWorkspace ? tabs : atRisk
   const tabsSetAside = new Map(session.tabsSetAside)
-  if (owner !== null && atRisk.length > 0) tabsSetAside.set(owner, atRisk)
-  const returning = tabsSetAside.get(nextId) ?? []
+  if (owner !== null && kept.length > 0 && (atRisk.length > 0 || !tabStripStored)) {
+    tabsSetAside.set(owner, { tabs: kept, activeTabId, unsavedCount: atRisk.length })
+  }
+  const returning = tabsSetAside.get(nextId)
   tabsSetAside.delete(nextId)
   return { tabsSetAside, returning, staying: owner === null ? atRisk : [] }
 }

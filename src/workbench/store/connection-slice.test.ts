@@ -134,3 +134,38 @@ test('after a lost session, committing reconnects first and gives the edits the 
     edits: [{ ...edit, connectionGen: 2 }],
   })
 })
+
+test('edits of a lost session are not committed to another database under the same name', async () => {
+  const { session } = await openSessionStore()
+  await session.getState().connectSaved('a')
+  session.setState({ pendingEditsByTab: new Map([['t', [edit]]]) })
+  session.getState().handleWorkerReset()
+  const [a] = session.getState().savedConnections
+  session.setState({ savedConnections: [{ ...a!, database: 'elsewhere' }] })
+  await session.getState().connectSaved('a')
+
+  const commit = vi.fn(async () => {})
+  session.setState({ commitPendingEdits: commit })
+  await session.getState().resolveConnectionAction('commit')
+  expect(commit).not.toHaveBeenCalled()
+  expect(session.getState()).toMatchObject({
+    connectionState: 'idle',
+    connectionActionGate: { id: 'a', refusal: expect.stringContaining('Connect to a again') },
+  })
+})
+
+test('edits that were committed into an open transaction are not lost by leaving', async () => {
+  const { session, bridge } = await openSessionStore()
+  await session.getState().connectSaved('a')
+  session.setState({
+    txnState: 'active',
+    pendingEditsByTab: new Map([['t', [edit]]]),
+    commitPendingEdits: async () => session.setState({ pendingEditsByTab: new Map() }),
+  })
+  await session.getState().disconnect()
+  await session.getState().resolveConnectionAction('commit')
+  expect(bridge.calls.map(({ name }) => name)).not.toContain('conn.disconnect')
+  expect(session.getState()).toMatchObject({ txnState: 'active', connectionActionGate: null })
+  const { useUpdateToasts } = await import('./use-update-toasts')
+  expect(useUpdateToasts.getState().toasts[0]?.detail).toContain('transaction')
+})

@@ -11,6 +11,7 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from '../edits/edits-by-tab'
 import { ipc } from '../ipc'
+import { sameTarget } from '../recovery/pending-recoveries'
 import { suspendRecoveryJournal } from '../recovery/recovery-journal'
 import { adoptConnectionTabs } from './adopt-connection-tabs'
 import { clearTabResults } from './clear-tab-results'
@@ -23,6 +24,8 @@ import type {
   SessionSet,
   SliceOf,
 } from './session'
+import { forgetPersistedTabs } from './tab-persistence'
+import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
 interface Opened {
@@ -34,6 +37,7 @@ interface Opened {
 
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
+  let lastOpened: ConnectionConfig | null = null // the one that staged edits were made in
 
   async function open(
     tried: ConnectionConfig | undefined,
@@ -52,15 +56,18 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       const { info, config, isSaved } = await ask()
       if (isOver()) return
       beginSession(set, get, { ...config, engine: info.engine }, info)
+      lastOpened = get().activeConfig
+      // Not after the overview, which can take long: the tabs of the connection before would stand in
+      // this one meanwhile, ready to be run, and take along whatever is opened or typed.
+      const overview = loadEngineOverview(set, get)
+      adoptConnectionTabs(set, get)
 
       const saved = await isSaved()
       if (isOver()) return
       if (saved) rememberLastConnection(get, config.id)
 
-      await loadEngineOverview(set, get)
-      if (isOver()) return
-      adoptConnectionTabs(set, get)
-      if (info.engine === 'postgres') void get().loadAvailableRoles()
+      await overview
+      if (!isOver() && info.engine === 'postgres') void get().loadAvailableRoles()
     } catch (error) {
       if (!isOver()) failConnect(set, error)
     }
@@ -120,14 +127,50 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     else await perform(action)
   }
 
-  /** Whether all could be tried; what failed is told beside the edits. */
-  async function commitAllEdits(): Promise<boolean> {
-    try {
-      for (const tabId of get().pendingEditsByTab.keys()) await get().commitPendingEdits({ tabId })
-      return true
-    } catch {
-      return false
+  /** Stops at the first tab whose edits stay, and names it: its question or failure comes first. */
+  async function commitAllEdits(): Promise<string | undefined> {
+    for (const tabId of get().pendingEditsByTab.keys()) {
+      await get()
+        .commitPendingEdits({ tabId })
+        .catch(() => {}) // told beside the edits
+      if (get().pendingEditsByTab.has(tabId)) return tabId
     }
+    return undefined
+  }
+
+  async function commitThenPerform(action: ConnectionActionGate): Promise<void> {
+    const unsavedTabId = await commitAllEdits()
+    if (get().connectionActionGate !== action) return
+    if (unsavedTabId !== undefined && !get().prodGate) return
+    set({ connectionActionGate: null })
+    if (unsavedTabId !== undefined) return
+    if (get().txnState === 'none') return performOrAsk(action)
+    // The commit went into the user's own transaction, which leaving would roll back.
+    useUpdateToasts.getState().push({
+      id: 'edits-in-transaction',
+      tone: 'warn',
+      title: 'The changes are not saved yet',
+      detail: 'They are part of the open transaction. Commit it before you leave this connection.',
+      actions: [],
+    })
+  }
+
+  /** The session that the edits were made in is gone. Only the way back to it can save them. */
+  async function reconnectThenCommit(action: ConnectionActionGate): Promise<void> {
+    if (!leadsBackTo(lastOpened, action, get())) {
+      const name = lastOpened?.name ?? 'their connection'
+      const refusal = `The session of these changes was lost. Connect to ${name} again, with the settings it had, to commit them.`
+      set({ connectionActionGate: { ...action, refusal } })
+      return
+    }
+    set({ connectionActionGate: null })
+    await perform(action)
+    if (get().connectionState !== 'connected') return
+    set(({ pendingEditsByTab, connectionGen }) => ({
+      pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
+    }))
+    const unsavedTabId = await commitAllEdits()
+    if (unsavedTabId !== undefined) get().setActiveTab(unsavedTabId)
   }
 
   return {
@@ -160,13 +203,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     handleWorkerReset() {
       // A connect that waits for its answer learns from that what happened.
       if (get().connectionState !== 'connecting') newestChange++
-      set({
-        ...freshSessionPatch(),
-        ...noSession,
-        connectionState: 'idle',
-        connectionError: null,
-        connectionDiagnosis: null,
-      })
+      set({ ...freshSessionPatch(), ...noSession, ...noFailure })
       clearTabResults(set, noRun)
     },
 
@@ -212,6 +249,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
         set({ deleteConfirmConnectionId: null })
         await get().loadSavedConnections()
       }
+      const { connectionState, tried } = get()
+      if (connectionState === 'error' && tried?.id === id) set({ ...noFailure, tried: null })
+      forgetPersistedTabs(id)
+      const tabsSetAside = new Map(get().tabsSetAside)
+      if (tabsSetAside.delete(id)) set({ tabsSetAside })
     },
 
     async editConnection(id) {
@@ -227,27 +269,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     async resolveConnectionAction(choice) {
       const action = get().connectionActionGate
       if (!action) return
-      if (choice === 'discard') {
-        discardAllPendingEdits(set)
-      } else if (reopensEditedConnection(get(), action)) {
-        // The session that the edits were made in is gone, and this is the way back to it.
-        set({ connectionActionGate: null })
-        await perform(action)
-        if (get().connectionState !== 'connected') return
-        set(({ pendingEditsByTab, connectionGen }) => ({
-          pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
-        }))
-        await commitAllEdits()
-        return
-      } else {
-        const committed = await commitAllEdits()
-        if (!committed || get().connectionActionGate !== action) return
-        if (get().prodGate) {
-          set({ connectionActionGate: null })
-          return
-        }
+      if (choice === 'commit') {
+        const isLive = get().connectionState === 'connected'
+        return isLive ? commitThenPerform(action) : reconnectThenCommit(action)
       }
-      if (pendingEditCount(get().pendingEditsByTab) > 0) return
+      discardAllPendingEdits(set)
       set({ connectionActionGate: null })
       await perform(action)
     },
@@ -262,6 +288,11 @@ export function shortVersion(version: string): string {
 }
 
 const noSession = { activeConfig: null, serverVersion: null } as const
+const noFailure = {
+  connectionState: 'idle',
+  connectionError: null,
+  connectionDiagnosis: null,
+} as const
 const noRun = { queryRunState: 'idle', queryRunningRange: null, queryErrorRange: null } as const
 const noTableFacts = { totalRowCount: null, rlsPolicyCount: null, countLoading: false } as const
 
@@ -348,10 +379,16 @@ function firstSchemaShown(
   return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
 }
 
-function reopensEditedConnection(session: Session, action: ConnectionActionGate): boolean {
-  const { connectionState, tabsConnectionId } = session
-  if (connectionState === 'connected' || action.kind === 'disconnect') return false
-  return (action.kind === 'connect' ? action.config.id : action.id) === tabsConnectionId
+/** Not by the id alone: the connection may have been pointed at another database since. */
+function leadsBackTo(
+  opened: ConnectionConfig | null,
+  action: ConnectionActionGate,
+  { savedConnections }: Session,
+): boolean {
+  if (!opened || action.kind === 'disconnect') return false
+  const wanted =
+    action.kind === 'connect' ? action.config : savedConnections.find(({ id }) => id === action.id)
+  return wanted?.id === opened.id && sameTarget(wanted, opened)
 }
 
 function withoutPassword(config: SavedConnection): ConnectionConfig {

@@ -50,7 +50,8 @@ export interface ConnectionSlice {
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
-  connectionActionGate: ConnectionActionGate | null
+  /** Held back by staged edits. `refusal` tells why they cannot be committed on this way. */
+  connectionActionGate: (ConnectionActionGate & { readonly refusal?: string }) | null
   savedConnections: readonly ConnectionConfig[] // most recently updated first
 
   testConnection(
@@ -199,12 +200,19 @@ export interface CellChange {
   readonly value: string | null
 }
 
+/** The tabs of a connection that was left, when storage could not bring all of them back. */
+export interface TabsSetAside {
+  readonly tabs: readonly WorkbenchTab[]
+  readonly activeTabId: string
+  readonly unsavedCount: number // of texts that would be gone with the window
+}
+
 export interface TabsSlice {
   tabs: readonly WorkbenchTab[] // never empty
   activeTabId: string
   tabsConnectionId: string | null // whose strip this is
   tabStripStored: boolean // false after a write of the strip failed
-  tabsSetAside: ReadonlyMap<string, readonly WorkbenchTab[]> // by connection: unsaved texts that storage cannot bring back
+  tabsSetAside: ReadonlyMap<string, TabsSetAside> // by connection
   closeTabsRequest: CloseTabsRequest | null
 
   addTab(): void

@@ -40,6 +40,20 @@ test('a map made from the defaults is not written over the stored one', async ()
   expect(settings.favoriteSchemas).toEqual({ a: ['crm'] })
 })
 
+test('the tag of a copied connection outlives a failed reading of it, and changes made meanwhile', async () => {
+  const { session, bridge, settings } = await openSessionStore()
+  settings.connectionTags = { copy: 'prod' }
+  delete bridge.answers['settings.get']
+  const reload = session.getState().loadSettings()
+  ;(await bridge.held('settings.get')).fail('The store is locked.')
+  await reload
+
+  const changes = ['a', 'b'].map((id) => session.getState().setConnectionTag(id, 'dev'))
+  ;(await bridge.held('settings.get')).answer({ ...settings })
+  await Promise.all(changes)
+  expect(settings.connectionTags).toEqual({ copy: 'prod', a: 'dev', b: 'dev' })
+})
+
 test('an answer brings its own keys and the flags of secrets, not what changed since', async () => {
   const { session, bridge } = await openSessionStore()
   delete bridge.answers['settings.set']

@@ -15,10 +15,12 @@ import { useUpdateToasts } from './use-update-toasts'
 export const SETTINGS_TOAST = 'settings-not-saved'
 
 export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
-  let loaded = false
+  let loaded = false // and not known to have changed since
+  let loading: Promise<string | null> | undefined
 
   /** Gives why it failed, or null. */
-  async function load(): Promise<string | null> {
+  async function read(): Promise<string | null> {
+    loaded = false
     try {
       const settings = withDefaults(await ipc.settings.get())
       loaded = true
@@ -28,13 +30,19 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
     } catch (error) {
       console.error('[ketrel] settings.get failed', error)
       return errorText(error)
+    } finally {
+      loading = undefined
     }
   }
+
+  /** One for all who wait: a second answer would undo what was changed after the first. */
+  const load = () => (loading ??= read())
 
   return {
     settings: DEFAULT_SETTINGS,
 
     async loadSettings() {
+      if (loading) await loading // its answer may be older than the reason to load
       await load()
     },
 
@@ -42,7 +50,7 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
       if (!loaded) {
         const failure = await load()
         if (failure !== null) return notSaved(failure)
-        // Its maps and lists were made from the defaults.
+        // Its maps and lists were made before the stored ones were known.
         if (Object.values(patch).some((value) => typeof value === 'object' && value !== null)) {
           return notSaved('The stored settings have only now been read. Make the change again.')
         }

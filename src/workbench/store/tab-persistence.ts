@@ -1,8 +1,12 @@
 // Each connection's tabs, kept in the page's storage, so that they are there again after a restart and
 // after a look at another connection.
 
+import { DATA_FILE_SESSION_PREFIX } from '../../shared/data-files/is-data-file-session'
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { parseWorkspaceConnectionId } from '../../shared/workspace/workspace-connection-id'
+import { LAYOUT_PREFIX } from '../panes/stored-layout'
 import { isTabDirty } from './is-tab-dirty'
+import { remember } from './page-storage'
 import {
   isPersistable,
   parsePersistedTabs,
@@ -37,7 +41,7 @@ export function installTabPersistence(store: SessionStore): () => void {
 
   const unsubscribe = store.subscribe((session, previous) => {
     const { tabs, activeTabId } = session
-    const watched = ['tabs', 'activeTabId', 'tabsConnectionId'] as const
+    const watched = ['tabs', 'activeTabId', 'tabsConnectionId', 'savedConnections'] as const
     if (watched.every((field) => session[field] === previous[field])) return
     const owner = stripOwner(session)
     if (owner === null) return
@@ -93,10 +97,17 @@ export function savePersistedTabs(connectionId: string, strip: PersistedTabStrip
   }
 }
 
+/** For a deleted connection, whose tabs would take up the little room there is for ever. */
+export function forgetPersistedTabs(connectionId: string): void {
+  flush()
+  remember(storageKey(connectionId), null)
+  remember(LAYOUT_PREFIX + connectionId, null)
+}
+
 /** How many SQL tabs hold text that would be gone if the window closed now. */
 export function unrestorableDirtyTabs(session: Session): number {
-  const setAside = [...session.tabsSetAside.values()].flat()
-  return setAside.length + tabsAtRisk(session).length
+  const setAside = [...session.tabsSetAside.values()]
+  return setAside.reduce((sum, { unsavedCount }) => sum + unsavedCount, tabsAtRisk(session).length)
 }
 
 /** The open SQL tabs with unsaved text that the stored strip would not bring back. */
@@ -107,13 +118,16 @@ export function tabsAtRisk(session: Session): readonly WorkbenchTab[] {
 }
 
 /**
- * The SQL connection under whose id the tabs are stored; null when they belong to none. They are its
- * tabs after a disconnect too: what is typed then must not be lost by opening another connection.
+ * The SQL connection under whose id the tabs are stored; null when they belong to none that could be
+ * opened again. They are its tabs after a disconnect too: what is typed then must not be lost by opening
+ * another connection.
  */
-export function stripOwner(session: Session): string | null {
-  const { tabsConnectionId, activeConfig, savedConnections } = session
-  const owner = [activeConfig, ...savedConnections].find((known) => known?.id === tabsConnectionId)
-  return engineCaps(owner?.engine).sql ? tabsConnectionId : null
+export function stripOwner({ tabsConnectionId: id, savedConnections }: Session): string | null {
+  if (id === null) return null
+  const saved = savedConnections.find((connection) => connection.id === id)
+  if (saved) return engineCaps(saved.engine).sql ? id : null
+  // The same files, and the same profile of a workspace, get the same id every time.
+  return id.startsWith(DATA_FILE_SESSION_PREFIX) || parseWorkspaceConnectionId(id) ? id : null
 }
 
 function storageKey(connectionId: string): string {

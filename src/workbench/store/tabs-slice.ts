@@ -12,7 +12,7 @@ import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from './use-workbench'
 import { createEmptyTab, createTableTab, type TabPatch, type WorkbenchTab } from './workbench-tab'
 
-export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
+export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
   const initialTab = createEmptyTab(DEFAULT_SETTINGS.defaultPageSize)
   const pageSize = () => get().settings.defaultPageSize
 
@@ -25,6 +25,24 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
     const open = get().tabs.find(isWanted)
     const tab = open ?? make()
     set(({ tabs }) => ({ tabs: open ? tabs : [...tabs, tab], activeTabId: tab.id }))
+  }
+
+  function loadIfUnloaded(id: string): void {
+    const { tabs, connectionState, schema, schemaLoading, ensureSchemaColumns } = get()
+    const tab = tabs.find((candidate) => candidate.id === id)
+    if (tab?.kind !== 'table' || connectionState !== 'connected') return
+    if (tab.queryResult || tab.queryError || tab.queryRunState === 'running') return
+    if (!schema && schemaLoading) {
+      // How rows are read and counted depends on the table's kind, size and key.
+      const stop = store.subscribe((session) => {
+        if (!session.schema && session.schemaLoading) return
+        stop()
+        queueMicrotask(() => loadIfUnloaded(id)) // when the change that ends the wait is whole
+      })
+      return
+    }
+    if (tab.tableSchema) void ensureSchemaColumns(tab.tableSchema)
+    loadTableTab(set, get, id)
   }
 
   return {
@@ -164,19 +182,9 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get) => {
     },
 
     setActiveTab(id) {
-      const { tabs, connectionState } = get()
-      const tab = tabs.find((candidate) => candidate.id === id)
-      if (!tab) return
+      if (!get().tabs.some((tab) => tab.id === id)) return
       set({ activeTabId: id })
-      const isUnloaded =
-        tab.kind === 'table' &&
-        !tab.queryResult &&
-        !tab.queryError &&
-        tab.queryRunState !== 'running'
-      if (isUnloaded && connectionState === 'connected') {
-        if (tab.tableSchema) void get().ensureSchemaColumns(tab.tableSchema)
-        loadTableTab(set, get, id)
-      }
+      loadIfUnloaded(id)
     },
 
     setTabViewMode: (viewMode) => patchTabById(set, get().activeTabId, { viewMode }),

@@ -1,4 +1,5 @@
 import { CircleCheck, TriangleAlert, X } from 'lucide-react'
+import { useId } from 'react'
 import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
@@ -22,6 +23,7 @@ export function UpdateToasts() {
 
 function ToastCard({ id, tone, title, detail, actions }: Toast) {
   const dismiss = useUpdateToasts((state) => state.dismiss)
+  const titleId = useId()
   return (
     <div className="pointer-events-auto flex gap-2.5 rounded-lg bg-raised p-3 text-13 shadow-popover">
       {tone === 'warn' ? (
@@ -30,7 +32,9 @@ function ToastCard({ id, tone, title, detail, actions }: Toast) {
         <CircleCheck className="mt-0.5 size-4 text-accent" />
       )}
       <div className="min-w-0 flex-1">
-        <p className="font-semibold">{title}</p>
+        <p id={titleId} className="font-semibold wrap-anywhere">
+          {title}
+        </p>
         {detail && <p className="mt-0.5 text-12 wrap-anywhere text-fg-2">{detail}</p>}
         {actions.length > 0 && (
           <div className="mt-2 flex flex-wrap gap-1">
@@ -39,6 +43,7 @@ function ToastCard({ id, tone, title, detail, actions }: Toast) {
                 key={label}
                 type="button"
                 size="xs"
+                aria-describedby={titleId}
                 variant={index === 0 ? 'secondary' : 'ghost'}
                 onClick={run}
               >
@@ -48,7 +53,12 @@ function ToastCard({ id, tone, title, detail, actions }: Toast) {
           </div>
         )}
       </div>
-      <IconButton label="Dismiss" variant="plain" onClick={() => dismiss(id)}>
+      <IconButton
+        label="Dismiss"
+        aria-describedby={titleId}
+        variant="plain"
+        onClick={() => dismiss(id)}
+      >
         <X />
       </IconButton>
     </div>

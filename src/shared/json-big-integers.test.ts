@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { hasLongNumbers, parseJsonReportingBigInts } from './json-big-integers'
+import { parseJsonReportingBigInts } from './json-big-integers'
 
 test.each([
   [
@@ -20,13 +20,4 @@ test('tells whether there were any, and reports errors as the parser does', () =
   expect(parseJsonReportingBigInts('["12345678901234567890"]').hadBigInts).toBe(false)
   expect(parseJsonReportingBigInts('[12345678901234567890]').hadBigInts).toBe(true)
   expect(() => parseJsonReportingBigInts('[12345678901234567890')).toThrow(SyntaxError)
-})
-
-test.each([
-  ['{"id": 9007199254740993}', true],
-  ['[0.12345678901234567]', true],
-  ['[9007199254740991, 1.50000000000000000000, -100000000000000000000, 1.5e20]', false],
-  ['["a \\" 12345678901234567890"]', false],
-])('whether a number cannot hold some in %s', (json, expected) => {
-  expect(hasLongNumbers(json)).toBe(expected)
 })

@@ -31,24 +31,5 @@ export function replaceBigInts(
   return found ? rewritten : undefined
 }
 
-/** Whether a JavaScript number would change the digits of a number in the text, long fractions included. */
-export function hasLongNumbers(json: string): boolean {
-  if (!/\d[\d.]{15}/.test(json)) return false
-  let inString = false
-  for (const [token] of json.matchAll(ESCAPE_QUOTE_OR_NUMBER)) {
-    if (token === '"') inString = !inString
-    else if (!inString && digitsOf(token) !== digitsOf(String(Number(token)))) return true
-  }
-  return false
-}
-
-/** Without what does not count: the sign, the zeros around them and the place of the point. */
-function digitsOf(number: string): string {
-  return number
-    .replace(/e.*/i, '')
-    .replace(/\D/g, '')
-    .replace(/^0+|0+$/g, '')
-}
-
 // Strings are not matched whole: one with millions of escapes would exhaust the pattern's stack.
 const ESCAPE_QUOTE_OR_NUMBER = /\\.|"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g

@@ -10,7 +10,7 @@ import type { PgNotice } from '../shared/results/query-result'
 import { Jobs } from './jobs'
 import { OpenSession } from './open-session'
 import type { RequestHandlers } from './request-handlers'
-import { RequestScheduler } from './request-scheduler'
+import { RequestScheduler, runsOnPrimary } from './request-scheduler'
 import { exportRequests } from './requests/export-requests'
 import { notificationRequests } from './requests/notification-requests'
 import { safeRunRequests } from './requests/safe-run-requests'
@@ -46,7 +46,7 @@ export function startMessageLoop(
       const answer = await scheduler.run(request.kind, () => handle(request))
       send({ ...answer, id: request.id } as WorkerReply)
     } catch (error) {
-      send(errorReply(request.id, error, session))
+      send(errorReply(request, error, session))
     } finally {
       jobs.leave(request)
     }
@@ -60,10 +60,15 @@ export function startMessageLoop(
   }
 }
 
-function errorReply(id: string, thrown: unknown, session: OpenSession): WorkerError {
+function errorReply(
+  { id, kind }: WorkerRequest,
+  thrown: unknown,
+  session: OpenSession,
+): WorkerError {
   const info = errorInfoOf(thrown)
   const isLost = !isServerAnswer(info) && isConnectionLostError(thrown)
   const { notices } = (thrown ?? {}) as { notices?: PgNotice[] }
+  const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
   return {
     kind: 'error',
     id,
@@ -71,6 +76,7 @@ function errorReply(id: string, thrown: unknown, session: OpenSession): WorkerEr
     ...(info && { info }),
     ...(isLost && { fatal: CONNECTION_LOST }),
     ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),
+    ...(txnState && { txnState }),
     ...(notices && notices.length > 0 && { notices }),
   }
 }

@@ -37,6 +37,10 @@ const immediate: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
   'compareCancel',
 ])
 
+export function runsOnPrimary(kind: WorkerRequestKind): boolean {
+  return lanes[kind] === 'primary'
+}
+
 export class StaleRequestError extends Error {
   override readonly name = 'StaleRequestError'
 

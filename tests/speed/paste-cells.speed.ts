@@ -4,6 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from '../support/application'
 import { commitInWindow } from '../support/commit-in-window'
 import { connectInWindow } from '../support/connect-in-window'
+import { longestFreeze } from '../support/longest-freeze'
 import { busyTime, holdTo, sample, timeUntilShown } from '../support/measure'
 import { createPostgresDatabase, runOnPostgres } from '../support/servers'
 
@@ -83,4 +84,15 @@ test('with that many staged, the next edit and scrolling stay quick', async () =
   await page.getByRole('gridcell').nth(1).hover()
   const turns = await sample(30, () => busyTime(page, () => page.mouse.wheel(0, 120)))
   holdTo('A turn of the wheel', turns, FRAME_MS)
+})
+
+test('with that many staged, the journal for a crash is written without a stall', async () => {
+  const { page } = app
+  await paste('journaled')
+  const stalls = await sample(5, async () => {
+    await page.keyboard.type('a\n')
+    await page.waitForTimeout(500) // the edit is drawn; a journal this large waits for two seconds
+    return longestFreeze(page, () => page.waitForTimeout(2_500))
+  })
+  holdTo('Writing the journal', stalls, 50)
 })

@@ -32,7 +32,7 @@ export function ingestJournal(
   received: unknown,
   maxChars = MAX_JOURNAL_CHARS,
 ): IngestedJournal | undefined {
-  const sent = ReceivedJournal.safeParse(received).data
+  const sent = ReceivedJournal.safeParse(opened(received)).data
   if (!sent) return undefined
   const notes: string[] = []
   const titles = [...(sent.omitted?.tabs ?? [])]
@@ -80,6 +80,14 @@ export function ingestJournal(
     notes.push(`left out ${lostEdits} edits and ${titles.length} tabs in total`)
   }
   return { journal, text, notes }
+}
+
+function opened(received: unknown): unknown {
+  try {
+    return typeof received === 'string' ? JSON.parse(received) : received
+  } catch {
+    return undefined
+  }
 }
 
 function withoutLargest(edits: readonly RecoveredEdit[], surplusChars: number): RecoveredEdit[] {

@@ -127,7 +127,11 @@ export class DatabaseSession implements RecoverableSession {
     onRowsAhead?: SendRowsAhead,
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
     const reply = await this.#parts.worker.request({ ...request, id: randomUUID() }, onRowsAhead)
-    if (reply.kind === 'error') throw workerFailure(reply)
+    if (reply.kind === 'error') {
+      // Of a failure only the words reach the page, yet it may have aborted or ended the transaction.
+      if (reply.txnState) this.#parts.push('ketrel:txn:state', reply.txnState)
+      throw workerFailure(reply)
+    }
     if (reply.kind !== expected) {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
     }

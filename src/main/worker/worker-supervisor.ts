@@ -19,6 +19,7 @@ import {
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { logger } from '../log/logger'
 import { workerOutput } from './line-ring'
+import { removeUnfinishedFiles } from './remove-unfinished-files'
 
 export type WorkerAnswer = WorkerReply | WorkerError
 
@@ -59,6 +60,7 @@ interface Pending {
   readonly onRowsAhead: SendRowsAhead | undefined
   readonly complete: (answer: WorkerAnswer) => void
   readonly deadline: NodeJS.Timeout | undefined
+  readonly writtenFile?: string | undefined
 }
 
 export class WorkerSupervisor {
@@ -124,7 +126,12 @@ export class WorkerSupervisor {
         complete(failure(request.id, what))
       }
       const deadline = deadlineMs === null ? undefined : setTimeout(giveUp, deadlineMs)
-      this.#pending.set(request.id, { complete, deadline, onRowsAhead })
+      this.#pending.set(request.id, {
+        complete,
+        deadline,
+        onRowsAhead,
+        writtenFile: writtenFile(request),
+      })
       run.process.send(request)
     })
   }
@@ -301,11 +308,18 @@ export class WorkerSupervisor {
     const pending = [...this.#pending]
     this.#pending.clear()
     this.#abandoned.clear()
-    for (const [id, { complete, deadline }] of pending) {
+    for (const [id, { complete, deadline, writtenFile }] of pending) {
       clearTimeout(deadline)
+      if (writtenFile) removeUnfinishedFiles(writtenFile)
       complete(failure(id, message))
     }
   }
+}
+
+function writtenFile(request: WorkerRequestInput): string | undefined {
+  const { kind } = request
+  const writes = kind === 'exportRows' || kind === 'exportQuery' || kind === 'sqliteBackup'
+  return writes ? request.filePath : undefined
 }
 
 function failure(id: string, message: string): WorkerError {

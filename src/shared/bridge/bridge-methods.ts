@@ -51,7 +51,7 @@ import type {
   OsSqlResult,
 } from '../opensearch/records'
 import type { WorkerRequestInput, WorkerRequestKind } from '../protocol/worker-request'
-import type { LaunchRecoveryInfo, RecoveryJournal } from '../recovery/recovery-journal'
+import type { LaunchRecoveryInfo, SentJournal } from '../recovery/recovery-journal'
 import type {
   RedisAnalyzeResult,
   RedisBulkDeleteResult,
@@ -514,11 +514,11 @@ export const bridgeMethods = {
   },
 
   recovery: {
-    save: message(IpcChannel.RecoverySave, (journal: RecoveryJournal | null, durable?: boolean) => [
+    save: message(IpcChannel.RecoverySave, (journal: SentJournal | null, durable?: boolean) => [
       journal,
       durable === true,
     ]),
-    flush: request(IpcChannel.RecoveryFlush, answer<boolean>, (journal: RecoveryJournal | null) => [
+    flush: request(IpcChannel.RecoveryFlush, answer<boolean>, (journal: SentJournal | null) => [
       journal,
     ]),
     launchInfo: request(IpcChannel.RecoveryLaunchInfo, answer<LaunchRecoveryInfo>),

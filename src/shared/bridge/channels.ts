@@ -241,6 +241,7 @@ export const eventChannels = [
   'ketrel:update:prepare',
   'ketrel:ai:event',
   'ketrel:redis:pubsub',
+  'ketrel:txn:state',
   'ketrel:pg:notice',
   'ketrel:pg:notification',
   'ketrel:import:progress',

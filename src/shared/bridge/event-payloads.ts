@@ -5,6 +5,7 @@ import type { AiEvent } from '../ai/ai-event'
 import type { ConnectionRecovered } from '../connections/connection-recovered'
 import type { SshHostKeyPrompt } from '../connections/host-key'
 import type { DataFilePickResult } from '../data-files/data-file-pick-result'
+import type { TxnState } from '../history/txn-state'
 import type { ExportProgress } from '../jobs/export'
 import type { ImportProgress } from '../jobs/import'
 import type { PgNotification } from '../notifications/listen-notify'
@@ -22,6 +23,7 @@ interface Payloads extends Record<MenuChannel, []> {
   'ketrel:update:prepare': []
   'ketrel:ai:event': [event: AiEvent]
   'ketrel:redis:pubsub': [message: RedisPubsubMessage]
+  'ketrel:txn:state': [state: TxnState] // just before the failure that left it so
   'ketrel:pg:notice': [notice: PgNotice]
   'ketrel:pg:notification': [notification: PgNotification]
   'ketrel:import:progress': [progress: ImportProgress]

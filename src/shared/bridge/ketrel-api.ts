@@ -1,6 +1,6 @@
 // The two objects that the bridge puts into the page, and the handlers that must answer them.
 
-import type { RecoveryJournal } from '../recovery/recovery-journal'
+import type { SentJournal } from '../recovery/recovery-journal'
 import type { BridgeMessage, BridgeRequest } from './bridge-method'
 import type { bridgeMethods } from './bridge-methods'
 import type { EventChannel, IpcChannel } from './channels'
@@ -63,6 +63,6 @@ export type RequestHandlers<Sender> = {
 
 /** What arrives on the channels that are never answered. */
 export interface OneWayArgs {
-  [IpcChannel.RecoverySave]: [journal: RecoveryJournal | null, durable: boolean]
+  [IpcChannel.RecoverySave]: [journal: SentJournal | null, durable: boolean]
   [IpcChannel.DataFileDrop]: [paths: string[]]
 }

@@ -66,6 +66,16 @@ test('a JSON file keeps the order of the columns, equal names and numbers that J
   expect(written('json', ['id'], [])).toBe('[\n\n]\n')
 })
 
+test('a document that came as its text is a document in the file, and a mask is a string', () => {
+  const texts = ['"12"', 'null', '[1.10, 1e400, 12345678901234567890]', '•••']
+  const rows = [texts.map((text) => [text])]
+  const members = written('json', ['d:jsonb'], rows).replace(/\s/g, '')
+  expect(members).toBe(
+    '[{"d":"12"},{"d":null},{"d":[1.10,1e400,"12345678901234567890"]},{"d":"•••"}]',
+  )
+  expect(written('sql', ['d:jsonb'], rows)).toContain(`('"•••"'::jsonb)`)
+})
+
 test('INSERT statements follow the dialect, and PostgreSQL without one', () => {
   const rows = [[[true, moment, '\\x0102']]]
   expect(written('sql', ['a"b', 'c', 'd:bytea'], rows)).toBe(

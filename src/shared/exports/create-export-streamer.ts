@@ -4,7 +4,6 @@
 import type { SqlDialect } from '../engines/sql-dialect'
 import type { CsvExportOptions, ExportFormat } from '../jobs/export'
 import type { ColumnMeta, Row } from '../results/query-result'
-import { hasLongNumbers, parseJsonKeepingBigInts } from '../json-big-integers'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
 import { formatJsonRecord, uniqueColumnKeys } from './json-record'
 import { formatSqlInsert } from './sql-insert'
@@ -58,15 +57,6 @@ function jsonStreamer(
 ): ExportStreamer {
   const keys = uniqueColumnKeys(columns)
   const isDocument = columns.map(({ dataTypeName }) => /^jsonb?$/i.test(dataTypeName ?? ''))
-  // Documents with long numbers arrive as text, and stand among the others here.
-  const written = (row: Readonly<Row>) =>
-    isDocument.includes(true)
-      ? row.map((value, at) =>
-          isDocument[at] && typeof value === 'string' && hasLongNumbers(value)
-            ? parseJsonKeepingBigInts(value)
-            : value,
-        )
-      : row
   let separator = '  '
   return {
     begin() {
@@ -74,7 +64,7 @@ function jsonStreamer(
     },
     writeRows(rows) {
       for (const row of rows) {
-        sink(separator + formatJsonRecord(keys, written(row)))
+        sink(separator + formatJsonRecord(keys, row, isDocument))
         separator = ',\n  '
       }
     },

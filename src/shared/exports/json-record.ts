@@ -1,6 +1,8 @@
 // How does a row become a record of a JSON file? The text is put together member by member: an
 // object would move columns named 2024 and 2025 to the front.
 
+import { replaceBigInts } from '../json-big-integers'
+import { prettyJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
 
 /** The member name of each column. A name that is taken gets _2, _3 and so on. */
@@ -18,13 +20,25 @@ export function uniqueColumnKeys(columns: readonly ColumnMeta[]): string[] {
 }
 
 /** One row as an indented record, to stand inside an array. */
-export function formatJsonRecord(keys: readonly string[], row: Readonly<Row>): string {
+export function formatJsonRecord(
+  keys: readonly string[],
+  row: Readonly<Row>,
+  isDocument: readonly boolean[],
+): string {
   const members: string[] = []
   for (const [index, key] of keys.entries()) {
     const value = row[index]
-    if (value !== undefined) members.push(`    ${JSON.stringify(key)}: ${indentedJson(value)}`)
+    if (value === undefined) continue
+    const document = isDocument[index] && typeof value === 'string' && indentedDocument(value)
+    members.push(`    ${JSON.stringify(key)}: ${document || indentedJson(value)}`)
   }
   return members.length > 0 ? `{\n${members.join(',\n')}\n  }` : '{}'
+}
+
+/** From its own text, with big integers as strings like all others. Undefined for a text that is no JSON. */
+function indentedDocument(text: string): string | undefined {
+  const pretty = prettyJson(text)?.replaceAll('\n', '\n    ')
+  return pretty && (replaceBigInts(pretty, (digits) => `"${digits}"`) ?? pretty)
 }
 
 function indentedJson(value: unknown): string {

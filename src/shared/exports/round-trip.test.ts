@@ -16,6 +16,7 @@ import {
   servers,
   type PostgresServer,
 } from '../../../tests/support/servers'
+import { cellConverter } from '../../worker/postgres/cells'
 import { dialectFor, type SqlDialect } from '../engines/sql-dialect'
 import { translatePlaceholders } from '../engines/translate-placeholders'
 import { CsvParser } from '../imports/csv-parser'
@@ -83,12 +84,18 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
       name: 'doc',
       declared: 'jsonb',
       dataTypeName: 'jsonb',
-      cells: [{ a: [1.5, "it's\n\\"] }, [], 'a "text"\\', 5, true],
-      notInCsv: true, // a field holds the bare text of a JSON string
+      cells: [
+        ...[{ a: [1.5, "it's\n\\"] }, [], 5, true],
+        ...[JSON.stringify('a "text"\\'), '"12"', 'null', '[1.10, 12345678901234567890]'],
+      ],
     },
-    { name: 'raw', declared: 'json', dataTypeName: 'json', cells: [{ a: null }, 'null', 0] },
+    {
+      name: 'raw',
+      declared: 'json',
+      dataTypeName: 'json',
+      cells: [{ a: null }, 'null', 0, '1e400', '{"a": 1, "a": 2}'],
+    },
   ]
-  columns.at(-1)!.notInCsv = true
   roundTrips(() => openPostgres(server), dialectFor('postgres'), columns)
 })
 
@@ -254,14 +261,12 @@ function readTable(dialect: SqlDialect, columns: Column[]): Promise<Row[]> {
 }
 
 async function openPostgres(server: PostgresServer): Promise<Engine> {
-  const kept = [16, 23, 701, 114, 3802] // bool, int4, float8, json and jsonb; the rest stays text
   const client = new pg.Client({
     ...servers[server],
     database: await createPostgresDatabase(server),
     options: '-c timezone=UTC',
     types: {
-      getTypeParser: (oid: number) =>
-        kept.includes(oid) ? pg.types.getTypeParser(oid) : (text: string) => text,
+      getTypeParser: (oid: number) => cellConverter(oid) ?? String,
     } as pg.CustomTypesConfig,
   })
   await client.connect()

@@ -3,6 +3,7 @@
 import { jsonText } from '../engines/cell-text'
 import { POSTGRES_DIALECT, type SqlDialect } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
+import { isJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { duckdbNestedLiteral } from './duckdb-nested-literal'
 
@@ -40,7 +41,9 @@ export function sqlLiteral(
 function postgresLiteral(value: unknown, typeName: string): string {
   if (value instanceof Date) return POSTGRES_DIALECT.literal(value)
   if (typeName === 'json' || typeName === 'jsonb') {
-    return `${singleQuoted(jsonText(value))}::${typeName}`
+    // A string is the document's own text, unless it is the mask that hides one.
+    const text = typeof value === 'string' && isJson(value) ? value : jsonText(value)
+    return `${singleQuoted(text)}::${typeName}`
   }
   if (typeof value === 'object') return `${singleQuoted(jsonText(value))}::jsonb`
   return POSTGRES_DIALECT.literal(value)

@@ -94,6 +94,7 @@ const error = message('error', {
   info: ErrorInfoSchema.optional(),
   fatal: z.literal(CONNECTION_LOST).optional(), // the session is gone; the request was not at fault
   txnLost: z.boolean().optional(), // with an open transaction, so its changes are lost
+  txnState: TxnState.optional(), // in which the failure has left the user's session
   notices: z.array(PgNotice).optional(),
 })
 

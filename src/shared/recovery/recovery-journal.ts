@@ -70,6 +70,9 @@ export const RecoveryJournal = z.object({
 })
 export type RecoveryJournal = z.infer<typeof RecoveryJournal>
 
+/** As a record, or as its JSON text. */
+export type SentJournal = RecoveryJournal | string
+
 export interface LaunchRecoveryInfo {
   readonly unclean: boolean
   readonly cause: 'exit' | 'renderer' | null

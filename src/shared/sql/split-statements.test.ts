@@ -30,16 +30,28 @@ test.each<[string, string[]]>([
     ['CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT CASE WHEN a THEN 1 END; END', 'SELECT 2'],
   ],
   [
-    'CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF; SELECT 2; END; SELECT 3',
-    ['CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF', 'SELECT 2', 'END', 'SELECT 3'],
-  ],
-  [
     'DELIMITER //\nCREATE PROCEDURE p() BEGIN SELECT 1; END//\nDELIMITER ;',
     ['DELIMITER //\nCREATE PROCEDURE p() BEGIN SELECT 1', 'END//\nDELIMITER'],
   ],
 ])('%j is cut into %j', (sql, statements) => {
   expect(splitSqlStatements(sql)).toEqual(statements)
   expect(isSingleSqlStatement(sql)).toBe(statements.length === 1)
+})
+
+test.each([
+  'CREATE PROCEDURE p() BEGIN IF 1 THEN SELECT 1; END IF; SELECT 2; END',
+  'CREATE PROCEDURE p() BEGIN a: LOOP LEAVE a; END /* of */ LOOP a; WHILE 0 DO DO 1; END WHILE; END',
+  'CREATE PROCEDURE p() BEGIN REPEAT DO 1; UNTIL 1 END REPEAT; FOR i IN 1..2 DO DO i; END FOR; END',
+  'CREATE PROCEDURE p() BEGIN CASE 1 WHEN 1 THEN BEGIN END; IF 1 THEN DO 1; END IF; END CASE; END',
+  'CREATE PROCEDURE p() BEGIN SELECT 1 FROM t WHERE CASE WHEN a THEN 1 END FOR UPDATE; END',
+  'CREATE PROCEDURE p() BEGIN SELECT CASE WHEN a THEN 1 END, IF(a, 1, 2); END',
+  'CREATE OR REPLACE TRIGGER t BEFORE INSERT ON a FOR EACH ROW BEGIN SET NEW.end = @begin; END',
+  'CREATE DEFINER = root@localhost FUNCTION f() RETURNS int BEGIN RETURN 1; END',
+  'CREATE DEFINER=`a`@`%` EVENT e ON SCHEDULE EVERY 1 DAY DO BEGIN DO 1; END',
+  'CREATE DEFINER=`a`@`%` VIEW event AS SELECT begin FROM t',
+])('on MySQL, %s is whole and ends there', (definition) => {
+  const script = `${definition}; DROP TABLE t`
+  expect(splitSqlStatements(script, 'mysql')).toEqual([definition, 'DROP TABLE t'])
 })
 
 test('offsets lead back to the text', () => {

@@ -25,7 +25,7 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
   // dollar-quoted body stays whole on every engine.
   const reading = { ...sqlReading(engine), carriageReturnEndsComment: false, dollarBodies: true }
   const ranges: StatementRange[] = []
-  const statement = new Statement()
+  const statement = new Statement(engine === 'mysql')
   let i = 0
   while (i < sql.length) {
     const code = sql.charCodeAt(i)
@@ -34,6 +34,7 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
         emit(i)
         statement.begin(i + 1)
       }
+      statement.isAfterEnd = false
       i++
       continue
     }
@@ -50,11 +51,12 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
     statement.hasCode = true
     if (isWordStart(code)) {
       const end = wordEnd(sql, i)
-      if (statement.headWords < 4) readHead(statement, sql, i, end)
+      if (statement.headWords < HEAD_WORDS) readHead(statement, sql, i, end)
       if (statement.isRoutine && statement.parentheses === 0) countBlocks(statement, sql, i, end)
       i = end
       continue
     }
+    statement.isAfterEnd = false
     if (code === OPEN) statement.parentheses++
     else if (code === CLOSE && statement.parentheses > 0) statement.parentheses--
     i++
@@ -83,6 +85,7 @@ export function isSingleSqlStatement(sql: string, engine?: string | null): boole
 const SEMICOLON = 0x3b
 const OPEN = 0x28
 const CLOSE = 0x29
+const HEAD_WORDS = 8 // CREATE OR REPLACE DEFINER = root@localhost AGGREGATE FUNCTION
 
 /** What is known of the statement at hand; one record for all, as there may be a million of them. */
 class Statement {
@@ -90,9 +93,12 @@ class Statement {
   hasCode = false
   parentheses = 0
   blocks = 0 // open BEGIN and CASE within a routine body
-  head = '' // the first four words, while they may yet begin a routine
+  isAfterEnd = false // the last word was an END that was counted
+  head = '' // the first words, while they may yet begin a routine
   headWords = 0
   isRoutine = false
+
+  constructor(readonly isMysql: boolean) {}
 
   begin(start: number): void {
     this.start = start
@@ -107,22 +113,36 @@ class Statement {
 
 const routineHead =
   /^ create (?:function|procedure|trigger|temp(?:orary)? trigger|or replace (?:function|procedure))$/
+const mysqlRoutineHead =
+  /^ create (?:or replace )?(?:definer (?:(?!view )\S+ ){0,2})?(?:aggregate )?(?:function|procedure|trigger|event)$/
 
 function readHead(statement: Statement, sql: string, start: number, end: number): void {
   if (statement.headWords === 0 && (end - start !== 6 || !'cC'.includes(sql[start]!))) {
-    statement.headWords = 4
+    statement.headWords = HEAD_WORDS
     return
   }
   statement.head += ' ' + sql.slice(start, end).toLowerCase()
-  statement.headWords = statement.head.startsWith(' create') ? statement.headWords + 1 : 4
-  statement.isRoutine ||= routineHead.test(statement.head)
+  statement.headWords = statement.head.startsWith(' create') ? statement.headWords + 1 : HEAD_WORDS
+  statement.isRoutine ||= (statement.isMysql ? mysqlRoutineHead : routineHead).test(statement.head)
 }
 
-// Of the words that close something, only END is counted: a routine's IF … END IF closes too much.
+// Only BEGIN and CASE open a level, so the END of an IF or of a loop must not close one.
 function countBlocks(statement: Statement, sql: string, start: number, end: number): void {
-  if (end - start > 5) return
+  const { isAfterEnd, isMysql } = statement
+  statement.isAfterEnd = false
+  if (end - start > 6) return
   const word = sql.slice(start, end).toLowerCase()
+  if (isMysql && /[.@]/.test(sql[start - 1]!)) return // NEW.end and @begin are names
+  if (isMysql && isAfterEnd) {
+    if (word === 'case') return
+    // In CASE … END FOR UPDATE no loop ends.
+    const endsFor = word === 'for' && !/^\s+(?:update|share)\b/i.test(sql.slice(end, end + 80))
+    if (endsFor || /^(?:if|loop|while|repeat)$/.test(word)) statement.blocks++
+  }
   if (word === 'begin') statement.blocks++
   else if (word === 'case' && statement.blocks > 0) statement.blocks++
-  else if (word === 'end' && statement.blocks > 0) statement.blocks--
+  else if (word === 'end' && statement.blocks > 0) {
+    statement.blocks--
+    statement.isAfterEnd = true
+  }
 }

@@ -1,4 +1,4 @@
-import { useState, type FormEvent, type ReactNode } from 'react'
+import { useMemo, useState, type FormEvent, type ReactNode } from 'react'
 import { loadedRowsNote } from '../cells/bulk-result'
 import { stageWrites } from '../cells/stage-cells'
 import { useCellTypes } from '../cells/use-cell-types'
@@ -19,8 +19,8 @@ import { Input } from '../ui/input'
 import { ChoiceLabel } from '../ui/label'
 import { isTextLikeType } from './is-text-like-type'
 import { describeReplacements, type FindOptions } from './replace-texts'
+import { searchedCells } from './searched-texts'
 import { useReplacements } from './use-replacements'
-import { useSearchedCells } from './use-searched-cells'
 
 export interface FindReplaceDialogProps {
   readonly grid: GridModel
@@ -38,7 +38,7 @@ export function FindReplaceDialog({
   onOptions,
   onClose,
 }: FindReplaceDialogProps) {
-  const { columns, masking, rows, tab } = grid
+  const { columns, masking, rows, tab, textAt } = grid
   const types = useCellTypes(tab, grid.result.columns)
   const column = columns.find(({ originalIndex }) => originalIndex === col)
   const [scope, setScope] = useState<'column' | 'text-columns'>(column ? 'column' : 'text-columns')
@@ -51,20 +51,21 @@ export function FindReplaceDialog({
     types[column.originalIndex]?.kind !== 'bytea' &&
     !masking.masked.has(column.originalIndex)
   const chosen = scope === 'text-columns' ? textColumns : isSearchable ? [column] : []
-  const { searched, failure } = useSearchedCells(
-    grid,
-    chosen.map(({ originalIndex }) => originalIndex),
+  const cols = JSON.stringify(chosen.map(({ originalIndex }) => originalIndex))
+  const searched = useMemo(
+    () => searchedCells({ rows, textAt }, JSON.parse(cols) as number[]),
+    [rows, textAt, cols],
   )
-  const found = useReplacements(searched?.texts, options)
+  const found = useReplacements(searched.texts, options)
   const count = found?.changed.length ?? 0
-  const error = failure ?? (options.find === '' ? undefined : found?.error)
+  const error = options.find === '' ? undefined : found?.error
   const loaded = rows.filter(({ insert }) => !insert).length
   const loadedNote = loadedRowsNote(loaded, tab.totalRowCount)
   const change = (patch: Partial<FindOptions>) => onOptions({ ...options, ...patch })
 
   function apply(event: FormEvent) {
     event.preventDefault()
-    if (!searched || !found || count === 0) return
+    if (!found || count === 0) return
     const writes = found.changed.map(({ index, text }) => ({
       ...searched.cells[index]!,
       value: text,

@@ -91,7 +91,7 @@ test.each(['postgres', 'mysql', 'sqlite'] as const)(
     await fillDown({
       ...{ tab: tab(), result, rows, range: { r0: 0, r1: 1, p0: 1, p1: kinds.length - 1 } },
       columns: result.columns.map((col, originalIndex) => ({ col, originalIndex })),
-      textAt: (row: number, col: number) => cellTextOf(rows[row]!, col, result.columns[col]!),
+      textAt: (row: number, col: number) => cellTextOf(rows[row]!, col),
       masking: { isHidden: () => false },
     } as unknown as GridModel)
     await store().commitPendingEdits()

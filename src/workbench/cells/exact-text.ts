@@ -1,5 +1,5 @@
-// The text from which a change of a cell starts. A document was taken apart on its way here, which changed
-// long numbers in it, so its own text is read from the server.
+// The text from which a change of a cell starts. A document that was taken apart on its way here has lost
+// the blanks with which it was stored, so its own text is read from the server.
 
 import type { QueryResult } from '../../shared/results/query-result'
 import { readExactRow } from '../edits/read-exact-row'

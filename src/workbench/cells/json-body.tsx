@@ -1,5 +1,6 @@
 import { Trash2 } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
+import { minifyJson, prettyJson } from '../../shared/json-text'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { Hint } from '../ui/hint'
@@ -12,9 +13,7 @@ import {
   jsonDeleteAt,
   jsonLeafText,
   jsonSetAt,
-  minifyJson,
   parseJsonLeaf,
-  prettyJson,
   readJson,
   writeJson,
   type JsonPath,

@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest'
-import {
-  jsonDeleteAt,
-  jsonSetAt,
-  minifyJson,
-  parseJsonLeaf,
-  prettyJson,
-  readJson,
-  writeJson,
-} from './json-document'
+import { minifyJson, prettyJson } from '../../shared/json-text'
+import { jsonDeleteAt, jsonSetAt, parseJsonLeaf, readJson, writeJson } from './json-document'
 
 const long = '{"n":9007199254740993,"f":0.12345678901234567890,"e":1.0e+2,"s":"a\\"b,: ]"}'
 

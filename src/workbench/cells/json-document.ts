@@ -72,36 +72,6 @@ export function readJson(text: string): JsonValue | undefined {
   }
 }
 
-/**
- * With each member on a line of its own. Only the blanks between the parts change: names that come twice,
- * their order and the way in which letters are escaped stay as someone stored them.
- */
-export function prettyJson(text: string): string | undefined {
-  if (!parseJson(text).ok) return undefined
-  const written: string[] = []
-  let lineBreak = '\n'
-  let before = ''
-  for (const token of tokensOf(text)) {
-    const isFirst = before === '{' || before === '['
-    if (token === '}' || token === ']') {
-      lineBreak = lineBreak.slice(0, -2)
-      if (!isFirst) written.push(lineBreak)
-    } else if (isFirst || before === ',') written.push(lineBreak)
-    written.push(token === ':' ? ': ' : token)
-    if (token === '{' || token === '[') lineBreak += '  '
-    before = token
-  }
-  return written.join('')
-}
-
-export function minifyJson(text: string): string | undefined {
-  return parseJson(text).ok ? tokensOf(text).join('') : undefined
-}
-
-function tokensOf(json: string): string[] {
-  return json.match(/"[^"\\]*(?:\\.[^"\\]*)*"|[[\]{},:]|[^\s"[\]{},:]+/g) ?? []
-}
-
 export function writeJson(value: JsonValue, { isPretty = false } = {}, outer = ''): string {
   if (value instanceof JsonNumber) return value.text
   if (value === null || typeof value !== 'object') return JSON.stringify(value)

@@ -56,9 +56,9 @@ export function useDetailsRow(
       ...inspected,
       ...{ isNew, staged },
       id: `${tabId} ${rowKey ?? inspected.rowNumber}`,
-      texts: columns.map(({ name, dataTypeName }, col) => {
+      texts: columns.map(({ name }, col) => {
         if (isNew) return row[col] as CellText
-        return staged.has(name) ? staged.get(name) : cellToText(row[col], dataTypeName)
+        return staged.has(name) ? staged.get(name) : cellToText(row[col])
       }),
       stored: rowKey && loaded && result ? { result, index, row: loaded } : undefined,
     }

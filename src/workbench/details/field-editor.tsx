@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState, type KeyboardEvent } from 
 import type { CellType } from '../cells/cell-type'
 import { boolWordsOf } from '../cells/bool-words'
 import { checkDraft, valueFault } from '../cells/check-draft'
-import { prettyJson } from '../cells/json-document'
+import { prettyJson } from '../../shared/json-text'
 import { parseBool } from '../cells/scalar-text'
 import { ValueArea } from '../cells/value-area'
 import { offerToFinish } from '../edits/open-editor'

@@ -1,6 +1,6 @@
 import { Eye, Pencil } from 'lucide-react'
 import { useState } from 'react'
-import { prettyJson } from '../cells/json-document'
+import { prettyJson } from '../../shared/json-text'
 import { baseType } from '../cells/type-name'
 import { formatCell } from '../grid/cell-display'
 import { CopyButton } from '../inspection/copy-button'

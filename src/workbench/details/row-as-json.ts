@@ -11,16 +11,8 @@ export function rowAsJson(
   const values = columns.map(({ name, dataTypeName }, col) => {
     if (masking.isHidden(col)) return masking.show(col, texts[col])
     const isTyped = isNew || staged.has(name)
-    return isTyped && /^jsonb?$/.test(baseType(dataTypeName)) ? documentOf(texts[col]) : row[col]
+    return isTyped && /^jsonb?$/.test(baseType(dataTypeName)) ? texts[col] : row[col]
   })
   const list = formatRows('json', columns, [values], [...columns.keys()])
   return list.slice(2, -2).replace(/^ {2}/gm, '') // the record without the list around it
-}
-
-function documentOf(text: string | null | undefined): unknown {
-  try {
-    return JSON.parse(text ?? 'null')
-  } catch {
-    return text
-  }
 }

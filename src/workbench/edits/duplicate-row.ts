@@ -58,7 +58,7 @@ function loadedValues(
           `show the column ${name} first — a row without a key is copied as it is loaded`,
         )
       }
-      return [name, cellToText(row[index], loaded[index]?.dataTypeName)]
+      return [name, cellToText(row[index])]
     }),
   )
 }

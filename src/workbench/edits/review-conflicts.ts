@@ -60,7 +60,7 @@ export async function readCurrentRow(
   return (
     row &&
     columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
-      ...{ column: name, type, value: cellToText(row[index], type) },
+      ...{ column: name, type, value: cellToText(row[index]) },
       ...(noEquality && { noEquality }),
     }))
   )

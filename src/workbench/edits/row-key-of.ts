@@ -23,7 +23,7 @@ export function pkValuesFromRow(
   for (const name of pkNames) {
     const index = columns.findIndex((column) => column.name === name)
     if (index < 0) return undefined
-    values[name] = cellToText(row[index], columns[index]?.dataTypeName)
+    values[name] = cellToText(row[index])
   }
   return pkNames.length > 0 ? values : undefined
 }

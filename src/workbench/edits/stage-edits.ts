@@ -91,7 +91,7 @@ export function queueRowDeletes(
         oldValue: row,
         originalRow: columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
           column: name,
-          value: cellToText(row[index], type),
+          value: cellToText(row[index]),
           type,
           ...(noEquality && { noEquality }),
         })),
@@ -206,7 +206,7 @@ function applyCellEdit(
   if (staged.has(deletePlace(rowKey))) return 'deleted'
   const place = cellPlace(rowKey, column.name)
   const existing = staged.get(place)
-  const loaded = cellToText(row[columnIndex], column.dataTypeName)
+  const loaded = cellToText(row[columnIndex])
   const oldValue = existing ? existing.oldValue : loaded
   const oldType = existing?.oldType ?? column.dataTypeName
   // While an edit is being saved, the loaded value is the one to bring back afterwards.

@@ -79,7 +79,7 @@ function PeekBody({ result }: { result: PeekResult | undefined }) {
     )
   }
   const { columns, row } = result
-  const texts = columns.map(({ dataTypeName }, index) => cellToText(row[index], dataTypeName))
+  const texts = columns.map((_, index) => cellToText(row[index]))
   // An audience must not see here what the grid of that table hides.
   const masks = active ? resolveMaskedColumns(columns, (index) => [texts[index]], rules) : undefined
   const more = columns.length - MAX_FIELDS

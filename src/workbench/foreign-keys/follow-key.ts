@@ -15,7 +15,7 @@ export function referencedBy(
 ): FkLookup | undefined {
   return lookupForRow(key, 'outgoing', (name) => {
     const index = columns.findIndex((column) => column.name === name)
-    return index < 0 ? undefined : cellTextOf(row, index, columns[index]!)
+    return index < 0 ? undefined : cellTextOf(row, index)
   })
 }
 

@@ -43,7 +43,7 @@ export function incomingRequestsForRow(
 ): IncomingRequest[] {
   const read = (name: string) => {
     const index = columns.findIndex((column) => column.name === name)
-    return index < 0 ? undefined : cellToText(row[index], columns[index]?.dataTypeName)
+    return index < 0 ? undefined : cellToText(row[index])
   }
   return groups.flatMap((group) => {
     const lookup = lookupForRow(group, 'incoming', read)

@@ -1,7 +1,6 @@
 // What a cell says. Its text is the one that is edited and copied; what is drawn of it is short enough for
 // a page that holds hundreds of cells.
 
-import type { ColumnMeta } from '../../shared/results/query-result'
 import { cellToText } from '../tables/cell-to-text'
 import { isStagedCell, type DisplayRow } from './display-rows'
 
@@ -11,9 +10,9 @@ export type CellText = string | null | undefined
 export const MAX_CELL_CHARS = 1_000
 const MAX_TITLE_CHARS = 2_000
 
-export function cellTextOf(row: DisplayRow, index: number, { dataTypeName }: ColumnMeta): CellText {
+export function cellTextOf(row: DisplayRow, index: number): CellText {
   const value = row.row[index]
-  return isStagedCell(row, index) ? (value as CellText) : cellToText(value, dataTypeName)
+  return isStagedCell(row, index) ? (value as CellText) : cellToText(value)
 }
 
 export interface FormattedCell {

@@ -11,7 +11,7 @@ const columns = [
 const rows = [
   [1, 'a\tb "c"', { n: [1] }],
   [2, null, null],
-  [null, ' x|y\r\nz', 'text'],
+  [null, ' x|y\r\nz', '"text"'],
 ]
 
 test.each<[CopyFormat, string]>([

@@ -3,7 +3,7 @@
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
 import { sqlLiteral } from '../../shared/exports/sql-insert'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
-import { prettyJson } from '../cells/json-document'
+import { prettyJson } from '../../shared/json-text'
 import { cellToText } from '../tables/cell-to-text'
 
 export type CopyFormat = 'tsv' | 'tsv-header' | 'csv' | 'csv-header' | 'json' | 'markdown' | 'sql'
@@ -37,8 +37,7 @@ export function formatRows(
     return column ? [{ ...column, index }] : []
   })
   const names = copied.map(({ name }) => name)
-  const texts = (row: Row) =>
-    copied.map(({ index, dataTypeName }) => cellToText(row[index], dataTypeName))
+  const texts = (row: Row) => copied.map(({ index }) => cellToText(row[index]))
   switch (format) {
     case 'tsv':
     case 'tsv-header':
@@ -100,7 +99,7 @@ function markdownField(text: string | null): string {
 
 /** A text, which the server converts; but only PostgreSQL makes bytes, lists and records of their texts. */
 function sqlValue(value: unknown, column: ColumnMeta, dialect: SqlDialect): string {
-  const text = cellToText(value, column.dataTypeName)
+  const text = cellToText(value)
   if (text === null) return 'NULL'
   if (dialect.engine === 'postgres') return dialect.quoteText(text)
   const isNested = dialect.engine === 'duckdb' && typeof value === 'object'
@@ -121,7 +120,7 @@ function jsonRecord(columns: readonly CopiedColumn[], row: Row): string {
 
 function jsonMember(value: unknown, typeName: string): string {
   if (typeof value === 'boolean' || Number.isFinite(value)) return String(value)
-  const text = cellToText(value, typeName)
+  const text = cellToText(value)
   // A document is laid out from its text, in which form some arrive, and so keeps its long numbers.
   const document = text !== null && /^jsonb?$/i.test(typeName) ? prettyJson(text) : undefined
   return document ?? JSON.stringify(text)

@@ -47,10 +47,10 @@ export function useGridMasking(
           ? row
           : row.map((value, col) =>
               value !== null && value !== undefined && isHidden(resultRow, col)
-                ? show(cellToText(value, columns[col]?.dataTypeName), resultRow, col)
+                ? show(cellToText(value), resultRow, col)
                 : value,
             ),
       reveal: (resultRow, col) => useReveal.getState().reveal(revealKey(tabId, resultRow, col)),
     }
-  }, [tabId, columns, active, style, masked, revealed])
+  }, [tabId, active, style, masked, revealed])
 }

@@ -59,7 +59,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
     () => ({
       ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
       ...commands,
-      textAt: (row, col) => rows[row] && cellTextOf(rows[row], col, result.columns[col]!),
+      textAt: (row, col) => rows[row] && cellTextOf(rows[row], col),
       elementOf: ({ row, col }) => document.getElementById(cellId(tab.id, row, col)) ?? undefined,
       shownTextAt,
     }),

@@ -19,7 +19,7 @@ export function useCellButton(_tab: WorkbenchTab, masking: GridMasking): CellBut
     return (row, { col, originalIndex }) => {
       const isStaged = row.status === 'inserted' || row.editedCols.has(originalIndex)
       if (isStaged || !masking.isHidden(row.originalIndex, originalIndex)) return undefined
-      if (!cellTextOf(row, originalIndex, col)) return undefined
+      if (!cellTextOf(row, originalIndex)) return undefined
       const onReveal = () => masking.reveal(row.originalIndex, originalIndex)
       return createElement(RevealButton, { column: col.name, onReveal })
     }

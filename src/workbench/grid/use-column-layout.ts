@@ -67,10 +67,10 @@ function fittingWidths({ columns, rows }: QueryResult, keys: OutgoingKeys): numb
   // From all over the result and its very end, since numbers tend to grow.
   const step = Math.ceil(rows.length / SAMPLE_ROWS)
   const sample = rows.filter((_, at) => at % step === 0 || at === rows.length - 1)
-  return columns.map(({ name, dataTypeName }, index) =>
+  return columns.map(({ name }, index) =>
     autoFitWidth(
       name,
-      sample.map((row) => onOneLine(formatCell(cellToText(row[index], dataTypeName)).text)),
+      sample.map((row) => onOneLine(formatCell(cellToText(row[index])).text)),
       measure,
       {
         measureHeader,

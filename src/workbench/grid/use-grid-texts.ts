@@ -36,12 +36,12 @@ export function useGridTexts(
   return useMemo(() => {
     const fault: GridTexts['fault'] = (row, col) => {
       const type = isStagedCell(row, col) ? types[col] : undefined
-      return type && valueFault(type, cellTextOf(row, col, columns[col]!))
+      return type && valueFault(type, cellTextOf(row, col))
     }
     return {
       fault,
       shownText(row, col) {
-        const text = cellTextOf(row, col, columns[col]!)
+        const text = cellTextOf(row, col)
         return isStagedCell(row, col) ? text : masking.show(text, row.originalIndex, col)
       },
       note(row, col) {
@@ -52,7 +52,7 @@ export function useGridTexts(
         const refused = fault(row, col)
         if (refused !== undefined) return refused
         if (editId !== undefined) {
-          const loaded = cellToText(rows[row.originalIndex]?.[col], columns[col]!.dataTypeName)
+          const loaded = cellToText(rows[row.originalIndex]?.[col])
           const shown = masking.show(loaded, row.originalIndex, col)
           return `Pending change — was ${cellTitle(shown)}`
         }
@@ -66,5 +66,5 @@ export function useGridTexts(
       },
       cellButton,
     }
-  }, [columns, rows, masking, failure, failed, cellButton, types])
+  }, [rows, masking, failure, failed, cellButton, types])
 }

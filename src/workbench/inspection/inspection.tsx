@@ -33,7 +33,7 @@ export function Inspection({ grid }: { grid: GridModel }) {
       void exactTextAt(grid, cell).then(
         (text) =>
           setOpened((now) => (now === shown ? { ...now, detail: { ...now.detail, text } } : now)),
-        () => {}, // the loaded text stays, whose long numbers may have lost digits
+        () => {}, // the loaded text stays
       )
     }
     return true

@@ -19,7 +19,7 @@ export function detectMaskedColumns(
   const sample = rows.slice(0, SAMPLE_ROWS)
   return resolveMaskedColumns(
     columns,
-    (index) => sample.map((row) => cellToText(row[index], columns[index]?.dataTypeName)),
+    (index) => sample.map((row) => cellToText(row[index])),
     rules,
   )
 }

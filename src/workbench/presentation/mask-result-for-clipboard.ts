@@ -15,7 +15,7 @@ export function maskResultForClipboard(result: QueryResult): QueryResult {
     row.map((value, index) => {
       const mask = masks.get(index)
       if (!mask || value === null || value === undefined) return value
-      return maskValue(cellToText(value, columns[index]?.dataTypeName), mask.kind, style)
+      return maskValue(cellToText(value), mask.kind, style)
     }),
   )
   return { ...result, rows: masked }

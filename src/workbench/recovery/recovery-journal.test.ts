@@ -12,7 +12,10 @@ test('the journal follows the work, and forgets it when the user leaves', async 
   const { installRecoveryJournal, flushRecoveryJournal } = await import('./recovery-journal')
   const save = vi.fn()
   const flush = vi.fn(async () => true)
-  installRecoveryJournal(session, { save, flush })
+  installRecoveryJournal(session, {
+    save: (sent, ...more) => save(typeof sent === 'string' ? JSON.parse(sent) : sent, ...more),
+    flush,
+  })
   await session.getState().connectSaved('a')
   await flushRecoveryJournal() // what connecting has changed
   vi.useFakeTimers()
@@ -29,6 +32,7 @@ test('the journal follows the work, and forgets it when the user leaves', async 
   expect(save).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({
       connectionId: 'a',
+      savedAt: Date.now(),
       strip: expect.objectContaining({ activeIndex: 1 }),
       edits: [expect.objectContaining({ tabIndex: 1, newValue: 'b', maybeCommitted: true })],
     }),

@@ -50,20 +50,19 @@ export function installRecoveryJournal(
   let lastConnectionId = connectedId(store.getState())
   let suspended = false
 
-  function currentJournal(): RecoveryJournal | null {
+  function currentJournal(): string | null {
     clearTimeout(timer)
     timer = undefined
-    return suspended ? null : buildJournal(store.getState(), Date.now(), lastConnectionId)
+    return suspended ? null : journalText(store.getState(), lastConnectionId)
   }
 
   function write(durable: boolean): void {
-    const journal = currentJournal()
-    if (!journal) return
-    const text = fingerprint(journal)
+    const text = currentJournal()
+    if (!text) return
     lastSize = text.length
     if (text === lastSent) return
     lastSent = text
-    recovery.save(journal, durable)
+    recovery.save(withTime(text), durable)
   }
 
   const writeDurably = () => write(true)
@@ -86,10 +85,10 @@ export function installRecoveryJournal(
   document.addEventListener('visibilitychange', writeWhenHidden)
 
   flush = async () => {
-    const journal = currentJournal()
-    if (!journal) return false
-    lastSent = fingerprint(journal)
-    return recovery.flush(journal)
+    const text = currentJournal()
+    if (!text) return false
+    lastSent = text
+    return recovery.flush(withTime(text))
   }
   suspend = () => {
     clearTimeout(timer)
@@ -109,12 +108,11 @@ export function installRecoveryJournal(
   }
 }
 
-/** Null when there is nothing to keep: only SQL connections are journaled, and no data-file sessions. */
-export function buildJournal(
-  session: Session,
-  now: number,
-  lastConnectionId?: string,
-): RecoveryJournal | null {
+/**
+ * As JSON, without its time; it is sent so too, since packing thousands of records would stall the page.
+ * Null when there is nothing to keep: only SQL connections are journaled, and no data-file sessions.
+ */
+function journalText(session: Session, lastConnectionId?: string): string | null {
   const { activeConfig, savedConnections, tabsConnectionId, tabs, activeTabId } = session
   const connectionId = activeConfig?.id ?? lastConnectionId
   if (!connectionId || connectionId !== tabsConnectionId) return null
@@ -127,43 +125,56 @@ export function buildJournal(
     .map(({ title }) => title.slice(0, 200))
     .slice(0, 50)
   const beingSaved = new Set(session.commitInFlightIds)
-  return {
+  const head: Omit<RecoveryJournal, 'savedAt' | 'edits'> = {
     v: RECOVERY_JOURNAL_VERSION,
-    savedAt: now,
     connectionId,
     ...(config?.name && { connectionName: config.name }),
     txnActive: session.txnState !== 'none',
     ...(isTarget(config) && { target: targetOf(config) }),
     ...(tooLong.length > 0 && { omitted: { tabs: tooLong, edits: 0 } }),
     strip: { ...data, tabs: [...data.tabs] },
-    edits: [...session.pendingEditsByTab].flatMap(([tabId, edits]) =>
-      edits.map((edit) => ({
-        ...toRecoveredEdit(edit, indexById.get(tabId) ?? NO_TAB),
-        ...(beingSaved.has(edit.id) && { maybeCommitted: true }),
-      })),
-    ),
   }
+  const edits = [...session.pendingEditsByTab].flatMap(([tabId, edits]) => {
+    const tabIndex = indexById.get(tabId) ?? NO_TAB
+    return edits.map((edit) =>
+      editText(beingSaved.has(edit.id) ? { ...edit, maybeCommitted: true } : edit, tabIndex),
+    )
+  })
+  return `${JSON.stringify(head).slice(0, -1)},"edits":[${edits.join()}]}`
 }
 
-export function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
-  const { kind = 'update', schema, table, column, newValue, originalRow, values } = edit
-  return {
-    ...{ tabIndex, kind, schema, table, column, newValue },
-    pkValues: asTexts(edit.pkValues),
-    // The loaded row of a delete may hold values that the journal cannot; `originalRow` has its texts.
-    oldValue: kind === 'delete' ? null : asText(edit.oldValue),
-    ...(edit.oldType && { oldType: edit.oldType }),
-    ...(edit.oldNoEquality && { oldNoEquality: true }),
-    ...(originalRow && {
-      originalRow: originalRow.map(({ column, value, type, noEquality }) => ({
-        ...{ column, value },
-        ...(type && { type }),
-        ...(noEquality && { noEquality }),
-      })),
-    }),
-    ...(values && { values: asTexts(values) }),
-    ...(edit.maybeCommitted && { maybeCommitted: true }),
+// An edit never changes, and most of them were in the last journal.
+const editTexts = new WeakMap<PendingEdit, { tabIndex: number; text: string }>()
+
+function editText(edit: PendingEdit, tabIndex: number): string {
+  const known = editTexts.get(edit)
+  if (known?.tabIndex === tabIndex) return known.text
+  const text = JSON.stringify(toRecoveredEdit(edit, tabIndex))
+  editTexts.set(edit, { tabIndex, text })
+  return text
+}
+
+/** Written out, because there may be thousands and spreading is slow. */
+function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
+  const { kind = 'update', schema, table, column, newValue, pkValues, originalRow, values } = edit
+  // The loaded row of a delete may hold values that the journal cannot; `originalRow` has its texts.
+  const oldValue = kind === 'delete' ? null : asText(edit.oldValue)
+  const recovered: RecoveredEdit = {
+    tabIndex,
+    kind,
+    schema,
+    table,
+    column,
+    newValue,
+    pkValues,
+    oldValue,
   }
+  if (edit.oldType) recovered.oldType = edit.oldType
+  if (edit.oldNoEquality) recovered.oldNoEquality = true
+  if (originalRow) recovered.originalRow = [...originalRow]
+  if (values) recovered.values = values
+  if (edit.maybeCommitted) recovered.maybeCommitted = true
+  return recovered
 }
 
 /** A large journal takes long to build, so it is built less often. */
@@ -175,16 +186,12 @@ function connectedId({ connectionState, activeConfig }: Session): string | undef
   return connectionState === 'connected' ? activeConfig?.id : undefined
 }
 
-function fingerprint(journal: RecoveryJournal): string {
-  return JSON.stringify({ ...journal, savedAt: 0 })
+function withTime(text: string): string {
+  return `{"savedAt":${Date.now()},${text.slice(1)}`
 }
 
 function isTarget(config: ConnectionConfig | undefined): config is ConnectionConfig {
   return !!config?.host && !!config.database
-}
-
-function asTexts(values: Readonly<Record<string, unknown>>): Record<string, string | null> {
-  return Object.fromEntries(Object.entries(values).map(([name, value]) => [name, asText(value)]))
 }
 
 function asText(value: unknown): string | null {

@@ -4,7 +4,6 @@
 import type { ReactNode } from 'react'
 import { maskValue } from '../../shared/masking/mask-value'
 import type { MaskedColumns } from '../../shared/masking/masked-columns'
-import type { ColumnMeta } from '../../shared/results/query-result'
 import type { MaskStyle } from '../../shared/settings/settings-shape'
 import { autoFitWidth } from '../grid/auto-fit-width'
 import { measureIn, measureMonospaceIn } from '../grid/measure-text'
@@ -43,7 +42,7 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
   const measured = columns.map((column, col) => {
-    const textsOf = (row: SafeRunDiffRow) => cellTexts(row, col, column, masking)
+    const textsOf = (row: SafeRunDiffRow) => cellTexts(row, col, masking)
     const width = autoFitWidth(
       column.name,
       rows.map((row) => shownTexts(textsOf(row)).map(drawn).join(ARROW)),
@@ -78,12 +77,11 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
 function cellTexts(
   { status, before, after, changed }: SafeRunDiffRow,
   col: number,
-  { dataTypeName }: ColumnMeta,
   { masked, style }: ReviewMasking,
 ): Text[] {
   const mask = masked.get(col)
   const textOf = (value: unknown): Text => {
-    const text = cellToText(value, dataTypeName)
+    const text = cellToText(value)
     return mask ? maskValue(text, mask.kind, style) : text
   }
   const [old, now] = [before?.[col], after?.[col]]

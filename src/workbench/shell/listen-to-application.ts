@@ -5,6 +5,7 @@ import { ConnectionRecovered } from '../../shared/connections/connection-recover
 import { runCommand } from '../commands/run-command'
 import { handleDroppedDataFiles } from '../data-files/use-data-files'
 import { ipc } from '../ipc'
+import { safeRunPending } from '../safe-run/safe-run-state'
 import { flushPersistedTabs } from '../store/tab-persistence'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
@@ -23,6 +24,10 @@ export function listenToApplication(): () => void {
     on('ketrel:update:prepare', prepareForRestart),
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
+    on('ketrel:txn:state', (txnState) => {
+      // The transaction of a Safe Run is not the user's, and its outcome tells the state.
+      if (!safeRunPending(session().safeRun)) useSession.setState({ txnState })
+    }),
     on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:recovered', (event) => {
       const { data } = ConnectionRecovered.safeParse(event)

@@ -2,12 +2,14 @@
 // warning that a write may have been applied stays until the tab runs again.
 
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
+import { showHeldProgress } from './held-progress'
 import { IDLE_LIFECYCLE, isBusyPhase, reduceLifecycle } from './query-lifecycle'
 import type { SessionSet } from './session'
 import type { TabPatch, WorkbenchTab } from './workbench-tab'
 import { endsTransaction } from './write-target'
 
 export function clearTabResults(set: SessionSet, extra: TabPatch = {}): void {
+  showHeldProgress()
   const now = Date.now()
   set(({ tabs }) => ({ tabs: tabs.map((tab) => clearedTab(tab, extra, now)) }))
 }

@@ -11,6 +11,7 @@ import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
 import { errorText } from './error-text'
+import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from './patch-tab'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from './prod-gate-slice'
@@ -20,7 +21,6 @@ import { resolveRunTarget, trustedCaret, type RunTarget } from './run-target'
 import type { QuerySlice, RunMode, RunQueryOptions, SliceOf } from './session'
 import { reloadTableTab } from './load-table-tab'
 import { resultPatch } from './tab-results'
-import { txnStateAfterFailure } from './txn-state-after-failure'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 import type { TabPatch, WorkbenchTab } from './workbench-tab'
@@ -142,7 +142,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     verb: 'begin' | 'commit' | 'rollback',
     failureTitle: string,
   ): Promise<void> {
-    const { activeConfig, connectionGen, txnState } = get()
+    const { activeConfig, connectionGen } = get()
     const isSameSession = () =>
       get().activeConfig === activeConfig && get().connectionGen === connectionGen
     try {
@@ -152,9 +152,6 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       console.error(`[ketrel] ${verb}Txn failed`, error)
       const detail = errorText(error)
       useUpdateToasts.getState().push({ tone: 'warn', title: failureTitle, detail, actions: [] })
-      if (verb !== 'commit' || !isSameSession()) return
-      const failed = { sql: 'COMMIT', engine: activeConfig?.engine, transactionMode: false }
-      set({ txnState: txnStateAfterFailure({ ...failed, txnState }) })
     }
   }
 
@@ -181,6 +178,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     },
 
     appendPgNotice(notice) {
+      showHeldProgress()
       // Only the primary session sends notices.
       const tab =
         get().tabs.find(

@@ -45,9 +45,6 @@ test('a variable whose type is unknown costs nothing, within a transaction eithe
   await run('begin; create table t (n int); insert into t values (1)')
   expect((await run(sql, vars)).queryResult?.rows).toEqual([[false, 2]])
   expect(session.getState().txnState).toBe('active')
-
-  await run('select nope')
-  expect(session.getState().txnState).toBe('error')
   await run('rollback')
   expect(session.getState().txnState).toBe('none')
 })

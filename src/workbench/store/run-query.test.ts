@@ -144,21 +144,31 @@ test('an answer that comes after the connection was rebuilt counts, after a new 
   expect(session.getState().txnState).toBe('none')
 })
 
-test('a failure aborts the transaction only when it reached a server that does so', async () => {
-  const { session, bridge, open } = await connected()
-  const run = async (sql: string, engine: 'postgres' | 'mysql') => {
-    const { activeConfig } = session.getState()
-    session.setState({ txnState: 'active', activeConfig: { ...activeConfig!, engine } })
-    open(sql)
-    const done = session.getState().runQuery()
-    if (!sql.startsWith('copy')) (await bridge.held('query.run')).fail('refused')
-    await done
-    return session.getState().txnState
-  }
-  expect(await run('select nope', 'postgres')).toBe('error')
-  expect(await run('select nope', 'mysql')).toBe('active')
-  expect(await run('copy t from stdin', 'postgres')).toBe('active')
-  expect(await run('commit', 'postgres')).toBe('none')
+test('a long script is drawn now and then, yet its notices and its loss go to the right statement', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const changes = vi.fn()
+  const quick = (count: number) => Array<string>(count).fill('select 1;').join('')
+  const id = open(`${quick(200)} select 2; ${quick(9)} select 3; ${quick(9)} commit`)
+  const slow: ((result: unknown) => void)[] = []
+  let onSlow = () => {}
+  const untilSlow = () => new Promise<void>((resolve) => (onSlow = resolve))
+  bridge.answers['query.run'] = (sql: string) =>
+    sql === 'select 1' ? rows(1) : new Promise((answer) => (slow.push(answer), onSlow()))
+  session.subscribe(changes)
+  void session.getState().runQuery({ all: true })
+  await vi.waitFor(() => expect(tab(id).queryRunningSql).toBe('select 2'))
+  expect(tab(id).queryResults).toHaveLength(200)
+  expect(changes.mock.calls.length).toBeLessThan(20)
+
+  slow[0]!(rows(2))
+  await untilSlow()
+  session.getState().appendPgNotice({ message: 'hello' })
+  expect(tab(id).queryNotices).toMatchObject([{ statementIndex: 210 }])
+
+  slow[1]!(rows(3))
+  await untilSlow()
+  session.getState().handleWorkerReset()
+  expect(tab(id)).toMatchObject({ queryErrorSql: 'commit', queryLifecycle: { phase: 'unknown' } })
 })
 
 test('variables are asked for once, then sent as parameters, and the confirmed text marks no range', async () => {

@@ -1,4 +1,4 @@
-// Runs the statements of a tab one after the other, shows each result as it arrives, and stops at the
+// Runs the statements of a tab one after the other, shows the results as they arrive, and stops at the
 // first failure or cancel.
 //
 // Between any two answers the user may have closed the tab, run something else in it, typed, or left the
@@ -12,8 +12,14 @@ import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from './error-text'
+import { holdProgress } from './held-progress'
 import { patchTabById } from './patch-tab'
-import { CANCELLED_NOTE, reduceLifecycle, type QueryLifecycle } from './query-lifecycle'
+import {
+  CANCELLED_NOTE,
+  isBusyPhase,
+  reduceLifecycle,
+  type QueryLifecycle,
+} from './query-lifecycle'
 import type { RunTarget } from './run-target'
 import { sendStatement } from './send-statement'
 import type { SessionGet, SessionSet } from './session'
@@ -29,6 +35,8 @@ export interface TabRun {
   readonly values: VariableValues
 }
 
+const SHOWN_ONE_BY_ONE = 3 // statements: a short script is not worth a wait
+
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
   const { tabId, generation, session, target, values } = run
   const engine = session?.engine
@@ -36,6 +44,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   const total = statements.length
   const results: QueryResult[] = []
   let sent = ''
+  let shownResults = 0
 
   const completed = await runAll()
   const changedSchema = statements
@@ -54,11 +63,12 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         })
         return index
       }
-      const goesOn = publish((tab) => ({
-        queryRunningRange: placeOf(tab, statement),
-        queryRunningSql: statement.text,
-      }))
-      if (!goesOn) return index
+      if (!ownTab() || get().activeConfig !== session) {
+        publish(() => ({}))
+        return index
+      }
+      if (index < SHOWN_ONE_BY_ONE) showRunning(statement)
+      else holdProgress(() => showRunning(statement))
 
       sent = statement.text
       try {
@@ -71,7 +81,6 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         })
         return index
       }
-      publish(() => ({ ...resultPatch(results, defaultActiveResultIndex(results)), ...FRESH_GRID }))
     }
     publish((tab) => ({
       ...SETTLED,
@@ -80,13 +89,24 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     return total
   }
 
-  /** Whether the run may go on. */
-  function publish(patchOf: (tab: WorkbenchTab) => TabPatch): boolean {
+  function showRunning(statement: StatementRange): void {
     const tab = ownTab()
-    if (!tab) return false
+    if (!tab || !isBusyPhase(tab.queryLifecycle.phase)) return
+    const running = { queryRunningRange: placeOf(tab, statement), queryRunningSql: statement.text }
+    patchTabById(set, tabId, { ...newResults(), ...running })
+  }
+
+  function publish(patchOf: (tab: WorkbenchTab) => TabPatch): void {
+    const tab = ownTab()
+    if (!tab) return
     const isConnected = get().activeConfig === session
-    patchTabById(set, tabId, isConnected ? patchOf(tab) : discarded(tab))
-    return isConnected
+    patchTabById(set, tabId, isConnected ? { ...newResults(), ...patchOf(tab) } : discarded(tab))
+  }
+
+  function newResults(): TabPatch {
+    if (shownResults === results.length) return {}
+    shownResults = results.length
+    return { ...resultPatch(results, defaultActiveResultIndex(results)), ...FRESH_GRID }
   }
 
   function ownTab(): WorkbenchTab | undefined {

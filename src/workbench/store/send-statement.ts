@@ -1,16 +1,13 @@
 // Sends one statement of a SQL tab to the primary session, and keeps note of the transaction there.
 
-import { isConnectionLostMessage } from '../../shared/errors/connection-lost'
 import type { QueryResult } from '../../shared/results/query-result'
 import { unsupportedStatementReason } from '../../shared/sql/unsupported-statement-reason'
 import { isAiApplied } from '../ai/ai-applied'
 import { ipc } from '../ipc'
 import { runWithVariables } from '../variables/run-with-variables'
 import type { VariableValues } from '../variables/variable-value'
-import { errorText } from './error-text'
 import { sendForTab } from './primary-requests'
 import type { SessionGet, SessionSet } from './session'
-import { txnStateAfterFailure } from './txn-state-after-failure'
 import { useWorkbench } from './use-workbench'
 
 export async function sendStatement(
@@ -31,19 +28,8 @@ export async function sendStatement(
   if (result.txnState && get().activeConfig === activeConfig) set({ txnState: result.txnState })
   return result
 
-  async function send(sql: string, params?: (string | null)[]): Promise<QueryResult> {
-    const { connectionGen } = get()
-    try {
-      return await sendForTab(get, tabId, () => ipc.query.run(sql, params, runOptions()))
-    } catch (error) {
-      // A session that was rebuilt meanwhile has a transaction state of its own.
-      const isSameSession = get().connectionGen === connectionGen
-      if (isSameSession && !isConnectionLostMessage(errorText(error))) {
-        const failed = { sql, engine: context.engine, transactionMode: settings.transactionMode }
-        set({ txnState: txnStateAfterFailure({ ...failed, txnState: get().txnState }) })
-      }
-      throw error
-    }
+  function send(sql: string, params?: (string | null)[]): Promise<QueryResult> {
+    return sendForTab(get, tabId, () => ipc.query.run(sql, params, runOptions()))
   }
 
   function runOptions() {

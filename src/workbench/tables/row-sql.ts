@@ -2,7 +2,6 @@
 
 import { guardPredicate, planGuard, type EditGuard } from '../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
-import { parseJson } from '../cells/json-fault'
 import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
 
@@ -116,19 +115,11 @@ function whereRow(
     throw new Error(`cannot ${verb} a row without primary-key columns`)
   }
   for (const guard of guards) {
-    const { column } = guard
-    const value = dialect.engine === 'sqlite' ? storedText(guard) : guard.value
-    const plan = planGuard(dialect.engine, { ...guard, value })
+    const { column, value } = guard
+    const plan = planGuard(dialect.engine, guard)
     if (plan !== 'skip') {
       conditions.push(guardPredicate(dialect, column, plan, write(column, value)))
     }
   }
   return `WHERE ${conditions.join(' AND ')}`
-}
-
-/** A JSON column of SQLite may hold any text, which the page shows in quotes of its own. */
-function storedText({ type = '', value }: EditGuard): string | null {
-  if (!/^jsonb?$/i.test(type) || !value?.startsWith('"')) return value
-  const reading = parseJson(value)
-  return reading.ok && typeof reading.value === 'string' ? reading.value : value
 }

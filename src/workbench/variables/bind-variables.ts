@@ -46,6 +46,10 @@ export function bindVariables(
     const value = values[name]!
     bound += sql.slice(copied, start)
     copied = end
+    if (engine === 'mysql' && isRowCount(bound, value)) {
+      bound += value.value.trim()
+      continue
+    }
     if (value.mode === 'raw' || isInline(name)) {
       const text = value.mode === 'raw' ? value.value.trim() : sqlLiteral(value, engine)
       // A cast binds before the sign does.
@@ -71,6 +75,12 @@ export function inlineVariables(
 ): string {
   if (variableProblem(sql, values, engine)) return sql
   return bindVariables(sql, values, engine, () => true).sql
+}
+
+/** Behind LIMIT and OFFSET, MySQL takes nothing but bare digits. */
+function isRowCount(before: string, { mode, value }: SavedVariableValue): boolean {
+  const isDigits = mode === 'text' && /^\d+$/.test(value.trim())
+  return isDigits && /\b(?:(?:limit|offset)\s+|limit\s+\d+\s*,\s*)$/i.test(before)
 }
 
 function sqlLiteral(value: SavedVariableValue, engine: string | null | undefined): string {

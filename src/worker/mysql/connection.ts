@@ -6,6 +6,7 @@ import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
+import type { Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { CancelFailedError } from '../driver'
@@ -15,6 +16,8 @@ import { dial } from './dial'
 import { MysqlSession } from './session'
 
 const READ_ONLY_SQL = 'SET SESSION TRANSACTION READ ONLY'
+const STORED_FUNCTIONS_SQL =
+  "SELECT DISTINCT ROUTINE_NAME FROM information_schema.ROUTINES WHERE ROUTINE_TYPE = 'FUNCTION'"
 const IDLE_PROBE_AFTER_MS = 15_000
 const PROBE_TIMEOUT_MS = 5_000
 const KILL_TIMEOUT_MS = 3_000
@@ -131,7 +134,7 @@ export class MysqlConnection {
 
   /** Stops the statement that runs on a session. */
   async kill(target: MysqlSession): Promise<void> {
-    const answer = this.#sendKill(target)
+    const answer = this.#runBeside(target, `KILL QUERY ${target.threadId}`)
     target.awaitKill(settledWithin(KILL_TIMEOUT_MS, answer))
     if (!(await settledWithin(KILL_TIMEOUT_MS, answer))) {
       throw new CancelFailedError(`no answer in ${KILL_TIMEOUT_MS}ms`)
@@ -142,17 +145,28 @@ export class MysqlConnection {
     })
   }
 
-  async #sendKill(target: MysqlSession): Promise<void> {
-    const sql = `KILL QUERY ${target.threadId}`
+  /** Whether the statement that runs calls a stored function, which may write whatever it declares. */
+  async mayWriteByFunction(session: MysqlSession, sql: string): Promise<boolean> {
+    if (session !== this.#primary || this.#config?.readOnly || !sql.includes('(')) return false
+    const text = sql.toLowerCase().replace(/[`"]?\s*\(/g, '(')
+    const isCalled = ([name]: Row) =>
+      text
+        .split(`${String(name).toLowerCase()}(`)
+        .slice(0, -1)
+        .some((before) => !/[\w$]/.test(before.slice(-1)))
+    return this.#runBeside(session, STORED_FUNCTIONS_SQL).then(
+      (names) => names.some(isCalled),
+      () => true,
+    )
+  }
+
+  async #runBeside(busy: MysqlSession, sql: string): Promise<Row[]> {
     const aux = this.#aux
-    if (aux && aux !== target && !aux.isBusy) {
-      await aux.run(sql)
-      return
-    }
-    // A session runs one statement at a time, and the kill cannot wait behind a long one.
+    if (aux && aux !== busy && !aux.isBusy) return (await aux.run(sql)).rows
+    // A session runs one statement at a time, and this one cannot wait behind a long one.
     const passing = new MysqlSession(await dial(this.#config!), this.#lose)
     try {
-      await passing.run(sql)
+      return (await passing.run(sql)).rows
     } finally {
       passing.close()
     }

@@ -91,6 +91,22 @@ describe('reading', () => {
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
   })
 
+  test('so does a SELECT that calls a stored function, whose body is created whole', async () => {
+    await worker.query(`CREATE FUNCTION add_item(n int) RETURNS int BEGIN
+      IF n > 3 THEN INSERT INTO items (id) VALUES (n); END IF; RETURN n; END`)
+    const sql = "SELECT `Add_Item` (seq), repeat('x', 5000) FROM seq_1_to_5000"
+    expect(await worker.query(sql, { maxRows: 5 })).toMatchObject({ rowCount: 5, truncated: true })
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[5_000]])
+    const endless = 'SELECT abs(seq) AS add_item FROM seq_1_to_100000000000'
+    expect(await worker.query(endless, { maxRows: 5 })).toMatchObject({ truncated: true })
+  })
+
+  test('no statement runs hidden behind a routine whose end was misread', async () => {
+    const hidden = 'CREATE PROCEDURE q() SELECT 1 AS begin; DELETE FROM items'
+    await expect(worker.query(hidden)).rejects.toThrow('error in your SQL syntax')
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
+  })
+
   test('a write that fails behind the cap has failed', async () => {
     const insert = 'INSERT INTO items (id) VALUES (7), (8), (9), (1) RETURNING id'
     await expect(worker.query(insert, { maxRows: 1 })).rejects.toThrow('Duplicate entry')
@@ -191,9 +207,9 @@ describe('transactions', () => {
       await other.query('UPDATE items SET name = 2 WHERE id > 1') // more changes, so it survives
       const blocked = other.query('UPDATE items SET name = 2 WHERE id = 1')
       await new Promise((resolve) => setTimeout(resolve, 200))
-      await expect(worker.query('UPDATE items SET name = 1 WHERE id = 2')).rejects.toThrow(
-        'Deadlock',
-      )
+      await expect(worker.query('UPDATE items SET name = 1 WHERE id = 2')).rejects.toMatchObject({
+        reply: { message: expect.stringContaining('Deadlock'), txnState: 'none' },
+      })
       await blocked
       await other.query('ROLLBACK')
     } finally {

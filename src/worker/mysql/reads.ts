@@ -24,7 +24,8 @@ export async function readBounded(
     if (keep(rows)) break
     options.onRows?.(kept.rows)
   }
-  await giveUpRest(connection, session, statement)
+  const writes = !statement.isReadToEnd && (await connection.mayWriteByFunction(session, sql))
+  await giveUpRest(connection, session, statement, { writes })
   return {
     columns: statement.columns,
     rows: kept.rows,
@@ -64,9 +65,10 @@ async function giveUpRest(
   connection: MysqlConnection,
   session: MysqlSession,
   statement: Statement,
+  { writes = false } = {},
 ): Promise<void> {
   if (statement.isReadToEnd) return
-  const onlyReads = !looksLikeWriteSql(statement.sql, 'mysql')
+  const onlyReads = !writes && !looksLikeWriteSql(statement.sql, 'mysql')
   // Meanwhile the rows wait on the server: nobody asks for them.
   if (onlyReads && !statement.hasEnded) await connection.kill(session).catch(() => {})
   try {

@@ -1,21 +1,35 @@
 // How PostgreSQL's text values become the cells of a result. Only what a cell can hold exactly is
 // converted; dates, decimals, 64-bit integers, arrays and the rest stay the text that the server wrote.
 
-import { hasLongNumbers } from '../../shared/json-big-integers'
-
 type Convert = (text: string) => unknown
 
 const DEEPEST_JSON = 200 // packing and showing a value go one call deeper with each level
 
 const toNumber: Convert = (text) => Number(text)
+
+/**
+ * A string in a JSON column is the document's own text, on every engine. So a document stays a text where its
+ * value would pass for one or for NULL, or would be written out differently: 1.10, 1e400, a name used twice.
+ */
 const toJson: Convert = (text) => {
   try {
-    if (hasLongNumbers(text)) return text
     const value: unknown = JSON.parse(text)
-    return text.length > 2 * DEEPEST_JSON && isDeeperThan(DEEPEST_JSON, value) ? text : value
+    if (value === null || typeof value === 'string') return text
+    if (text.length > 2 * DEEPEST_JSON && isDeeperThan(DEEPEST_JSON, value)) return text
+    return lacksOnlyBlanks(JSON.stringify(value), text) ? value : text
   } catch {
     return text // nested too deeply for the parser
   }
+}
+
+function lacksOnlyBlanks(compact: string, text: string): boolean {
+  let matched = 0
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code === compact.charCodeAt(matched)) matched++
+    else if (code > 0x20) return false
+  }
+  return matched === compact.length
 }
 
 function isDeeperThan(levels: number, value: unknown): boolean {

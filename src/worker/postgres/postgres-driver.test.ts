@@ -109,6 +109,14 @@ describe('reading', () => {
     expect(await rowsOf('SELECT 1')).toEqual([[1]])
   })
 
+  test('a document stays its own text where a value would say something else', async () => {
+    const texts = ['"12"', 'null', '1e400', '{"a": 1.10}', '{"a":1,"a":2}', '{"b":1,"2":2}', '-0']
+    const cells = [...texts, '12', '{ "a b": [true, null] }'].map((text) => `'${text}'::json`)
+    expect(await rowsOf(`SELECT ${cells.join()}, NULL::json`)).toEqual([
+      [...texts, 12, { 'a b': [true, null] }, null],
+    ])
+  })
+
   test('a document that is nested too deeply to be passed on stays a text', async () => {
     const deep = '['.repeat(5_000) + ']'.repeat(5_000)
     expect(await rowsOf(`SELECT '${deep}'::jsonb`)).toEqual([[deep]])
@@ -322,7 +330,9 @@ describe('explain', () => {
       openRows((await worker.ask('explain', { sql: 'DELETE FROM items;', analyze })).result)
     const { rows, columns } = await explain(false)
     expect(columns).toMatchObject([{ name: 'QUERY PLAN', dataTypeName: 'json' }])
-    expect(rows).toMatchObject([[[{ Plan: { 'Node Type': 'ModifyTable' } }]]])
+    expect(JSON.parse(rows[0]![0] as string)).toMatchObject([
+      { Plan: { 'Node Type': 'ModifyTable' } },
+    ])
     expect((await explain(true)).txnState).toBe('none')
     await worker.query('BEGIN')
     expect((await explain(true)).txnState).toBe('active')

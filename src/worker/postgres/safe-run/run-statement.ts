@@ -104,7 +104,9 @@ async function attempt<Outcome>(
 /** Never with ANALYZE, which would run the statement. */
 async function estimate(run: StatementRun, sql: string): Promise<number | null> {
   const explained = await attempt(run, () => run.session.run(`EXPLAIN (FORMAT JSON) ${sql}`))
-  let plan = (explained?.rows[0]?.[0] as { Plan?: Plan }[] | undefined)?.[0]?.Plan
+  const cell = explained?.rows[0]?.[0]
+  const plans: unknown = typeof cell === 'string' ? JSON.parse(cell) : cell
+  let plan = (plans as { Plan?: Plan }[] | undefined)?.[0]?.Plan
   while (plan?.['Node Type'] === 'ModifyTable') plan = plan.Plans?.[0]
   const rows = plan?.['Plan Rows']
   return Number.isFinite(rows) ? (rows as number) : null

@@ -21,7 +21,7 @@ const TABLES = 5_000
 
 test('the frame is drawn soon after the page begins to load', async () => {
   const folder = newDataFolder()
-  const times = await sample(5, async () => {
+  const [first = NaN, ...later] = await sample(6, async () => {
     const app = await launch(folder, { KETREL_DEVTOOLS_PORT: '0' })
     await pause(3_000) // a page loads more slowly with a debugger attached, which users have not
     const [port] = readFileSync(join(folder, 'window', 'DevToolsActivePort'), 'utf8').split('\n')
@@ -36,7 +36,8 @@ test('the frame is drawn soon after the page begins to load', async () => {
     await app.ended
     return time
   })
-  holdTo('Frame drawn, at a start of the application', times, 300)
+  holdTo('Frame drawn, at a start of the application', later, 300)
+  holdTo('Frame drawn, at the first start, which compiles its scripts', [first], 300)
 })
 
 describe(`with ${TABS} tabs`, () => {
@@ -67,9 +68,11 @@ describe(`with ${TABS} tabs`, () => {
   })
 
   test('switching tabs', async () => {
-    const go = (keys: string) => () => busyTime(page, () => page.keyboard.press(keys))
-    holdTo('To a tab not yet seen', await sample(21, go('Control+Shift+]')), FRAME_MS)
-    holdTo('To a tab seen before', await sample(21, go('Control+Shift+[')), FRAME_MS)
+    const go = (key: string) => () => busyTime(page, () => page.keyboard.press(key))
+    for (const held of ['Control', 'Shift']) await page.keyboard.down(held)
+    holdTo('To a tab not yet seen', await sample(21, go(']')), FRAME_MS)
+    holdTo('To a tab seen before', await sample(21, go('[')), FRAME_MS)
+    for (const held of ['Control', 'Shift']) await page.keyboard.up(held)
   })
 
   test('a screen that is fetched on first use', async () => {
@@ -113,22 +116,18 @@ test(`a schema of ${TABLES} tables`, async () => {
        END LOOP; END $$`,
     )
   }
+  const first = await startWithSaved(database)
+  holdTo('The longest halt while connecting', [await longestHalt(first)], 200)
+  await first.quit()
+
   const app = await startWithSaved(database)
   const { page } = app
   await page.getByRole('main').getByText('Shop').hover()
-  const tasks = await page.evaluateHandle(() => {
-    const durations = [0]
-    new PerformanceObserver((list) => {
-      durations.push(...list.getEntries().map(({ duration }) => duration))
-    }).observe({ type: 'longtask' })
-    return durations
-  })
   const click = () => page.mouse.down().then(() => page.mouse.up())
   const untilTree = await timeUntilShown(page, click, { selector: '[role="treeitem"]' })
   holdTo('From the click on the connection to its tree', [untilTree], 1_000)
   await page.locator('[aria-label^="Reload schema"]:enabled').waitFor() // the columns are here too
   await page.locator('.monaco-editor').waitFor()
-  holdTo('The longest halt meanwhile', [Math.max(...(await tasks.jsonValue()))], 200)
 
   await page.getByRole('tree').hover()
   const scrolls = await sample(21, () => busyTime(page, () => page.mouse.wheel(0, 120)))
@@ -141,6 +140,26 @@ test(`a schema of ${TABLES} tables`, async () => {
   holdTo('A key in its search', keys, UNNOTICED_MS)
   await app.quit()
 })
+
+/** Unwatched: the page copies each message of its socket for an attached test, which halts it as well. */
+async function longestHalt(app: RunningApplication): Promise<number> {
+  const shop = app.page.getByRole('main').getByText('Shop')
+  await shop.evaluate((row: HTMLElement) => {
+    new PerformanceObserver((tasks) => {
+      for (const { duration } of tasks.getEntries()) performance.mark('halt', { detail: duration })
+    }).observe({ type: 'longtask' })
+    setTimeout(() => row.click(), 500)
+  })
+  await app.page.context().browser()?.close()
+  await pause(5_000)
+  await app.attachAgain()
+  await app.page.locator('[aria-label^="Reload schema"]:enabled').waitFor()
+  await app.page.locator('.monaco-editor').waitFor()
+  const halts = await app.page.evaluate(() =>
+    performance.getEntriesByName('halt').map((mark) => Number((mark as PerformanceMark).detail)),
+  )
+  return Math.max(0, ...halts)
+}
 
 /** On the home screen, which lists the database as "Shop". */
 async function startWithSaved(database: string): Promise<RunningApplication> {

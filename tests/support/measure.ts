@@ -35,7 +35,8 @@ export async function busyTime(page: Page, act: () => Promise<unknown>): Promise
     await devTools.send('Performance.enable')
     const busySeconds = async () => {
       const { metrics } = await devTools.send('Performance.getMetrics')
-      return metrics.find(({ name }) => name === 'TaskDuration')?.value ?? NaN
+      const seconds = (metric: string) => metrics.find(({ name }) => name === metric)?.value ?? NaN
+      return seconds('TaskDuration') - seconds('DevToolsCommandDuration') // less our own questions
     }
     await twoFrames(page)
     const before = await busySeconds()

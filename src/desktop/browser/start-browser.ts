@@ -23,6 +23,7 @@ export interface Browser {
 
 const SWITCHED_OFF = [
   'BackForwardCache', // a page left behind would keep its bridge
+  'BackgroundResourceFetch', // with it, modules are compiled anew although their code was kept
   'Translate',
   'MediaRouter',
   'OptimizationHints',

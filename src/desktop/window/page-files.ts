@@ -53,8 +53,12 @@ export async function readPageFile(address: string, source: PageSource): Promise
   if (url.pathname === '/favicon.ico' && source.icon) return readDiskFile(source.icon)
   if (source.devUrl) return fetchFile(new URL(url.pathname + url.search, source.devUrl))
   const path = filePath(url, source.folder)
-  return path ? readDiskFile(path) : missing
+  if (!path) return missing
+  return readDiskFile(path, url.pathname.startsWith('/assets/') ? NEVER_CHANGES : {})
 }
+
+// The build names these files after their content. The browser keeps them, and their compiled scripts.
+const NEVER_CHANGES = { 'Cache-Control': 'max-age=31536000, immutable' }
 
 const missing: PageFile = { status: 404, headers: {}, body: new Uint8Array() }
 
@@ -67,10 +71,14 @@ function filePath(url: URL, folder: string): string | undefined {
   }
 }
 
-async function readDiskFile(path: string): Promise<PageFile> {
+async function readDiskFile(path: string, headers: PageFile['headers'] = {}): Promise<PageFile> {
   try {
     const type = TYPES[extname(path).toLowerCase()] ?? 'application/octet-stream'
-    return { status: 200, headers: { 'Content-Type': type }, body: await readFile(path) }
+    return {
+      status: 200,
+      headers: { 'Content-Type': type, ...headers },
+      body: await readFile(path),
+    }
   } catch {
     return missing
   }

@@ -1,20 +1,27 @@
+import { once } from 'node:events'
+import { createServer, type AddressInfo } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type Frame, type PageFrame } from '../../shared/bridge/wire'
+import { newFilesPlace, type FilesPlace } from './files-place'
 import { PageSocket } from './page-socket'
 
 const origin = 'https://ketrel.invalid'
 
-async function openSocket() {
+async function openSocket(place?: FilesPlace) {
   const told: unknown[] = []
-  const socket = await PageSocket.open(origin, {
-    request: async (channel, args) => {
-      if (channel === 'fail') throw new Error('The server refused.')
-      return args
+  const socket = await PageSocket.open(
+    origin,
+    {
+      request: async (channel, args) => {
+        if (channel === 'fail') throw new Error('The server refused.')
+        return args
+      },
+      oneWay: (channel, args) => told.push([channel, args]),
+      file: async () => ({ status: 404, headers: {}, body: new Uint8Array() }),
     },
-    oneWay: (channel, args) => told.push([channel, args]),
-    file: async () => ({ status: 404, headers: {}, body: new Uint8Array() }),
-  })
+    place,
+  )
   return { socket, told }
 }
 
@@ -72,4 +79,16 @@ test('answers, failures and pushes reach the page, those from before it connecte
     { kind: 'answer', id: 1, value: args },
     { kind: 'failure', id: 2, message: 'The server refused.' },
   ])
+})
+
+test('the files are where they were last time, unless another program has taken the port', async () => {
+  const other = createServer()
+  await once(other.listen(0, '127.0.0.1'), 'listening')
+  const place = { ...newFilesPlace(), port: (other.address() as AddressInfo).port }
+  const { socket: elsewhere } = await openSocket(place)
+  expect(elsewhere.place.port).not.toBe(place.port)
+  expect(elsewhere.filesUrl).toBe(`http://127.0.0.1:${elsewhere.place.port}${place.path}`)
+
+  await once(other.close(), 'close')
+  expect((await openSocket(place)).socket.place).toEqual(place)
 })

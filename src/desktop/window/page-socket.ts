@@ -3,19 +3,21 @@
 // address and begin with the token, which only the bridge script knows; each load of the page lets in
 // one connection.
 import { randomBytes, timingSafeEqual } from 'node:crypto'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { once } from 'node:events'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
 import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
 import { shellLog } from '../shell-log'
+import { newFilesPlace, type FilesPlace } from './files-place'
 import type { PageFile } from './page-files'
 
 const HELLO_WITHIN_MS = 10_000
 const LARGEST_MESSAGE = 1024 ** 3
 
 export interface PageService {
-  /** A file of the page, for the browser alone: see `fileUrl`. */
+  /** A file of the page, for the browser alone: see `filesUrl`. */
   file(path: string): Promise<PageFile>
   /** What it resolves to is the answer; what it throws is the failure's text. */
   request(channel: string, args: unknown[], sendRowsAhead: SendRowsAhead): Promise<unknown>
@@ -35,21 +37,24 @@ export class PageSocket {
      * many times faster than over its pipe, and the page does not see the difference.
      */
     readonly filesUrl: string,
+    readonly place: FilesPlace,
     private readonly service: PageService,
   ) {}
 
-  static async open(pageOrigin: string, service: PageService): Promise<PageSocket> {
-    const filesPath = `/${randomBytes(24).toString('base64url')}`
+  static async open(
+    pageOrigin: string,
+    service: PageService,
+    wanted = newFilesPlace(),
+  ): Promise<PageSocket> {
+    const filesPath = wanted.path
     const http = createServer((request, response) => {
       void answerFile(request, response, { pageOrigin, filesPath, service })
     })
-    await new Promise<void>((resolve, reject) => {
-      http.once('error', reject)
-      http.listen(0, '127.0.0.1', resolve)
-    })
+    const port = await listen(http, wanted.port).catch(() => listen(http, 0)) // taken meanwhile
     http.unref()
-    const host = `127.0.0.1:${(http.address() as AddressInfo).port}`
-    const socket = new PageSocket(`ws://${host}/`, `http://${host}${filesPath}`, service)
+    const host = `127.0.0.1:${port}`
+    const place = { port, path: filesPath }
+    const socket = new PageSocket(`ws://${host}/`, `http://${host}${filesPath}`, place, service)
     const server = new WebSocketServer({
       server: http,
       perMessageDeflate: false,
@@ -136,6 +141,11 @@ export class PageSocket {
       send({ kind: 'failure', id, message })
     }
   }
+}
+
+async function listen(http: Server, port: number): Promise<number> {
+  await once(http.listen(port, '127.0.0.1'), 'listening')
+  return (http.address() as AddressInfo).port
 }
 
 interface FileAnswers {

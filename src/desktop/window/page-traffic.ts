@@ -6,6 +6,7 @@ import { bridgeScriptFor, ShellChannel } from '../../shared/bridge/page-hooks'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import type { PageAnswer } from '../browser/browser-page'
 import type { PageRules, PageSender, ShellFacts, ShellWindow, WindowSetup } from '../desktop-shell'
+import { readFilesPlace, saveFilesPlace } from './files-place'
 import {
   PAGE_ADDRESS,
   PAGE_ORIGIN,
@@ -16,7 +17,7 @@ import {
 } from './page-files'
 import { pageHeaders } from './page-headers'
 import type { RequestTable } from './page-requests'
-import { PageSocket } from './page-socket'
+import { PageSocket, type PageService } from './page-socket'
 
 export interface TrafficSetup {
   readonly requests: RequestTable
@@ -34,13 +35,16 @@ export class PageTraffic {
 
   constructor(private readonly setup: TrafficSetup) {}
 
-  async open(): Promise<void> {
-    this.#socket ??= await PageSocket.open(PAGE_ORIGIN, {
+  async open(profileFolder: string): Promise<void> {
+    if (this.#socket) return
+    const service: PageService = {
       request: async (channel, args, sendRowsAhead) =>
         this.setup.requests.answer(this.#sender(sendRowsAhead), channel, args),
       oneWay: (channel, args) => this.#hear(channel, args),
       file: (path) => this.#readFile(path),
-    })
+    }
+    this.#socket = await PageSocket.open(PAGE_ORIGIN, service, readFilesPlace(profileFolder))
+    saveFilesPlace(profileFolder, this.#socket.place)
   }
 
   /** The script that connects the page to us. */

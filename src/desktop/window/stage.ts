@@ -224,7 +224,7 @@ export class Stage {
     if (!window) return
     const wasDead = this.#shows === 'dead'
     this.#shows = 'workbench'
-    const [page] = await Promise.all([this.#openPage(), this.#traffic.open()])
+    const [page] = await Promise.all([this.#openPage(), this.#traffic.open(this.#profileFolder)])
     if (wasDead) await page.load(this.#blankPage()) // until it has a process, it hears nothing else
     if (this.#window !== window || this.#shows !== 'workbench') return
     await Promise.all([

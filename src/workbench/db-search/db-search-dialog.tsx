@@ -1,6 +1,6 @@
 // Finds a value when nobody knows in which table it is.
 
-import { useCallback, useState, type FormEvent } from 'react'
+import { useCallback, useRef, useState, type FormEvent } from 'react'
 import { useSession } from '../store/use-session'
 import { toggled } from '../store/toggled'
 import { tablePkNames } from '../tables/table-key'
@@ -44,6 +44,7 @@ export function DbSearchDialog(props: DbSearchDialogProps) {
 }
 
 function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
+  const termField = useRef<HTMLInputElement>(null)
   const [term, setTerm] = useState('')
   const [op, setOp] = useState<SearchOp>('contains')
   const [caseSensitive, setCaseSensitive] = useState(false)
@@ -84,7 +85,13 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="flex h-[min(720px,100%-48px)] max-w-224 flex-col gap-0 overflow-hidden p-0">
+      <DialogContent
+        className="flex h-[min(720px,100%-48px)] max-w-224 flex-col gap-0 overflow-hidden p-0"
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          termField.current?.focus()
+        }}
+      >
         <DialogHeader className="px-5 pt-5 pb-3">
           <DialogTitle>Search in database</DialogTitle>
           <DialogDescription>
@@ -107,7 +114,7 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
               </SelectContent>
             </Select>
             <Input
-              data-autofocus
+              ref={termField}
               aria-label="Text or number to find"
               placeholder="Text or number to find"
               className="font-mono"

@@ -5,15 +5,10 @@ import { monaco } from './monaco'
 
 export const KETREL_THEME_ID = 'ketrel-current'
 
-let followsPage = false
-
-/** Call it when an editor mounts. From then on its colours follow the page's. */
-export function applyEditorTheme(): void {
-  if (followsPage) return
-  followsPage = true
-  defineTheme()
-  window.addEventListener('ketrel:theme-changed', defineTheme)
-}
+// With the module and not with the first editor: the library sets up its services for it, which would make
+// one long halt of two short ones.
+defineTheme()
+window.addEventListener('ketrel:theme-changed', defineTheme)
 
 function defineTheme(): void {
   const color = readTokens()
@@ -59,7 +54,6 @@ function defineTheme(): void {
       'editorWhitespace.foreground': color('--line-strong'),
       'editorBracketMatch.background': color('--control'),
       'editorBracketMatch.border': transparent,
-      ...plainBrackets(color('--foreground')),
       'editorError.foreground': color('--danger'),
       'editorWarning.foreground': color('--warning'),
       'editorInfo.foreground': color('--accent'),
@@ -112,17 +106,6 @@ function defineTheme(): void {
     },
   })
   monaco.editor.setTheme(KETREL_THEME_ID)
-}
-
-function plainBrackets(foreground: string): Record<string, string> {
-  const colors = [1, 2, 3, 4, 5, 6].map((depth) => [
-    `editorBracketHighlight.foreground${depth}`,
-    foreground,
-  ])
-  return {
-    ...Object.fromEntries(colors),
-    'editorBracketHighlight.unexpectedBracket.foreground': foreground,
-  }
 }
 
 /** The kinds of suggestions differ by shape; a colour for each would say nothing. */

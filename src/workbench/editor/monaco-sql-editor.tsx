@@ -9,7 +9,7 @@ import type { TextRange } from '../store/workbench-tab'
 import { takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'
-import { applyEditorTheme, KETREL_THEME_ID } from './editor-theme'
+import { KETREL_THEME_ID } from './editor-theme'
 import { rememberFocusedEditor } from './last-focused-editor'
 import { markStatements } from './mark-statements'
 import { monaco } from './monaco'
@@ -102,7 +102,8 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const firstOptions = useEffectEvent(() => options)
 
   useEffect(() => {
-    applyEditorTheme()
+    const remeasure = () => monaco.editor.remeasureFonts()
+    remeasure() // the font may have been changed since the last editor
     const editor = monaco.editor.create(box.current!, {
       ...fixedOptions,
       ...firstOptions(),
@@ -132,8 +133,6 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       tellBlur()
     })
     editor.onContextMenu((event) => openMenu(event))
-    const remeasure = () => monaco.editor.remeasureFonts()
-    remeasure() // the font may have been changed since the last editor
     document.fonts.addEventListener('loadingdone', remeasure)
     return () => {
       leaveText()
@@ -166,6 +165,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     textRef.current = shown.model.getValue()
     editor.setModel(shown.model)
     if (shown.viewState) editor.restoreViewState(shown.viewState)
+    else editor.handleInitialized?.() // or its lines are drawn twice, first without colours
     tellCaret(editor)
     return () => {
       leaveText()
@@ -236,7 +236,8 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   renderWhitespace: 'selection',
   occurrencesHighlight: 'singleFile',
   guides: { indentation: false, bracketPairs: false },
-  bracketPairColorization: { enabled: false },
+  // Only under this name does it reach the texts, which would colour their brackets at each key.
+  ...{ 'bracketPairColorization.enabled': false },
   matchBrackets: 'always',
   hideCursorInOverviewRuler: true,
   overviewRulerBorder: false,

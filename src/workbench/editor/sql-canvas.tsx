@@ -1,4 +1,4 @@
-import { useContext, useState } from 'react'
+import { memo, useContext, useState } from 'react'
 import { PaneTabContext } from '../store/pane-tab-context'
 import { useActiveTabSelect } from '../store/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -22,7 +22,10 @@ const mostHeight = {
 }
 
 /** The editor of a SQL tab, with its buttons below the text. */
-export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) {
+export const SqlCanvas = memo(function SqlCanvas({
+  expanded,
+  leavesRoomFor = 'rows',
+}: SqlCanvasProps) {
   const height = useSession((session) => session.settings.editorHeightPx)
   const [menu, setMenu] = useState<MenuPlace | null>(null)
   return (
@@ -41,7 +44,7 @@ export function SqlCanvas({ expanded, leavesRoomFor = 'rows' }: SqlCanvasProps) 
       <EditorMenu at={menu} onClose={() => setMenu(null)} />
     </section>
   )
-}
+})
 
 interface MenuPlace {
   readonly x: number

@@ -47,6 +47,6 @@ export function loadMissingColumns(
 ) {
   const { schema, ensureSchemaColumns } = useSession.getState()
   const known = KnownTables.of(schema)
-  const schemas = tables.map((table) => known.find({ ...table, text: '' })?.schema)
+  const schemas = tables.map((table) => known.find(table)?.schema)
   for (const name of new Set(schemas)) if (name !== undefined) void ensureSchemaColumns(name)
 }

@@ -1,8 +1,9 @@
 // What is known of the tables that a migration touches: from the schema that was read, and from what the
 // script itself has created before.
 
-import type { SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
+import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
 import { groupBy } from '../editor/completion/group-by'
+import { once } from '../editor/completion/once'
 import { parseDdl } from './parse-ddl'
 import type { RelationName } from './token-reader'
 
@@ -21,86 +22,74 @@ export interface KnownIndex {
   readonly partial: boolean
 }
 
+/** A schema may hold thousands of tables and most texts touch none, so each is read when it is asked for. */
 export class KnownTables {
-  private constructor(
-    private readonly byName: ReadonlyMap<string, readonly KnownTable[]>,
-    private readonly tableByIndex: ReadonlyMap<string, KnownTable>,
-    private readonly domains: ReadonlySet<string>,
-    private readonly functions: ReadonlySet<string>,
-  ) {}
+  readonly #tablesByName = once(() => groupBy(this.schema?.tables ?? [], ({ name }) => name))
+  readonly #columnsByTable = once(() => groupBy(this.schema?.columns ?? [], ({ table }) => table))
+  readonly #indexesByTable = once(() => groupBy(this.schema?.indexes ?? [], ({ table }) => table))
+  readonly #indexesByName = once(() => groupBy(this.schema?.indexes ?? [], ({ name }) => name))
+  readonly #functions = once(() => new Set(this.schema?.routines.map(({ name }) => name)))
+  readonly #domains = once(() => {
+    const domains = this.schema?.types.filter(({ kind }) => kind === 'domain')
+    return new Set(domains?.map(({ name }) => name))
+  })
+  readonly #read = new Map<SchemaTable, KnownTable>()
 
-  static readonly none = new KnownTables(new Map(), new Map(), new Set(), new Set())
+  private constructor(private readonly schema: SchemaInfo | null) {}
 
-  /** Read once for each schema, which may hold thousands of tables. */
+  static readonly none = new KnownTables(null)
+
   static of(schema: SchemaInfo | null): KnownTables {
     if (!schema) return KnownTables.none
-    let known = seen.get(schema)
-    if (!known) {
-      known = KnownTables.read(schema)
-      seen.set(schema, known)
-    }
+    const known = seen.get(schema) ?? new KnownTables(schema)
+    seen.set(schema, known)
     return known
   }
 
-  private static read(schema: SchemaInfo): KnownTables {
-    const columns = groupBy(schema.columns, keyOf)
-    const indexes = groupBy(schema.indexes ?? [], keyOf)
-    const tables = schema.tables.map(({ schema, name, kind }): KnownTable => {
-      const key = `${schema}.${name}`
-      return {
-        schema,
-        name,
-        isPartitioned: kind === 'partitioned',
-        columns: new Map(columns.get(key)?.map((column) => [column.name, column])),
-        // Few tables are asked about, and reading the definitions of all indexes takes its time.
-        get indexes() {
-          const read = (indexes.get(key) ?? []).map(({ name, primary, definition }) => {
-            const index = parseDdl(definition)
-            const { columns = [], partial = false } = index?.kind === 'createIndex' ? index : {}
-            return { name, primary, columns, partial }
-          })
-          Object.defineProperty(this, 'indexes', { value: read })
-          return read
-        },
-      }
-    })
-    const byKey = new Map(tables.map((table) => [`${table.schema}.${table.name}`, table]))
-    const tableByIndex = new Map<string, KnownTable>()
-    for (const index of schema.indexes ?? []) {
-      const table = byKey.get(keyOf(index))
-      if (table) tableByIndex.set(index.name, table)
-    }
-    return new KnownTables(
-      groupBy(tables, ({ name }) => name),
-      tableByIndex,
-      new Set(schema.types.filter(({ kind }) => kind === 'domain').map(({ name }) => name)),
-      new Set(schema.routines.map(({ name }) => name)),
-    )
-  }
-
   /** Without a schema, the table that the search path most likely finds. */
-  find({ schema, name }: RelationName): KnownTable | undefined {
-    const tables = this.byName.get(name) ?? []
-    if (schema !== undefined) return tables.find((table) => table.schema === schema)
-    return tables.find((table) => table.schema === 'public') ?? tables[0]
+  find({ schema, name }: Pick<RelationName, 'schema' | 'name'>): KnownTable | undefined {
+    const tables = this.#tablesByName().get(name) ?? []
+    const table =
+      schema === undefined
+        ? (tables.find((table) => table.schema === 'public') ?? tables[0])
+        : tables.find((table) => table.schema === schema)
+    if (!table) return undefined
+    const known = this.#read.get(table) ?? this.#readTable(table)
+    this.#read.set(table, known)
+    return known
   }
 
   ofIndex(name: string): KnownTable | undefined {
-    return this.tableByIndex.get(name)
+    const index = this.#indexesByName().get(name)?.at(-1)
+    return index && this.find({ schema: index.schema, name: index.table })
   }
 
   isDomain(type: string): boolean {
-    return this.domains.has(plainName(type))
+    return this.#domains().has(plainName(type))
   }
 
   isOwnFunction(name: string): boolean {
-    return this.functions.has(plainName(name))
+    return this.#functions().has(plainName(name))
+  }
+
+  #readTable({ schema, name, kind }: SchemaTable): KnownTable {
+    const own = <Part extends { schema: string }>(byTable: ReadonlyMap<string, readonly Part[]>) =>
+      (byTable.get(name) ?? []).filter((part) => part.schema === schema)
+    return {
+      schema,
+      name,
+      isPartitioned: kind === 'partitioned',
+      columns: new Map(own(this.#columnsByTable()).map((column) => [column.name, column])),
+      indexes: own(this.#indexesByTable()).map(({ name, primary, definition }) => {
+        const index = parseDdl(definition)
+        const { columns = [], partial = false } = index?.kind === 'createIndex' ? index : {}
+        return { name, primary, columns, partial }
+      }),
+    }
   }
 }
 
 const seen = new WeakMap<SchemaInfo, KnownTables>()
-
-const keyOf = ({ schema, table }: { schema: string; table: string }) => `${schema}.${table}`
 
 function plainName(written: string): string {
   const name = written.slice(written.lastIndexOf('.') + 1).trim()

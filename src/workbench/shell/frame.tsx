@@ -9,17 +9,20 @@ export interface FrameProps {
   dialogs?: ReactNode // all that any screen may open: each is mounted here once, and opens from the store
 }
 
-/** The measures of the window: what stands where, and the lines between. */
+/**
+ * The measures of the window: what stands where, and the lines between. What surrounds the canvas is
+ * isolated, so that the browser does not paint it again at each key.
+ */
 export function Frame({ topBar, rail, sidebar, canvas, rightRail, dialogs }: FrameProps) {
   return (
     <>
       <div className="flex h-full flex-col bg-frame">
-        <header className="flex h-13 shrink-0 items-center gap-2 px-2">{topBar}</header>
+        <header className="isolate flex h-13 shrink-0 items-center gap-2 px-2">{topBar}</header>
         <div className="flex min-h-0 flex-1">
           {rail && (
             <nav
               aria-label="Workspaces"
-              className="flex w-16 shrink-0 flex-col gap-1 px-1 pt-1 pb-2"
+              className="isolate flex w-16 shrink-0 flex-col gap-1 px-1 pt-1 pb-2"
             >
               {rail}
             </nav>

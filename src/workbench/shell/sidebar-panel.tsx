@@ -17,7 +17,7 @@ export function SidebarPanel({
       inert={collapsed}
       style={{ width: collapsed ? 0 : width }}
       className={cn(
-        'shrink-0 overflow-hidden border-t border-t-transparent',
+        'isolate shrink-0 overflow-hidden border-t border-t-transparent',
         'transition-[width] duration-(--dur-panel) ease-(--ease)',
         !collapsed && 'border-r border-r-line',
       )}

@@ -10,22 +10,22 @@ const DROPPED_FIRST_TO_LAST = ['transport', 'version', 'schema']
  */
 export function useCapsuleFit(): RefObject<HTMLDivElement | null> {
   const path = useRef<HTMLDivElement>(null)
-  useLayoutEffect(() => {
-    if (path.current) fit(path.current) // after every drawing: any text may be another one
-  })
+  // Anew after every drawing, since any text may be another one. An observer reports at once, between the
+  // frame's layout and its painting, where measuring costs no layout of its own.
   useLayoutEffect(() => {
     const element = path.current
     if (!element) return
     const observer = new ResizeObserver(() => fit(element))
     observer.observe(element)
     return () => observer.disconnect()
-  }, [])
+  })
   return path
 }
 
 function fit(path: HTMLElement): void {
   for (let count = 0; count <= DROPPED_FIRST_TO_LAST.length; count++) {
-    path.dataset.dropped = DROPPED_FIRST_TO_LAST.slice(0, count).join(' ')
+    const dropped = DROPPED_FIRST_TO_LAST.slice(0, count).join(' ')
+    if (path.dataset.dropped !== dropped) path.dataset.dropped = dropped
     if (!isCutOff(path)) return
   }
 }

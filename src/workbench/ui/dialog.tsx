@@ -23,7 +23,7 @@ export interface DialogContentProps extends ComponentProps<typeof Primitive.Cont
   hideClose?: boolean
 }
 
-/** Opens with the focus on the element marked `data-autofocus`, else on the first field that takes text. */
+/** Opens with the focus on the first element that is marked `data-autofocus` or is a field that takes text. */
 export function DialogContent(content: DialogContentProps) {
   return (
     <DialogPortal>
@@ -59,8 +59,7 @@ function Panel({
         if (event.defaultPrevented) return
         event.preventDefault()
         const dialog = event.currentTarget as HTMLElement
-        const marked = dialog.querySelector<HTMLElement>('[data-autofocus]')
-        const first = marked ?? dialog.querySelector<HTMLElement>(firstField) ?? dialog
+        const first = dialog.querySelector<HTMLElement>(takesFocus) ?? dialog
         first.focus({ preventScroll: true })
       }}
       onCloseAutoFocus={(event) => {
@@ -89,7 +88,8 @@ function Panel({
   )
 }
 
-const firstField = [
+const takesFocus = [
+  '[data-autofocus]',
   'input:not(:disabled, [type="hidden"], [type="checkbox"], [type="radio"])',
   'textarea:not(:disabled)',
   '[role="combobox"]:not(:disabled, [aria-disabled="true"])',

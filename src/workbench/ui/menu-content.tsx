@@ -22,13 +22,14 @@ export function MenuContent({
   }
 
   return (
-    <PopoverContent role="presentation" className="w-auto max-w-100 p-0" {...content}>
+    <PopoverContent
+      role="presentation"
+      className="flex max-h-(--radix-popover-content-available-height) w-auto max-w-100 flex-col p-0"
+      {...content}
+    >
       <Menu
         aria-label={label}
-        className={cn(
-          'max-h-(--radix-popover-content-available-height) overflow-y-auto',
-          className,
-        )}
+        className={cn('overflow-y-auto', className)}
         onClick={closeAfterChoice}
       >
         {children}

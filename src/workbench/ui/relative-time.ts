@@ -1,4 +1,4 @@
-const date = new Intl.DateTimeFormat(undefined, { year: 'numeric', month: 'short', day: 'numeric' })
+const DATE = { year: 'numeric', month: 'short', day: 'numeric' } as const
 
 /** How long ago `ts` was, in the fewest words; both times are in milliseconds since the epoch. */
 export function relativeTime(ts: number, now = Date.now()): string {
@@ -10,5 +10,5 @@ export function relativeTime(ts: number, now = Date.now()): string {
   if (hours < 24) return `${hours} h ago`
   const days = Math.round(hours / 24)
   if (days < 30) return `${days} d ago`
-  return date.format(ts)
+  return new Date(ts).toLocaleDateString(undefined, DATE)
 }

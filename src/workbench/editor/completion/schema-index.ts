@@ -8,6 +8,7 @@ import type {
   SchemaTable,
 } from '../../../shared/schema/schema-info'
 import { groupBy } from './group-by'
+import { once } from './once'
 
 export interface SchemaIndex {
   schemaNamed(name: string): string | undefined
@@ -57,11 +58,6 @@ function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): Sch
       return [...own, ...pointing.filter((foreignKey) => !own.includes(foreignKey))]
     },
   }
-}
-
-function once<Made>(make: () => Made): () => Made {
-  let made: Made | undefined
-  return () => (made ??= make())
 }
 
 const lower = (name: string) => name.toLowerCase()

@@ -5,6 +5,7 @@ import { Button } from '../../ui/button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { SearchList } from '../../ui/search-list'
 import { TabIcon } from './tab-icon'
+import { tabsById } from './tabs-by-id'
 
 export interface AllTabsMenuProps {
   ids: readonly string[] // of one strip
@@ -33,7 +34,7 @@ function TabSearch({ ids, shownId, onDone }: AllTabsMenuProps & { onDone: () => 
   const { tabs, setActiveTab } = useSession.getState()
   return (
     <SearchList
-      items={ids.flatMap((id) => tabs.find((tab) => tab.id === id) ?? [])}
+      items={ids.flatMap((id) => tabsById(tabs).get(id) ?? [])}
       textOf={({ title }) => title}
       isChosen={({ id }) => id === shownId}
       onChoose={({ id }) => {

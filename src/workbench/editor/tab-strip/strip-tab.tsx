@@ -12,6 +12,7 @@ import { Spinner } from '../../ui/spinner'
 import { RenameTabField } from './rename-tab-field'
 import { TabIcon } from './tab-icon'
 import type { TabMenuPlace } from './tab-menu'
+import { tabsById } from './tabs-by-id'
 
 export interface StripTabProps {
   id: string
@@ -29,7 +30,7 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
   const { id, isActive, isQuiet, isHome, isRenamed, dropMark, onRename, onMenu, onDragStart } =
     props
   // Every open tab asks these at every key, so they build nothing.
-  const tab = useSession(({ tabs }) => tabs.find((candidate) => candidate.id === id))
+  const tab = useSession(({ tabs }) => tabsById(tabs).get(id))
   const edits = useSession(({ pendingEditsByTab }) => editsOf(pendingEditsByTab, id).length)
   if (!tab) return null
   const { setActiveTab, requestCloseTabs, pinTab } = useSession.getState()
@@ -78,12 +79,12 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
       onContextMenu={openMenu}
       onKeyDown={moveWithKeys}
       className={cn(
-        'group relative flex h-6.5 max-w-50 shrink-0 items-center gap-1.5 rounded-sm px-2 text-fg-2 outline-none',
+        'group flex h-6.5 max-w-50 shrink-0 items-center gap-1.5 rounded-sm px-2 text-fg-2 outline-none',
         'focus-visible:shadow-focus',
         isActive ? 'text-fg' : 'hover:bg-hover',
         isActive && (isQuiet ? 'bg-control text-fg-2' : 'bg-thumb shadow-thumb'),
         dropMark &&
-          "before:absolute before:inset-y-0 before:w-0.5 before:rounded-pill before:bg-accent before:content-['']",
+          "relative before:absolute before:inset-y-0 before:w-0.5 before:rounded-pill before:bg-accent before:content-['']",
         dropMark === 'before' && 'before:-left-0.75',
         dropMark === 'after' && 'before:-right-0.75',
       )}

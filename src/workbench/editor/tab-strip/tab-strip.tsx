@@ -32,9 +32,7 @@ export function TabStrip({ pane }: { pane?: Pane | undefined }) {
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [dropIndex, setDropIndex] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
-  const overflows = useOverflow(list, ids.length)
-
-  useEffect(() => showActiveTab(list.current), [shownId, ids.length, overflows])
+  const overflows = useOverflow(list, ids.length, shownId)
 
   function dragOver(event: DragEvent) {
     if (draggedId === null) return
@@ -75,7 +73,8 @@ export function TabStrip({ pane }: { pane?: Pane | undefined }) {
         aria-label="Open tabs"
         onWheel={scrollSideways}
         onDragEnd={endDrag}
-        className="flex min-w-0 scrollbar-none items-center gap-1 self-stretch overflow-x-auto"
+        // Contained, so that what happens elsewhere in the window does not paint each tab again.
+        className="flex min-w-0 scrollbar-none items-center gap-1 self-stretch overflow-x-auto contain-content"
       >
         {ids.map((id, index) => (
           <StripTab
@@ -131,7 +130,12 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElemen
   if (deltaX === 0) currentTarget.scrollLeft += deltaY
 }
 
-function useOverflow(list: { readonly current: HTMLElement | null }, count: number): boolean {
+/** Also keeps the shown tab in sight. A new observer reports at once, when the frame is laid out anyway. */
+function useOverflow(
+  list: { readonly current: HTMLElement | null },
+  count: number,
+  shownId: string | undefined,
+): boolean {
   const [overflows, setOverflows] = useState(false)
   useEffect(() => {
     const element = list.current
@@ -142,8 +146,7 @@ function useOverflow(list: { readonly current: HTMLElement | null }, count: numb
     }
     const observer = new ResizeObserver(measure)
     observer.observe(element)
-    measure()
     return () => observer.disconnect()
-  }, [list, count])
+  }, [list, count, shownId])
   return overflows
 }

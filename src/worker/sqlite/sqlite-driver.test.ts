@@ -237,15 +237,27 @@ describe('a long statement', () => {
     expect(await rowsOf('SELECT id FROM items')).toEqual([[2], [3]])
   })
 
-  test('is not called cancelled once it is saved', async () => {
-    await worker.query('PRAGMA journal_mode = WAL')
-    const insert = worker.query(
-      `${numbers(300)} INSERT INTO items SELECT x + 10, zeroblob(1000000), x FROM n`,
-    )
-    // The file itself grows only after the commit, from the log.
-    await expect.poll(() => statSync(path).size, { interval: 1 }).toBeGreaterThan(1e6)
-    await worker.ask('cancel', {})
-    expect(await insert).toMatchObject({ rowCount: 300 })
+  test.each(['cancel', 'disconnect'] as const)(
+    'is saved, and says so, when a %s comes too late',
+    async (stop) => {
+      await worker.query('PRAGMA journal_mode = WAL')
+      const insert = worker.query(
+        `${numbers(60)} INSERT INTO items SELECT x + 10, zeroblob(1000000), x FROM n`,
+      )
+      // The file itself grows only after the commit, from the log.
+      await expect.poll(() => statSync(path).size, { interval: 1 }).toBeGreaterThan(1e6)
+      await worker.ask(stop, {})
+      expect(await insert).toMatchObject({ rowCount: 60 })
+    },
+  )
+
+  test('that may not be killed holds up nothing once its connection is closed', async () => {
+    await worker.query('PRAGMA journal_mode = MEMORY')
+    const running = worker.query(`BEGIN; DELETE FROM items; ${count}`)
+    await side('SELECT 1')
+    await connect()
+    await expect(running).rejects.toThrow(/connection was closed|SQLite process ended/)
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
   })
 
   test('lets side reads see what is committed, and does not fail for them', async () => {

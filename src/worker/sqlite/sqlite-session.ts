@@ -42,6 +42,8 @@ interface RunningCall {
 
 export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
+// A process whose channel we closed ourselves never reports 'close', and answers no more.
+const LET_GO = 'letGo'
 const fresh: ConnectionState = {
   ...{ txnState: 'none', hasChanges: false, hasTemporary: false, survivesKill: true },
   ...{ isSaving: false, restoreWith: [] },
@@ -130,7 +132,14 @@ export class SqliteSession {
     this.#process = undefined
     this.#isClosed = true
     if (!child) return
-    if (!call || !survivesKill || isSaving) return leaveAlone(child)
+    if (!call) return leaveAlone(child)
+    if (!survivesKill || isSaving) {
+      tell(child, { kind: 'stop', reason: 'the connection was closed' })
+      // Its caller should learn how it went.
+      if (await settledWithin(CLOSE_WITHIN_MS, call.ended)) return leaveAlone(child)
+      call.end()
+      return void leaveAlone(child)
+    }
     call.killedBecause = 'the connection was closed'
     child.kill('SIGKILL')
     await call.closed
@@ -144,7 +153,7 @@ export class SqliteSession {
     args: ArgsOf<Name>,
   ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
     const { child } = call
-    const messages = on(child, 'message', { close: ['close'] }) as AsyncIterable<
+    const messages = on(child, 'message', { close: ['close', LET_GO] }) as AsyncIterable<
       [FromSqliteProcess]
     >
     let isOver = false
@@ -257,6 +266,7 @@ function tell(child: ChildProcess, message: ToSqliteProcess): void {
 async function leaveAlone(child: ChildProcess): Promise<void> {
   const exited = once(child, 'exit')
   if (child.connected) child.disconnect()
+  child.emit(LET_GO)
   await settledWithin(CLOSE_WITHIN_MS, exited)
 }
 

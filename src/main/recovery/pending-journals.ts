@@ -25,6 +25,10 @@ export function liveJournalFile(dataFolder: string): string {
   return join(dataFolder, 'recovery', 'journal.json')
 }
 
+export function liveJournalHasEdits(dataFolder: string): boolean {
+  return (readJournal(liveJournalFile(dataFolder))?.edits.length ?? 0) > 0
+}
+
 /** Sets aside what a page that is gone left, unless that is empty and would replace real work. */
 export function stageJournal(dataFolder: string): void {
   const live = liveJournalFile(dataFolder)

@@ -69,7 +69,7 @@ test('work waits through crashes and clean ends until it is settled', async () =
 test('what the user closed stays closed, what a dead page held does not', async () => {
   const closed = begin().runtime
   await closed.save(journal('a'))
-  closed.windowClosed({ losesWork: false })
+  closed.windowClosed({ wasAgreed: true, losesWork: false })
   await closed.end()
   expect(files()).toEqual(['recovery'])
   expect(await closed.save(journal('a'))).toBe(false)
@@ -80,14 +80,14 @@ test('what the user closed stays closed, what a dead page held does not', async 
   const nextPage = { cause: 'renderer', texts: ['on its way'], announce: ['a'] }
   expect(await launchInfo(runtime)).toEqual(nextPage)
   runtime.pageDied() // before it could show anything
-  runtime.windowClosed({ losesWork: false })
+  runtime.windowClosed({ wasAgreed: true, losesWork: false })
   await runtime.end()
   const next = begin()
   expect(next.previous.kind).toBe('clean')
   expect(await launchInfo(next.runtime)).toEqual({ ...nextPage, cause: null })
 
   void next.runtime.save(journal('b', 'nobody was asked'))
-  next.runtime.windowClosed({ losesWork: true })
+  next.runtime.windowClosed({ wasAgreed: false, losesWork: true })
   await next.runtime.end()
   expect(await launchInfo(begin().runtime)).toMatchObject({
     texts: ['nobody was asked', 'on its way'],
@@ -155,4 +155,20 @@ test('of many snapshots the last one is written, and a wrong one changes nothing
   expect(logged.join()).not.toContain('hunter2')
   expect(await launchInfo(begin().runtime)).toMatchObject({ texts: ['third'] })
   expect(existsSync(join(folder, 'recovery/journal.json'))).toBe(false)
+})
+
+test('edits that reach us only while the machine shuts down are kept, and tabs alone are not', async () => {
+  const edit = { tabIndex: 0, kind: 'update', schema: 's', table: 't', column: 'c' }
+  const edits = [{ ...edit, pkValues: { id: '1' }, oldValue: 'old', newValue: 'new' }]
+  for (const [sent, texts] of [
+    [journal('a'), []],
+    [{ ...journal('a'), edits }, ['select 1']],
+  ] as const) {
+    const { runtime } = begin()
+    runtime.windowClosed({ wasAgreed: false, losesWork: false }) // the page's report is on its way
+    void runtime.save(sent, { durable: true })
+    await runtime.end()
+    runtime.resolve('a') // meant for the copy that was there before
+    expect(await launchInfo(begin().runtime)).toMatchObject({ texts })
+  }
 })

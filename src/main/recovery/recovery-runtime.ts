@@ -7,6 +7,7 @@ import { JournalWriter } from './journal-writer'
 import {
   keepAsRestored,
   liveJournalFile,
+  liveJournalHasEdits,
   markOffered,
   readPending,
   removePartialFiles,
@@ -26,6 +27,8 @@ export class RecoveryRuntime {
   #cause: LaunchRecoveryInfo['cause'] = null
   /** The page died, or was closed over work that nobody was asked about. */
   #isPageLost = false
+  #wasClosedUnasked = false
+  #hasEnded = false
   /** Back in the page, which could not write them down again yet. */
   readonly #restoredUnwritten = new Set<string>()
   readonly #writer: JournalWriter
@@ -64,9 +67,10 @@ export class RecoveryRuntime {
     this.#isPageLost = true
   }
 
-  windowClosed({ losesWork }: { losesWork: boolean }): void {
+  windowClosed({ wasAgreed, losesWork }: { wasAgreed: boolean; losesWork: boolean }): void {
     if (losesWork) this.#isPageLost = true
-    if (!this.#isPageLost) void this.save(null)
+    this.#wasClosedUnasked = !wasAgreed
+    if (wasAgreed && !this.#isPageLost) void this.save(null)
   }
 
   /** For a page that begins: whatever journal is there now was left by one that is gone. */
@@ -85,6 +89,7 @@ export class RecoveryRuntime {
 
   /** The work of one connection, or all of it, is back or no longer wanted. */
   resolve(connectionId?: string): void {
+    if (this.#hasEnded) return // what is set aside by now is newer than what the page meant
     removePending(this.dataFolder, connectionId)
     if (readPending(this.dataFolder, Date.now()).length === 0) this.#cause = null
   }
@@ -96,8 +101,11 @@ export class RecoveryRuntime {
 
   /** The clean end. Nothing is written after it. */
   async end(): Promise<void> {
+    if (this.#isPageLost || this.#wasClosedUnasked) await this.#writer.settled()
+    // The page's last report of what it would lose may not have reached us in time.
+    if (this.#wasClosedUnasked && liveJournalHasEdits(this.dataFolder)) this.#isPageLost = true
+    this.#hasEnded = true
     if (this.#isPageLost) {
-      await this.#writer.settled()
       this.#setAside()
       this.#try('offer lost work again', () => this.#forgetOffers())
     }

@@ -81,7 +81,7 @@ describe('the window', () => {
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
     expect(ask).toHaveBeenCalledTimes(2)
     shellWindow.tell.closed()
-    expect(closed).toHaveBeenCalledExactlyOnceWith({ losesWork: false }) // it was given up
+    expect(closed).toHaveBeenCalledExactlyOnceWith({ wasAgreed: true, losesWork: false }) // it was given up
     expect(window.unsavedState.openTransaction).toBe(false)
     expect(window.current).toBeUndefined()
   })
@@ -93,7 +93,7 @@ describe('the window', () => {
   ])('closed without a question over %o: loses work %s', (unsaved, losesWork) => {
     window.unsavedState = unsaved
     shellWindow.tell.closed()
-    expect(closed).toHaveBeenCalledWith({ losesWork })
+    expect(closed).toHaveBeenCalledWith({ wasAgreed: false, losesWork })
   })
 
   test('loads a dead page again, but not for ever', () => {

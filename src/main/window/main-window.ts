@@ -28,7 +28,7 @@ interface Parts {
   /** Its page died; the next one may follow soon. */
   readonly pageDied: () => void
   /** The window has closed, although the application may go on without one. */
-  readonly closed: (how: { losesWork: boolean }) => void
+  readonly closed: (how: { wasAgreed: boolean; losesWork: boolean }) => void
 }
 
 export class MainWindow {
@@ -122,10 +122,11 @@ export class MainWindow {
     if (this.#window === window) this.#window = undefined
     // Nobody is asked when the machine shuts down.
     const { pendingEdits, unsavedSqlTabs = 0 } = this.unsavedState
-    const losesWork = !this.#mayLoseWork && pendingEdits + unsavedSqlTabs > 0
+    const wasAgreed = this.#mayLoseWork
+    const losesWork = !wasAgreed && pendingEdits + unsavedSqlTabs > 0
     this.#mayLoseWork = false
     this.unsavedState = nothingUnsaved
-    this.#parts.closed({ losesWork })
+    this.#parts.closed({ wasAgreed, losesWork })
   }
 
   #pageGone(window: ShellWindow, reason: GoneReason, exitCode: number): void {

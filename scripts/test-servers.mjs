@@ -26,7 +26,7 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const isRoot = process.getuid?.() === 0
 // Database servers refuse to run as root, so there they run as nobody.
 const account = isRoot ? { uid: 65534, gid: 65534 } : {}
-const password = 'ketrel-test'
+const password = 'pw-of-throwaway-servers' // in no path, so that tests can search files for it
 
 /** Where a long-running set of servers announces itself. */
 export const announcementFile = join(root, 'node_modules', '.cache', 'test-servers.json')

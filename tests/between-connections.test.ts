@@ -133,6 +133,27 @@ test('edits that outlived their session are committed on the way back to it', as
     .toEqual([{ name: 'new' }])
 })
 
+test('an open transaction is given up only when the user says so', async () => {
+  await press('Control+t')
+  await hasFocus('SQL editor')
+  await app.page.keyboard.type('begin;')
+  await press('Control+Enter')
+  await button('Roll back').waitFor()
+  const question = app.page.getByRole('dialog', { name: 'Roll back the open transaction?' })
+  await switchTo('crm')
+  await question.waitFor()
+  await hasFocus(/^Cancel$/)
+  await press('Enter')
+  await question.waitFor({ state: 'detached' })
+  await button('Roll back').waitFor()
+
+  await switchTo('crm')
+  await button('Roll back and switch connections').press('Enter')
+  await expect.poll(() => app.page.title()).toMatch(/^Crm/)
+  await switchTo('shop')
+  await expect.poll(() => app.page.title()).toMatch(/^Shop/)
+})
+
 test('with a full storage, typed text comes back after a switch and holds up the close', async () => {
   const { page } = app
   await switchTo('crm')

@@ -13,7 +13,7 @@ import {
 } from '../ui/dialog'
 import { Notice } from '../ui/notice'
 
-/** Staged edits belong to the connection that is about to be left. Mounted once for the window. */
+/** Staged edits and an open transaction belong to the connection that is about to be left. Mounted once for the window. */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
   const cancel = useSession((session) => session.cancelConnectionAction)
@@ -23,7 +23,11 @@ export function PendingEditsGateDialog() {
   return (
     <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
       <DialogContent hideClose={isBusy} className="max-w-110">
-        {asked && <Question action={ACTION[asked.kind]} isBusy={isBusy} onCancel={cancel} />}
+        {asked?.endsTransaction ? (
+          <TransactionQuestion action={ACTION[asked.kind]} onCancel={cancel} />
+        ) : (
+          asked && <Question action={ACTION[asked.kind]} isBusy={isBusy} onCancel={cancel} />
+        )}
       </DialogContent>
     </Dialog>
   )
@@ -72,6 +76,28 @@ function Question({
           onClick={() => void resolve('commit')}
         >
           {isBusy ? 'Committing…' : 'Commit'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+function TransactionQuestion({ action, onCancel }: { action: string; onCancel: () => void }) {
+  const resolve = useSession((session) => session.resolveConnectionAction)
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Roll back the open transaction?</DialogTitle>
+        <DialogDescription>
+          {`What it changed is not saved yet. To keep that, commit it before you ${action}.`}
+        </DialogDescription>
+      </DialogHeader>
+      <DialogFooter>
+        <Button type="button" data-autofocus onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="button" variant="destructive" onClick={() => void resolve('discard')}>
+          Roll back and {action}
         </Button>
       </DialogFooter>
     </>

@@ -121,10 +121,13 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     }
   }
 
-  /** Staged edits belong to the session: whoever ends it decides about them first. */
+  /** Staged edits and an open transaction belong to the session: whoever ends it decides about them first. */
   async function performOrAsk(action: ConnectionActionGate): Promise<void> {
-    if (pendingEditCount(get().pendingEditsByTab) > 0) set({ connectionActionGate: action })
-    else await perform(action)
+    const { pendingEditsByTab, connectionState, txnState } = get()
+    if (pendingEditCount(pendingEditsByTab) > 0) set({ connectionActionGate: action })
+    else if (connectionState === 'connected' && txnState === 'active') {
+      set({ connectionActionGate: { ...action, endsTransaction: true } })
+    } else await perform(action)
   }
 
   /** Stops at the first tab whose edits stay, and names it: its question or failure comes first. */
@@ -275,7 +278,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       }
       discardAllPendingEdits(set)
       set({ connectionActionGate: null })
-      await perform(action)
+      await (action.endsTransaction ? perform(action) : performOrAsk(action))
     },
 
     cancelConnectionAction: () => set({ connectionActionGate: null }),

@@ -51,7 +51,8 @@ export interface ConnectionSlice {
   serverVersion: string | null
   connectionGen: number // 0 without a session
   /** Held back by staged edits. `refusal` tells why they cannot be committed on this way. */
-  connectionActionGate: (ConnectionActionGate & { readonly refusal?: string }) | null
+  connectionActionGate:
+    (ConnectionActionGate & { readonly refusal?: string; readonly endsTransaction?: true }) | null
   savedConnections: readonly ConnectionConfig[] // most recently updated first
 
   testConnection(
@@ -72,7 +73,7 @@ export interface ConnectionSlice {
   cancelConnectionAction(): void
 }
 
-/** A connect or disconnect that waits, because staged edits would be lost. */
+/** A connect or disconnect that waits, because staged edits or an open transaction would be lost. */
 export type ConnectionActionGate =
   | { readonly kind: 'connect'; readonly config: ConnectionConfig }
   | { readonly kind: 'connectSaved'; readonly id: string }

@@ -90,6 +90,14 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
     expect(await box('Retry automatically').isChecked()).toBe(true)
     expect(await app.page.locator('[data-toasts]').textContent()).toBe('')
 
+    await section('Table & grid').click()
+    await box('First line has column names').click() // one field of a record
+    await reason.waitFor()
+    expect(await box('First line has column names').isChecked()).toBe(false)
+    await section('General').click()
+    await box('Retry automatically').click()
+    await reason.waitFor()
+
     file.exec('DROP TRIGGER full')
     await box('Retry automatically').click()
     await reason.waitFor({ state: 'detached' })

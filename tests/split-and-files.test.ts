@@ -32,7 +32,7 @@ const tabsIn = (pane: 'Left' | 'Right') =>
 const shownText = (pane: 'Left' | 'Right') =>
   app.page.getByRole('region', { name: `${pane} pane` }).locator('.view-lines')
 
-test('a split window and saved files come back', async () => {
+test('a split window, saved files and a saved query come back', async () => {
   const { page, dataFolder } = app
   const { keyboard } = page
   await connectInWindow(page, database)
@@ -75,6 +75,11 @@ test('a split window and saved files come back', async () => {
   await keyboard.press('Control+s')
   await expect.poll(() => readFileSync(file('late.sql'), 'utf8')).toBe('select 2 as latest')
   expect(existsSync(file('query-1.sql'))).toBe(false)
+  await page.getByRole('tab', { name: 'Queries' }).click()
+  await page.getByRole('button', { name: 'Save current tab' }).click()
+  await keyboard.type('The latest')
+  await keyboard.press('Enter')
+  await page.getByRole('button', { name: /^The latest/ }).waitFor()
   await app.quit()
 
   app = await startApplication(dataFolder, env)
@@ -85,4 +90,9 @@ test('a split window and saved files come back', async () => {
   await expect.poll(() => shownText('Left').innerText()).toMatch(/^select.10.as.total$/)
   await expect.poll(() => shownText('Right').innerText()).toMatch(/^select.2.as.latest$/)
   await expect.poll(() => app.page.getByTitle('Unsaved').count()).toBe(0)
+
+  await app.page.keyboard.press('Control+k')
+  await app.page.keyboard.type('the latest')
+  await app.page.keyboard.press('Enter')
+  await expect.poll(() => shownText('Left').innerText()).toMatch(/^select.2.as.latest$/)
 })

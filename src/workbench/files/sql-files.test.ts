@@ -15,6 +15,7 @@ function fileHandle(name: string) {
           written = text
         },
         async close() {
+          if (written === 'slow') await new Promise((resolve) => setTimeout(resolve))
           disk.text = written
         },
         async abort() {},
@@ -36,9 +37,21 @@ test('a saved tab knows its file until it is saved elsewhere', async () => {
   await expect(saveSqlFile('t1', 'too much', 'query.sql')).rejects.toThrow('disk is full')
   expect(disk.text).toBe('select 2')
 
+  await Promise.all(['slow', 'last'].map((text) => saveSqlFile('t1', text, 'query.sql')))
+  expect(disk.text).toBe('last')
+
   showSaveFilePicker.mockImplementation(cancelled)
   expect(await saveSqlFile('t1', 'select 3', 'query.sql', true)).toBeNull()
   expect(await pickSqlFile()).toBeNull()
+})
+
+test.each([
+  ['utf8', true],
+  ['latin1', false],
+] as const)('a file in %s may be written over unasked: %s', async (encoding, isKept) => {
+  const getFile = async () => new File([Buffer.from("select 'café'", encoding)], 'old.sql')
+  vi.stubGlobal('window', { showOpenFilePicker: async () => [{ getFile }] })
+  expect((await pickSqlFile())?.handle !== undefined).toBe(isKept)
 })
 
 test.each([

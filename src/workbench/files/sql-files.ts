@@ -1,9 +1,12 @@
 // SQL files of the user: opening one, and saving a tab to one. A later save of the same tab writes to the
 // same place without asking, where the browser allows it.
 
+import { useUpdateToasts } from '../store/use-update-toasts'
 import { pickTextFile, saveTextFile, type PickedTextFile } from './text-files'
 
 const sqlFiles = { description: 'SQL files', accept: { 'text/plain': ['.sql', '.txt'] } }
+
+const UNREADABLE = '\uFFFD'
 
 const handles = new Map<string, FileSystemFileHandle>() // by tab id
 
@@ -12,8 +15,17 @@ export function rememberFileHandle(tabId: string, handle: FileSystemFileHandle |
 }
 
 /** Null when the user chose none. */
-export function pickSqlFile(): Promise<PickedTextFile | null> {
-  return pickTextFile(sqlFiles)
+export async function pickSqlFile(): Promise<PickedTextFile | null> {
+  const file = await pickTextFile(sqlFiles)
+  if (!file?.text.includes(UNREADABLE)) return file
+  useUpdateToasts.getState().push({
+    id: 'sql-file',
+    tone: 'warn',
+    title: `Some characters of ${file.name} could not be read`,
+    detail: `They are not UTF-8, and are shown as ${UNREADABLE}. Saving asks for a place, so that the file keeps them.`,
+    actions: [],
+  })
+  return { name: file.name, text: file.text }
 }
 
 /** Gives the file's name, or null when the user chose no place for it. */

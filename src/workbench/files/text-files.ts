@@ -44,6 +44,16 @@ export async function saveTextFile(
     download(type, text, suggestedName)
     return { name: suggestedName }
   }
+  const writing = lastWrite.then(() => write(handle, text))
+  lastWrite = writing.catch(() => {})
+  await writing
+  return { name: handle.name, handle }
+}
+
+// One after the other: of two saves in a row the earlier one could end last, and stay in the file.
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+async function write(handle: FileSystemFileHandle, text: string): Promise<void> {
   const file = await handle.createWritable()
   try {
     await file.write(text)
@@ -52,7 +62,6 @@ export async function saveTextFile(
     throw error
   }
   await file.close()
-  return { name: handle.name, handle }
 }
 
 /** Undefined where the browser has no such picker, or may not show it. */

@@ -137,7 +137,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length
   const firstNumber = tab.page * tab.pageSize + 1
   return (
-    <div className="relative flex min-h-0 flex-1 flex-col">
+    <div className="relative isolate flex min-h-0 flex-1 flex-col">
       <div
         ref={area}
         role="grid"

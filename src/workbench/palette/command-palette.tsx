@@ -1,10 +1,12 @@
 import { Search } from 'lucide-react'
-import { useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { useSession } from '../store/use-session'
-import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../ui/dialog'
+import { focusReturn } from '../ui/focus-return'
 import { paletteEntries } from './palette-entries'
 import { GROUP_ORDER, paletteSources, type PaletteEntry } from './palette-entry'
+import { PaletteFrame } from './palette-frame'
 import { PaletteList, type PaletteRow } from './palette-list'
 import { rankItems } from './rank-items'
 
@@ -15,24 +17,12 @@ const TABLES_AT_FIRST = 50
 /** Opens anything by its name: a command, a tab, a table, a saved query, another connection. */
 export function CommandPalette() {
   const open = useSession((session) => session.paletteOpen)
-  const setOpen = useSession((session) => session.setPaletteOpen)
   return (
-    <Dialog open={open} onOpenChange={setOpen}>
-      <DialogContent
-        hideClose
-        className="top-[14vh] mt-0 flex max-h-[min(30rem,72vh)] max-w-150 flex-col gap-0 overflow-hidden p-0 data-[state=closed]:animate-none"
-        onCloseAutoFocus={(event) => {
-          // What was chosen may have taken the keyboard meanwhile.
-          if (document.activeElement !== document.body) event.preventDefault()
-        }}
-      >
-        <DialogTitle className="sr-only">Command palette</DialogTitle>
-        <DialogDescription className="sr-only">
-          Search tables, tabs, saved queries, connections, and actions
-        </DialogDescription>
+    open && (
+      <PaletteFrame onClose={close}>
         <PaletteBody />
-      </DialogContent>
-    </Dialog>
+      </PaletteFrame>
+    )
   )
 }
 
@@ -46,6 +36,8 @@ function PaletteBody() {
   const shown = useMemo(() => rows.flatMap((row) => row.entry ?? []), [rows])
   const position = Math.min(current, shown.length - 1)
   const list = useRef<{ reveal(position: number): void }>(null)
+  const [returnFocus] = useState(focusReturn)
+  useEffect(() => returnFocus, [returnFocus])
 
   function move(next: number) {
     setCurrent(next)
@@ -66,7 +58,7 @@ function PaletteBody() {
       <label className="flex h-11 shrink-0 items-center gap-2.5 border-b border-line px-4 text-15">
         <Search className="size-4 text-fg-3" />
         <input
-          data-autofocus
+          autoFocus
           role="combobox"
           aria-label="Command palette"
           aria-expanded
@@ -136,9 +128,14 @@ function withHeading(
 
 function choose(entry: PaletteEntry | undefined): void {
   if (!entry) return
-  const { setPaletteOpen, setCanvasMode } = useSession.getState()
-  setPaletteOpen(false)
+  flushSync(close) // the keyboard is back where it was, as when the command is given with its keys
   // What opens in a tab would stay out of sight behind the history or the settings.
-  if (entry.group !== 'Actions' && entry.group !== 'Connections') setCanvasMode('database')
+  if (entry.group !== 'Actions' && entry.group !== 'Connections') {
+    useSession.getState().setCanvasMode('database')
+  }
   entry.run()
+}
+
+function close(): void {
+  useSession.getState().setPaletteOpen(false)
 }

@@ -4,65 +4,40 @@ import { Bookmark, Command, FileCode, Plug, Table2 } from 'lucide-react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { KEYMAP, type BindingId } from '../../shared/keymap/keymap'
+import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { engineOf } from '../commands/command-available'
 import { offersCommand, runCommand } from '../commands/run-command'
 import { shortcut } from '../commands/shortcut'
 import { visibleTabs } from '../commands/visible-tabs'
 import { connectionAddress } from '../connections/connection-address'
 import { opensFile } from '../connections/field-element-id'
-import { editsOf } from '../edits/edits-by-tab'
 import { sidebarSlots } from '../sidebar/sidebar-slots'
-import { activeTab } from '../store/patch-tab'
 import type { Session } from '../store/session'
 import { ACTIONS } from './palette-actions'
 import { paletteSources, type PaletteEntry } from './palette-entry'
 
 const ACTION_BOOST = 2
+const ACTION_ICON = <Command />
 const TAB_BOOST = 1
-const CURRENT_SCHEMA_BOOST = 10 // more than a few letters' difference in the length of the name
 
 export function paletteEntries(session: Session): readonly PaletteEntry[] {
   const engine = engineOf()
   const speaksSql = engine !== undefined && engineCaps(engine).sql
-  return [
-    ...commandEntries(session),
-    ...structureEntries(session),
-    ...(engine ? tabEntries(session, speaksSql) : []),
-    ...(speaksSql ? [...tableEntries(session), ...savedQueryEntries(session)] : []),
-    ...paletteSources.flatMap((source) => source.entries(session)),
-    ...session.savedConnections.map((connection) => connectionEntry(session, connection)),
-  ]
-}
-
-function commandEntries(session: Session): PaletteEntry[] {
-  return ACTIONS.filter(({ id }) => offersCommand(id) && hasWork(id, session)).map(
-    ({ id, label, keywords }) => ({
-      ...actionEntry(id, label, keywords, () => runCommand(id)),
-      ...(isBinding(id) && { keys: shortcut(id) }),
-    }),
+  return commandEntries().concat(
+    structureEntries(session),
+    engine ? tabEntries(session, speaksSql) : [],
+    speaksSql ? tableEntries(session) : [],
+    speaksSql ? savedQueryEntries(session) : [],
+    ...paletteSources.map((source) => source.entries(session)),
+    session.savedConnections.map((connection) => connectionEntry(session, connection)),
   )
 }
 
-/** False for what the tab in front gives nothing to do. Its keys may be pressed all the same. */
-function hasWork(id: string, session: Session): boolean {
-  const tab = activeTab(session)
-  const isSql = tab?.kind === 'sql'
-  switch (id) {
-    case 'runQueryAll':
-    case 'safeRun':
-    case 'formatSql':
-    case 'saveFileAs':
-      return isSql
-    case 'cancelQuery':
-      return tab?.queryRunState === 'running'
-    case 'commitEdits':
-      return isSql || editsOf(session.pendingEditsByTab, tab?.id).length > 0
-    case 'exportCsv':
-    case 'exportJson':
-      return (tab?.queryResult?.columns.length ?? 0) > 0
-    default:
-      return true
-  }
+function commandEntries(): PaletteEntry[] {
+  return ACTIONS.filter(({ id }) => offersCommand(id)).map(({ id, label, keywords }) => ({
+    ...actionEntry(id, label, keywords, () => runCommand(id)),
+    ...(isBinding(id) && { keys: shortcut(id) }),
+  }))
 }
 
 function isBinding(id: string): id is BindingId {
@@ -106,8 +81,15 @@ function actionEntry(
   keywords: readonly string[],
   run: () => unknown,
 ): PaletteEntry {
-  const icon = <Command />
-  return { id: `action:${id}`, group: 'Actions', label, keywords, icon, boost: ACTION_BOOST, run }
+  return {
+    id: `action:${id}`,
+    group: 'Actions',
+    label,
+    keywords,
+    icon: ACTION_ICON,
+    boost: ACTION_BOOST,
+    run,
+  }
 }
 
 /** Those that the user can see have the keys with which they are chosen. */
@@ -130,23 +112,29 @@ function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): Palett
   })
 }
 
-function tableEntries(session: Session): PaletteEntry[] {
-  const { schema, currentSchema, activeConfig, openTable } = session
+// There may be thousands, so they are kept from one opening to the next.
+const entriesOfTables = new WeakMap<SchemaInfo['tables'], readonly PaletteEntry[]>()
+
+function tableEntries({ schema, activeConfig, openTable }: Session): readonly PaletteEntry[] {
+  if (!schema) return []
+  const known = entriesOfTables.get(schema.tables)
+  if (known) return known
   const hasOneSchema = activeConfig?.engine === 'sqlite'
   const icon = <Table2 />
-  return (schema?.tables ?? []).map(({ schema, name, rowCountEstimate: rows }) => {
+  const entries = schema.tables.map(({ schema, name, rowCountEstimate: rows }): PaletteEntry => {
     const fullName = `${schema}.${name}`
     return {
       id: `table:${fullName}`,
       group: 'Tables',
       label: schema === 'public' || hasOneSchema ? name : fullName,
       keywords: [fullName, name],
+      meta: rows !== null && rows >= 0 ? `${formatK(rows)} rows` : undefined,
       icon,
-      ...(schema === currentSchema && { boost: CURRENT_SCHEMA_BOOST }),
-      ...(rows !== null && rows >= 0 && { meta: `${formatK(rows)} rows` }),
       run: () => openTable(schema, name, { preview: false }),
     }
   })
+  entriesOfTables.set(schema.tables, entries)
+  return entries
 }
 
 function savedQueryEntries({ settings, activeConfig, openSavedQuery }: Session): PaletteEntry[] {

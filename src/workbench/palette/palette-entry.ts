@@ -19,7 +19,7 @@ export interface PaletteEntry {
   readonly label: string
   readonly keywords?: readonly string[] // found as well, a little behind the label
   readonly keys?: string // its shortcut
-  readonly meta?: string
+  readonly meta?: string | undefined
   readonly icon: ReactNode
   readonly boost?: number // added to the score of a match
   readonly run: () => unknown // nobody waits for it

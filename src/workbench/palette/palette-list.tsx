@@ -4,7 +4,10 @@ import { Kbd } from '../ui/kbd'
 import type { PaletteEntry, PaletteGroup } from './palette-entry'
 
 const ROW_PX = 28
-const UNMEASURED_PX = 440
+const PAD_PX = 8
+const EMPTY_PX = 80
+const KEYS_IN_TURN = 20 // more than are drawn: other entries take over the rows, and none is made anew
+const MOST_HEIGHT_PX = 436
 
 export type PaletteRow =
   | { readonly heading: string; readonly entry?: undefined }
@@ -24,7 +27,11 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
   const box = useRef<HTMLDivElement>(null)
   const [top, setTop] = useState(0)
   const { start, end, topPadPx, bottomPadPx } = computeRowWindow(
-    ...([rows.length, top, UNMEASURED_PX, ROW_PX, 4] as const),
+    rows.length,
+    top,
+    MOST_HEIGHT_PX,
+    ROW_PX,
+    1,
   )
   const positions = entryPositions(rows)
 
@@ -32,13 +39,11 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
     reveal(position) {
       const element = box.current
       if (!element) return
-      if (position === 0) {
-        element.scrollTop = 0 // with its heading
-        return
-      }
-      const rowTop = positions.indexOf(position) * ROW_PX
+      const rowTop = position === 0 ? 0 : positions.indexOf(position) * ROW_PX // the first with its heading
+      if (rowTop === top) return
       const least = rowTop + ROW_PX - element.clientHeight + PAD_PX * 2
-      element.scrollTop = Math.min(rowTop, Math.max(least, element.scrollTop))
+      element.scrollTop = Math.min(rowTop, Math.max(least, top))
+      setTop(element.scrollTop) // in this frame: the scroll event comes with the next
     },
   }))
 
@@ -47,9 +52,12 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
       ref={box}
       id={id}
       role="listbox"
+      tabIndex={-1}
       aria-label="Command palette"
       onScroll={({ currentTarget }) => setTop(currentTarget.scrollTop)}
-      className="min-h-0 flex-1 overflow-y-auto p-2 pt-1"
+      // With all sizes known beforehand, a key lays out nothing but the texts that it has changed.
+      style={{ height: rows.length > 0 ? rows.length * ROW_PX + PAD_PX * 1.5 : EMPTY_PX }}
+      className="min-h-0 overflow-y-auto p-2 pt-1 contain-strict"
     >
       {rows.length === 0 && <p className="px-2 py-6 text-center text-fg-2">No matches.</p>}
       <div style={{ height: topPadPx }} />
@@ -69,14 +77,13 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
         const position = positions[start + index]!
         return (
           <div
-            key={entry.id}
+            key={(start + index) % KEYS_IN_TURN}
             id={`${id}-${position}`}
             role="option"
             aria-selected={position === current}
             onPointerMove={() => position !== current && onPoint(position)}
-            onMouseDown={(event) => event.preventDefault()} // the typing goes on
             onClick={() => onChoose(entry)}
-            className="group flex h-7 items-center gap-2.5 rounded-sm px-2 aria-selected:bg-accent-fill aria-selected:text-white"
+            className="group flex h-7 items-center gap-2.5 rounded-sm px-2 contain-strict aria-selected:bg-accent-fill aria-selected:text-white"
           >
             <span className="flex text-fg-2 group-aria-selected:text-inherit">{entry.icon}</span>
             <span className="min-w-0 flex-1 truncate">{entry.label}</span>
@@ -95,8 +102,6 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
     </div>
   )
 }
-
-const PAD_PX = 8
 
 /** For each row the place of its entry among the entries; −1 for a heading. */
 function entryPositions(rows: readonly PaletteRow[]): readonly number[] {

@@ -5,6 +5,7 @@
 import type { PaletteEntry } from './palette-entry'
 
 const SEPARATOR = /[\s._\-/:·()]/
+const UNDERSCORE = '_'.charCodeAt(0)
 const KEYWORD_LOSS = 5
 
 interface Query {
@@ -36,22 +37,26 @@ export function rankItems<Item extends Scored & { readonly group: string }>(
   { limit = Infinity, limitPerGroup = {} }: RankLimits<Item['group']> = {},
 ): Item[] {
   const wanted = readQuery(query)
-  const matches: { item: Item; score: number }[] = []
+  // Thousands of matches share a few scores, so those are sorted and not the matches.
+  const byScore = new Map<number, Item[]>()
   for (const item of items) {
     const score = scoreWithKeywords(wanted, item)
-    if (score >= 0) matches.push({ item, score })
+    if (score < 0) continue
+    const equals = byScore.get(score)
+    if (equals) equals.push(item)
+    else byScore.set(score, [item])
   }
-  matches.sort((a, b) => b.score - a.score)
 
   const taken: Item[] = []
-  const ofGroup = new Map<string, number>()
-  for (const { item } of matches) {
-    if (taken.length >= limit) break
-    const group: Item['group'] = item.group
-    const count = ofGroup.get(group) ?? 0
-    if (count >= (limitPerGroup[group] ?? Infinity)) continue
-    ofGroup.set(group, count + 1)
-    taken.push(item)
+  const room: Partial<Record<string, number>> = { ...limitPerGroup }
+  for (const [, equals] of [...byScore].sort(([a], [b]) => b - a)) {
+    for (const item of equals) {
+      if (taken.length >= limit) return taken
+      const left = room[item.group]
+      if (left === 0) continue
+      if (left !== undefined) room[item.group] = left - 1
+      taken.push(item)
+    }
   }
   return taken
 }
@@ -63,33 +68,14 @@ function readQuery(typed: string): Query {
   return { text, words, isWord: words.length === 1 }
 }
 
-function scoreWithKeywords(query: Query, item: Scored): number {
-  const { label, keywords } = lowerTexts(item)
-  let best = score(query, label)
+function scoreWithKeywords(query: Query, { label, keywords = [], boost = 0 }: Scored): number {
+  let best = score(query, label.toLowerCase())
   for (const keyword of keywords) {
-    const found = score(query, keyword)
+    if (keyword === label) continue
+    const found = score(query, keyword.toLowerCase())
     if (found > 0) best = Math.max(best, found - KEYWORD_LOSS)
   }
-  return best < 0 ? -1 : best + (item.boost ?? 0)
-}
-
-interface Texts {
-  readonly label: string
-  readonly keywords: readonly string[]
-}
-
-const known = new WeakMap<Scored, Texts>()
-
-/** Made once for all keys that are pressed. */
-function lowerTexts(item: Scored): Texts {
-  let texts = known.get(item)
-  if (!texts) {
-    const label = item.label.toLowerCase()
-    const keywords = (item.keywords ?? []).map((keyword) => keyword.toLowerCase())
-    texts = { label, keywords: keywords.filter((keyword) => keyword !== label) }
-    known.set(item, texts)
-  }
-  return texts
+  return best < 0 ? -1 : best + boost
 }
 
 /** Of a text in lower case. */
@@ -133,5 +119,5 @@ function isWordStart(text: string, at: number): boolean {
   const code = text.charCodeAt(at - 1)
   // Letters and digits first: they are most of what is asked about, and the expression is slow.
   if ((code >= 97 && code <= 122) || (code >= 48 && code <= 57)) return false
-  return SEPARATOR.test(text.charAt(at - 1))
+  return code === UNDERSCORE || SEPARATOR.test(text.charAt(at - 1))
 }

@@ -18,7 +18,11 @@ export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
   const takeFocus = () => usePanes.getState().focusPane(pane)
 
   useEffect(() => {
-    if (focused && !box.current?.contains(document.activeElement)) focusWork(box.current)
+    const holder = document.activeElement
+    if (!focused || box.current?.contains(holder)) return
+    // Rows may still be on their way: they take the keyboard when nothing else has it.
+    if (holder instanceof HTMLElement && holder.closest('[data-pane]')) holder.blur()
+    focusWork(box.current)
   }, [focused])
 
   return (

@@ -51,6 +51,15 @@ test('a closed tab leaves the focus in its pane, and the last one in the other',
   expect(usePanes.getState().secondary).toBeNull()
 })
 
+test('a table that was only looked at stays on the right beside the next one', async () => {
+  const { session, runCommand, shown } = opened
+  await session.getState().openTable('public', 'orders')
+  runCommand('splitPane')
+  await session.getState().openTable('public', 'users')
+  expect(shown('secondary')).toEqual(['orders'])
+  expect(shown('primary')).toContain('users')
+})
+
 test('a dropped tab lands before the one it was dropped on', () => {
   const { usePanes, open, shown } = opened
   const [a, b, , d] = open('a', 'b', 'c', 'd')

@@ -81,6 +81,8 @@ export function snapshot(): PaneLayout {
 function commit(next: PaneLayout): void {
   show(next)
   activate(focusedActive(next, tabIds()))
+  // The next table that is looked at would take the place of a preview, and the right pane would go with it.
+  if (next.secondaryActive !== null) useSession.getState().pinTab(next.secondaryActive)
 }
 
 function show(next: PaneLayout): void {

@@ -72,8 +72,13 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
   const source = engine === 'postgres' ? 'pg_class.reltuples' : 'the statistics of the server'
   return (
     <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
-      {span.first.toLocaleString()}–{span.last.toLocaleString()} of {isCounting ? '…' : total}
-      {span.isEstimate && !isCounting && ' (est.)'} rows
+      {span.first.toLocaleString()}–{span.last.toLocaleString()}
+      {/* Half a window has no room for it beside the tools. */}
+      <span className="@max-[480px]/footer:hidden">
+        {' '}
+        of {isCounting ? '…' : total}
+        {span.isEstimate && !isCounting && ' (est.)'} rows
+      </span>
     </span>
   )
 }

@@ -41,7 +41,7 @@ export function DebouncedSettingsInput({
   useEffect(() => {
     const timer = setTimeout(commitLatest, TEXT_SETTING_DEBOUNCE_MS)
     return () => clearTimeout(timer)
-  }, [text])
+  }, [text, stored]) // what was taken back while it was being stored differs only then
   useEffect(() => () => commitLatest(), [])
 
   return (

@@ -5,7 +5,7 @@ import { Checkbox } from '../ui/checkbox'
 import { Field } from '../ui/field'
 import type { ChoiceOption } from './choice'
 import { SettingCheck, SettingChoice } from './setting-rows'
-import { useSaving } from './use-saving'
+import { useSetting } from './use-setting'
 
 export function MigrationLinterRows() {
   const isOn = useSession((session) => session.settings.migrationLintEnabled)
@@ -39,15 +39,11 @@ const SEVERITIES: readonly ChoiceOption<LintRule['severity']>[] = [
 ]
 
 function RulesRow() {
-  const muted = useSession((session) => session.settings.migrationLintMuted)
-  const [error, saving] = useSaving()
+  const { value: muted, changeWith, error } = useSetting('migrationLintMuted')
 
   function setMuted(id: string, isMuted: boolean): void {
-    void saving(
-      useSession.getState().changeSettings(({ migrationLintMuted }) => {
-        const others = migrationLintMuted.filter((other) => other !== id)
-        return { migrationLintMuted: isMuted ? [...others, id] : others }
-      }),
+    void changeWith((ids) =>
+      isMuted ? [...new Set([...ids, id])] : ids.filter((other) => other !== id),
     )
   }
 

@@ -2,7 +2,7 @@ import type { CsvExportOptions } from '../../shared/jobs/export'
 import { useSession } from '../store/use-session'
 import { numberOptions, type ChoiceOption } from './choice'
 import { CheckRow, ChoiceRow, Rows, SettingCheck, SettingChoice, SubHeading } from './setting-rows'
-import { useSaving } from './use-saving'
+import { useSetting } from './use-setting'
 
 const PAGE_SIZES = [50, 100, 250, 500, 1000]
 const COUNT_THRESHOLDS = [0, 10_000, 100_000, 1_000_000, 10_000_000]
@@ -101,15 +101,9 @@ function CsvCheck({
   return <CheckRow checked={value !== false} onChange={change} error={error} {...row} />
 }
 
-/** The record is stored as a whole, so each change is made to what the others have left of it. */
 function useCsvOption<Field extends keyof CsvExportOptions>(field: Field) {
-  const value = useSession((session) => session.settings.csvExport[field])
-  const [error, saving] = useSaving()
+  const { value, changeWith, error } = useSetting('csvExport')
   const change = (changed: CsvExportOptions[Field]) =>
-    saving(
-      useSession
-        .getState()
-        .changeSettings(({ csvExport }) => ({ csvExport: { ...csvExport, [field]: changed } })),
-    )
-  return { value, change, error }
+    changeWith((options) => ({ ...options, [field]: changed }))
+  return { value: value[field], change, error }
 }

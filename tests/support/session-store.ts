@@ -3,9 +3,12 @@
 import { vi } from 'vitest'
 import { scriptBridge, stubStorage } from './scripted-bridge'
 
+let flushFormerStore = () => {}
+
 export async function openSessionStore(
   answers: Record<string, (...args: never[]) => unknown> = {},
 ) {
+  flushFormerStore() // or its timer would put its tabs into this store's storage
   vi.resetModules()
   stubPage()
   const storage = stubStorage()
@@ -30,6 +33,7 @@ export async function openSessionStore(
     ...answers,
   })
   const { useSession } = await import('../../src/workbench/store/use-session')
+  flushFormerStore = (await import('../../src/workbench/store/tab-persistence')).flushPersistedTabs
   await useSession.getState().loadSettings()
   await useSession.getState().loadSavedConnections()
   return { session: useSession, bridge, storage, settings }

@@ -5,6 +5,8 @@ import { startApplication, type RunningApplication } from './support/application
 import { connectInWindow } from './support/connect-in-window'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
+const FILLERS = Array.from({ length: 60 }, (_, n) => `filler_${n}`)
+
 let app: RunningApplication
 let database: string
 
@@ -14,6 +16,8 @@ beforeAll(async () => {
     'postgres18',
     database,
     `CREATE TABLE products (id int PRIMARY KEY, name text, price int NOT NULL, contact text);
+     CREATE TABLE wide (id int PRIMARY KEY, ${FILLERS.map((name) => `${name} text DEFAULT '${name}'`).join()}, last text);
+     INSERT INTO wide (id, last) SELECT n, E'padded\\n ' FROM generate_series(1, 500) n;
      INSERT INTO products VALUES
        (1, 'Tent', 300, 'ada@x.org'), (2, 'Stove', 60, 'bob@x.org'), (3, 'Lamp', 40, 'eve@x.org')`,
   )
@@ -84,6 +88,37 @@ test('a script stops at its third statement, and the first two are kept', async 
   await button('Commit only 2 statements · 2 rows').click()
   await review().getByText('Committed 2 statements, 2 rows.').waitFor()
   expect(await prices()).toEqual([1, 2, 40])
+})
+
+test('the keyboard stays on Undo, so that a second press undoes another statement', async () => {
+  const { page } = app
+  const script = Array.from({ length: 19 }, () => 'UPDATE products SET price = 7 WHERE id = 1')
+  await tryOut([...script, 'UPDATE products SET price = NULL WHERE id = 1'].join(';'))
+  const list = review().getByRole('list', { name: 'Statements' })
+  await review().getByText('Failed at statement 20').waitFor()
+  await expect.poll(() => list.evaluate(({ scrollTop }) => scrollTop)).toBeGreaterThan(0)
+  await page.keyboard.press('Shift+Tab')
+  for (const left of [18, 17]) {
+    await page.keyboard.press('Enter')
+    await button(`Commit only ${left} statements · ${left} rows`).waitFor()
+    await button('Undo last statement').and(page.locator(':focus')).waitFor()
+  }
+  await button('Roll back all').click()
+  await button('Close').click()
+})
+
+test('a change of blanks in the last of many columns is seen at once, and all else by scrolling', async () => {
+  await tryOut(`UPDATE wide SET last = btrim(last, E'\\n ') WHERE id > 0`)
+  const table = review().getByRole('table')
+  const cellsOf = (row: number) => table.locator(`[aria-rowindex="${row + 1}"]`).getByRole('cell')
+  await expect.poll(() => cellsOf(1).nth(2).innerText()).toBe('padded↵  → padded')
+  await table.evaluate((area) => area.scrollTo(area.scrollWidth, area.scrollHeight))
+  await cellsOf(500).getByText('filler_59').waitFor()
+  const header = await table.getByRole('columnheader', { name: 'filler_59' }).boundingBox()
+  const cell = await cellsOf(500).filter({ hasText: 'filler_59' }).boundingBox()
+  expect(cell?.x).toBe(header?.x)
+  await button('Roll back').click()
+  await button('Close').click()
 })
 
 test('what an audience may not see is masked in the review too', async () => {

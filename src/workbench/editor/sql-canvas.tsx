@@ -18,7 +18,7 @@ export interface SqlCanvasProps {
 // needs them between its figures and its buttons.
 const mostHeight = {
   rows: 'max-h-[calc(100%-200px)]',
-  review: 'max-h-[max(100px,100%-380px)]',
+  review: 'max-h-[max(152px,100%-640px)] low:max-h-25',
 }
 
 /** The editor of a SQL tab, with its buttons below the text. */

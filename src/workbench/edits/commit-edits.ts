@@ -14,6 +14,7 @@ import { NOT_APPLIED_UNKNOWN } from '../store/query-lifecycle'
 import type { Session, SessionGet, SessionSet } from '../store/session'
 import { resultPatch } from '../store/tab-results'
 import { ipc } from '../ipc'
+import { ownValue } from '../tables/own-value'
 import { tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
@@ -220,7 +221,7 @@ function showSaved(
   const isDeleted = ({ status }: OverlayRow) => status === 'deleted'
   const kept = overlaid.filter((row) => !isDeleted(row))
   const inserted = pendingInsertsFor(tabId, saved).map(({ values }) =>
-    columns.map(({ name }) => values?.[name] ?? null),
+    columns.map(({ name }) => ownValue(values, name) ?? null),
   )
   const shown = { ...tab.queryResult, rows: [...kept.map(({ row }) => row), ...inserted] }
   // The selection stays with its row, so that the next key does not change another one.

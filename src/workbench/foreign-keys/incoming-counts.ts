@@ -5,7 +5,7 @@ import { dialectFor } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
 import { useSession } from '../store/use-session'
 import { buildIncomingCountSql, INCOMING_COUNT_CAP } from './foreign-key-sql'
-import { binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
+import { askerOf, binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
 import { requestsKey, type IncomingRequest } from './key-lookup'
 
 export interface IncomingCount {
@@ -20,8 +20,8 @@ const recentCounts = recentAnswers<IncomingCount | null>()
 const noCounts: IncomingCounts = new Map()
 
 export function useIncomingCounts(requests: readonly IncomingRequest[]): IncomingCounts {
-  const gen = useSession((session) => session.connectionGen)
-  const key = requests.length > 0 ? `${gen}\n${requestsKey(requests)}` : ''
+  const asker = useSession(askerOf)
+  const key = requests.length > 0 ? `${asker}\n${requestsKey(requests)}` : ''
   const [loaded, setLoaded] = useState({ key: '', counts: noCounts })
   useEffect(() => {
     if (key === '') return

@@ -3,6 +3,7 @@
 
 import type { QueryResult } from '../../shared/results/query-result'
 import { lookUp } from '../store/look-up'
+import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { binaryColumns } from '../tables/binary-columns'
 import type { BuiltSql } from '../tables/table-page-sql'
@@ -25,16 +26,17 @@ export interface RecentAnswers<Answer> {
   set(question: string, answer: Answer): void
 }
 
-/**
- * Gives the fresh answers of the moment. They hold for one session and one role: another role may not be
- * allowed to see what this one saw, and an answer that comes after the change is not kept.
- */
+/** An answer holds for one session and one role: another role may not be allowed to see what this one saw. */
+export function askerOf({ connectionGen, activeRole }: Session): string {
+  return JSON.stringify([connectionGen, activeRole])
+}
+
+/** Gives the fresh answers of the moment. One that comes after the asker has changed is not kept. */
 export function recentAnswers<Answer>(): () => RecentAnswers<Answer> {
   const answers = new Map<string, { at: number; answer: Answer }>()
   let asker = ''
   return () => {
-    const { connectionGen, activeRole } = useSession.getState()
-    const now = JSON.stringify([connectionGen, activeRole])
+    const now = askerOf(useSession.getState())
     if (asker !== now) answers.clear()
     asker = now
     for (const [question, { at }] of answers) {

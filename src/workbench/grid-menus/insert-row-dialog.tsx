@@ -41,13 +41,13 @@ function InsertForm({ tab, onDone }: { tab: DialogProps['tab']; onDone: () => vo
   const schema = useSession((session) => session.schema)
   const columns = tableColumns(schema, tab.tableSchema ?? '', tab.tableName ?? '')
   // A field that was never typed into leaves the column to the database, an emptied one may mean NULL.
-  const [typed, setTyped] = useState<Readonly<Record<string, string>>>({})
+  const [typed, setTyped] = useState<ReadonlyMap<string, string>>(new Map())
   const [refusal, setRefusal] = useState<string>()
 
   function add(event: FormEvent) {
     event.preventDefault()
     try {
-      useSession.getState().insertRow(typed)
+      useSession.getState().insertRow(Object.fromEntries(typed))
       onDone()
     } catch (error) {
       setRefusal(errorText(error))
@@ -66,8 +66,8 @@ function InsertForm({ tab, onDone }: { tab: DialogProps['tab']; onDone: () => vo
                   {...control}
                   spellCheck={false}
                   placeholder={placeholder(column)}
-                  value={typed[column.name] ?? ''}
-                  onChange={({ target }) => setTyped({ ...typed, [column.name]: target.value })}
+                  value={typed.get(column.name) ?? ''}
+                  onChange={({ target }) => setTyped(new Map(typed).set(column.name, target.value))}
                   className="font-mono"
                 />
               )}

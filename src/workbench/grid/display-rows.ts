@@ -4,6 +4,7 @@
 import type { QueryResult, Row } from '../../shared/results/query-result'
 import { overlayRows, pendingInsertsFor } from '../edits/overlay-rows'
 import type { PendingEdit, PendingEdits } from '../edits/pending-edit'
+import { ownValue } from '../tables/own-value'
 import type { IndexedRow } from './sort-rows'
 
 export interface DisplayRow {
@@ -65,7 +66,10 @@ export function rowsOfTable(
   return [
     ...loaded.map((row, index) => ({ ...row, originalIndex: index })),
     ...pendingInsertsFor(tabId, edits).map((insert) => ({
-      ...cleanRow({ row: columns.map(({ name }) => insert.values?.[name]), originalIndex: -1 }),
+      ...cleanRow({
+        row: columns.map(({ name }) => ownValue(insert.values, name)),
+        originalIndex: -1,
+      }),
       status: 'inserted' as const,
       insert,
     })),

@@ -76,9 +76,7 @@ function pairRows(report: SafeRunBodyFields, before: readonly Row[]): SafeRunDif
     ({ pairing: 'none', pairs: [], old: before, fresh: after } satisfies Pairing)
 
   const rows = pairs.map(([old, now]): SafeRunDiffRow => {
-    const changed = columns.map(
-      (_, col) => isComparable(col) && cellKey(old[col]) !== cellKey(now[col]),
-    )
+    const changed = columns.map((_, col) => isComparable(col) && !isSameCell(old[col], now[col]))
     return {
       status: changed.includes(true) ? 'changed' : 'unchanged',
       before: old,
@@ -148,9 +146,7 @@ function pairByPlace(
   const now = inOrder(after, afterCtids)
   const pairs = inOrder(before, beforeCtids).map((row, index) => [row, now[index]!] as const)
   const kept = beforeColumns.flatMap(({ name }, col) => (updated.has(name) ? [] : [col]))
-  const agree = pairs.every(([old, now]) =>
-    kept.every((col) => cellKey(old[col]) === cellKey(now[col])),
-  )
+  const agree = pairs.every(([old, now]) => kept.every((col) => isSameCell(old[col], now[col])))
   return agree ? { pairing: 'ctid-order', pairs, old: [], fresh: [] } : undefined
 }
 
@@ -173,11 +169,20 @@ function rowOf(
   return { status, before, after, changed: columns.map(() => false) }
 }
 
+/** Most cells of a wide row stay as they are, and need no key to tell. */
+function isSameCell(old: unknown, now: unknown): boolean {
+  return old === now || cellKey(old) === cellKey(now)
+}
+
 /** Two cells are the same to the reviewer exactly when their keys are. */
 export function cellKey(value: unknown): string {
   if (value === null || value === undefined) return '\u0000null'
   if (typeof value === 'bigint') return `b:${value}`
   if (value instanceof Date) return `d:${value.getTime()}`
   if (typeof value !== 'object') return `${typeof value}:${String(value)}`
-  return `o:${JSON.stringify(value, (_, member: unknown) => (typeof member === 'bigint' ? `${member}n` : member))}`
+  try {
+    return `o:${JSON.stringify(value)}` // several times as quick, but it refuses big integers
+  } catch {
+    return `o:${JSON.stringify(value, (_, member: unknown) => (typeof member === 'bigint' ? `${member}n` : member))}`
+  }
 }

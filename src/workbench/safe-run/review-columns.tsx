@@ -1,17 +1,18 @@
 // How the rows of a review are drawn: a mark for each row, and in each changed cell what it was and what
 // it is now.
 
+import { clsx } from 'clsx'
 import type { ReactNode } from 'react'
 import { maskValue } from '../../shared/masking/mask-value'
 import type { MaskedColumns } from '../../shared/masking/masked-columns'
 import type { MaskStyle } from '../../shared/settings/settings-shape'
-import { autoFitWidth } from '../grid/auto-fit-width'
+import { onOneLine } from '../grid/cell-display'
+import { clamp } from '../grid/clamp'
 import { measureIn, measureMonospaceIn } from '../grid/measure-text'
 import { CELL_FONT, HEADER_FONT } from '../grid/use-column-layout'
-import { CELL_PADDING_PX } from '../grid/visible-columns'
+import { CELL_PADDING_PX, MAX_COLUMN_PX, MIN_COLUMN_PX } from '../grid/visible-columns'
 import { isNumericTypeName } from '../results/column-type-class'
 import { cellToText } from '../tables/cell-to-text'
-import { cn } from '../ui/cn'
 import type { DataTableColumn } from '../ui/data-table'
 import { NullText } from '../ui/null-text'
 import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
@@ -19,6 +20,8 @@ import { changeInView } from './change-in-view'
 import { reviewOrder } from './review-order'
 
 const MAX_CELL_CHARS = 400
+const DRAWN_CHARS = 80 // more than the widest column shows
+const MEASURED_ROWS = 30
 const ARROW = ' → '
 
 export interface ReviewMasking {
@@ -41,14 +44,15 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
   const { columns, rows } = diff
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
+  const arrowPx = measure(ARROW)
+  const textPx = (text: string) => (text.length > DRAWN_CHARS ? MAX_COLUMN_PX : measure(text))
+  const widthOf = (texts: Text[]) =>
+    texts.reduce((sum, text) => sum + textPx(drawn(text)), (texts.length - 1) * arrowPx)
   const measured = columns.map((column, col) => {
     const textsOf = (row: SafeRunDiffRow) => cellTexts(row, col, masking)
-    const width = autoFitWidth(
-      column.name,
-      rows.map((row) => shownTexts(textsOf(row)).map(drawn).join(ARROW)),
-      measure,
-      { measureHeader, padding: CELL_PADDING_PX + 1, headerExtra: CELL_PADDING_PX + 1 },
-    )
+    const widths = tellingRows(rows, col).map((row) => widthOf(shownTexts(textsOf(row))))
+    const wanted = Math.ceil(Math.max(measureHeader(column.name), ...widths)) + CELL_PADDING_PX
+    const width = clamp(wanted, MIN_COLUMN_PX, MAX_COLUMN_PX)
     const isChanged = rows.some(({ changed }) => changed[col])
     return { ...column, textsOf, width, isChanged, isKey: keyColumns.includes(column.name) }
   })
@@ -62,14 +66,35 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
         title: dataTypeName ? `${name} — ${dataTypeName}` : name,
         width,
         align: isNumericTypeName(dataTypeName) ? 'right' : 'left',
-        render: (row) => drawCell(row.status, shownTexts(textsOf(row))),
+        render(row) {
+          const texts = shownTexts(textsOf(row))
+          return drawCell(row.status, texts, widthOf(texts) <= width - CELL_PADDING_PX)
+        },
         titleOf: (row) =>
           textsOf(row)
-            .map((text) => cut(text) ?? 'NULL')
+            .map((text) => cut(text ?? 'NULL', MAX_CELL_CHARS))
             .join(ARROW),
       }
     }),
     { key: 'rest', label: '', render: () => '' }, // takes the room that is left over
+  ]
+}
+
+/**
+ * The rows that decide how wide a column is: the first, which are seen at once, the first changes, and the one
+ * with the longest plain value. Writing out every cell of a wide table takes longer than all the rest.
+ */
+function tellingRows(rows: readonly SafeRunDiffRow[], col: number): SafeRunDiffRow[] {
+  const lengthOf = (value: unknown) => (typeof value === 'object' ? 0 : String(value).length)
+  let [longest, most] = [0, 0]
+  rows.forEach(({ before, after, changed }, index) => {
+    const length = lengthOf((after ?? before)?.[col]) + (changed[col] ? lengthOf(before?.[col]) : 0)
+    if (length > most) [longest, most] = [index, length]
+  })
+  return [
+    ...rows.slice(0, MEASURED_ROWS),
+    ...rows.filter(({ changed }) => changed[col]).slice(0, MEASURED_ROWS),
+    ...rows.slice(longest, longest + 1),
   ]
 }
 
@@ -92,11 +117,13 @@ function cellTexts(
 
 function shownTexts(texts: Text[]): Text[] {
   const [old, now] = texts
-  return (old && now ? changeInView(old, now) : texts).map(cut)
+  return (old && now ? changeInView(old, now) : texts).map(
+    (text) => text && onOneLine(cut(text, DRAWN_CHARS)),
+  )
 }
 
-function cut(text: Text): Text {
-  return text && text.length > MAX_CELL_CHARS ? `${text.slice(0, MAX_CELL_CHARS)}…` : text
+function cut(text: string, length: number): string {
+  return text.length > length ? `${text.slice(0, length)}…` : text
 }
 
 function drawn(text: Text): string {
@@ -118,7 +145,7 @@ function Mark({ of: status }: { of: Status }) {
     <span
       role="img"
       aria-label={mark.label}
-      className={cn('-mx-2 block text-center font-semibold', mark.tone)}
+      className={clsx('-mx-2 block text-center font-semibold', mark.tone)}
     >
       {mark.sign}
     </span>
@@ -133,30 +160,29 @@ const grounds: Partial<Record<Status, string>> = {
   unchanged: 'text-fg-2',
 }
 
-/** Most cells are plain text, and as such the table is drawn far sooner. */
-function drawCell(status: Status, [first = null, second]: Text[]): ReactNode {
-  const isChange = second !== undefined
-  const ground = isChange ? 'bg-(--diff-changed)' : grounds[status]
-  if (!ground) return first || <Value text={first} />
-  return (
-    <span className={cn('-mx-2 block truncate px-2', ground)}>
-      {isChange ? <Change from={first} to={second} /> : <Value text={first} />}
-    </span>
-  )
-}
-
-function Change({ from, to }: { from: Text; to: Text }): ReactNode {
+/** Only what does not fit is clipped, and most cells are plain text: so the table is painted far sooner. */
+function drawCell(status: Status, [first = null, second]: Text[], fits: boolean): ReactNode {
+  const clip = !fits && 'overflow-hidden text-ellipsis'
+  if (second === undefined) {
+    const ground = grounds[status]
+    if (!ground && fits) return first || <Value text={first} />
+    return (
+      <span className={clsx('-mx-2 block px-2', ground, clip)}>
+        <Value text={first} />
+      </span>
+    )
+  }
   return (
     // Each gives way to the other, so that the new value of a long text is never out of sight.
-    <span className="inline-flex max-w-full">
-      <s className="truncate text-fg-2">
-        <Value text={from} />
+    <span className={clsx('-mx-2 bg-(--diff-changed) px-2', fits ? 'block' : 'flex')}>
+      <s className={clsx('text-fg-2', clip)}>
+        <Value text={first} />
       </s>
-      <span aria-hidden className="shrink-0 whitespace-pre text-fg-3">
+      <span aria-hidden className="text-fg-3">
         {ARROW}
       </span>
-      <b className="truncate font-semibold">
-        <Value text={to} />
+      <b className={clsx('font-semibold', clip)}>
+        <Value text={second} />
       </b>
     </span>
   )

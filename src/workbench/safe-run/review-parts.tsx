@@ -2,12 +2,13 @@
 // time that is left, the warnings, and the bar in which the user decides.
 
 import { Check, ShieldCheck, TriangleAlert } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ComponentProps, type ReactNode } from 'react'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
+import { takeIdleFocus } from '../ui/focus-work'
 import { formatCountdown, rolledBackText } from './review-words'
 import { safeRunPending, type SafeRunState } from './safe-run-state'
 
@@ -116,7 +117,7 @@ function TimeLeft({ until }: { until: number }) {
 /** What there is to know on the left, what to do about it on the right. */
 export function DecisionBar({ children, buttons }: { children: ReactNode; buttons: ReactNode }) {
   return (
-    <footer className="flex min-h-13 shrink-0 flex-wrap items-center justify-end gap-x-4 gap-y-2 border-t border-line bg-surface px-4 py-2">
+    <footer className="flex min-h-13 shrink-0 flex-wrap items-center justify-end gap-x-4 gap-y-2 border-t border-line bg-surface px-4 py-2 not-has-[span,button]:hidden">
       <div className="flex flex-1 basis-60 flex-wrap items-center gap-x-2 text-fg-2">
         {children}
       </div>
@@ -125,12 +126,30 @@ export function DecisionBar({ children, buttons }: { children: ReactNode; button
   )
 }
 
+/**
+ * Keeps the focus while a decision is on its way, during which the store takes no other. A disabled button
+ * would hand it to the editor, where the next Enter replaces the selected script.
+ */
+export function DecisionButton({
+  isBusy,
+  ...button
+}: ComponentProps<typeof Button> & { isBusy: boolean }) {
+  return (
+    <Button
+      type="button"
+      aria-disabled={isBusy}
+      className="aria-disabled:pointer-events-none aria-disabled:opacity-40"
+      {...button}
+    />
+  )
+}
+
 /** How the run ended stays in sight until the user has seen it. */
 export function CloseButton() {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     // It takes the place of the button that was pressed, unless the user has gone on elsewhere.
-    if (document.activeElement === document.body) button.current?.focus()
+    takeIdleFocus(button.current)
   }, [])
   function close() {
     void useSession.getState().dismissSafeRun()

@@ -1,4 +1,4 @@
-import { useMemo } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { detectMaskedColumns, NO_MASKS } from '../presentation/detect-masked-columns'
 import { usePresentation } from '../presentation/presentation-config'
 import { DataTable } from '../ui/data-table'
@@ -6,7 +6,7 @@ import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
 import { buildColumns, type ReviewMasking } from './review-columns'
 import { grouped } from './review-words'
 
-const BESIDE_PX = 400 // the rail, the sidebar, the row numbers and the marks
+const BESIDE_PX = 84 // the row numbers, the marks and the scroll bar
 
 export interface SafeRunTableProps {
   diff: SafeRunDiff
@@ -20,20 +20,31 @@ export interface SafeRunTableProps {
 export function SafeRunTable(props: SafeRunTableProps) {
   const { diff, keyColumns, showsUnchanged, label, empty } = props
   const masking = useReviewMasking(diff)
+  // As it is when the review opens: columns that changed places while it is read would confuse.
+  const [roomPx, setRoomPx] = useState<number>()
+  const measure = useCallback((room: HTMLElement | null) => {
+    if (room) setRoomPx(room.clientWidth - BESIDE_PX)
+  }, [])
   const columns = useMemo(
-    () => buildColumns({ diff, keyColumns, masking, roomPx: window.innerWidth - BESIDE_PX }),
-    [diff, keyColumns, masking],
+    () => roomPx !== undefined && buildColumns({ diff, keyColumns, masking, roomPx }),
+    [diff, keyColumns, masking, roomPx],
   )
   const rows = useMemo(() => visibleRows(diff, showsUnchanged), [diff, showsUnchanged])
   return (
-    <DataTable
-      ariaLabel={label}
-      columns={columns}
-      rows={rows}
-      rowKey={(_, index) => index}
-      fixedWidths
-      empty={empty}
-    />
+    <div ref={measure} className="flex min-h-0 flex-1 flex-col">
+      {columns && (
+        <DataTable
+          ariaLabel={label}
+          columns={columns}
+          rows={rows}
+          rowKey={(_, index) => index}
+          fixedWidths
+          empty={empty}
+          // A change may consist of nothing but blanks. The cells clip their texts themselves.
+          className="[&_td]:overflow-visible [&_td]:whitespace-pre"
+        />
+      )}
+    </div>
   )
 }
 

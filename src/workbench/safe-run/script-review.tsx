@@ -2,10 +2,17 @@ import { Check, Undo2 } from 'lucide-react'
 import { useState } from 'react'
 import type { SafeRunReport, SafeRunStep } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
-import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { Spinner } from '../ui/spinner'
-import { CloseButton, Count, DecisionBar, Outcome, PausedNote, ReviewHead } from './review-parts'
+import {
+  CloseButton,
+  Count,
+  DecisionBar,
+  DecisionButton,
+  Outcome,
+  PausedNote,
+  ReviewHead,
+} from './review-parts'
 import {
   countLabel,
   pendingStatementCount,
@@ -123,38 +130,35 @@ function Decisions({ run, report }: ReviewProps) {
   const isCommitting = run.finishing === 'commit' || run.finishing === 'commitPartial'
   return (
     <>
-      <Button
-        type="button"
-        disabled={isBusy || pending === 0}
+      <DecisionButton
+        isBusy={isBusy}
+        disabled={pending === 0}
         title="Roll back the last statement that ran and keep the earlier ones"
         onClick={() => void session.undoSafeRun()}
       >
         <Undo2 />
         Undo last statement
-      </Button>
-      <Button
-        type="button"
+      </DecisionButton>
+      <DecisionButton
         autoFocus={isInFront}
-        disabled={isBusy}
+        isBusy={isBusy}
         onClick={() => void session.rollbackSafeRun()}
       >
         Roll back all
-      </Button>
+      </DecisionButton>
       {failedAt == null ? (
-        <Button
-          type="button"
+        <DecisionButton
           variant={isLarge ? 'destructive' : 'primary'}
-          disabled={isBusy}
+          isBusy={isBusy}
           onClick={() => void session.commitSafeRun()}
         >
           {isCommitting ? <Spinner /> : <Check />}
           Commit all · {rows}
-        </Button>
+        </DecisionButton>
       ) : (
-        <Button
-          type="button"
+        <DecisionButton
           variant={isLarge ? 'destructive' : 'secondary'}
-          disabled={isBusy}
+          isBusy={isBusy}
           title={
             `Save only the ${statementsLabel(pending)} still pending. Statement ${failedAt}, ` +
             'the ones after it, and any you undid are not saved.'
@@ -163,7 +167,7 @@ function Decisions({ run, report }: ReviewProps) {
         >
           {isCommitting ? <Spinner /> : <Check />}
           Commit only {statementsLabel(pending)} · {rows}
-        </Button>
+        </DecisionButton>
       )}
     </>
   )

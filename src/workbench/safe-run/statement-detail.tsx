@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { SAFE_RUN_TOTAL_ROW_CAP, type SafeRunStep } from '../../shared/safe-run/safe-run-records'
+import { cn } from '../ui/cn'
 import { CodeBlock } from '../ui/code-block'
 import { buildSafeRunDiff } from './build-safe-run-diff'
 import { grouped } from './review-words'
@@ -14,7 +15,7 @@ export function StatementDetail({ step }: { step: SafeRunStep }) {
       aria-label={`Statement ${index}`}
       className="flex min-h-0 min-w-0 flex-1 flex-col bg-background"
     >
-      <div className="flex shrink-0 flex-col gap-1.5 border-b border-line px-4 py-2.5">
+      <div className="flex max-h-full shrink-0 flex-col gap-1.5 overflow-y-auto border-b border-line px-4 py-2.5">
         <div className="flex gap-4">
           <h3 className="shrink-0 text-12/4.5 text-fg-2">Statement {index}</h3>
           <CodeBlock className="max-h-18 flex-1 overflow-y-auto bg-transparent p-0 low:max-h-9">
@@ -67,22 +68,31 @@ function ChangedRows({ step }: { step: SafeRunStep }) {
               : 'No rows to show for this statement.'
         }
       />
-      <div className="flex shrink-0 flex-wrap gap-x-2 border-t border-line px-4 py-2 text-12 text-fg-2">
+      <div className="flex shrink-0 flex-wrap gap-x-2 border-t border-line px-4 py-2 text-12 text-fg-2 low:py-1">
         {isTruncated && (
-          <span>
-            Showing {grouped(diff.rows.length)} of {grouped(affected)} rows (the run keeps up to{' '}
-            {grouped(SAFE_RUN_TOTAL_ROW_CAP)} rows per side in total).
-          </span>
+          <Remark>
+            {`Showing ${grouped(diff.rows.length)} of ${grouped(affected)} rows (the run keeps up to ` +
+              `${grouped(SAFE_RUN_TOTAL_ROW_CAP)} rows per side in total).`}
+          </Remark>
         )}
         <UnchangedSwitch
           diff={diff}
           showsUnchanged={showsUnchanged}
           onToggle={() => setShowsUnchanged(!showsUnchanged)}
         />
-        <p className="basis-full truncate">
+        <Remark className="basis-full">
           BEFORE rows are as of this point in the script, after the statements above it.
-        </p>
+        </Remark>
       </div>
     </>
+  )
+}
+
+/** On one line, since a small window needs its room for the rows. */
+function Remark({ children, className }: { children: string; className?: string }) {
+  return (
+    <p data-tooltip={children} className={cn('truncate', className)}>
+      {children}
+    </p>
   )
 }

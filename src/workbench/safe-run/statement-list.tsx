@@ -1,5 +1,5 @@
 import { Check, Minus, TriangleAlert } from 'lucide-react'
-import { useRef, useState, type KeyboardEvent } from 'react'
+import { useEffect, useRef, useState, type KeyboardEvent } from 'react'
 import type { SafeRunStep } from '../../shared/safe-run/safe-run-records'
 import { cn } from '../ui/cn'
 import { rowsLabel, statementFirstLine } from './review-words'
@@ -18,6 +18,11 @@ export function StatementList({ steps, selected, onPick }: StatementListProps) {
   const isThere =
     focused?.selected === selected && steps.some((step) => step.index === focused?.index)
   const cursor = isThere ? focused?.index : selected
+
+  // The statement that stopped a long script is selected without a click, and may be the last.
+  useEffect(() => {
+    list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
+  }, [selected])
 
   function moveFocus(event: KeyboardEvent) {
     const position = steps.findIndex(({ index }) => index === cursor)

@@ -2,13 +2,13 @@ import { Check } from 'lucide-react'
 import { useMemo, useState, type ReactNode } from 'react'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
-import { Button } from '../ui/button'
 import { Spinner } from '../ui/spinner'
 import { buildSafeRunDiff, type SafeRunDiff } from './build-safe-run-diff'
 import {
   CloseButton,
   Count,
   DecisionBar,
+  DecisionButton,
   Fact,
   Outcome,
   PausedNote,
@@ -138,24 +138,22 @@ function Footer({
       buttons={
         phase === 'review' || isBusy ? (
           <>
-            <Button
-              type="button"
+            <DecisionButton
               autoFocus={isInFront}
-              disabled={isBusy}
+              isBusy={isBusy}
               onClick={() => void rollbackSafeRun()}
             >
               Roll back
-            </Button>
-            <Button
-              type="button"
+            </DecisionButton>
+            <DecisionButton
               variant={isLarge ? 'destructive' : 'primary'}
-              disabled={isBusy}
+              isBusy={isBusy}
               title={nested ? 'Keep the change in your open transaction' : undefined}
               onClick={() => void commitSafeRun()}
             >
               {finishing === 'commit' ? <Spinner /> : <Check />}
               Commit {rows}
-            </Button>
+            </DecisionButton>
           </>
         ) : (
           phase !== 'failed' && <CloseButton />

@@ -29,6 +29,10 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
         tab.queryError !== null),
   }))
   const hasReview = useSession(({ safeRun }) => safeRun !== null && safeRun.tabId === id)
+  // A run that failed before its review has only a few lines to show, and its text wants mending.
+  const hasRowsToReview = useSession(
+    ({ safeRun }) => safeRun?.tabId === id && (safeRun?.phase === 'running' || !!safeRun?.report),
+  )
   const hasOutcome = hasResults || hasReview
   const editorHidden = useWorkbench((view) => view.editorHidden)
   // An editor without results has nothing to make room for.
@@ -39,7 +43,7 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
       <TabStrip pane={pane} />
       {showsEditor && (
         <>
-          <SqlCanvas expanded={!hasOutcome} leavesRoomFor={hasReview ? 'review' : 'rows'} />
+          <SqlCanvas expanded={!hasOutcome} leavesRoomFor={hasRowsToReview ? 'review' : 'rows'} />
           {hasOutcome && <EditorResizer />}
           <VariablesBar />
         </>

@@ -292,7 +292,7 @@ function stillOpen(message: string): Patch | undefined {
 
 function failedCommit(message: string, nested: boolean): Patch {
   if (mayHaveCommitted(message)) return nested ? lostWithTransaction : unknownCommit
-  const error = `Commit failed: ${message}. Nothing was saved.`
+  const error = `Commit failed: ${message.replace(/\.$/, '')}. Nothing was saved.`
   return { phase: 'failed', finishing: null, error }
 }
 

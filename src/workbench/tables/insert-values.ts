@@ -1,6 +1,7 @@
 // What the insert form holds, as the values of a new row.
 
 import type { SchemaColumn } from '../../shared/schema/schema-info'
+import { ownValue } from './own-value'
 
 /** An empty field means the column's default, else NULL, and only where neither is allowed an empty text. */
 export function insertValues(
@@ -9,7 +10,7 @@ export function insertValues(
 ): Record<string, string | null> {
   const values: Record<string, string | null> = {}
   for (const { name, hasDefault, isNullable } of columns) {
-    const text = entered[name]
+    const text = ownValue(entered, name)
     if (text === undefined || (text === '' && hasDefault)) continue
     values[name] = text === '' && isNullable ? null : text
   }

@@ -1,4 +1,6 @@
+import { clsx } from 'clsx'
 import {
+  memo,
   useEffect,
   useId,
   useLayoutEffect,
@@ -14,6 +16,9 @@ import { NullText } from './null-text'
 
 const HEADER_PX = 26
 const NUMBERS_PX = 44
+const STEP_PX = 4 * ROW_HEIGHT_PX
+const SPARE_ROWS = 12
+const SPARE_PX = 360 // of columns on each side
 
 export interface DataTableColumn<Row> {
   key: string
@@ -37,7 +42,7 @@ export interface DataTableProps<Row> {
   rowNumberOffset?: number // the index of the first row of a page
   empty?: ReactNode
   stripeFill?: boolean // stripes go on below the last row
-  /** Columns never grow with what they hold: wide tables open far sooner. One without a width takes the rest. */
+  /** Columns never grow with what they hold, and only those near the view are drawn. One without a width takes the rest. */
   fixedWidths?: boolean
   ariaLabel?: string
   className?: string
@@ -61,10 +66,23 @@ export function DataTable<Row>({
 }: DataTableProps<Row>) {
   const area = useRef<HTMLDivElement>(null)
   const idBase = useId()
-  const { scrollTop, viewportHeight } = useScrolledPart(area)
-  const { start, end, topPadPx, bottomPadPx } = useMemo(
-    () => computeRowWindow(rows.length, scrollTop - HEADER_PX, viewportHeight),
-    [rows.length, scrollTop, viewportHeight],
+  const view = useScrolledPart(area)
+  const { start, end, topPadPx, bottomPadPx } = computeRowWindow(
+    rows.length,
+    view.top,
+    view.height,
+    ROW_HEIGHT_PX,
+    SPARE_ROWS,
+  )
+  const [from, to] = fixedWidths ? columnsNear(columns, view.left, view.width) : [0, columns.length]
+  const drawn = useMemo(
+    () => ({
+      columns: columns.slice(from, to),
+      firstPlace: from + (rowNumbers ? 2 : 1),
+      beforePx: sumOfWidths(columns.slice(0, from)),
+      afterPx: sumOfWidths(columns.slice(to)),
+    }),
+    [columns, from, to, rowNumbers],
   )
   useSelectionInView(area, selectedIndex)
 
@@ -112,7 +130,9 @@ export function DataTable<Row>({
     >
       <table
         role="presentation"
-        style={fixedWidths ? { width: sumOfWidths(columns, rowNumbers) } : undefined}
+        style={
+          fixedWidths ? { width: sumOfWidths(columns) + (rowNumbers ? NUMBERS_PX : 0) } : undefined
+        }
         className={cn(
           'min-w-full border-separate border-spacing-0',
           fixedWidths ? 'table-fixed' : 'w-max',
@@ -132,10 +152,12 @@ export function DataTable<Row>({
                 #
               </th>
             )}
-            {columns.map(({ key, label, title, width, align }) => (
+            <HeaderSpacer width={drawn.beforePx} />
+            {drawn.columns.map(({ key, label, title, width, align }, position) => (
               <th
                 key={key}
                 role="columnheader"
+                aria-colindex={drawn.firstPlace + position}
                 title={title}
                 style={width === undefined ? undefined : { width, minWidth: width }}
                 className={cn(headerCell, align === 'right' ? 'text-right' : 'text-left')}
@@ -143,63 +165,25 @@ export function DataTable<Row>({
                 {label}
               </th>
             ))}
+            <HeaderSpacer width={drawn.afterPx} />
           </tr>
         </thead>
         <tbody role="rowgroup">
-          <Spacer height={topPadPx} columns={columnCount} />
-          {rows.slice(start, end).map((row, offset) => {
-            const index = start + offset
-            const isSelected = index === selectedIndex
-            return (
-              <tr
-                key={rowKey(row, index)}
-                id={`${idBase}-r${index}`}
-                role="row"
-                aria-rowindex={index + 2}
-                aria-selected={selectable ? isSelected : undefined}
-                onClick={onSelect && (() => onSelect(row, index))}
-                onDoubleClick={onActivate && (() => onActivate(row, index))}
-                className={cn(
-                  isSelected
-                    ? 'bg-(--row-selected)'
-                    : index % 2 === 0
-                      ? 'bg-(--row-a)'
-                      : 'bg-(--row-b)',
-                )}
-              >
-                {rowNumbers && (
-                  <td
-                    role="rowheader"
-                    className={cn(
-                      'sticky left-0 z-10 h-6 border-r border-line-soft bg-inherit pr-2 pl-1 text-right text-11 tabular-nums',
-                      isSelected ? 'text-fg' : 'text-fg-3',
-                    )}
-                  >
-                    {(rowNumberOffset + index + 1).toLocaleString()}
-                  </td>
-                )}
-                {columns.map(({ key, align, sans, render, titleOf }, position) => (
-                  <td
-                    key={key}
-                    role={selectable ? 'gridcell' : 'cell'}
-                    title={titleOf?.(row)}
-                    className={cn(
-                      'h-6 max-w-130 truncate border-r border-line-soft px-2 text-13/6',
-                      sans ? 'font-sans' : 'font-mono',
-                      align === 'right' && 'text-right tabular-nums',
-                      isSelected &&
-                        !rowNumbers &&
-                        position === 0 &&
-                        'shadow-[inset_2px_0_var(--accent)]',
-                    )}
-                  >
-                    {render(row, index) ?? <NullText />}
-                  </td>
-                ))}
-              </tr>
-            )
-          })}
-          <Spacer height={bottomPadPx} columns={columnCount} />
+          <Spacer height={topPadPx} />
+          {rows.slice(start, end).map((row, offset) => (
+            <TableRow
+              key={rowKey(row, start + offset)}
+              id={`${idBase}-r${start + offset}`}
+              row={row}
+              index={start + offset}
+              number={rowNumbers ? rowNumberOffset + start + offset + 1 : undefined}
+              drawn={drawn}
+              isSelected={start + offset === selectedIndex}
+              onSelect={onSelect}
+              onActivate={onActivate}
+            />
+          ))}
+          <Spacer height={bottomPadPx} />
         </tbody>
       </table>
       {rows.length === 0 && (
@@ -209,19 +193,110 @@ export function DataTable<Row>({
   )
 }
 
-function sumOfWidths(columns: readonly { width?: number }[], rowNumbers: boolean): number {
-  return columns.reduce((sum, { width = 0 }) => sum + width, rowNumbers ? NUMBERS_PX : 0)
+/** The columns that are drawn, and the room of those before and after them. */
+interface DrawnColumns<Row> {
+  readonly columns: readonly DataTableColumn<Row>[]
+  readonly firstPlace: number // from 1, the row numbers included
+  readonly beforePx: number
+  readonly afterPx: number
 }
+
+/** Those in sight and a few around them. The widths must be fixed. */
+function columnsNear(
+  columns: readonly { width?: number }[],
+  leftPx: number,
+  widthPx: number,
+): [start: number, end: number] {
+  let edge = 0
+  const edges = columns.map(({ width = 0 }) => (edge += width))
+  const start = edges.findIndex((right) => right > leftPx - SPARE_PX)
+  const last = edges.findIndex((right) => right > leftPx + widthPx + SPARE_PX)
+  return [Math.max(0, start), last < 0 ? columns.length : last + 1]
+}
+
+function sumOfWidths(columns: readonly { width?: number }[]): number {
+  return columns.reduce((sum, { width = 0 }) => sum + width, 0)
+}
+
+interface TableRowProps<Row> extends Pick<DataTableProps<Row>, 'onSelect' | 'onActivate'> {
+  id: string
+  row: Row
+  index: number
+  number: number | undefined
+  drawn: DrawnColumns<Row>
+  isSelected: boolean
+}
+
+/** While the table scrolls, only rows that are new are drawn. */
+const TableRow = memo(RowOfCells) as typeof RowOfCells
+
+function RowOfCells<Row>(props: TableRowProps<Row>) {
+  const { id, row, index, number, drawn, isSelected, onSelect, onActivate } = props
+  return (
+    <tr
+      id={id}
+      role="row"
+      aria-rowindex={index + 2}
+      aria-selected={onSelect ? isSelected : undefined}
+      onClick={onSelect && (() => onSelect(row, index))}
+      onDoubleClick={onActivate && (() => onActivate(row, index))}
+      className={clsx(
+        'isolate', // so that it is not painted anew when its neighbours come and go
+        isSelected ? 'bg-(--row-selected)' : index % 2 === 0 ? 'bg-(--row-a)' : 'bg-(--row-b)',
+      )}
+    >
+      {number !== undefined && (
+        <td
+          role="rowheader"
+          className={clsx(
+            'sticky left-0 z-10 h-6 border-r border-line-soft bg-inherit pr-2 pl-1 text-right text-11 tabular-nums',
+            isSelected ? 'text-fg' : 'text-fg-3',
+          )}
+        >
+          {grouped.format(number)}
+        </td>
+      )}
+      {drawn.beforePx > 0 && <td aria-hidden />}
+      {drawn.columns.map(({ key, align, sans, render, titleOf }, position) => (
+        <td
+          key={key}
+          role={onSelect ? 'gridcell' : 'cell'}
+          aria-colindex={drawn.firstPlace + position}
+          title={titleOf?.(row)}
+          className={clsx(
+            'h-6 max-w-130 truncate border-r border-line-soft px-2 text-13/6',
+            sans ? 'font-sans' : 'font-mono',
+            align === 'right' && 'text-right tabular-nums',
+            isSelected &&
+              number === undefined &&
+              position === 0 &&
+              'shadow-[inset_2px_0_var(--accent)]',
+          )}
+        >
+          {render(row, index) ?? <NullText />}
+        </td>
+      ))}
+      {drawn.afterPx > 0 && <td aria-hidden />}
+    </tr>
+  )
+}
+
+const grouped = new Intl.NumberFormat()
 
 const headerCell =
   'sticky top-0 z-10 h-6.5 truncate border-r border-b border-r-line-soft border-b-line bg-surface px-2 text-12 font-semibold'
 
+/** Stands in for the columns on one side that are not drawn. */
+function HeaderSpacer({ width }: { width: number }) {
+  return width > 0 && <th aria-hidden style={{ width }} className={headerCell} />
+}
+
 /** Stands in for the rows above or below that are not drawn. */
-function Spacer({ height, columns }: { height: number; columns: number }) {
+function Spacer({ height }: { height: number }) {
   if (height === 0) return null
   return (
     <tr aria-hidden>
-      <td colSpan={columns} style={{ height }} className="p-0" />
+      <td style={{ height }} className="p-0" />
     </tr>
   )
 }
@@ -246,16 +321,24 @@ function nextSelection(key: string, current: number, count: number, area: HTMLEl
   }
 }
 
+/** In steps, since the table is drawn anew at every change, and there are rows and columns to spare. */
 function useScrolledPart(area: React.RefObject<HTMLDivElement | null>) {
-  const [scrollTop, setScrollTop] = useState(0)
-  const [viewportHeight, setViewportHeight] = useState(400)
+  const [top, setTop] = useState(0)
+  const [left, setLeft] = useState(0)
+  const [height, setHeight] = useState(0) // measured before anything is painted
+  const [width, setWidth] = useState(0)
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return
     const measure = () => {
-      if (element.clientHeight > 0) setViewportHeight(element.clientHeight)
+      if (element.clientHeight === 0) return
+      setHeight(element.clientHeight)
+      setWidth(element.clientWidth)
     }
-    const scrolled = () => setScrollTop(element.scrollTop)
+    const scrolled = () => {
+      setTop(element.scrollTop - (element.scrollTop % STEP_PX))
+      setLeft(element.scrollLeft - (element.scrollLeft % STEP_PX))
+    }
     const sizes = new ResizeObserver(measure)
     measure()
     sizes.observe(element)
@@ -265,7 +348,7 @@ function useScrolledPart(area: React.RefObject<HTMLDivElement | null>) {
       element.removeEventListener('scroll', scrolled)
     }
   }, [area])
-  return { scrollTop, viewportHeight }
+  return { top, left, height, width }
 }
 
 function useSelectionInView(area: React.RefObject<HTMLDivElement | null>, index: number | null) {

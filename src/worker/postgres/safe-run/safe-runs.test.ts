@@ -1,6 +1,6 @@
 // A change is tried, looked at and decided, on real servers and seen by a second client.
 
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import {
   createPostgresDatabase,
   runOnPostgres,
@@ -277,6 +277,24 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       'Read-only connection: Safe Run is not allowed.',
     )
     await connect()
+  })
+
+  test('a decision in the very moment when the time is over hears that it is over', async () => {
+    const connection = new PostgresConnection()
+    try {
+      await connection.connect(postgresConfig(server, database))
+      const safeRuns = new SafeRuns(connection)
+      vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+      const request = { sql: 'DELETE FROM items', connectionGen: connection.generation }
+      const { timeoutSec } = await safeRuns.start('late', request)
+      vi.advanceTimersByTime(timeoutSec * 1_000)
+      expect(await safeRuns.finish('late', 'rollback')).toMatchObject({
+        ...{ outcome: 'rolledBack', reason: 'timeout', txnState: 'none' },
+      })
+    } finally {
+      vi.useRealTimers()
+      await connection.disconnect()
+    }
   })
 
   test('a commit that nobody answered is neither a commit nor a rollback', async () => {

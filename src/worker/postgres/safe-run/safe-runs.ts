@@ -47,6 +47,8 @@ export class SafeRuns {
   #held: HeldRun | undefined
   /** Of the latest run, when it ended without the user: a decision that comes too late is told so. */
   #unaskedEnd: SafeRunOutcome | undefined
+  /** The rollback of a run whose time is over, while it is on its way. */
+  #expiry: Promise<void> | undefined
 
   constructor(private readonly connection: PostgresConnection) {}
 
@@ -73,6 +75,8 @@ export class SafeRuns {
   }
 
   async finish(runId: string, action: SafeRunFinishRequest['action']): Promise<SafeRunOutcome> {
+    // The page's countdown ends in the same moment as ours, and it asks for the same rollback.
+    if (this.#expiry) await this.#expiry
     const run = this.#held
     if (run?.runId !== runId) {
       if (this.#unaskedEnd?.runId !== runId) throw new Error(NOT_PENDING_MESSAGE)
@@ -208,7 +212,10 @@ export class SafeRuns {
 
   /** An undo stops the timer meanwhile, and does not make the time for the review any longer. */
   #armTimer(run: HeldRun): void {
-    run.timer = setTimeout(() => void this.#expire(run), Math.max(0, run.expiresAt - Date.now()))
+    const expire = () => {
+      this.#expiry = this.#expire(run).finally(() => (this.#expiry = undefined))
+    }
+    run.timer = setTimeout(expire, Math.max(0, run.expiresAt - Date.now()))
   }
 
   async #expire(run: HeldRun): Promise<void> {

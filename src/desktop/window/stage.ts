@@ -24,6 +24,7 @@ import type {
   WindowBounds,
   WindowSetup,
 } from '../desktop-shell'
+import { editKey } from './edit-keys'
 import { AppWindow } from './app-window'
 import { PAGE_ADDRESS, PAGE_ORIGIN } from './page-files'
 import type { RequestTable } from './page-requests'
@@ -173,9 +174,10 @@ export class Stage {
     void this.#withPage(async (page) => {
       // The page asks for it too, and must not read the clipboard whenever it likes.
       if (command === 'paste' && !(await page.hasUserActivation(SHELL_WORLD))) return
-      // A key that means nothing by itself carries the editing command to the focused text.
-      await page.command('Input.dispatchKeyEvent', { type: 'keyDown', commands: [command] })
-      await page.command('Input.dispatchKeyEvent', { type: 'keyUp' })
+      // The browser runs the command on the focused text, unless the page uses the key itself.
+      const key = editKey(command)
+      await page.command('Input.dispatchKeyEvent', { ...key, type: 'keyDown', commands: [command] })
+      await page.command('Input.dispatchKeyEvent', { ...key, type: 'keyUp' })
     })
   }
 

@@ -42,10 +42,9 @@ await Promise.all([
   run('Lint', 'eslint', '.'),
   run('Build', process.execPath, 'scripts/build.mjs'),
 ])
-if (!process.exitCode) {
-  await run('Unit tests', 'vitest', 'run', '--project', 'unit')
-  await run('Window tests', 'vitest', 'run', '--project', 'window')
-}
+// A failure ends the run, so that it stands in the last lines, which may be all that is kept of a log.
+if (!process.exitCode) await run('Unit tests', 'vitest', 'run', '--project', 'unit')
+if (!process.exitCode) await run('Window tests', 'vitest', 'run', '--project', 'window')
 
 /**
  * @param {string} name

@@ -79,7 +79,9 @@ test('a split window, saved files and a saved query come back', async () => {
   await page.getByRole('button', { name: 'Save current tab' }).click()
   await keyboard.type('The latest')
   await keyboard.press('Enter')
-  await page.getByRole('button', { name: /^The latest/ }).waitFor()
+  await page.getByRole('button', { name: /^The latest/ }).waitFor() // before it is stored
+  const stored = () => page.evaluate(async () => (await ketrel.settings.get()).savedQueries)
+  await expect.poll(async () => Object.values(await stored()).flat()).toHaveLength(1)
   await app.quit()
 
   app = await startApplication(dataFolder, env)

@@ -100,6 +100,7 @@ test('tabs and panes survive a switch and a restart', async () => {
   await app.quit()
   app = await startApplication(app.dataFolder)
   await showsShopsTabs()
+  expect(app.output()).not.toContain('refused or failed: ketrel:update')
   await switchTo('crm')
   await expect.poll(() => app.page.locator('.view-lines').allInnerTexts()).toEqual(['--\u00a0crm'])
   await switchTo('shop')
@@ -147,11 +148,39 @@ test('an open transaction is given up only when the user says so', async () => {
   await question.waitFor({ state: 'detached' })
   await button('Roll back').waitFor()
 
+  await button('Switch connection or database').press('Enter')
+  await app.page.getByText('Reconnect to Shop').click()
+  await question.getByRole('button', { name: 'Roll back and reconnect' }).waitFor()
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  await question.waitFor({ state: 'detached' })
+
   await switchTo('crm')
   await button('Roll back and switch connections').press('Enter')
   await expect.poll(() => app.page.title()).toMatch(/^Crm/)
   await switchTo('shop')
   await expect.poll(() => app.page.title()).toMatch(/^Shop/)
+})
+
+test('tabs stop being restored only when the user knows which unsaved text that costs', async () => {
+  const { page } = app
+  const restores = page.getByRole('checkbox', { name: 'Restore open SQL tabs' })
+  const question = page.getByRole('dialog', { name: 'Stop restoring tabs?' })
+  async function answer(name: string) {
+    await restores.click()
+    await question.waitFor()
+    expect(await question.getByRole('listitem').allInnerTexts()).toEqual(['query-1.sql — Crm'])
+    await question.getByRole('button', { name }).click()
+    await question.waitFor({ state: 'detached' })
+  }
+  await press('Control+Comma')
+  await answer('Cancel')
+  expect(await restores.isChecked()).toBe(true)
+  await answer('Stop restoring')
+  await expect.poll(() => restores.isChecked()).toBe(false)
+  await restores.click()
+  await expect.poll(() => restores.isChecked()).toBe(true)
+  await press('Escape')
+  await pane('Right').waitFor()
 })
 
 test('with a full storage, typed text comes back after a switch and holds up the close', async () => {

@@ -24,7 +24,10 @@ export function PendingEditsGateDialog() {
     <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
       <DialogContent hideClose={isBusy} className="max-w-110">
         {asked?.endsTransaction ? (
-          <TransactionQuestion action={ACTION[asked.kind]} onCancel={cancel} />
+          <TransactionQuestion
+            action={asked.reconnects ? 'reconnect' : ACTION[asked.kind]}
+            onCancel={cancel}
+          />
         ) : (
           asked && <Question action={ACTION[asked.kind]} isBusy={isBusy} onCancel={cancel} />
         )}

@@ -17,23 +17,24 @@ export function EditorActionBar() {
     <Strip
       role="toolbar"
       aria-label="Editor"
-      // In half of a small window the rest is scrolled to.
-      className="@container/actions scrollbar-none overflow-x-auto bg-background *:shrink-0"
+      // In a narrow pane words give way to icons. Where not even these fit, a second line begins.
+      className="@container/actions h-auto min-h-9 flex-wrap bg-background py-1"
     >
       <RunButton />
       <SafeRunButton />
       <VariablesButton />
-      <span className="flex-1" />
-      <RowLimitMenu />
-      <IconButton
-        variant="plain"
-        label={`Beautify SQL (${shortcut('formatSql')})`}
-        onClick={() => void useSession.getState().formatActiveSql()}
-      >
-        <TextAlignStart />
-      </IconButton>
-      {AskAiButton && <AskAiButton />}
-      <FileAndViewMenu />
+      <div className="ml-auto flex items-center gap-1">
+        <RowLimitMenu />
+        <IconButton
+          variant="plain"
+          label={`Beautify SQL (${shortcut('formatSql')})`}
+          onClick={() => void useSession.getState().formatActiveSql()}
+        >
+          <TextAlignStart />
+        </IconButton>
+        {AskAiButton && <AskAiButton />}
+        <FileAndViewMenu />
+      </div>
     </Strip>
   )
 }

@@ -11,7 +11,13 @@ export function RowLimitMenu() {
   return (
     <Popover>
       <PopoverTrigger asChild>
-        <Button type="button" variant="ghost" size="pill" title="Rows fetched per statement">
+        <Button
+          type="button"
+          variant="ghost"
+          size="pill"
+          title="Rows fetched per statement"
+          className="@max-[384px]/actions:gap-1 @max-[384px]/actions:px-1"
+        >
           {limitLabel(rowLimit)}
           <ChevronDown className="size-3" />
         </Button>

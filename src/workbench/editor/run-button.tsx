@@ -42,5 +42,5 @@ export function RunButton() {
 }
 
 function Keys({ children }: { children: string }) {
-  return <span className="text-12 text-fg-2 @max-[440px]/actions:hidden">{children}</span>
+  return <span className="text-12 text-fg-2 @max-[520px]/actions:hidden">{children}</span>
 }

@@ -19,10 +19,13 @@ export function VariablesButton() {
       size="pill"
       aria-pressed={isOpen}
       title="Values of the variables in this text"
+      className="@max-[580px]/actions:px-1.25"
       onClick={() => setVarsBarOpen(id, !isOpen)}
     >
       <Variable />
-      {count === 1 ? '1 variable' : `${count} variables`}
+      <span className="@max-[580px]/actions:sr-only">
+        {count === 1 ? '1 variable' : `${count} variables`}
+      </span>
     </Button>
   )
 }

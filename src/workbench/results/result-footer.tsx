@@ -1,4 +1,15 @@
-import { Minus, Plus, RefreshCw, Search } from 'lucide-react'
+import {
+  ChartColumn,
+  Code,
+  ListTree,
+  MessageSquareText,
+  Minus,
+  Plus,
+  RefreshCw,
+  Search,
+  Table2,
+  type LucideIcon,
+} from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { kbd } from '../commands/shortcut'
 import { RunStatusChip } from '../editor/run-status-chip'
@@ -18,6 +29,7 @@ import { Segmented } from '../ui/segmented'
 import { Strip } from '../ui/strip'
 import { isErrorTabActive } from './error-view'
 import { exportLoadedResult } from './exports/export-loaded-result'
+import { FoldingTools } from './folding-tools'
 import { formatDuration } from './format-duration'
 import { MoreMenu } from './more-menu'
 import { resultSlots } from './result-slots'
@@ -42,61 +54,77 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
   const showsData = isTable ? tab.viewMode === 'data' : view === 'data'
   const tool = isTabular && showsData ? { tab, result } : undefined
   const { ExportProgress, ExportPopover, tools } = resultSlots
+  const refresh = isTable && <RefreshButton isRunning={tab.queryRunState === 'running'} />
   useExportCommands(tab)
 
   return (
-    <Strip
-      footer
-      className="@container/footer scrollbar-none justify-between gap-2 overflow-x-auto whitespace-nowrap"
-    >
-      <div className="flex min-w-0 flex-1 basis-0 items-center gap-1 has-data-exporting:flex-none @max-[480px]/footer:flex-none">
-        <ExportProgress />
-        {isTable ? (
-          <TableViews tab={tab} />
-        ) : (
-          <ResultViews tab={tab} view={view} canChart={isTabular} />
-        )}
-        {canWrite && showsData && <RowButtons tab={tab} />}
-        <span className="min-w-0 truncate pl-2 text-12 text-fg-2 tabular-nums">
-          <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
-        </span>
-      </div>
-      <div className="flex min-w-0 items-center gap-1 @max-[480px]/footer:flex-none">
-        {tool && (
-          <span className="flex min-w-0 @max-[700px]/footer:hidden">
-            <SelectionStatsChip tabId={tab.id} />
+    <div className="@container/footer shrink-0">
+      <Strip
+        footer
+        // A second line begins only where not even the icons fit.
+        className="h-auto min-h-9 justify-between gap-x-2 py-1 whitespace-nowrap @max-[480px]/footer:gap-x-1 @max-[480px]/footer:has-data-exporting:flex-wrap @max-[290px]/footer:flex-wrap"
+      >
+        <div className="flex flex-1 basis-0 items-center gap-1">
+          <ExportProgress />
+          {isTable ? (
+            <TableViews tab={tab} />
+          ) : (
+            <ResultViews tab={tab} view={view} canChart={isTabular} />
+          )}
+          {canWrite && showsData && <RowButtons tab={tab} />}
+          <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums *:pl-2">
+            <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
           </span>
-        )}
-        {showsData && (isTable || isTabular) && <RowRange />}
-      </div>
-      <div className="flex flex-1 basis-0 items-center justify-end gap-0.5 @max-[480px]/footer:flex-none">
-        {tool && (
-          <>
-            <IconButton
-              variant="plain"
-              label={`Find in results (${kbd('F')})`}
-              className="@max-[620px]/footer:hidden"
-              onClick={() => window.dispatchEvent(new Event('ketrel:grid-find'))}
-            >
-              <Search />
-            </IconButton>
-            {tools.map((Tool, index) => (
-              <Tool key={index} {...tool} />
-            ))}
-            <MoreMenu {...tool} canWrite={canWrite} />
-            <ExportPopover {...tool} />
-          </>
-        )}
-        {isTable && <RefreshButton isRunning={tab.queryRunState === 'running'} />}
-      </div>
-    </Strip>
+        </div>
+        <div className="flex min-w-0 items-center gap-1 @max-[290px]/footer:order-1 @max-[290px]/footer:mx-auto">
+          {tool && (
+            <span className="flex min-w-0 @max-[700px]/footer:hidden">
+              <SelectionStatsChip tabId={tab.id} />
+            </span>
+          )}
+          {showsData && (isTable || isTabular) && <RowRange />}
+        </div>
+        <div className="flex flex-1 basis-0 items-center justify-end gap-0.5 @max-[480px]/footer:flex-none">
+          {tool ? (
+            <>
+              <IconButton
+                variant="plain"
+                label={`Find in results (${kbd('F')})`}
+                className="@max-[620px]/footer:hidden"
+                onClick={() => window.dispatchEvent(new Event('ketrel:grid-find'))}
+              >
+                <Search />
+              </IconButton>
+              <FoldingTools>
+                {tools.map((Tool, index) => (
+                  <Tool key={index} {...tool} />
+                ))}
+                <MoreMenu {...tool} canWrite={canWrite} />
+                <ExportPopover {...tool} />
+                {refresh}
+              </FoldingTools>
+            </>
+          ) : (
+            refresh
+          )}
+        </div>
+      </Strip>
+    </div>
   )
 }
 
 const tableViews = [
-  { value: 'data', label: 'Data', title: 'Rows' },
-  { value: 'structure', label: 'Structure', title: 'Columns, constraints, indexes' },
-  { value: 'definition', label: 'DDL', title: 'CREATE TABLE definition' },
+  { value: 'data', label: <ViewName icon={Table2} name="Data" />, title: 'Rows' },
+  {
+    value: 'structure',
+    label: <ViewName icon={ListTree} name="Structure" />,
+    title: 'Columns, constraints, indexes',
+  },
+  {
+    value: 'definition',
+    label: <ViewName icon={Code} name="DDL" />,
+    title: 'CREATE TABLE definition',
+  },
 ] as const
 
 function TableViews({ tab }: { tab: WorkbenchTab }) {
@@ -125,7 +153,12 @@ function ResultViews({
 }) {
   const hasNotices = useNoticeCount() > 0
   const tone = tab.queryError ? 'danger' : hasNotices ? 'warning' : undefined
-  const chart = { value: 'chart' as const, label: 'Chart', disabled: !canChart }
+  const chart = {
+    value: 'chart' as const,
+    label: <ViewName icon={ChartColumn} name="Chart" />,
+    title: 'Chart',
+    disabled: !canChart,
+  }
   return (
     <Segmented<ResultView>
       size="sm"
@@ -133,12 +166,13 @@ function ResultViews({
       value={view}
       onChange={(chosen) => useWorkbench.getState().setResultView(tab.id, chosen)}
       options={[
-        { value: 'data', label: 'Data' },
+        { value: 'data', label: <ViewName icon={Table2} name="Data" />, title: 'Data' },
         {
           value: 'message',
+          title: 'Message',
           label: (
             <>
-              Message
+              <ViewName icon={MessageSquareText} name="Message" />
               {tone && <Dot tone={tone} className="size-1.5" />}
             </>
           ),
@@ -146,6 +180,16 @@ function ResultViews({
         ...(resultSlots.ChartBody ? [chart] : []),
       ]}
     />
+  )
+}
+
+/** In a narrow footer the icon stands for the word. */
+function ViewName({ icon: Icon, name }: { icon: LucideIcon; name: string }) {
+  return (
+    <>
+      <Icon className="-mx-0.75 @min-[540px]/footer:hidden" />
+      <span className="@max-[540px]/footer:sr-only">{name}</span>
+    </>
   )
 }
 
@@ -176,7 +220,7 @@ function RowButtons({ tab }: { tab: WorkbenchTab }) {
           <Pill
             title="Add a new row (queued until you commit)"
             aria-label="Row"
-            className="ml-2"
+            className="ml-2 @max-[560px]/footer:ml-1 @max-[560px]/footer:px-1.25"
             onClick={() => setInserting(true)}
           >
             <Plus />
@@ -208,7 +252,7 @@ function RowButtons({ tab }: { tab: WorkbenchTab }) {
         <span
           role="alert"
           data-tooltip={refusal}
-          className="max-w-65 truncate pl-1 text-12 text-danger-text"
+          className="w-0 max-w-65 min-w-10 grow-100 truncate pl-1 text-12 text-danger-text"
         >
           {refusal}
         </span>

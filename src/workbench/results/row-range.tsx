@@ -32,7 +32,7 @@ export function RowRange() {
   const { setPage } = useSession.getState()
   const isLimited = tab.kind !== 'table' && tab.queryResult.truncated
   return (
-    <div className="flex items-center gap-1 whitespace-nowrap tabular-nums">
+    <div className="flex min-w-0 items-center gap-1 whitespace-nowrap tabular-nums @max-[400px]/footer:gap-0">
       {span.isPaged && (
         <IconButton
           variant="plain"
@@ -43,13 +43,15 @@ export function RowRange() {
           <ChevronLeft />
         </IconButton>
       )}
-      <RowCount span={span} isCounting={tab.kind === 'table' && tab.countLoading} />
-      {isLimited && (
-        <span data-tooltip={rowLimitCap(tab.queryResult.rows.length)} className="text-fg-2">
-          {' '}
-          · limited
-        </span>
-      )}
+      <span className="truncate">
+        <RowCount span={span} isCounting={tab.kind === 'table' && tab.countLoading} />
+        {isLimited && (
+          <span data-tooltip={rowLimitCap(tab.queryResult.rows.length)} className="text-fg-2">
+            {' '}
+            · limited
+          </span>
+        )}
+      </span>
       {span.isPaged && (
         <IconButton
           variant="plain"

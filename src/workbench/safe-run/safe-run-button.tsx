@@ -24,10 +24,11 @@ export function SafeRunButton() {
       title={
         refusal ?? `Run inside a transaction and review the rows first (${shortcut('safeRun')})`
       }
+      className="@max-[384px]/actions:px-1.25"
       onClick={() => runCommand('safeRun')}
     >
       <ShieldCheck />
-      Safe Run
+      <span className="@max-[384px]/actions:sr-only">Safe Run</span>
     </Button>
   )
 }

@@ -1,4 +1,5 @@
 import { shortcut } from '../commands/shortcut'
+import { RestoreTabsCheck } from './restore-tabs-check'
 import { Rows, SettingCheck } from './setting-rows'
 
 /** What happens at launch and when a connection is lost. */
@@ -12,12 +13,7 @@ export function GeneralSection() {
       >
         Reconnect to the last connection
       </SettingCheck>
-      <SettingCheck
-        setting="restoreWorkspace"
-        hint="Reopens the last session's query tabs for each connection."
-      >
-        Restore open SQL tabs
-      </SettingCheck>
+      <RestoreTabsCheck />
       <SettingCheck
         setting="autoReconnect"
         caption="Connection lost"

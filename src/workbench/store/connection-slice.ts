@@ -126,7 +126,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     const { pendingEditsByTab, connectionState, txnState } = get()
     if (pendingEditCount(pendingEditsByTab) > 0) set({ connectionActionGate: action })
     else if (connectionState === 'connected' && txnState === 'active') {
-      set({ connectionActionGate: { ...action, endsTransaction: true } })
+      const reconnects = leadsBackTo(lastOpened, action, get())
+      set({ connectionActionGate: { ...action, endsTransaction: true, reconnects } })
     } else await perform(action)
   }
 

@@ -50,9 +50,14 @@ export interface ConnectionSlice {
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
-  /** Held back by staged edits. `refusal` tells why they cannot be committed on this way. */
+  /** Held back by staged edits or an open transaction. `refusal` tells why the edits cannot be committed on this way. */
   connectionActionGate:
-    (ConnectionActionGate & { readonly refusal?: string; readonly endsTransaction?: true }) | null
+    | (ConnectionActionGate & {
+        readonly refusal?: string
+        readonly endsTransaction?: true
+        readonly reconnects?: boolean
+      })
+    | null
   savedConnections: readonly ConnectionConfig[] // most recently updated first
 
   testConnection(

@@ -10,6 +10,7 @@ import { remember } from './page-storage'
 import {
   isPersistable,
   parsePersistedTabs,
+  restoreTabs,
   serializeTabs,
   type PersistedTabStrip,
 } from './persisted-tab-strip'
@@ -110,6 +111,18 @@ export function unrestorableDirtyTabs(session: Session): number {
   return setAside.reduce((sum, { unsavedCount }) => sum + unsavedCount, tabsAtRisk(session).length)
 }
 
+/** Of the other connections, the SQL tabs whose unsaved text is nowhere but in their stored strips. */
+export function unsavedStoredTabs(session: Session): { connectionId: string; title: string }[] {
+  const { tabsConnectionId, tabsSetAside, settings } = session
+  return storedConnectionIds()
+    .filter((id) => id !== tabsConnectionId && !tabsSetAside.has(id))
+    .flatMap((connectionId) => {
+      const strip = loadPersistedTabs(connectionId)
+      const tabs = strip ? restoreTabs(strip, settings.defaultPageSize).tabs : []
+      return tabs.filter(isTabDirty).map(({ title }) => ({ connectionId, title }))
+    })
+}
+
 /** The open SQL tabs with unsaved text that the stored strip would not bring back. */
 export function tabsAtRisk(session: Session): readonly WorkbenchTab[] {
   const { tabs, tabStripStored, settings } = session
@@ -128,6 +141,15 @@ export function stripOwner({ tabsConnectionId: id, savedConnections }: Session):
   if (saved) return engineCaps(saved.engine).sql ? id : null
   // The same files, and the same profile of a workspace, get the same id every time.
   return id.startsWith(DATA_FILE_SESSION_PREFIX) || parseWorkspaceConnectionId(id) ? id : null
+}
+
+function storedConnectionIds(): string[] {
+  try {
+    const keys = Object.keys(localStorage).filter((key) => key.startsWith(STORAGE_PREFIX))
+    return keys.map((key) => key.slice(STORAGE_PREFIX.length))
+  } catch {
+    return []
+  }
 }
 
 function storageKey(connectionId: string): string {

@@ -12,12 +12,11 @@ import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reaso
 import { CancelFailedError } from '../driver'
 import { settledWithin } from '../settled-within'
 import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
+import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
 import { MysqlSession } from './session'
 
 const READ_ONLY_SQL = 'SET SESSION TRANSACTION READ ONLY'
-const STORED_FUNCTIONS_SQL =
-  "SELECT DISTINCT ROUTINE_NAME FROM information_schema.ROUTINES WHERE ROUTINE_TYPE = 'FUNCTION'"
 const IDLE_PROBE_AFTER_MS = 15_000
 const PROBE_TIMEOUT_MS = 5_000
 const KILL_TIMEOUT_MS = 3_000
@@ -147,26 +146,19 @@ export class MysqlConnection {
 
   /** Whether the statement that runs calls a stored function, which may write whatever it declares. */
   async mayWriteByFunction(session: MysqlSession, sql: string): Promise<boolean> {
-    if (session !== this.#primary || this.#config?.readOnly || !sql.includes('(')) return false
-    const text = sql.toLowerCase().replace(/[`"]?\s*\(/g, '(')
-    const isCalled = ([name]: Row) =>
-      text
-        .split(`${String(name).toLowerCase()}(`)
-        .slice(0, -1)
-        .some((before) => !/[\w$]/.test(before.slice(-1)))
-    return this.#runBeside(session, STORED_FUNCTIONS_SQL).then(
-      (names) => names.some(isCalled),
+    if (session !== this.#primary || this.#config?.readOnly) return false
+    return callsStoredFunction(sql, (...query) => this.#runBeside(session, ...query)).catch(
       () => true,
     )
   }
 
-  async #runBeside(busy: MysqlSession, sql: string): Promise<Row[]> {
+  async #runBeside(busy: MysqlSession, sql: string, params?: string[]): Promise<Row[]> {
     const aux = this.#aux
-    if (aux && aux !== busy && !aux.isBusy) return (await aux.run(sql)).rows
+    if (aux && aux !== busy && !aux.isBusy) return (await aux.run(sql, params)).rows
     // A session runs one statement at a time, and this one cannot wait behind a long one.
     const passing = new MysqlSession(await dial(this.#config!), this.#lose)
     try {
-      return (await passing.run(sql)).rows
+      return (await passing.run(sql, params)).rows
     } finally {
       passing.close()
     }

@@ -101,6 +101,32 @@ describe('reading', () => {
     expect(await worker.query(endless, { maxRows: 5 })).toMatchObject({ truncated: true })
   })
 
+  test('and one that reaches the function through views, while other views are stopped', async () => {
+    await onServer(
+      `CREATE FUNCTION keep_item(n int) RETURNS int BEGIN
+        IF n > 3 THEN INSERT INTO items (id) VALUES (n); END IF; RETURN n; END`,
+      `CREATE VIEW keeping AS SELECT keep_item(seq) AS n, repeat('x', 5000) AS pad FROM seq_1_to_5000`,
+      'CREATE VIEW `All kept` AS SELECT * FROM keeping',
+      'CREATE VIEW keeping_nothing AS SELECT abs(seq) AS session FROM seq_1_to_100000000000',
+    )
+    const capped = { rowCount: 5, truncated: true }
+    expect(await worker.query('SELECT * FROM `All kept`', { maxRows: 5 })).toMatchObject(capped)
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[5_000]])
+    const endless = 'SELECT session FROM keeping_nothing'
+    expect(await worker.query(endless, { maxRows: 5 })).toMatchObject(capped)
+
+    // This user may not see what a view is made of.
+    const user = database.slice(0, 30)
+    await onServer(
+      'DELETE FROM items',
+      `CREATE USER ${user} IDENTIFIED BY 'secret'`,
+      `GRANT SELECT, EXECUTE ON ${database}.* TO ${user}`,
+    )
+    await connect({ user, password: 'secret' })
+    expect(await worker.query('SELECT * FROM keeping', { maxRows: 5 })).toMatchObject(capped)
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[4_997]])
+  })
+
   test('no statement runs hidden behind a routine whose end was misread', async () => {
     const hidden = 'CREATE PROCEDURE q() SELECT 1 AS begin; DELETE FROM items'
     await expect(worker.query(hidden)).rejects.toThrow('error in your SQL syntax')

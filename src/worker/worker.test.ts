@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { createPostgresDatabase, runOnPostgres } from '../../tests/support/servers'
+import { countSleepers, createPostgresDatabase, runOnPostgres } from '../../tests/support/servers'
 import {
   postgresConfig,
   startWorker,
@@ -27,6 +27,8 @@ const sessionsOnServer = async () =>
     `SELECT pid, application_name AS name FROM pg_stat_activity WHERE datname = $1 ORDER BY name`,
     [database],
   )
+
+const untilAsleep = () => expect.poll(() => countSleepers('postgres18', database)).toBe(1)
 
 const failureOf = (request: Promise<unknown>) =>
   request.then(
@@ -70,9 +72,7 @@ test('disconnecting stops a statement that still runs, so that it cannot commit 
   await connect()
   await worker.query('CREATE TABLE late (n int)')
   const insert = failureOf(worker.query('INSERT INTO late SELECT 1 FROM pg_sleep(20)'))
-  const sleeping = `SELECT FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = $1`
-  const sleepers = () => runOnPostgres('postgres18', database, sleeping, [database])
-  await expect.poll(sleepers).toHaveLength(1)
+  await untilAsleep()
   await worker.ask('disconnect', {})
   expect(await insert).toBeDefined()
   await expect.poll(sessionsOnServer).toEqual([])
@@ -82,9 +82,11 @@ test('disconnecting stops a statement that still runs, so that it cannot commit 
 test.each(['ketrel', 'ketrel-aux'])(
   'a killed session (%s) is reported as a lost connection, with the transaction that died',
   async (name) => {
+    await expect.poll(sessionsOnServer).toEqual([]) // those of the test before have the same names
     await connect()
     await worker.query('BEGIN')
     const sleeping = name === 'ketrel' ? failureOf(worker.query('SELECT pg_sleep(20)')) : undefined
+    if (sleeping) await untilAsleep()
     const { pid } = (await sessionsOnServer()).find((session) => session.name === name)!
     await runOnPostgres('postgres18', 'postgres', 'SELECT pg_terminate_backend($1)', [pid])
     const lost = { fatal: 'connection-lost', txnLost: true }
@@ -109,6 +111,7 @@ test('side reads run beside a long statement', async () => {
   const long = worker.query('SELECT pg_sleep(20)')
   await worker.ask('sidebandQuery', { sql: 'SELECT 1' })
   await worker.ask('introspect', {})
+  await untilAsleep()
   expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
   await expect(long).rejects.toThrow('canceling statement due to user request')
 })

@@ -21,6 +21,15 @@ export async function createPostgresDatabase(server: PostgresServer): Promise<st
   return name
 }
 
+/**
+ * How many sessions of a database are in `pg_sleep`. A cancel has to wait for that: the server ignores one
+ * that comes before it has begun the statement.
+ */
+export async function countSleepers(server: PostgresServer, database: string): Promise<number> {
+  const sql = `SELECT FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = $1`
+  return (await runOnPostgres(server, 'postgres', sql, [database])).length
+}
+
 /** Runs SQL as the superuser over a connection of its own, for preparing and for checking. */
 export async function runOnPostgres(
   server: PostgresServer,

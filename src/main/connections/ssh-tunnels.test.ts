@@ -115,7 +115,8 @@ test('a lost tunnel is noticed at once by whoever uses it, and opened anew', asy
     const localEnd = await open(viaRelay)
     const client = new pg.Client({ ...servers.postgres15, database: 'postgres', ...localEnd })
     await client.connect()
-    const broken = once(client, 'error')
+    // It may report both the reset and the end.
+    const broken = new Promise((resolve) => client.on('error', resolve))
     relay.cut()
     await broken
     expect(tunnels.tunnelForwardError('a')).toContain('lost')

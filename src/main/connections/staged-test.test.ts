@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { connect, createServer, type AddressInfo, type Server } from 'node:net'
+import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { createServer as createTlsServer } from 'node:tls'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { logIn } from '../../../tests/support/log-in'
@@ -52,6 +52,8 @@ function summary(result: ConnectTestResult): string {
 
 async function listen(server: Server): Promise<{ host: string; port: number }> {
   standIns.push(server)
+  // A client that hangs up with the greeting unread resets the connection.
+  server.on('connection', (socket: Socket) => socket.on('error', () => {}))
   await once(server.listen(0, '127.0.0.1'), 'listening')
   return { host: '127.0.0.1', port: (server.address() as AddressInfo).port }
 }
@@ -114,7 +116,7 @@ test('MySQL switches to TLS after its greeting', async () => {
       socket.write(Buffer.concat([header, greeting]))
       socket.once('data', (received) => {
         const requestLength = 36
-        const behind = connect(secured)
+        const behind = connect(secured).on('error', () => socket.destroy())
         behind.write(received.subarray(requestLength))
         socket.pipe(behind).pipe(socket)
       })

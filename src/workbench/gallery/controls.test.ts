@@ -113,6 +113,7 @@ describe('dialogs', () => {
     await page.keyboard.press('ArrowUp') // past a disabled row
     await expect.poll(focused).toBe('Size')
     await page.keyboard.press('End')
+    await expect.poll(focused).toBe('Drop…')
     await page.keyboard.press('Enter')
     await page.getByRole('dialog', { name: 'Run destructive query on production?' }).waitFor()
     await expect.poll(focused).toBe('Cancel')
@@ -165,17 +166,18 @@ test('a field that stores itself does so once for each text, and tries a refused
   await page.clock.runFor(200)
   expect(await stored()).toBe('Stored: ')
   await page.clock.runFor(100)
-  expect(await stored()).toBe('Stored: key')
+  await expect.poll(stored).toBe('Stored: key')
 
   await field.fill('key2')
   await field.blur() // does not wait
   await page.clock.runFor(1_000)
-  expect(await stored()).toBe('Stored: key, key2')
+  await expect.poll(stored).toBe('Stored: key, key2')
 
   await field.fill('wrong')
   await page.clock.runFor(300)
+  await expect.poll(stored).toBe('Stored: key, key2, wrong')
   await field.blur()
-  expect(await stored()).toBe('Stored: key, key2, wrong, wrong')
+  await expect.poll(stored).toBe('Stored: key, key2, wrong, wrong')
 })
 
 test('a table of 5,000 rows draws those in sight and follows the keyboard', async () => {

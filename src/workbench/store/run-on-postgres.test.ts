@@ -2,15 +2,16 @@
 
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
-import { createPostgresDatabase } from '../../../tests/support/servers'
+import { countSleepers, createPostgresDatabase } from '../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
 import { activeTab, patchTabById } from './patch-tab'
 
 let worker: TestWorker
+let database: string
 
 beforeAll(async () => {
   worker = await startWorker()
-  const database = await createPostgresDatabase('postgres18')
+  database = await createPostgresDatabase('postgres18')
   await worker.ask('connect', { config: postgresConfig('postgres18', database) })
 })
 afterAll(async () => {
@@ -53,6 +54,7 @@ test('a running statement is stopped at once, and the rest of the script does no
   const { session, run } = await connected()
   const running = run('select 1; select pg_sleep(60); select 3')
   await vi.waitFor(() => expect(activeTab(session.getState())?.queryResults).toHaveLength(1))
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
   const asked = Date.now()
   await session.getState().cancelQuery()
   const tab = await running

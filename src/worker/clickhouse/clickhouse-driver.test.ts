@@ -195,7 +195,9 @@ test('a cancel ends the request and the statement on the server', async () => {
   const cancelled = 'canceling statement due to user request'
   const slow = worker.query('SELECT hangs')
   const slowRead = worker.ask('sidebandQuery', { sql: 'SELECT hangs aside' })
-  await expect.poll(() => clickhouse.lastAsked(/hangs aside/)).toBeDefined()
+  for (const sql of [/hangs$/, /hangs aside/]) {
+    await expect.poll(() => clickhouse.lastAsked(sql)).toBeDefined()
+  }
   expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
   await expect(slow).rejects.toThrow(cancelled)
   const { query_id } = clickhouse.lastAsked(/hangs$/)!.settings

@@ -18,7 +18,7 @@ const front = createServer((client) => {
   const server = connect(servers.mariadb.port, servers.mariadb.host)
   for (const socket of [client, server]) socket.on('error', () => {})
   client.on('close', () => server.destroy())
-  void greet(client, server)
+  greet(client, server).catch(() => client.destroy()) // one that refuses the certificate may reset
 })
 
 async function greet(client: Socket, server: Socket): Promise<void> {

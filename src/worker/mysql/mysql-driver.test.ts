@@ -9,6 +9,7 @@ import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { openRows } from '../../shared/results/open-rows'
+import { MysqlDriver } from './mysql-driver'
 
 let worker: TestWorker
 let database: string
@@ -167,33 +168,50 @@ describe('reading', () => {
 describe('cancelling', () => {
   const cancelled = 'canceling statement due to user request'
   const slowSql = 'SELECT count(*) FROM seq_1_to_1000000 a, seq_1_to_1000000 b'
+  // The server forgets a kill that comes before it has begun the statement.
+  const slowOnServer = () =>
+    onServer(`SELECT id FROM information_schema.processlist
+      WHERE db = database() AND info = '${slowSql}' AND state = 'Sending data'`)
 
   test('stops the statement that runs, and no other', async () => {
     const slow = worker.query(`${slowSql}; DELETE FROM items`)
     const waiting = worker.query('SELECT count(*) FROM items')
-    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect.poll(slowOnServer).toHaveLength(1)
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
     expect((await waiting).rows).toEqual([[3]])
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
   })
 
   test('does not wait for a side read, which can be cancelled as well', async () => {
-    const slowRead = sideRead(slowSql)
+    const slowRead = worker.ask('sidebandQuery', { sql: slowSql })
     const slow = worker.query(slowSql)
-    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await expect.poll(slowOnServer).toHaveLength(2)
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
-    await expect.poll(() => worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
+    expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(slowRead).rejects.toThrow(cancelled)
   })
 
+  test('keeps a side read from starting whose transaction was only just opening', async () => {
+    const driver = new MysqlDriver()
+    try {
+      await driver.connect(mysqlConfig(database))
+      await driver.sidebandQuery('SELECT 1') // opens the side session
+      const read = driver.sidebandQuery('SELECT 2').catch(String)
+      while (!(await driver.cancelAux())); // no answer of the server gets in between
+      expect(await read).toContain(cancelled)
+    } finally {
+      await driver.disconnect()
+    }
+  })
+
   test('a closed connection leaves nothing running', async () => {
-    const slow = worker.query(`/* left over */ ${slowSql}`)
-    const running = `SELECT id FROM information_schema.processlist WHERE info LIKE '%left over%'
-      AND id <> connection_id()`
-    await expect.poll(() => onServer(running)).toHaveLength(1)
+    const slow = worker.query(slowSql)
+    await expect.poll(slowOnServer).toHaveLength(1)
     await worker.ask('disconnect', {})
     await expect(slow).rejects.toThrow()
-    expect(await onServer(running)).toEqual([])
+    await expect.poll(slowOnServer).toEqual([]) // left alone, it would run for hours
   })
 
   test('time limits hold on both sessions', async () => {

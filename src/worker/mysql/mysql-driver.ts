@@ -198,6 +198,7 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#connection.withAux(async (aux) => {
       await aux.run('START TRANSACTION READ ONLY')
       try {
+        if (aux.isCancelled) throw new Error(CANCELLED_BY_USER)
         const result = await readBounded(this.#connection, aux, sql, params, limits)
         return { ...result, durationMs: performance.now() - startedAt }
       } finally {

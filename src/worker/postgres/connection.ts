@@ -153,7 +153,8 @@ export class PostgresConnection {
     // The server would go on with a statement whose client is gone, and even commit it.
     const running = [primary, aux].filter(({ isBusy }) => isBusy)
     await Promise.all(running.map((session) => this.#cancel(control, session).catch(() => {})))
-    const idle = Promise.all(running.map((session) => session.whenIdle()))
+    // A statement may hear of its cancel before the control session does.
+    const idle = Promise.all([...running, control].map((session) => session.whenIdle()))
     await settledWithin(this.liveness.closeTimeoutMs, idle)
     await Promise.all([primary, control, aux].map((session) => session.end()))
   }

@@ -1,6 +1,8 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
+import type { PgNotification } from '../../shared/notifications/listen-notify'
+import { PgListener } from './listener'
 
 let worker: TestWorker
 let database: string
@@ -39,11 +41,24 @@ test('hears a channel by its exact name, also while a transaction is open', asyn
 })
 
 test('a flood is cut, and says by how much', async () => {
-  await worker.ask('pgListen', { channel: 'flood' })
-  await worker.query(`SELECT pg_notify('flood', n::text) FROM generate_series(1, 1250) n`)
-  await expect.poll(() => payloads().at(-1)).toMatch(/dropped/)
-  expect(payloads().slice(0, 200)).toEqual(Array.from({ length: 200 }, (_, n) => String(n + 1)))
-  expect(received()[200]).toMatchObject({
+  const heard: PgNotification[] = []
+  const flooded = new PgListener(() => postgresConfig('postgres18', database))
+  flooded.listener = (notification) => heard.push(notification)
+  try {
+    await flooded.listen('flood')
+    // Time stands still, so that all of it is one flood however slowly it arrives.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    await worker.query(`SELECT pg_notify('flood', n::text) FROM generate_series(1, 1250) n`)
+    await flooded.listen('other') // its answer comes behind the notifications
+    vi.runOnlyPendingTimers()
+  } finally {
+    vi.useRealTimers()
+    await flooded.close()
+  }
+  expect(heard.slice(0, -1).map(({ payload }) => payload)).toEqual(
+    Array.from({ length: 200 }, (_, n) => String(n + 1)),
+  )
+  expect(heard.at(-1)).toMatchObject({
     channel: '(ketrel)',
     pid: 0,
     payload: '1,050 notifications were dropped: the channel is faster than the viewer can show.',
@@ -51,6 +66,7 @@ test('a flood is cut, and says by how much', async () => {
 })
 
 test('a lost listener is announced, and listening again resumes', async () => {
+  await expect.poll(listeners).toEqual([]) // of the test before
   await worker.ask('pgListen', { channel: 'news' })
   const [listener] = await listeners()
   await runOnPostgres('postgres18', 'postgres', 'SELECT pg_terminate_backend($1)', [listener!.pid])

@@ -1,10 +1,13 @@
 import { existsSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
+import { startLongRowRelay } from '../../../tests/support/long-row-relay'
 import {
+  countSleepers,
   createPostgresDatabase,
   runOnPostgres,
+  servers,
   type PostgresServer,
 } from '../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
@@ -98,9 +101,11 @@ describe('reading', () => {
   })
 
   test('a row that no text can hold ends a result and fails an export, but not the session', async () => {
-    const sql = `SELECT i, CASE i WHEN 2 THEN repeat(repeat('x', 1000), 540000) END
-      FROM generate_series(1, 3) i`
-    expect(await worker.query(sql)).toMatchObject({ rows: [[1, null]], truncated: true })
+    const relay = await startLongRowRelay(servers.postgres18)
+    onTestFinished(relay.stop)
+    await connect(relay.address)
+    const sql = `VALUES ('first'), ('too long'), ('last')`
+    expect(await worker.query(sql)).toMatchObject({ rows: [['first']], truncated: true })
     const filePath = join(tmpdir(), `${database}.csv`)
     await expect(worker.ask('exportQuery', { sql, format: 'csv', filePath })).rejects.toThrow(
       'A row of this result is larger than 512 MB',
@@ -172,11 +177,13 @@ describe('reading', () => {
 
 describe('cancelling', () => {
   const cancelled = 'canceling statement due to user request'
+  const untilAsleep = () => expect.poll(() => countSleepers('postgres18', database)).toBe(1)
 
   test('stops the statement that runs, and answers when there is none', async () => {
     const slow = worker.query('SELECT pg_sleep(20)')
     const waiting = worker.query('SELECT 1')
-    await expect.poll(() => worker.ask('cancel', {})).toMatchObject({ delivered: true })
+    await untilAsleep()
+    expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
     expect((await waiting).rows).toEqual([[1]])
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
@@ -184,7 +191,8 @@ describe('cancelling', () => {
 
   test('stops a side read', async () => {
     const slow = worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })
-    await expect.poll(() => worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
+    await untilAsleep()
+    expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
   })
 
@@ -222,15 +230,15 @@ describe('transactions', () => {
 
   test('a statement timeout set within one holds on both sessions after it', async () => {
     await worker.query('BEGIN')
-    await worker.ask('setStatementTimeout', { timeoutMs: 100 })
-    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(5)' })).rejects.toThrow(
+    await worker.ask('setStatementTimeout', { timeoutMs: 1_000 }) // the quick ones must fit into it
+    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })).rejects.toThrow(
       'canceling statement due to statement timeout',
     )
-    await worker.query('SELECT pg_sleep(0.2)')
+    await worker.query('SELECT pg_sleep(1.1)')
     await worker.query('ROLLBACK')
-    await expect(worker.query('SELECT pg_sleep(5)')).rejects.toThrow('statement timeout')
+    await expect(worker.query('SELECT pg_sleep(20)')).rejects.toThrow('statement timeout')
     await connect() // without a timeout the last one stays
-    expect(await rowsOf('SHOW statement_timeout')).toEqual([['100ms']])
+    expect(await rowsOf('SHOW statement_timeout')).toEqual([['1s']])
     await worker.ask('setStatementTimeout', { timeoutMs: 0 })
   })
 })

@@ -175,7 +175,13 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
 
   test('a cancel takes effect at once and leaves the table as it was', async () => {
     worker.events.length = 0
-    const running = run('csv', `id,name\n${rows(300_000).join('\n')}`)
+    // Each batch takes its time, or a fast machine could be done before the cancel.
+    const preStatements = [
+      `CREATE FUNCTION dawdle() RETURNS trigger LANGUAGE plpgsql AS
+        $$ BEGIN PERFORM pg_sleep(0.1); RETURN NULL; END $$`,
+      'CREATE TRIGGER dawdle BEFORE INSERT ON "Items" EXECUTE FUNCTION dawdle()',
+    ]
+    const running = run('csv', `id,name\n${rows(300_000).join('\n')}`, { preStatements })
     await expect.poll(() => worker.events.length).toBeGreaterThan(2)
     await worker.ask('importCancel', { jobId: 'job' })
     const { rowsRead, ...result } = await running

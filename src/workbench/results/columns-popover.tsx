@@ -64,7 +64,7 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
         items={columns}
         textOf={({ name, type }) => `${name} ${type}`}
         empty="No matching column"
-        listClassName="max-h-100"
+        maxHeight={400}
         titleOf={({ name }) => (hiddenColumns.has(name) ? 'Show column' : 'Hide column')}
         isChosen={({ name }) => !hiddenColumns.has(name)}
         onChoose={({ name }) => session.toggleColumnHidden(name)}

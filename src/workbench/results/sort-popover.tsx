@@ -48,7 +48,7 @@ export function SortPopover({ tab, result }: ToolProps) {
         search={holding}
         empty="No matching columns"
         hint="Click a column to sort"
-        listClassName="max-h-80"
+        maxHeight={320}
         onChoose={(column) => changeSort(tab, cycled(tab, column))}
       >
         {(column) => (

@@ -42,7 +42,7 @@ export function ColumnCombobox({ columns, value, onChange }: ColumnComboboxProps
           items={columns}
           textOf={({ name, dataType }) => `${name} ${dataType}`}
           empty="No matching column"
-          listClassName="max-h-70"
+          maxHeight={280}
           isChosen={({ name }) => name === value}
           onChoose={({ name }) => {
             onChange(name)

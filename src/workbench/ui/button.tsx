@@ -4,6 +4,7 @@ import { cn } from './cn'
 const look = cn(
   'inline-flex items-center justify-center gap-1.5 rounded-sm text-13 whitespace-nowrap',
   'transition-colors duration-(--dur-fast) outline-none focus-visible:shadow-focus',
+  'active:transition-none', // a press shows at once, and no fading shares its frame with what it opens
   // A disabled button still takes the pointer, so that its tooltip can say why.
   'disabled:cursor-not-allowed disabled:opacity-40',
   '[&_svg]:pointer-events-none',

@@ -1,6 +1,5 @@
 import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { arrowTarget } from './arrow-target'
-import { cn } from './cn'
 import { fuzzyFilter } from './fuzzy-match'
 import { SidebarSearch } from './sidebar-search'
 
@@ -16,13 +15,12 @@ export interface SearchListProps<Item> {
   placeholder?: string // without one there is no search box
   empty: string
   hint?: ReactNode
-  listClassName?: string
+  maxHeight: number // of the rows, in px
 }
 
-// Only the rows in sight and a few around them are in the page. No list is as high as all of these.
+// Only the rows in sight and a few around them are in the page.
 const ROW_PX = 24
-const ROWS_DRAWN = 22
-const ROWS_ABOVE = 2
+const ROWS_AROUND = 1
 
 /** A list to choose from, with the pointer or the keys, that grows shorter as one types. */
 export function SearchList<Item>({
@@ -37,7 +35,7 @@ export function SearchList<Item>({
   placeholder,
   empty,
   hint,
-  listClassName,
+  maxHeight,
 }: SearchListProps<Item>) {
   const id = useId()
   const list = useRef<HTMLDivElement>(null)
@@ -46,8 +44,9 @@ export function SearchList<Item>({
   const [topRow, setTopRow] = useState(0)
   const found = typed.trim() === '' ? items : search(items, typed, textOf)
   const current = Math.min(highlighted, found.length - 1)
-  const start = Math.max(0, Math.min(topRow - ROWS_ABOVE, found.length - ROWS_DRAWN))
-  const drawn = found.slice(start, start + ROWS_DRAWN)
+  const rowsDrawn = Math.ceil(maxHeight / ROW_PX) + 2 * ROWS_AROUND
+  const start = Math.max(0, Math.min(topRow - ROWS_AROUND, found.length - rowsDrawn))
+  const drawn = found.slice(start, start + rowsDrawn)
   const activeId = current < 0 ? undefined : `${id}-${current}`
 
   function moveOrChoose(event: KeyboardEvent): void {
@@ -98,10 +97,8 @@ export function SearchList<Item>({
           onKeyDown: moveOrChoose,
         })}
         onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / ROW_PX))}
-        className={cn(
-          'max-h-100 overflow-auto p-1 outline-none [overflow-anchor:none]',
-          listClassName,
-        )}
+        style={{ maxHeight }}
+        className="overflow-auto p-1 outline-none [overflow-anchor:none]"
       >
         <div style={{ height: start * ROW_PX }} />
         {drawn.map((item, offset) => (

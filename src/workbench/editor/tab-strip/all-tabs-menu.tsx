@@ -44,7 +44,7 @@ function TabSearch({ ids, shownId, onDone }: AllTabsMenuProps & { onDone: () => 
       label="Search tabs"
       placeholder="Search tabs"
       empty="No tab has this name."
-      listClassName="max-h-80"
+      maxHeight={320}
     >
       {({ id, kind, title }) => (
         <>

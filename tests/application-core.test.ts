@@ -4,7 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase } from './support/servers'
+import { countSleepers, createPostgresDatabase } from './support/servers'
 import { shellScreen } from './support/shell-screen'
 import { postgresConfig } from './support/worker'
 
@@ -27,7 +27,8 @@ test('a statement comes back with its rows, and can be stopped', async () => {
   const { rows } = await page.evaluate(() => ketrel.query.run('SELECT 1, $1::text', ['two']))
   expect(rows).toEqual([[1, 'two']])
   const slow = page.evaluate(() => ketrel.query.run('SELECT pg_sleep(60)').catch(String))
-  await expect.poll(() => page.evaluate(() => ketrel.query.cancel())).toBe('sent')
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  expect(await page.evaluate(() => ketrel.query.cancel())).toBe('sent')
   await expect(slow).resolves.toContain('canceling statement due to user request')
 })
 

@@ -89,8 +89,12 @@ test.each(roads)('%s', async (name, slow, configOf) => {
       const rows = async () => (await run('SELECT id, name FROM items ORDER BY id')).rows
 
       const endless = run(slow).catch(String)
-      while ((await ketrel.query.cancel()) === 'nothing-running');
-      const cancelled = await endless
+      // A server ignores a cancel that comes before it has begun the statement.
+      let cancelled: unknown
+      while (cancelled === undefined) {
+        await ketrel.query.cancel()
+        cancelled = await Promise.race([endless, new Promise((again) => setTimeout(again, 1_000))])
+      }
 
       const begun = await ketrel.txn.begin()
       const { rowCount } = await run('DELETE FROM items')

@@ -4,12 +4,13 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
 import { paste } from './support/paste'
-import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { countSleepers, createPostgresDatabase, runOnPostgres } from './support/servers'
 
 let app: RunningApplication
+let database: string
 
 beforeAll(async () => {
-  const database = await createPostgresDatabase('postgres18')
+  database = await createPostgresDatabase('postgres18')
   await runOnPostgres(
     'postgres18',
     database,
@@ -111,6 +112,7 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await page.keyboard.type('60')
   await page.keyboard.press('Enter')
   await page.getByText('Running query…').waitFor()
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
   await page.keyboard.press('Control+.') // the editor has it again
   await page.getByRole('heading', { name: 'Query cancelled' }).waitFor()
 

@@ -156,6 +156,21 @@ test('segments take arrow keys, skip what is disabled and go round the ends', as
   }
 })
 
+test('a choice gives the focus back to its field, unless another one has it by then', async () => {
+  await controlsWithoutTime()
+  const choice = page.getByRole('combobox', { name: 'TLS' })
+  const other = page.getByRole('textbox').first()
+  for (const goesOn of [false, true]) {
+    await choice.click()
+    await page.clock.runFor(100)
+    await page.getByRole('option', { name: 'Require' }).click()
+    await page.getByRole('option', { name: 'Require' }).waitFor({ state: 'detached' })
+    if (goesOn) await other.focus()
+    await page.clock.runFor(100)
+    await (goesOn ? other : choice).and(page.locator(':focus')).waitFor()
+  }
+})
+
 test('a field that stores itself does so once for each text, and tries a refused one again', async () => {
   await controlsWithoutTime()
   const field = page.getByLabel('API key')

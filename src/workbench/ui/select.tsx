@@ -41,6 +41,10 @@ export function SelectContent({
         position={position}
         sideOffset={4}
         collisionPadding={12}
+        // The focus returns a moment after the choice. Whoever has gone on to another field stays there.
+        onCloseAutoFocus={(event) => {
+          if (document.activeElement !== document.body) event.preventDefault()
+        }}
         className={cn(
           'z-50 max-h-[min(384px,var(--radix-select-content-available-height))] min-w-32 animate-popover overflow-hidden',
           'rounded-md bg-raised text-13 text-fg shadow-popover',

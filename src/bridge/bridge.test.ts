@@ -13,7 +13,7 @@ import {
   ShellChannel,
   takeDroppedFilesExpression,
 } from '../shared/bridge/page-hooks'
-import type {} from '../workbench/ipc' // the types of the globals
+import type {} from '../workbench/base/ipc' // the types of the globals
 
 const html = `<!doctype html>
   <script>window.early = ketrel.ping.main({ message: 'hi' })</script>

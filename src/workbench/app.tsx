@@ -1,13 +1,13 @@
 import { useEffect } from 'react'
 import { HostKeyDialog } from './connections/host-key-dialog'
-import { DataFilesDialogs } from './data-files/data-files-dialogs'
+import { DataFilesDialogs } from './connections/data-files-dialogs'
 import { AppShell } from './shell/app-shell'
 import { ErrorBoundary } from './shell/error-boundary'
 import { LiveAnnouncer } from './shell/live-announcer'
 import { listenToApplication } from './shell/listen-to-application'
-import { useLaunch } from './shell/use-launch'
+import { useLaunch } from './shell/launch/use-launch'
 import { TooltipLayer } from './ui/tooltip-layer'
-import { UpdateToasts } from './updates/update-toasts'
+import { UpdateToasts } from './shell/update-toasts'
 
 export function App() {
   useEffect(listenToApplication, []) // first, so that nothing is missed that the launch sets off

@@ -1,7 +1,7 @@
 import { StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { App } from './app'
-import { markPlatform } from './shell/page-platform'
+import { markPlatform } from './base/page-platform'
 import { reportUnsavedState } from './shell/report-unsaved-state'
 import { useSession } from './store/use-session'
 import './styles.css'

@@ -33,7 +33,8 @@ export async function openSessionStore(
     ...answers,
   })
   const { useSession } = await import('../../src/workbench/store/use-session')
-  flushFormerStore = (await import('../../src/workbench/store/tab-persistence')).flushPersistedTabs
+  flushFormerStore = (await import('../../src/workbench/store/tabs/tab-persistence'))
+    .flushPersistedTabs
   await useSession.getState().loadSettings()
   await useSession.getState().loadSavedConnections()
   return { session: useSession, bridge, storage, settings }

@@ -3,7 +3,7 @@
 
 import { rm } from 'node:fs/promises'
 import { ingestJournal } from './ingest-journal'
-import { writeFileAtomicAsync } from './write-file-atomic'
+import { writeFileAtomicAsync } from '../files/write-file-atomic'
 
 interface Job {
   readonly snapshot: unknown // null deletes the journal

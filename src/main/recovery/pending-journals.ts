@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { journalHasContent, RecoveryJournal } from '../../shared/recovery/recovery-journal'
-import { syncFolder, writeFileAtomic } from './write-file-atomic'
+import { syncFolder, writeFileAtomic } from '../files/write-file-atomic'
 
 const DAY_MS = 24 * 60 * 60 * 1_000
 const PENDING_MAX_AGE_MS = 14 * DAY_MS

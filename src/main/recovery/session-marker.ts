@@ -4,7 +4,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
-import { writeFileAtomic } from './write-file-atomic'
+import { writeFileAtomic } from '../files/write-file-atomic'
 
 const SessionMarker = z.object({
   v: z.literal(1),

@@ -79,7 +79,7 @@ test('a tab is chosen by its place among those that can be seen', async () => {
 
 test('what is typed while a file is being written stays modified', async () => {
   const { session, runCommand } = await openCommands('postgres')
-  const { isTabDirty } = await import('../store/is-tab-dirty')
+  const { isTabDirty } = await import('../store/tabs/is-tab-dirty')
   const { useUpdateToasts } = await import('../store/use-update-toasts')
   const write = vi.fn(async () => session.getState().setSql('select 12'))
   const file = { write, close: async () => {}, abort: async () => {} }

@@ -1,8 +1,8 @@
 // Saving the active editor to a file, and opening a file in an editor.
 
-import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from '../files/sql-files'
-import { errorText } from '../store/error-text'
-import { activeTab } from '../store/patch-tab'
+import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from './sql-files'
+import { errorText } from '../base/error-text'
+import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 

@@ -1,10 +1,10 @@
 // The tabs as the user counts them: Mod+2 is the second one that can be seen.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
-import { isSplit, paneTabIds, type Pane } from '../panes/pane-layout'
-import { snapshot } from '../panes/use-panes'
+import { isSplit, paneTabIds, type Pane } from '../store/tabs/pane-layout'
+import { snapshot } from '../store/tabs/use-panes'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/workbench-tab'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { engineOf } from './command-available'
 
 /** Of a split canvas: those of one pane, the focused one unless another is named. */

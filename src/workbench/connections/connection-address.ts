@@ -2,7 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { databaseLabel } from '../../shared/connections/database-label'
-import { hostLabel } from '../presentation/host-label'
+import { hostLabel } from '../store/presentation/host-label'
 import { opensFile } from './field-element-id'
 
 export function connectionAddress(connection: ConnectionConfig, presenting: boolean): string {

@@ -46,7 +46,7 @@ import {
   useConnectionEditor,
   type ConnectionEditor as Editor,
 } from './use-connection-editor'
-import { errorText } from '../store/error-text'
+import { errorText } from '../base/error-text'
 
 export function ConnectionEditor() {
   const editor = useConnectionEditor()

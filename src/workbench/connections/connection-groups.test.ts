@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { ConnectionConfig } from '../../shared/connections/connection-config'
-import { metaLine } from '../home/meta-line'
+import { metaLine } from './meta-line'
 import { groupConnections } from './connection-groups'
 
 const least = { id: '1', name: 'x', host: 'db1', port: 5432, password: '' }

@@ -2,7 +2,7 @@
 
 import { Check, Minus, X } from 'lucide-react'
 import type { ConnectStageSchema } from '../../shared/connections/connect-test'
-import { formatDuration } from '../results/format-duration'
+import { formatDuration } from '../base/format-duration'
 import { cn } from '../ui/cn'
 import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'

@@ -1,7 +1,7 @@
 // The database file of SQLite and DuckDB.
 
 import { FileSpreadsheet } from 'lucide-react'
-import { pickAndOpenDataFiles } from '../data-files/use-data-files'
+import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Input } from '../ui/input'

@@ -6,8 +6,8 @@ import {
   HOST_KEY_PROMPT_TIMEOUT_MS,
   type SshHostKeyPrompt,
 } from '../../shared/connections/host-key'
-import { ipc } from '../ipc'
-import { bridgePlatform } from '../shell/page-platform'
+import { ipc } from '../base/ipc'
+import { bridgePlatform } from '../base/page-platform'
 import { ConfirmDialog } from '../ui/confirm-dialog'
 import { Notice } from '../ui/notice'
 

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { pendingEditCount } from '../edits/edits-by-tab'
+import { pendingEditCount } from '../store/edits/edits-by-tab'
 import type { ConnectionActionGate } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'

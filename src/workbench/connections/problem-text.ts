@@ -4,7 +4,7 @@ import type {
   ConnectDiagnosisSchema,
   ConnectStageSchema,
 } from '../../shared/connections/connect-test'
-import { formatDuration } from '../results/format-duration'
+import { formatDuration } from '../base/format-duration'
 
 export function problemText(
   { title, detail, fixes, raw }: ConnectDiagnosisSchema,

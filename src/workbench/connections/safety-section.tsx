@@ -3,7 +3,7 @@
 import { useState } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SafeModeLevel } from '../../shared/settings/settings-shape'
-import { SAFE_MODE_LABEL, SAFE_MODE_LEVELS } from '../safe-mode/safe-mode-level'
+import { SAFE_MODE_LABEL, SAFE_MODE_LEVELS } from '../store/safe-mode/safe-mode-level'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'

@@ -5,8 +5,8 @@
 
 import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { ipc } from '../ipc'
-import { errorText } from '../store/error-text'
+import { ipc } from '../base/ipc'
+import { errorText } from '../base/error-text'
 import type { ConnectionTestOutcome, Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
@@ -15,7 +15,7 @@ import { opensFile } from './field-element-id'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm, tunnelFromForm } from './read-connection-form'
 import { storedSecrets } from './stored-secrets'
-import { useConnectionDraft } from './use-connection-draft'
+import { useConnectionDraft } from '../store/use-connection-draft'
 
 export interface EditedConnection {
   readonly form: ConnectionForm

@@ -1,6 +1,6 @@
 import { TextAlignStart } from 'lucide-react'
-import { shortcut } from '../commands/shortcut'
-import { SafeRunButton } from '../safe-run/safe-run-button'
+import { shortcut } from '../ui/shortcut'
+import { SafeRunButton } from './safe-run-button'
 import { useSession } from '../store/use-session'
 import { IconButton } from '../ui/icon-button'
 import { Strip } from '../ui/strip'

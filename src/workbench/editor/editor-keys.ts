@@ -1,6 +1,6 @@
 // The keys of the application that also work while the editor has the focus. Everything else is typing.
 
-import { editorKeybinding } from '../commands/editor-keybinding'
+import { editorKeybinding } from './editor-keybinding'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { binding, type BindingId } from '../../shared/keymap/keymap'

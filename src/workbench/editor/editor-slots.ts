@@ -2,7 +2,7 @@
 // nothing.
 
 import type { ComponentType } from 'react'
-import { ExplainMenuItem } from '../plans/explain-menu-item'
+import { ExplainMenuItem } from './explain-menu-item'
 import type { monaco } from './monaco'
 
 export interface EditorSlots {

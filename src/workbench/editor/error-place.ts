@@ -1,7 +1,7 @@
 // Where in a statement does its error lie? Each engine tells it in its own way, if at all: by line and
 // column, by an arrow under the line, or by quoting the word that it stumbled over.
 
-import type { TextRange } from '../store/workbench-tab'
+import type { TextRange } from '../store/tabs/workbench-tab'
 
 /** Undefined when the message does not tell, or could mean several places. */
 export function errorPlace(statement: string, message: string): TextRange | undefined {

@@ -1,6 +1,6 @@
 // Marks in the text which statement runs and which one failed, with the server's words.
 
-import type { TextRange } from '../store/workbench-tab'
+import type { TextRange } from '../store/tabs/workbench-tab'
 import { errorPlace } from './error-place'
 import { monaco } from './monaco'
 

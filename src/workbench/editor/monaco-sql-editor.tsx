@@ -1,11 +1,11 @@
 // The code editor itself. It is a separate module, loaded when the first editor is shown.
 
 import { useEffect, useEffectEvent, useRef } from 'react'
-import { markFindings } from '../migrations/mark-findings'
+import { markFindings } from './migrations/mark-findings'
 import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
 import { useWorkbench } from '../store/use-workbench'
-import type { TextRange } from '../store/workbench-tab'
+import type { TextRange } from '../store/tabs/workbench-tab'
 import { takeIdleFocus } from '../ui/focus-work'
 import { documentOf, type EditorDocument } from './editor-documents'
 import { bindEditorKeys } from './editor-keys'

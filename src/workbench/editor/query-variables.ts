@@ -1,7 +1,7 @@
 // The values that the user gives to the variables of a tab's text.
 
 import type { SavedVariableValue } from '../../shared/settings/variable-values'
-import { patchTabById } from '../store/patch-tab'
+import { patchTabById } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
 
 const REVIEWED = { varsReviewed: true, varsAttention: null }

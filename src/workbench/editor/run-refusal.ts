@@ -1,4 +1,4 @@
-import { activeTab } from '../store/patch-tab'
+import { activeTab } from '../store/tabs/patch-tab'
 import type { Session } from '../store/session'
 
 /** Why the active editor's text cannot run now, in the words the user reads; undefined when it can. */

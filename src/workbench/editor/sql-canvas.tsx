@@ -1,6 +1,6 @@
 import { memo, useContext, useState } from 'react'
-import { PaneTabContext } from '../store/pane-tab-context'
-import { useActiveTabSelect } from '../store/use-active-tab'
+import { PaneTabContext } from '../store/tabs/pane-tab-context'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { cn } from '../ui/cn'

@@ -1,7 +1,7 @@
 // Offers completions for the open connection in every SQL editor.
 
 import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
-import { offeredSnippets } from '../snippets/snippet-list'
+import { offeredSnippets } from './snippets/snippet-list'
 import { defaultSchemaName } from '../store/schema-slice'
 import { useSession } from '../store/use-session'
 import { bestMatches } from './completion/best-matches'

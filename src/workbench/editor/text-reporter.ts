@@ -1,7 +1,7 @@
 // Tells the owner of a text what was typed. Putting a long text together takes longer than a key press may,
 // so a long one is told when typing pauses, and before anything else happens to it.
 
-import { LAST_MOMENTS } from '../store/tab-persistence'
+import { LAST_MOMENTS } from '../store/tabs/tab-persistence'
 import type { monaco } from './monaco'
 
 const LONG_TEXT = 50_000 // characters

@@ -3,7 +3,7 @@ import { isSecretVariable, type SavedVariableValue } from '../../shared/settings
 import { useSession } from '../store/use-session'
 import { Input } from '../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/select'
-import { EMPTY_VARIABLE_VALUE, validateVariableValue } from '../variables/variable-value'
+import { EMPTY_VARIABLE_VALUE, validateVariableValue } from '../store/variables/variable-value'
 import { setQueryVar } from './query-variables'
 
 type Mode = SavedVariableValue['mode']

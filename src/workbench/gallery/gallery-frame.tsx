@@ -1,5 +1,5 @@
 import { useState, type ReactNode } from 'react'
-import { applyTheme, THEME_NAMES } from '../appearance/apply-theme'
+import { applyTheme, THEME_NAMES } from '../base/appearance/apply-theme'
 import { Segmented } from '../ui/segmented'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../ui/select'
 

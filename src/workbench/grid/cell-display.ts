@@ -1,7 +1,7 @@
 // What a cell says. Its text is the one that is edited and copied; what is drawn of it is short enough for
 // a page that holds hundreds of cells.
 
-import { cellToText } from '../tables/cell-to-text'
+import { cellToText } from '../store/tables/cell-to-text'
 import { isStagedCell, type DisplayRow } from './display-rows'
 
 /** Null for NULL; undefined where a new row leaves the column to its default. */

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { cn } from '../ui/cn'
-import { ROW_HEIGHT_PX } from './row-window'
+import { ROW_HEIGHT_PX } from '../ui/row-window'
 import type { PlacedColumn } from './visible-columns'
 
 /** Lays something over a cell, from among the rows. It scrolls with the cell and takes no pointer itself. */

@@ -1,6 +1,6 @@
 // The cell that Tab goes to: in reading order, round and round. Columns are positions among the visible ones.
 
-import { clamp } from './clamp'
+import { clamp } from '../base/clamp'
 
 export interface CellPlace {
   readonly row: number

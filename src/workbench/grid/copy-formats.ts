@@ -4,7 +4,7 @@ import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dial
 import { sqlLiteral } from '../../shared/exports/sql-insert'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import { prettyJson } from '../../shared/json-text'
-import { cellToText } from '../tables/cell-to-text'
+import { cellToText } from '../store/tables/cell-to-text'
 
 export type CopyFormat = 'tsv' | 'tsv-header' | 'csv' | 'csv-header' | 'json' | 'markdown' | 'sql'
 

@@ -2,9 +2,9 @@
 // server sent it, with the staged changes laid over it.
 
 import type { QueryResult, Row } from '../../shared/results/query-result'
-import { overlayRows, pendingInsertsFor } from '../edits/overlay-rows'
-import type { PendingEdit, PendingEdits } from '../edits/pending-edit'
-import { ownValue } from '../tables/own-value'
+import { overlayRows, pendingInsertsFor } from '../store/edits/overlay-rows'
+import type { PendingEdit, PendingEdits } from '../store/edits/pending-edit'
+import { ownValue } from '../store/tables/own-value'
 import type { IndexedRow } from './sort-rows'
 
 export interface DisplayRow {

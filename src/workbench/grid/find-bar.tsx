@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, Replace, X } from 'lucide-react'
 import type { KeyboardEvent, RefObject } from 'react'
-import { kbd } from '../commands/shortcut'
+import { kbd } from '../ui/shortcut'
 import { IconButton } from '../ui/icon-button'
 import type { GridFind } from './use-grid-find'
 

@@ -1,9 +1,9 @@
 // The keyboard in the grid. The grid itself holds the focus; its anchor cell moves.
 
 import type { KeyboardEvent } from 'react'
-import { isMac } from '../commands/shortcut'
+import { isMac } from '../ui/shortcut'
 import { nextCell, prevCell } from './cell-steps'
-import { clamp } from './clamp'
+import { clamp } from '../base/clamp'
 import { copySelection } from './copy-selection'
 import type { GridCommand, GridModel } from './grid-model'
 import { positionOf, type GridCell } from './selection-range'

@@ -4,7 +4,7 @@ import { cellTitle, formatCell, onOneLine, type CellText } from './cell-display'
 import type { DrawnColumn } from './column-window'
 import type { DisplayRow } from './display-rows'
 import { isPlainText } from './measure-text'
-import { ROW_HEIGHT_PX } from './row-window'
+import { ROW_HEIGHT_PX } from '../ui/row-window'
 import type { CellButton } from './use-cell-button'
 
 /** What all rows share; the same record as long as it says the same. */

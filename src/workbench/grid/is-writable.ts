@@ -2,8 +2,8 @@
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { Session } from '../store/session'
-import type { WorkbenchTab } from '../store/workbench-tab'
-import { tablePkNames } from '../tables/table-key'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { tablePkNames } from '../store/tables/table-key'
 
 export function isWritable(
   { editMode, activeConfig, schema }: Session,

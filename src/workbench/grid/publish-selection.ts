@@ -2,7 +2,7 @@
 // figures about the selected block for the footer.
 
 import { useEffect } from 'react'
-import { computeColumnStats } from '../results/selection-stats'
+import { computeColumnStats } from './selection-stats'
 import { useWorkbench } from '../store/use-workbench'
 import type { GridModel } from './grid-model'
 

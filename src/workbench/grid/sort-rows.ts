@@ -3,7 +3,7 @@
 
 import { jsonText } from '../../shared/engines/cell-text'
 import type { Row } from '../../shared/results/query-result'
-import { isNumericTypeName, isTemporalTypeName } from '../results/column-type-class'
+import { isNumericTypeName, isTemporalTypeName } from '../base/column-type-class'
 import { temporalValue } from './temporal-value'
 
 export interface IndexedRow {

@@ -1,5 +1,5 @@
 import { createElement, useMemo, type ReactNode } from 'react'
-import type { WorkbenchTab } from '../store/workbench-tab'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cellTextOf } from './cell-display'
 import type { DisplayRow } from './display-rows'
 import type { GridMasking } from './grid-masking'

@@ -2,9 +2,9 @@
 
 import { useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
-import type { OutgoingKeys } from '../foreign-keys/use-outgoing-keys'
-import type { WorkbenchTab } from '../store/workbench-tab'
-import { cellToText } from '../tables/cell-to-text'
+import type { OutgoingKeys } from './foreign-keys/use-outgoing-keys'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { cellToText } from '../store/tables/cell-to-text'
 import { autoFitWidth } from './auto-fit-width'
 import { formatCell, onOneLine } from './cell-display'
 import { letterWidthIn, measureIn, measureMonospaceIn } from './measure-text'

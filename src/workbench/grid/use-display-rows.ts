@@ -1,9 +1,9 @@
 import { useMemo } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
-import { editsOf } from '../edits/edits-by-tab'
+import { editsOf } from '../store/edits/edits-by-tab'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/workbench-tab'
-import { tablePkNames } from '../tables/table-key'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { tablePkNames } from '../store/tables/table-key'
 import { pageOfResult, rowsOfTable, type DisplayRow } from './display-rows'
 import { sortRowsWithIndex } from './sort-rows'
 

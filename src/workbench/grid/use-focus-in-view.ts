@@ -1,7 +1,7 @@
 // Keeps the cell that the keyboard moves in sight, beside the header and the pinned columns.
 
 import { useEffect, useRef, type RefObject } from 'react'
-import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../ui/row-window'
 import type { GridCell } from './selection-range'
 import { GUTTER_WIDTH_PX, pinnedWidth, type PlacedColumn } from './visible-columns'
 

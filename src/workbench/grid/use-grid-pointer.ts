@@ -9,9 +9,9 @@ import {
   type RefObject,
 } from 'react'
 import { useSession } from '../store/use-session'
-import { clamp } from './clamp'
+import { clamp } from '../base/clamp'
 import type { GridModel } from './grid-model'
-import { HEADER_HEIGHT_PX } from './row-window'
+import { HEADER_HEIGHT_PX } from '../ui/row-window'
 import { isInRange, positionOf, type GridCell } from './selection-range'
 import type { GridSelection } from './use-grid-selection'
 import { GUTTER_WIDTH_PX } from './visible-columns'

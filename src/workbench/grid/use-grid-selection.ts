@@ -3,7 +3,7 @@
 import { useCallback, useMemo, useState } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/workbench-tab'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import type { GridModel } from './grid-model'
 import { rangeBetween, type GridCell, type SelectionRange } from './selection-range'
 import type { VisibleColumn } from './visible-columns'

@@ -3,7 +3,7 @@
 
 import { useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { computeColumnWindow, drawnColumns, type DrawnColumn } from './column-window'
-import { computeRowWindow, ROW_HEIGHT_PX, ROW_OVERSCAN, type RowWindow } from './row-window'
+import { computeRowWindow, ROW_HEIGHT_PX, ROW_OVERSCAN, type RowWindow } from '../ui/row-window'
 import type { PlacedColumn } from './visible-columns'
 
 export interface GridWindow extends RowWindow {

@@ -2,7 +2,7 @@
 // that of 500 columns only those in sight are drawn.
 
 import type { ColumnMeta } from '../../shared/results/query-result'
-import { isNumericTypeName } from '../results/column-type-class'
+import { isNumericTypeName } from '../base/column-type-class'
 
 export const GUTTER_WIDTH_PX = 44
 export const DEFAULT_COLUMN_PX = 120

@@ -2,8 +2,8 @@
 
 import type { ComponentType } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
-import { InsertRowDialog } from '../grid-menus/insert-row-dialog'
-import type { WorkbenchTab } from '../store/workbench-tab'
+import { InsertRowDialog } from './insert-row-dialog'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { ColumnsPopover } from './columns-popover'
 import { ExportPopover } from './exports/export-popover'
 import { ExportProgress } from './exports/export-progress'

@@ -1,14 +1,19 @@
 import { CircleAlert, TriangleAlert } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefObject } from 'react'
-import { kbd } from '../commands/shortcut'
-import { clamp } from '../grid/clamp'
-import { computeRowWindow } from '../grid/row-window'
-import { activeTab } from '../store/patch-tab'
-import { useActiveTabSansSql } from '../store/use-active-tab'
+import { kbd } from '../ui/shortcut'
+import { clamp } from '../base/clamp'
+import { computeRowWindow } from '../ui/row-window'
+import { activeTab } from '../store/tabs/patch-tab'
+import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
-import type { WorkbenchTab } from '../store/workbench-tab'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cn } from '../ui/cn'
-import { hasPartialResults, hideErrorTab, isErrorTabActive, showErrorTab } from './error-view'
+import {
+  hasPartialResults,
+  hideErrorTab,
+  isErrorTabActive,
+  showErrorTab,
+} from '../store/query/error-view'
 import { commandBadge, summarizeResult } from './statement-summary'
 import { useStatementRows } from './statement-rows'
 

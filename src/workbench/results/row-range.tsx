@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, SlidersHorizontal } from 'lucide-react'
 import { useState, type FormEvent } from 'react'
-import { useActiveTabSelect } from '../store/use-active-tab'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'

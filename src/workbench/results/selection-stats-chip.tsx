@@ -1,7 +1,7 @@
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
-import { formatStatLine, summarizeSelection } from './selection-stats'
+import { formatStatLine, summarizeSelection } from '../grid/selection-stats'
 
 /** Figures about the block that is selected in the grid of this tab. */
 export function SelectionStatsChip({ tabId }: { tabId: string }) {

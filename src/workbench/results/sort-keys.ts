@@ -1,6 +1,6 @@
 // What a click on a column does to the order of the rows: ascending, then descending, then no longer.
 
-import type { TableSort, WorkbenchTab } from '../store/workbench-tab'
+import type { TableSort, WorkbenchTab } from '../store/tabs/workbench-tab'
 
 type SqlSort = WorkbenchTab['sortColumn']
 

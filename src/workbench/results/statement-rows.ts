@@ -2,8 +2,8 @@
 
 import { useMemo } from 'react'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
-import { mergeNotices } from '../store/tab-results'
-import { useActiveTabSelect } from '../store/use-active-tab'
+import { mergeNotices } from '../store/query/tab-results'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 
 export interface StatementRow {
   readonly index: number

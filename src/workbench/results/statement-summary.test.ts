@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { formatDuration } from './format-duration'
+import { formatDuration } from '../base/format-duration'
 import { commandBadge, commandDetail, commandTitle } from './statement-summary'
 
 test.each<[string | undefined, string | undefined, string]>([

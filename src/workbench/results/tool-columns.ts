@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useSession } from '../store/use-session'
-import { tableColumns } from '../tables/table-key'
+import { tableColumns } from '../store/tables/table-key'
 import type { ToolProps } from './result-slots'
 
 export interface ToolColumn {

@@ -10,7 +10,7 @@ import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { takeIdleFocus } from '../ui/focus-work'
 import { formatCountdown, rolledBackText } from './review-words'
-import { safeRunPending, type SafeRunState } from './safe-run-state'
+import { safeRunPending, type SafeRunState } from '../store/safe-run/safe-run-state'
 
 const TICK_MS = 500
 const SOON_MS = 30_000

@@ -1,6 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
-import { detectMaskedColumns, NO_MASKS } from '../presentation/detect-masked-columns'
-import { usePresentation } from '../presentation/presentation-config'
+import { detectMaskedColumns, NO_MASKS } from '../store/presentation/detect-masked-columns'
+import { usePresentation } from '../store/presentation/presentation-config'
 import { DataTable } from '../ui/data-table'
 import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
 import { buildColumns, type ReviewMasking } from './review-columns'

@@ -1,5 +1,5 @@
 import type { FontMono, FontSans } from '../../shared/settings/settings-shape'
-import { FONT_MONO_STACKS, FONT_SANS_STACKS } from '../appearance/apply-fonts'
+import { FONT_MONO_STACKS, FONT_SANS_STACKS } from '../base/appearance/apply-fonts'
 import { Field } from '../ui/field'
 import { Segmented } from '../ui/segmented'
 import type { ChoiceOption } from './choice'

@@ -1,4 +1,4 @@
-import { shortcut } from '../commands/shortcut'
+import { shortcut } from '../ui/shortcut'
 import { RestoreTabsCheck } from './restore-tabs-check'
 import { Rows, SettingCheck } from './setting-rows'
 

@@ -1,5 +1,5 @@
 import { useId } from 'react'
-import { LINT_RULES, type LintRule } from '../migrations/lint-rules'
+import { LINT_RULES, type LintRule } from '../editor/migrations/lint-rules'
 import { useSession } from '../store/use-session'
 import { Checkbox } from '../ui/checkbox'
 import { Field } from '../ui/field'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { unsavedStoredTabs } from '../store/tab-persistence'
+import { unsavedStoredTabs } from '../store/tabs/tab-persistence'
 import { useSession } from '../store/use-session'
 import { ConfirmDialog } from '../ui/confirm-dialog'
 import { CheckRow } from './setting-rows'

@@ -9,7 +9,7 @@ import { sidebarRowClass } from '../ui/sidebar-row-class'
 import { SidebarSearch, SidebarSearchRow } from '../ui/sidebar-search'
 import { ViewTitle } from '../ui/view-title'
 import { ViewToolbar } from '../ui/view-toolbar'
-import { useChosenSection } from './open-settings-section'
+import { useChosenSection } from '../store/open-settings-section'
 import { SETTINGS_SECTIONS, sectionMatches } from './settings-sections'
 
 export function SettingsCanvas() {

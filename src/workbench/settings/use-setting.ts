@@ -1,6 +1,6 @@
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import { useSession } from '../store/use-session'
-import { useSaving } from './use-saving'
+import { useSaving } from '../store/use-saving'
 
 export type SettingKey = keyof SettingsShape
 export type SettingValue<Key extends SettingKey> = SettingsShape[Key]

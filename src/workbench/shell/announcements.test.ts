@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
-import type { TabPatch } from '../store/workbench-tab'
+import type { TabPatch } from '../store/tabs/workbench-tab'
 import { announcementsFor, describeQueryOutcome, type Announcements } from './announcements'
 
 afterEach(() => vi.unstubAllGlobals())
 
 async function listen() {
   const { session, bridge } = await openSessionStore()
-  const { patchTabById } = await import('../store/patch-tab')
+  const { patchTabById } = await import('../store/tabs/patch-tab')
   const heard: Announcements[] = []
   session.subscribe((state, previous) => {
     const news = announcementsFor(state, previous)

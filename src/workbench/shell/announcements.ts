@@ -1,8 +1,8 @@
 // What a screen reader says of a change that others see: how a run ended, and whether there is a connection.
 
 import type { QueryResult } from '../../shared/results/query-result'
-import { activeTab } from '../store/patch-tab'
-import type { QueryPhase } from '../store/query-lifecycle'
+import { activeTab } from '../store/tabs/patch-tab'
+import type { QueryPhase } from '../store/query/query-lifecycle'
 import type { Session } from '../store/session'
 
 export interface Announcements {

@@ -1,28 +1,31 @@
 import { type ComponentType } from 'react'
 import { DeleteConfirmDialog } from '../connections/delete-confirm-dialog'
 import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog'
-import { CloseTabsDialog } from '../dialogs/close-tabs-dialog'
-import { ProdGateDialog } from '../dialogs/prod-gate-dialog'
-import { EditConflictDialog } from '../edits/edit-conflict-dialog'
-import { useMigrationDialog } from '../migrations/use-migration-dialog'
-import { CommandPalette } from '../palette/command-palette'
-import { useExplain } from '../plans/use-explain'
-import { SnippetEditorDialog } from '../snippets/snippet-editor-dialog'
+import { CloseTabsDialog } from './dialogs/close-tabs-dialog'
+import { ProdGateDialog } from './dialogs/prod-gate-dialog'
+import { EditConflictDialog } from './dialogs/edit-conflict-dialog'
+import { useMigrationDialog } from '../store/use-migration-dialog'
+import { CommandPalette } from './palette/command-palette'
+import { useExplain } from '../store/plans/use-explain'
+import { SnippetEditorDialog } from '../editor/snippets/snippet-editor-dialog'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
 
 const ShortcutCheatSheet = lazyNamed(
-  () => import('../commands/shortcut-cheat-sheet'),
+  () => import('./dialogs/shortcut-cheat-sheet'),
   'ShortcutCheatSheet',
 )
 
-const DbSearchDialog = lazyNamed(() => import('../db-search/db-search-dialog'), 'DbSearchDialog')
+const DbSearchDialog = lazyNamed(
+  () => import('../structure/db-search/db-search-dialog'),
+  'DbSearchDialog',
+)
 
-const ExplainDialog = lazyNamed(() => import('../plans/explain-dialog'), 'ExplainDialog')
+const ExplainDialog = lazyNamed(() => import('../results/plans/explain-dialog'), 'ExplainDialog')
 
 const MigrationCheckDialog = lazyNamed(
-  () => import('../migrations/migration-check-dialog'),
+  () => import('../editor/migrations/migration-check-dialog'),
   'MigrationCheckDialog',
 )
 

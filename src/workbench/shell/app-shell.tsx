@@ -1,6 +1,6 @@
 import { Activity } from 'react'
 import { useSession } from '../store/use-session'
-import { TopBar } from '../top-bar/top-bar'
+import { TopBar } from './top-bar/top-bar'
 import { AppDialogs } from './app-dialogs'
 import { Frame } from './frame'
 import { IconRail } from './icon-rail'

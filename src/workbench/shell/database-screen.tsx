@@ -2,16 +2,16 @@
 // after the frame is drawn.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
-import { isSplit } from '../panes/pane-layout'
-import { SplitCanvas } from '../panes/split-canvas'
-import { usePanes } from '../panes/use-panes'
+import { isSplit } from '../store/tabs/pane-layout'
+import { SplitCanvas } from './split-canvas'
+import { usePanes } from '../store/tabs/use-panes'
 import { Sidebar } from '../sidebar/sidebar'
 import { SidebarResizer } from '../sidebar/sidebar-resizer'
 import { useSession } from '../store/use-session'
 import { PaneCanvas } from './pane-canvas'
 import { SidebarPanel } from './sidebar-panel'
 
-export { RightRail } from '../right-rail/right-rail'
+export { RightRail } from '../sidebar/right-rail/right-rail'
 
 export function LeftSidebar() {
   const width = useSession((session) => session.settings.sidebarWidth)

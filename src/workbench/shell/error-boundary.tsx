@@ -3,7 +3,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { Button } from '../ui/button'
 import { CodeBlock } from '../ui/code-block'
 import { Notice } from '../ui/notice'
-import { bridgePlatform } from './page-platform'
+import { bridgePlatform } from '../base/page-platform'
 
 interface Failure {
   readonly error: unknown

@@ -15,7 +15,10 @@ export const ConnectionsCanvas = lazyNamed(
   () => import('../connections/connections-canvas'),
   'ConnectionsCanvas',
 )
-export const HistoryCanvas = lazyNamed(() => import('../history/history-canvas'), 'HistoryCanvas')
+export const HistoryCanvas = lazyNamed(
+  () => import('../sidebar/history/history-canvas'),
+  'HistoryCanvas',
+)
 export const SettingsCanvas = lazyNamed(
   () => import('../settings/settings-canvas'),
   'SettingsCanvas',

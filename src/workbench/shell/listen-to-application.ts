@@ -3,14 +3,14 @@
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import { runCommand } from '../commands/run-command'
-import { handleDroppedDataFiles } from '../data-files/use-data-files'
-import { ipc } from '../ipc'
-import { safeRunPending } from '../safe-run/safe-run-state'
-import { flushPersistedTabs } from '../store/tab-persistence'
+import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
+import { ipc } from '../base/ipc'
+import { safeRunPending } from '../store/safe-run/safe-run-state'
+import { flushPersistedTabs } from '../store/tabs/tab-persistence'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
-import { bridgePlatform } from './page-platform'
+import { bridgePlatform } from '../base/page-platform'
 
 /** Gives back what ends it. */
 export function listenToApplication(): () => void {

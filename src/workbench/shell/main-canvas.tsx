@@ -1,5 +1,5 @@
 import { Activity } from 'react'
-import { DisconnectedHome } from '../home/disconnected-home'
+import { DisconnectedHome } from '../connections/disconnected-home'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { ConnectionsCanvas, EngineCanvas, HistoryCanvas, SettingsCanvas } from './lazy-screens'

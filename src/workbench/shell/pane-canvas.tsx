@@ -2,18 +2,21 @@ import { EditorResizer } from '../editor/editor-resizer'
 import { SqlCanvas } from '../editor/sql-canvas'
 import { TabStrip } from '../editor/tab-strip/tab-strip'
 import { VariablesBar } from '../editor/variables-bar'
-import type { Pane } from '../panes/pane-layout'
+import type { Pane } from '../store/tabs/pane-layout'
 import { ResultFooter } from '../results/result-footer'
 import { ResultTabs } from '../results/result-tabs'
 import { SafeRunPanel } from '../safe-run/safe-run-panel'
-import { useActiveTabSelect } from '../store/use-active-tab'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
-import { FilterRow } from '../tables/filter-row'
+import { FilterRow } from '../grid/filters/filter-row'
 import { lazyNamed } from '../ui/lazy-named'
-import { ResultBody } from './result-body'
+import { ResultBody } from '../results/result-body'
 
-const ErDiagramView = lazyNamed(() => import('../diagram/er-diagram-view'), 'ErDiagramView')
+const ErDiagramView = lazyNamed(
+  () => import('../structure/diagram/er-diagram-view'),
+  'ErDiagramView',
+)
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */
 export function PaneCanvas({ pane }: { pane?: Pane }) {

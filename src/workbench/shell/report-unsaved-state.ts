@@ -2,11 +2,11 @@
 // whenever the answer changes.
 
 import type { AppUnsavedState } from '../../shared/connections/app-state'
-import { pendingEditCount } from '../edits/edits-by-tab'
-import { ipc } from '../ipc'
-import { safeRunPending } from '../safe-run/safe-run-state'
+import { pendingEditCount } from '../store/edits/edits-by-tab'
+import { ipc } from '../base/ipc'
+import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session, SessionStore } from '../store/session'
-import { unrestorableDirtyTabs } from '../store/tab-persistence'
+import { unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
 
 export function reportUnsavedState(store: SessionStore): () => void {
   let lastSent = ''

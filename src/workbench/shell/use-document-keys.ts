@@ -4,7 +4,7 @@ import { useEffect } from 'react'
 import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
-import { finishOpenEditor } from '../edits/open-editor'
+import { finishOpenEditor } from '../store/edits/open-editor'
 import { useSession } from '../store/use-session'
 
 export function useDocumentKeys(): void {

@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { groupConnections } from '../connections/connection-groups'
 import { duplicateConnection } from '../connections/duplicate-connection'
 import { ENGINE_ICON, ENGINE_LABEL } from '../connections/engine-look'
-import { usePresenting } from '../presentation/use-presenting'
+import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { SectionHeading } from '../ui/section-heading'

@@ -1,4 +1,4 @@
-import { ipc } from '../ipc'
+import { ipc } from '../base/ipc'
 import { useSession } from '../store/use-session'
 import { ResizeHandle } from '../ui/resize-handle'
 

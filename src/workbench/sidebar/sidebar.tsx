@@ -8,8 +8,8 @@ import { SidebarModeSwitch } from './sidebar-mode-switch'
 import { sidebarSlots } from './sidebar-slots'
 import { EntityList } from './tree/entity-list'
 
-const SavedQueriesList = lazyNamed(() => import('../saved/saved-queries-list'), 'SavedQueriesList')
-const HistoryList = lazyNamed(() => import('../history/history-list'), 'HistoryList')
+const SavedQueriesList = lazyNamed(() => import('./saved/saved-queries-list'), 'SavedQueriesList')
+const HistoryList = lazyNamed(() => import('./history/history-list'), 'HistoryList')
 
 /** The left column beside the open connection. */
 export function Sidebar() {

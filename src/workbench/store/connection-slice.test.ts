@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 import { connectErrorMessage } from '../../shared/connections/connect-error'
-import type { PendingEdit } from '../edits/pending-edit'
+import type { PendingEdit } from './edits/pending-edit'
 
 afterEach(() => vi.unstubAllGlobals())
 

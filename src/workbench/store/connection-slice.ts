@@ -9,12 +9,12 @@ import { readConnectError } from '../../shared/connections/connect-error'
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
-import { discardAllPendingEdits, pendingEditCount, restampEdits } from '../edits/edits-by-tab'
-import { ipc } from '../ipc'
-import { sameTarget } from '../recovery/pending-recoveries'
-import { suspendRecoveryJournal } from '../recovery/recovery-journal'
-import { adoptConnectionTabs } from './adopt-connection-tabs'
-import { clearTabResults } from './clear-tab-results'
+import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
+import { ipc } from '../base/ipc'
+import { sameTarget } from './recovery/pending-recoveries'
+import { suspendRecoveryJournal } from './recovery/recovery-journal'
+import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
+import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
 import type {
   ConnectionActionGate,
@@ -24,7 +24,7 @@ import type {
   SessionSet,
   SliceOf,
 } from './session'
-import { forgetPersistedTabs } from './tab-persistence'
+import { forgetPersistedTabs } from './tabs/tab-persistence'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 

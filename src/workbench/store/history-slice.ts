@@ -1,6 +1,6 @@
 // The statements that were run, as the application recorded them.
 
-import { ipc } from '../ipc'
+import { ipc } from '../base/ipc'
 import { addSqlQuery } from './saved-queries-slice'
 import type { HistorySlice, SliceOf } from './session'
 

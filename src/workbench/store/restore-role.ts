@@ -2,8 +2,8 @@
 // processes nearer to the server see to it that no statement comes first; here the user learns of a failure.
 
 import { setRoleSql } from '../../shared/sql/set-role-sql'
-import { ipc } from '../ipc'
-import { errorText } from './error-text'
+import { ipc } from '../base/ipc'
+import { errorText } from '../base/error-text'
 import type { SessionGet, SessionSet } from './session'
 
 /** `occasion` begins the sentence that the user reads when it fails. */

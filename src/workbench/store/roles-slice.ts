@@ -1,9 +1,9 @@
 // The role of the primary PostgreSQL session, and the roles that the user may take.
 
-import { ipc } from '../ipc'
-import { errorText } from './error-text'
-import { loadTableTab } from './load-table-tab'
-import { activeTab } from './patch-tab'
+import { ipc } from '../base/ipc'
+import { errorText } from '../base/error-text'
+import { loadTableTab } from './tables/load-table-tab'
+import { activeTab } from './tabs/patch-tab'
 import type { RolesSlice, SliceOf } from './session'
 import { restoreRole, takeRole } from './restore-role'
 

@@ -1,12 +1,12 @@
 // The queries that the user saved under a name, kept in the settings for each connection, newest first.
 
 import type { SavedQuery } from '../../shared/settings/saved-query'
-import { loadTableTab } from './load-table-tab'
-import { activeTab, patchTabById } from './patch-tab'
+import { loadTableTab } from './tables/load-table-tab'
+import { activeTab, patchTabById } from './tabs/patch-tab'
 import { patchSavedQuery, replaceSavedQuery, savedQueryFromTab } from './saved-query'
 import type { SavedQueriesSlice, SessionGet, SliceOf } from './session'
 import { useWorkbench } from './use-workbench'
-import { createEmptyTab, createTableTab, freshId, type WorkbenchTab } from './workbench-tab'
+import { createEmptyTab, createTableTab, freshId, type WorkbenchTab } from './tabs/workbench-tab'
 
 export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) => {
   function savedQueries(): readonly SavedQuery[] {

@@ -2,9 +2,9 @@
 
 import type { SavedQuery } from '../../shared/settings/saved-query'
 import { SavedVariableValue } from '../../shared/settings/variable-values'
-import { listVariables } from '../variables/find-variables'
-import { pruneVariableValues } from '../variables/variable-value'
-import type { WorkbenchTab } from './workbench-tab'
+import { listVariables } from './variables/find-variables'
+import { pruneVariableValues } from './variables/variable-value'
+import type { WorkbenchTab } from './tabs/workbench-tab'
 
 export interface SavedQueryPatch {
   readonly name?: string

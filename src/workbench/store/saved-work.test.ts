@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
 import type { SavedQuery } from '../../shared/settings/saved-query'
 import { SettingsShape } from '../../shared/settings/settings-shape'
-import { activeTab, patchTabById } from './patch-tab'
+import { activeTab, patchTabById } from './tabs/patch-tab'
 
 afterEach(() => vi.unstubAllGlobals())
 

@@ -4,10 +4,10 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
-import { ipc } from '../ipc'
-import { errorText } from './error-text'
+import { ipc } from '../base/ipc'
+import { errorText } from '../base/error-text'
 import type { SchemaSlice, SliceOf } from './session'
-import { toggled } from './toggled'
+import { toggled } from '../base/toggled'
 
 type SessionConfig = ConnectionConfig | null
 

@@ -15,9 +15,9 @@ import type { PgNotice } from '../../shared/results/query-result'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import type { SettingsPatch } from '../../shared/settings/settings-patch'
 import type { ConnectionTag, SettingsShape } from '../../shared/settings/settings-shape'
-import type { EditConflictReview, PendingEdits, PendingEditsError } from '../edits/pending-edit'
-import type { SafeRunState } from '../safe-run/safe-run-state'
-import type { TableFilter, TabViewMode, WorkbenchTab } from './workbench-tab'
+import type { EditConflictReview, PendingEdits, PendingEditsError } from './edits/pending-edit'
+import type { SafeRunState } from './safe-run/safe-run-state'
+import type { TableFilter, TabViewMode, WorkbenchTab } from './tabs/workbench-tab'
 
 export type Session = ConnectionSlice &
   SchemaSlice &

@@ -3,13 +3,13 @@
 // little the page knows.
 
 import { SettingsShape } from '../../shared/settings/settings-shape'
-import { applyFonts } from '../appearance/apply-fonts'
-import { applyRowStripes, applyTheme } from '../appearance/apply-theme'
-import { ipc } from '../ipc'
+import { applyFonts } from '../base/appearance/apply-fonts'
+import { applyRowStripes, applyTheme } from '../base/appearance/apply-theme'
+import { ipc } from '../base/ipc'
 import { DEFAULT_SETTINGS, withDefaults } from './default-settings'
-import { errorText } from './error-text'
+import { errorText } from '../base/error-text'
 import type { SettingsSlice, SliceOf } from './session'
-import { toggled } from './toggled'
+import { toggled } from '../base/toggled'
 import { useUpdateToasts } from './use-update-toasts'
 
 export const SETTINGS_TOAST = 'settings-not-saved'

@@ -1,8 +1,8 @@
 // What fills the main area and the right rail, and which of the app-wide screens is open.
 
-import { activeTab } from './patch-tab'
+import { activeTab } from './tabs/patch-tab'
 import type { SliceOf, UiSlice } from './session'
-import { toggled } from './toggled'
+import { toggled } from '../base/toggled'
 import { useWorkbench } from './use-workbench'
 
 export const createUiSlice: SliceOf<UiSlice> = (set, get) => ({

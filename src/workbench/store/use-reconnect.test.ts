@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
 import { connectErrorMessage } from '../../shared/connections/connect-error'
-import type { PendingEdit } from '../edits/pending-edit'
+import type { PendingEdit } from './edits/pending-edit'
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {

@@ -3,7 +3,7 @@
 
 import { create } from 'zustand'
 import type { ColumnMeta } from '../../shared/results/query-result'
-import { remember, remembered } from './page-storage'
+import { remember, remembered } from '../base/page-storage'
 
 export const ROW_LIMIT_CHOICES = [null, 100, 300, 500, 1000, 5000] as const // null: no limit
 export type RowLimit = (typeof ROW_LIMIT_CHOICES)[number]

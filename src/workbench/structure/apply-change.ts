@@ -1,9 +1,9 @@
 // Runs a change of a table as the user's own statement, and lets whatever shows the table follow it.
 
-import type { WorkbenchTab } from '../store/workbench-tab'
-import { createTableTab } from '../store/workbench-tab'
-import { ipc } from '../ipc'
-import { sendForTab } from '../store/primary-requests'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { createTableTab } from '../store/tabs/workbench-tab'
+import { ipc } from '../base/ipc'
+import { sendForTab } from '../store/query/primary-requests'
 import { useSession } from '../store/use-session'
 
 /** Gives false when the user thought better of it; a refusal and a failure are thrown. */

@@ -3,7 +3,7 @@
 import { jsonText } from '../../shared/engines/cell-text'
 import { DUCKDB } from '../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../shared/results/query-result'
-import { ipc } from '../ipc'
+import { ipc } from '../base/ipc'
 
 export interface ColumnProfile {
   readonly column: string

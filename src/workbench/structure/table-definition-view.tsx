@@ -2,10 +2,10 @@
 
 import { useEffect, useState } from 'react'
 import { SqlCodeEditor } from '../editor/sql-code-editor'
-import { loadRelationCreateScript } from '../object-scripts/create-script'
-import { buildTableDdlSql, composeTableDdl } from '../object-scripts/postgres-table-definition'
-import { errorText } from '../store/error-text'
-import { useActiveTabSelect } from '../store/use-active-tab'
+import { loadRelationCreateScript } from './scripts/create-script'
+import { buildTableDdlSql, composeTableDdl } from './scripts/postgres-table-definition'
+import { errorText } from '../base/error-text'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Badge } from '../ui/badge'
 import { CodeBlock } from '../ui/code-block'
@@ -13,7 +13,7 @@ import { Loading } from '../ui/loading'
 import { Pill } from '../ui/pill'
 import { Strip } from '../ui/strip'
 import { useCopied } from '../ui/use-copied'
-import { ipc } from '../ipc'
+import { ipc } from '../base/ipc'
 
 const TIMEOUT_MS = 15_000
 

@@ -10,7 +10,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react'
-import { computeRowWindow, ROW_HEIGHT_PX } from '../grid/row-window'
+import { computeRowWindow, ROW_HEIGHT_PX } from './row-window'
 import { cn } from './cn'
 import { NullText } from './null-text'
 

@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
-import { BUILTIN_SNIPPETS } from '../../snippets/builtin-snippets'
+import { BUILTIN_SNIPPETS } from '../snippets/builtin-snippets'
 import { bestMatches } from './best-matches'
 import { completeSql, type CompletionRequest } from './complete-sql'
 

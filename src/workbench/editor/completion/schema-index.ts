@@ -7,8 +7,8 @@ import type {
   SchemaInfo,
   SchemaTable,
 } from '../../../shared/schema/schema-info'
-import { groupBy } from './group-by'
-import { once } from './once'
+import { groupBy } from '../../base/group-by'
+import { once } from '../../base/once'
 
 export interface SchemaIndex {
   schemaNamed(name: string): string | undefined

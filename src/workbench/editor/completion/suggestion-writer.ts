@@ -4,7 +4,7 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { escapeTabStops, type Snippet } from '../../snippets/snippet'
+import { escapeTabStops, type Snippet } from '../snippets/snippet'
 import { keywordSet, needsQuotes } from './plain-names'
 import type { SqlToken } from './read-tokens'
 import type { Join, ReachedColumn } from './tables-in-reach'

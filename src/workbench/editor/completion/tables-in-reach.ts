@@ -4,7 +4,7 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaForeignKey, SchemaTable } from '../../../shared/schema/schema-info'
-import { groupBy } from './group-by'
+import { groupBy } from '../../base/group-by'
 import { needsQuotes } from './plain-names'
 import type { SchemaIndex, TableName } from './schema-index'
 import type { CaretPlace, Query, TableRef } from './statement-scope'

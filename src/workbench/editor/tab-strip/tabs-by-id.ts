@@ -1,4 +1,4 @@
-import type { WorkbenchTab } from '../../store/workbench-tab'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 
 const indexes = new WeakMap<readonly WorkbenchTab[], ReadonlyMap<string, WorkbenchTab>>()
 

@@ -3,7 +3,7 @@
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { ExportFormat } from '../../../shared/jobs/export'
 import type { QueryResult } from '../../../shared/results/query-result'
-import { maskResultForClipboard } from '../../presentation/mask-result-for-clipboard'
+import { maskResultForClipboard } from '../../store/presentation/mask-result-for-clipboard'
 import { useSession } from '../../store/use-session'
 import { pickRows } from './pick-rows'
 import { formatResult, type CopyAsFormat } from './result-text'

@@ -4,7 +4,7 @@
 import type { ExportFormat } from '../../../shared/jobs/export'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
-import type { WorkbenchTab } from '../../store/workbench-tab'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { fullExportOf } from './full-export'
 import { useExportJob } from './use-export-job'
 

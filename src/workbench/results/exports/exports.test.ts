@@ -61,7 +61,7 @@ test('a failure is told, and the next export may start', async () => {
 
 test('cancelling a statement that waits behind a full export leaves the export alone', async () => {
   const { jobs, bridge, session } = await openJobs()
-  const { executingTabId } = await import('../../store/primary-requests')
+  const { executingTabId } = await import('../../store/query/primary-requests')
   const { rows, ...query } = file
   const ended = jobs.getState().start({ ...query, sql: 'SELECT 1' })
   const save = await bridge.held('export.save')

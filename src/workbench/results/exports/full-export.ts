@@ -6,10 +6,10 @@ import type { QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import type { Session } from '../../store/session'
-import type { WorkbenchTab } from '../../store/workbench-tab'
-import { binaryColumns } from '../../tables/binary-columns'
-import { tableColumns } from '../../tables/table-key'
-import { buildDataSql, type PageQuery } from '../../tables/table-page-sql'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import { binaryColumns } from '../../store/tables/binary-columns'
+import { tableColumns } from '../../store/tables/table-key'
+import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
 export interface FullExportSource {
   readonly sql: string // one statement that only reads

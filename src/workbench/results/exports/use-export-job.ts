@@ -7,9 +7,9 @@ import type {
   ExportSaveRequest,
   ExportSaveResult,
 } from '../../../shared/jobs/export'
-import { ipc } from '../../ipc'
-import { errorText } from '../../store/error-text'
-import { takePrimary } from '../../store/primary-requests'
+import { ipc } from '../../base/ipc'
+import { errorText } from '../../base/error-text'
+import { takePrimary } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 

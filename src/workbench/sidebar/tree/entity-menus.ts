@@ -4,14 +4,14 @@ import { engineCaps } from '../../../shared/engines/engine-caps'
 import { hasScreen } from '../../../shared/keymap/commands-to-come'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { tableViewFor } from '../../grid/grid-slots'
-import { loadRelationCreateScript } from '../../object-scripts/create-script'
-import { buildDropScript } from '../../object-scripts/drop-script'
-import { qualified } from '../../object-scripts/script-names'
+import { loadRelationCreateScript } from '../../structure/scripts/create-script'
+import { buildDropScript } from '../../structure/scripts/drop-script'
+import { qualified } from '../../structure/scripts/script-names'
 import {
   buildInsertScript,
   buildSelectScript,
   buildTruncateScript,
-} from '../../object-scripts/table-scripts'
+} from '../../structure/scripts/table-scripts'
 import { useSession } from '../../store/use-session'
 import type { MenuEntry } from '../sidebar-context-menu'
 import { sidebarSlots, type StructureDialogs } from '../sidebar-slots'

@@ -5,9 +5,9 @@ import {
   loadRoutineDefinition,
   loadSequenceDdl,
   loadTypeDdl,
-} from '../../object-scripts/definition-of'
-import type { ObjectTarget } from '../../object-scripts/drop-script'
-import { qualified } from '../../object-scripts/script-names'
+} from '../../structure/scripts/definition-of'
+import type { ObjectTarget } from '../../structure/scripts/drop-script'
+import { qualified } from '../../structure/scripts/script-names'
 import type { ObjectRow } from './entity-rows'
 
 export interface ObjectIdentity {

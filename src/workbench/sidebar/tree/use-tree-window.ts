@@ -1,7 +1,7 @@
 // Which rows of the tree are in sight? Only those and a few around them are in the page.
 
 import { useCallback, useLayoutEffect, useState, type RefObject } from 'react'
-import { computeRowWindow, ROW_HEIGHT_PX as ROW_PX, type RowWindow } from '../../grid/row-window'
+import { computeRowWindow, ROW_HEIGHT_PX as ROW_PX, type RowWindow } from '../../ui/row-window'
 
 const PAD_PX = 4 // above the first row and below the last
 const OVERSCAN = 10

@@ -1,0 +1,160 @@
+// What the user is told and asked when data files are opened. Mounted once for the whole window.
+
+import { useState } from 'react'
+import { baseName } from '../../shared/data-files/data-file-kind'
+import { connectionAddress } from './connection-address'
+import { usePresenting } from '../store/presentation/use-presenting'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { Checkbox } from '../ui/checkbox'
+import { ConfirmDialog } from '../ui/confirm-dialog'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../ui/dialog'
+import {
+  confirmPendingDrop,
+  reopenWithAttachments,
+  useDataFiles,
+} from '../store/data-files/use-data-files'
+
+export function DataFilesDialogs() {
+  return (
+    <>
+      <NoticeDialog />
+      <DropConfirm />
+      <DownloadConfirm />
+      <AttachDialog />
+    </>
+  )
+}
+
+function NoticeDialog() {
+  const notice = useDataFiles((state) => state.notice)
+  const close = () => useDataFiles.setState({ notice: null })
+  return (
+    <Dialog open={notice !== null} onOpenChange={close}>
+      <DialogContent className="max-w-110">
+        <DialogHeader>
+          <DialogTitle>{notice?.title}</DialogTitle>
+          <DialogDescription>
+            DuckDB opens CSV, TSV, Parquet, JSON, NDJSON and Excel (.xlsx) files, and .duckdb
+            databases.
+          </DialogDescription>
+        </DialogHeader>
+        <ul className="flex list-disc flex-col gap-1 pl-4 text-13 wrap-anywhere">
+          {notice?.lines.map((line, index) => (
+            <li key={index}>{line}</li>
+          ))}
+        </ul>
+        <DialogFooter>
+          <Button type="button" variant="primary" data-autofocus onClick={close}>
+            OK
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function DropConfirm() {
+  const drop = useDataFiles((state) => state.pendingDrop)
+  const connection = useSession((session) => session.activeConfig?.name || 'the current connection')
+  const names = drop?.files.map(baseName).join(', ')
+  return (
+    <ConfirmDialog
+      open={drop !== null}
+      onOpenChange={() => useDataFiles.setState({ pendingDrop: null })}
+      title="Open these files in DuckDB?"
+      description={`${names} will open in a new DuckDB session and disconnect ${connection}.`}
+      confirmLabel="Open"
+      variant="primary"
+      onConfirm={() => void confirmPendingDrop()}
+    />
+  )
+}
+
+function DownloadConfirm() {
+  const question = useDataFiles((state) => state.download)
+  return (
+    <ConfirmDialog
+      open={question !== null}
+      onOpenChange={() => question?.answer(false)}
+      title="Download a DuckDB extension?"
+      description={question?.text}
+      confirmLabel="Download"
+      variant="primary"
+      onConfirm={() => question?.answer(true)}
+    />
+  )
+}
+
+function AttachDialog() {
+  const isOpen = useDataFiles((state) => state.attachOpen)
+  const session = useSession((state) => state.activeConfig)
+  return (
+    <Dialog open={isOpen} onOpenChange={closeAttach}>
+      <DialogContent>
+        <DialogHeader>
+          <DialogTitle>Attach a Postgres connection</DialogTitle>
+          <DialogDescription>
+            Attached read-only, so you can join your files with live tables. The session reopens
+            with the same files; queries run in DuckDB, nothing is written to Postgres.
+          </DialogDescription>
+        </DialogHeader>
+        <AttachForm
+          key={session?.id}
+          attached={session?.duckdb?.attachConnectionIds ?? NONE_ATTACHED}
+        />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+const NONE_ATTACHED: readonly string[] = []
+const closeAttach = () => useDataFiles.setState({ attachOpen: false })
+
+function AttachForm({ attached }: { attached: readonly string[] }) {
+  const saved = useSession((session) => session.savedConnections)
+  const presenting = usePresenting()
+  const candidates = saved.filter(({ engine }) => engine === 'postgres')
+  const [ticked, setTicked] = useState(attached)
+  const toggle = (id: string) =>
+    setTicked(ticked.includes(id) ? ticked.filter((other) => other !== id) : [...ticked, id])
+  return (
+    <>
+      {candidates.length === 0 && (
+        <p className="text-13 text-fg-2">No saved Postgres connections yet.</p>
+      )}
+      <div className="flex flex-col">
+        {candidates.map((candidate) => (
+          <label
+            key={candidate.id}
+            className="flex items-center gap-2.5 rounded-sm px-2 py-1.5 hover:bg-hover"
+          >
+            <Checkbox
+              checked={ticked.includes(candidate.id)}
+              onCheckedChange={() => toggle(candidate.id)}
+            />
+            <span className="truncate">{candidate.name}</span>
+            <span className="ml-auto truncate font-mono text-12 text-fg-2">
+              {connectionAddress(candidate, presenting)}
+            </span>
+          </label>
+        ))}
+      </div>
+      <DialogFooter>
+        <Button type="button" onClick={closeAttach}>
+          Cancel
+        </Button>
+        <Button type="button" variant="primary" onClick={() => void reopenWithAttachments(ticked)}>
+          Reopen with {ticked.length} attached
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

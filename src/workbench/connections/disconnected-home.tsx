@@ -1,0 +1,211 @@
+// What the window shows while no connection is open: the saved connections and the ways to add one.
+
+import { Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
+import { useEffect, useRef, type ReactNode } from 'react'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { groupConnections } from './connection-groups'
+import { ConnectionProblem } from './connection-problem'
+import { ConnectionTile } from './connection-tile'
+import { duplicateConnection } from './duplicate-connection'
+import { ENGINE_LABEL } from './engine-look'
+import { focusFieldOnceShown } from './focus-field'
+import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
+import { usePresenting } from '../store/presentation/use-presenting'
+import { useSession } from '../store/use-session'
+import { Badge } from '../ui/badge'
+import { Button } from '../ui/button'
+import { takeIdleFocus } from '../ui/focus-work'
+import { IconButton } from '../ui/icon-button'
+import { Notice } from '../ui/notice'
+import { Spinner } from '../ui/spinner'
+import { Tag } from '../ui/tag'
+import { metaLine } from './meta-line'
+
+export function DisconnectedHome() {
+  const connections = useSession((session) => session.savedConnections)
+  const openDialog = useSession((session) => session.openDialog)
+  const setCanvasMode = useSession((session) => session.setCanvasMode)
+  const failed = useSession((session) => session.connectionState === 'error')
+  const groups = groupConnections(connections)
+  // After a lost session no other than its own: the keys of whoever was typing must open nothing else.
+  const offeredId = useSession(({ tried }) => tried?.id) ?? groups[0]?.items[0]?.id
+  return (
+    <div className="min-h-0 flex-1 overflow-auto">
+      <div className="mx-auto flex w-full max-w-160 flex-col gap-6 px-8 py-10">
+        <header className="flex items-start gap-4">
+          <div className="flex-1">
+            <h1 className="text-20 font-semibold">Connections</h1>
+            <p className="mt-1 text-fg-2">Pick a saved connection, or add a new one.</p>
+          </div>
+          <Button
+            type="button"
+            variant="ghost"
+            className="-mr-3"
+            onClick={() => setCanvasMode('settings')}
+          >
+            <Settings /> Settings
+          </Button>
+        </header>
+
+        {failed && (
+          <div ref={bringIntoSight} className="scroll-m-4">
+            <FailedConnect />
+          </div>
+        )}
+
+        {connections.length === 0 ? (
+          <DashedBox>
+            <p className="text-15 font-medium text-fg-2">No saved connections yet</p>
+            <Button type="button" variant="primary" size="lg" onClick={() => openDialog()}>
+              Add your first connection
+            </Button>
+          </DashedBox>
+        ) : (
+          <div className="-mx-3 flex flex-col gap-1">
+            {groups.map(({ group, items }) => (
+              <section key={group ?? ''} aria-label={group ?? undefined}>
+                {group !== null && (
+                  <h2 className="px-3 pt-4 pb-1 text-12 font-semibold text-fg-2">{group}</h2>
+                )}
+                {items.map((connection) => (
+                  <ConnectionRow
+                    key={connection.id}
+                    connection={connection}
+                    isOffered={connection.id === offeredId}
+                  />
+                ))}
+              </section>
+            ))}
+            <Button type="button" className="mx-3 mt-3" onClick={() => openDialog()}>
+              <Plus /> Add another connection
+            </Button>
+          </div>
+        )}
+
+        <DataFilesBox />
+      </div>
+    </div>
+  )
+}
+
+/** The connection that was pressed may stand far down the list. */
+function bringIntoSight(element: HTMLElement | null): void {
+  element?.scrollIntoView({ block: 'nearest' })
+}
+
+/** A failed connect leads back here, so here it is explained. */
+function FailedConnect() {
+  const tried = useSession((session) =>
+    session.savedConnections.find(({ id }) => id === session.tried?.id),
+  )
+  const error = useSession((session) => session.connectionError)
+  const diagnosis = useSession((session) => session.connectionDiagnosis)
+  const editConnection = useSession((session) => session.editConnection)
+  if (!diagnosis) return <Notice tone="danger">{error ?? 'The connection failed.'}</Notice>
+  return (
+    <ConnectionProblem
+      diagnosis={diagnosis}
+      engine={tried?.engine}
+      onFocusField={
+        tried &&
+        ((field) => {
+          void editConnection(tried.id).then(() => focusFieldOnceShown(field, tried.engine))
+        })
+      }
+    />
+  )
+}
+
+function ConnectionRow({
+  connection,
+  isOffered,
+}: {
+  connection: ConnectionConfig
+  isOffered: boolean
+}) {
+  const { id, name, engine } = connection
+  const tag = useSession((session) => session.settings.connectionTags[id])
+  const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  const isTried = useSession((session) => session.tried?.id === id)
+  const connectSaved = useSession((session) => session.connectSaved)
+  const editConnection = useSession((session) => session.editConnection)
+  const presenting = usePresenting()
+  const opener = useRef<HTMLButtonElement>(null)
+  // Also after a failed attempt, during which the disabled row lost the focus.
+  useEffect(() => {
+    if (isOffered && !isConnecting) takeIdleFocus(opener.current)
+  }, [isOffered, isConnecting])
+  return (
+    <div className="group relative flex items-center rounded-md hover:bg-hover">
+      <button
+        ref={opener}
+        type="button"
+        disabled={isConnecting}
+        onClick={() => void connectSaved(id)}
+        className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-28 pl-3 text-left outline-none focus-visible:shadow-focus disabled:cursor-not-allowed disabled:opacity-40"
+      >
+        <ConnectionTile engine={engine} tag={tag} />
+        <span className="min-w-0 flex-1">
+          <span className="flex items-center gap-2">
+            <span className="truncate font-medium">{name}</span>
+            <Badge>{engine === 'postgres' ? 'Postgres' : ENGINE_LABEL[engine]}</Badge>
+            {tag && <Tag tag={tag} />}
+          </span>
+          <span className="block truncate font-mono text-11 text-fg-2">
+            {metaLine(connection, presenting)}
+          </span>
+        </span>
+      </button>
+      {isConnecting && isTried && (
+        <span className="pointer-events-none absolute right-3 flex items-center gap-1.5 text-12 text-fg-2 group-focus-within:hidden group-hover:hidden">
+          <Spinner /> Connecting…
+        </span>
+      )}
+      <span className="absolute right-3 flex gap-1 opacity-0 group-hover:opacity-100 has-focus-visible:opacity-100">
+        <IconButton
+          label={`Edit ${name}`}
+          title="Edit (delete inside)"
+          variant="plain"
+          onClick={() => void editConnection(id)}
+        >
+          <Pencil />
+        </IconButton>
+        <IconButton
+          label={`Duplicate ${name}`}
+          title="Duplicate"
+          variant="plain"
+          onClick={() => void duplicateConnection(connection)}
+        >
+          <Copy />
+        </IconButton>
+      </span>
+    </div>
+  )
+}
+
+function DataFilesBox() {
+  const isConnecting = useSession((session) => session.connectionState === 'connecting')
+  return (
+    <section className="flex items-center gap-4 rounded-md border border-dashed border-line-strong px-4 py-3.5">
+      <FileSpreadsheet className="size-5 text-fg-2" />
+      <div className="min-w-0 flex-1">
+        <h2 className="font-semibold">Query a data file</h2>
+        <p className="mt-0.5 text-12 text-fg-2">
+          Drop a CSV, Excel, Parquet or JSON file here, or open one. DuckDB makes each file (and
+          each Excel sheet) a table you can query with SQL.
+        </p>
+      </div>
+      <Button type="button" disabled={isConnecting} onClick={() => void pickAndOpenDataFiles()}>
+        Open data file…
+      </Button>
+    </section>
+  )
+}
+
+function DashedBox({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex flex-col items-center gap-3 rounded-md border border-dashed border-line-strong px-4 py-8">
+      {children}
+    </div>
+  )
+}

@@ -1,0 +1,262 @@
+// Is this migration safe to run while applications use the database? Finds what locks, rewrites or destroys
+// more than one would think, and lists the locks of each statement. Made for PostgreSQL.
+
+import type { LintSeverity } from '../../../shared/settings/settings-shape'
+import { codeStart } from '../../../shared/sql/sql-reading'
+import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
+import { tokenize } from '../../../shared/sql/tokenize'
+import { insertion, type Found, type LintFinding, type LintFix } from './finding'
+import { judgeAlterTable } from './judge-alter-table'
+import { judgeCreateTable } from './judge-foreign-key'
+import { judgeCreateIndex, judgeDropIndex, refusedConcurrently } from './judge-index'
+import type { KnownTables } from './known-tables'
+import { lintRule, type LintRule } from './lint-rules'
+import { holdsUpApplications } from './lock-mode'
+import { parseDdl, type DdlStatement, type Place } from './parse-ddl'
+import type { StatementCode } from './safer-script'
+import { ScriptContext } from './script-context'
+import { statementLocks, type TableLock } from './statement-locks'
+
+export interface MigrationCheck {
+  readonly findings: readonly LintFinding[]
+  readonly locks: readonly MigrationLock[]
+}
+
+export interface MigrationLock extends TableLock {
+  readonly statement: number // as people count them, from 1
+  readonly untilCommit: boolean
+}
+
+export interface CheckOptions {
+  readonly known: KnownTables
+  readonly minSeverity: LintSeverity
+  readonly muted: readonly string[] // ids of rules
+  readonly lockTimeoutByDefault?: boolean // the server or the role sets one
+}
+
+interface ParsedStatement extends Place {
+  readonly text: string
+  readonly codeStart: number // within the text
+  readonly ddl: DdlStatement | undefined
+}
+
+export function checkMigration(sql: string, options: CheckOptions): MigrationCheck {
+  const steps = checkInSteps(sql, options)
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
+const SLICE_MS = 8
+
+/** The same for a long script, in slices between which keys are answered. Undefined once it is not wanted. */
+export async function checkLongMigration(
+  sql: string,
+  options: CheckOptions,
+  signal: AbortSignal,
+): Promise<MigrationCheck | undefined> {
+  const steps = checkInSteps(sql, options)
+  let sliceStart = performance.now()
+  while (!signal.aborted) {
+    const step = steps.next()
+    if (step.done) return step.value
+    if (performance.now() - sliceStart < SLICE_MS) continue
+    await new Promise((resolve) => setTimeout(resolve))
+    sliceStart = performance.now()
+  }
+  return undefined
+}
+
+function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined, MigrationCheck> {
+  const statements: ParsedStatement[] = []
+  for (const range of splitSqlStatementRanges(sql, 'postgres')) {
+    statements.push(parseStatement(range))
+    yield
+  }
+  const { known, lockTimeoutByDefault = false } = options
+  const script = new ScriptContext(
+    known,
+    statements.map(({ ddl }) => ddl),
+    lockTimeoutByDefault,
+  )
+  const isShown = ruleFilter(options)
+  const findings: LintFinding[] = []
+  const locks: MigrationLock[] = []
+  let toldTimeout = false
+  for (const [index, statement] of statements.entries()) {
+    yield
+    const { ddl, codeStart } = statement
+    if (!ddl) continue
+    const number = index + 1
+    const code: StatementCode = {
+      start: 0,
+      get end() {
+        return codeEnd(statement)
+      },
+    }
+    const offset = statement.start + codeStart
+    const add = (found: Found, at: number) => {
+      const rule = lintRule(found.id)
+      if (isShown(rule)) findings.push({ ...placed(found, at, statement), rule, statement: number })
+    }
+    const taken = statementLocks(ddl, script).filter(({ table }) => !script.isNew(table))
+    const blocking = taken.find(({ mode }) => holdsUpApplications(mode))
+    if (blocking && !script.lockTimeoutIsSet && !toldTimeout) {
+      toldTimeout = true
+      const fix = setLockTimeout(statements, index, script.inTransaction)
+      add({ id: 'missing-lock-timeout', message: waitsMessage(blocking), fix }, 0)
+    }
+    for (const found of judge(ddl, code, script)) add(found, offset)
+    for (const lock of taken) {
+      locks.push({ ...lock, statement: number, untilCommit: script.inTransaction })
+    }
+    script.pass(ddl)
+  }
+  return { findings, locks }
+}
+
+const SEVERITIES: readonly LintSeverity[] = ['info', 'warn', 'error']
+
+function ruleFilter({ minSeverity, muted }: CheckOptions): (rule: LintRule) => boolean {
+  const least = SEVERITIES.indexOf(minSeverity)
+  return ({ id, severity }) => SEVERITIES.indexOf(severity) >= least && !muted.includes(id)
+}
+
+function parseStatement({ text, start, end }: Place & { text: string }): ParsedStatement {
+  const codeAt = codeStart(text, 'postgres')
+  return { text, start, end, codeStart: codeAt, ddl: parseDdl(codeAt ? text.slice(codeAt) : text) }
+}
+
+/** Where the last word ends: a comment may follow, which must not swallow what a fix adds. */
+function codeEnd({ text, codeStart }: ParsedStatement): number {
+  return tokenize(text.slice(codeStart))?.at(-1)?.end ?? text.length - codeStart
+}
+
+function placed(found: Found, at: number, statement: ParsedStatement) {
+  const { message, place, fix } = found
+  const firstWords = /^\w+(?:\s+\w+)?/.exec(statement.text.slice(statement.codeStart))?.[0] ?? ''
+  const begins = statement.start + statement.codeStart
+  return {
+    message,
+    start: place ? at + place.start : begins,
+    end: place ? at + place.end : begins + firstWords.length,
+    fix: fix && {
+      label: fix.label,
+      edits: fix.edits.map(({ start, end, text }) => ({ start: at + start, end: at + end, text })),
+    },
+  }
+}
+
+function judge(ddl: DdlStatement, code: StatementCode, script: ScriptContext): Found[] {
+  switch (ddl.kind) {
+    case 'createIndex':
+      return judgeCreateIndex(ddl, script)
+    case 'dropIndex':
+      return judgeDropIndex(ddl, script)
+    case 'alterTable':
+      return judgeAlterTable(ddl, code, script)
+    case 'createTable':
+      // While it is judged, the table counts as made.
+      script.pass(ddl)
+      return judgeCreateTable(ddl, code, script)
+    case 'drop':
+      return judgeDrop(ddl, script)
+    case 'truncate': {
+      const tables = ddl.tables.filter((table) => !script.isNew(table))
+      if (tables.length === 0) return []
+      const message =
+        `After COMMIT only a backup brings back the rows of ${listed(tables)}. ` +
+        'Make sure that nothing needs them, or delete the ones you mean with DELETE … WHERE.'
+      return [{ id: 'truncate', message }]
+    }
+    case 'vacuumFull':
+    case 'cluster': {
+      const command = ddl.kind === 'cluster' ? 'CLUSTER' : 'VACUUM FULL'
+      const tables = ddl.tables.length > 0 ? listed(ddl.tables) : 'each table in turn'
+      const message =
+        `Nobody can read or write ${tables} while it is written anew. ` +
+        'A plain VACUUM frees its space for new rows and blocks nobody.'
+      const refused = script.inTransaction && (ddl.kind !== 'cluster' || ddl.tables.length === 0)
+      return [
+        { id: 'vacuum-full-cluster', message },
+        ...(refused ? [refusedInTransaction(command)] : []),
+      ]
+    }
+    case 'other':
+      if (!script.inTransaction) return []
+      if (ddl.concurrently) return [refusedConcurrently('REINDEX')]
+      return ddl.refusedInTransaction ? [refusedInTransaction(ddl.refusedInTransaction)] : []
+    case 'createView':
+    case 'transaction':
+    case 'lockTimeout':
+      return []
+  }
+}
+
+function judgeDrop(
+  { what, names }: Extract<DdlStatement, { kind: 'drop' }>,
+  script: ScriptContext,
+): Found[] {
+  if (what === 'view' || what === 'materialized view') return []
+  const old = what === 'table' ? names.filter((table) => !script.isNew(table)) : names
+  if (old.length === 0) return []
+  const lost = what === 'table' ? listed(old) : `all tables of ${listed(old)}`
+  const advice =
+    what === 'table'
+      ? 'Rename it first, and drop it once nothing has missed it.'
+      : 'Make a backup first.'
+  const message = `After COMMIT only a backup brings back ${lost}. ${advice}`
+  const refused = what === 'database' && script.inTransaction
+  return [
+    { id: 'drop-table', message },
+    ...(refused ? [refusedInTransaction('DROP DATABASE')] : []),
+  ]
+}
+
+function refusedInTransaction(command: string): Found {
+  return {
+    id: 'concurrently-in-transaction',
+    message: `PostgreSQL refuses ${command} inside a transaction. Run it before BEGIN or after COMMIT.`,
+  }
+}
+
+const listed = (tables: readonly { text: string }[]) => tables.map(({ text }) => text).join(', ')
+
+function waitsMessage({ table }: TableLock): string {
+  return (
+    `It waits for the queries that run on ${table.text}, and all new ones wait behind it. ` +
+    'With a lock_timeout it gives up instead, and can be tried again.'
+  )
+}
+
+/**
+ * For this statement and those after it. Not for what builds concurrently: given up halfway, that leaves an
+ * invalid index behind.
+ */
+function setLockTimeout(
+  statements: readonly ParsedStatement[],
+  first: number,
+  inTransaction: boolean,
+): LintFix {
+  const { start, codeStart } = statements[first]!
+  const at = start + codeStart
+  const label = 'Set a lock_timeout of 5 seconds'
+  if (inTransaction) return { label, edits: [insertion(at, `SET LOCAL lock_timeout = '5s';\n`)] }
+  let last = first
+  let isOpen = false
+  for (let index = first; index < statements.length; index++) {
+    const { ddl } = statements[index]!
+    if (ddl && 'concurrently' in ddl && ddl.concurrently) break
+    if (ddl?.kind === 'transaction') isOpen = ddl.open
+    if (ddl && !isOpen) last = index
+  }
+  const end = statements[last]!
+  return {
+    label,
+    edits: [
+      insertion(at, `SET lock_timeout = '5s';\n`),
+      insertion(end.start + end.codeStart + codeEnd(end), ';\nRESET lock_timeout'),
+    ],
+  }
+}

@@ -1,0 +1,52 @@
+// What the linter is to look for on the open connection: its schema, and the user's settings.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { ipc } from '../../base/ipc'
+import type { Session } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import type { CheckOptions } from './check-migration'
+import { KnownTables } from './known-tables'
+
+type Needed = Pick<Session, 'activeConfig' | 'connectionState' | 'schema' | 'settings'>
+
+/** Undefined where nothing is to be checked: the linter is off, or the engine is none that it knows. */
+export function checkOptions(session: Needed): CheckOptions | undefined {
+  const { activeConfig, connectionState, schema, settings } = session
+  const isPostgres = (activeConfig?.engine ?? 'postgres') === 'postgres'
+  if (connectionState !== 'connected' || !activeConfig || !isPostgres) return undefined
+  if (settings.migrationLintEnabled === false) return undefined
+  return {
+    known: KnownTables.of(schema),
+    minSeverity: settings.migrationLintMinSeverity,
+    muted: settings.migrationLintMuted,
+    lockTimeoutByDefault: timeoutByDefault.get(activeConfig) ?? false,
+  }
+}
+
+// A role or a database may bring a lock_timeout of its own. Asked once for each session.
+const timeoutByDefault = new WeakMap<ConnectionConfig, boolean>()
+const asking = new WeakMap<ConnectionConfig, Promise<void>>()
+
+export function learnLockTimeout(): Promise<void> {
+  const { activeConfig } = useSession.getState()
+  if (!activeConfig) return Promise.resolve()
+  let answer = asking.get(activeConfig)
+  if (!answer) {
+    answer = ipc.query
+      .sideband(`SELECT current_setting('lock_timeout') <> '0'`, [], { timeoutMs: 5_000 })
+      .then(({ rows }) => void timeoutByDefault.set(activeConfig, rows[0]?.[0] === true))
+      .catch(() => {}) // then the advice is given, which does no harm
+    asking.set(activeConfig, answer)
+  }
+  return answer
+}
+
+/** Indexes and columns are read for the schemas that someone looks into; a migration does. */
+export function loadMissingColumns(
+  tables: readonly { schema?: string | undefined; name: string }[],
+) {
+  const { schema, ensureSchemaColumns } = useSession.getState()
+  const known = KnownTables.of(schema)
+  const schemas = tables.map((table) => known.find(table)?.schema)
+  for (const name of new Set(schemas)) if (name !== undefined) void ensureSchemaColumns(name)
+}

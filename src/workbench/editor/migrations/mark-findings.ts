@@ -1,0 +1,143 @@
+// Marks in the text what the migration linter finds, while one writes. A long script is read after a pause and
+// in slices, so that no key waits for it.
+
+import { editorSlots, type EditorFix } from '../editor-slots'
+import { monaco } from '../monaco'
+import { replaceText } from '../replace-text'
+import { useSession } from '../../store/use-session'
+import { checkLongMigration } from './check-migration'
+import { checkOptions, learnLockTimeout, loadMissingColumns } from './check-options'
+import { applyFix, type LintFinding, type LintFix } from './finding'
+
+const PAUSE_MS = 500
+const MOST_MARKS = 300
+const FIX_COMMAND = 'ketrel.fixMigration'
+
+/** What was found in a text, as long as nobody changed it. */
+const marked = new WeakMap<monaco.editor.ITextModel, { version: number; findings: LintFinding[] }>()
+
+/** From now on, until what it gives back is called. */
+export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () => void {
+  registerFixCommand()
+  const marks = editor.createDecorationsCollection()
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let running: AbortController | undefined
+
+  function checkSoon(pauseMs = PAUSE_MS): void {
+    running?.abort()
+    clearTimeout(timer)
+    timer = setTimeout(() => void check(), pauseMs)
+  }
+
+  async function check(): Promise<void> {
+    const model = editor.getModel()
+    if (!model) return
+    running = new AbortController()
+    const { signal } = running
+    if (checkOptions(useSession.getState())) await learnLockTimeout()
+    const options = checkOptions(useSession.getState())
+    const version = model.getVersionId()
+    const result = options && (await checkLongMigration(model.getValue(), options, signal))
+    if (signal.aborted || model.isDisposed() || editor.getModel() !== model) return
+    const findings = result?.findings.slice(0, MOST_MARKS) ?? []
+    marked.set(model, { version, findings })
+    marks.set(findings.map((finding, index) => decoration(model, finding, index)))
+    loadMissingColumns(result?.locks.map(({ table }) => table) ?? [])
+  }
+
+  const onText = editor.onDidChangeModelContent(() => checkSoon())
+  const onModel = editor.onDidChangeModel(() => checkSoon(0))
+  const unsubscribe = useSession.subscribe((session, before) => {
+    const isOther =
+      session.schema !== before.schema ||
+      session.activeConfig !== before.activeConfig ||
+      session.connectionState !== before.connectionState ||
+      session.settings.migrationLintEnabled !== before.settings.migrationLintEnabled ||
+      session.settings.migrationLintMinSeverity !== before.settings.migrationLintMinSeverity ||
+      session.settings.migrationLintMuted !== before.settings.migrationLintMuted
+    if (isOther) checkSoon()
+  })
+  checkSoon(0)
+
+  return () => {
+    running?.abort()
+    clearTimeout(timer)
+    onText.dispose()
+    onModel.dispose()
+    unsubscribe()
+    marks.clear()
+  }
+}
+
+function fixAtCaret(editor: monaco.editor.ICodeEditor): EditorFix | undefined {
+  const model = editor.getModel()
+  const position = editor.getPosition()
+  const found = model && marked.get(model)
+  if (!found || !position || found.version !== model.getVersionId()) return undefined
+  const fix = found.findings.find(
+    ({ fix, start, end }) =>
+      fix &&
+      model.getPositionAt(start).lineNumber <= position.lineNumber &&
+      model.getPositionAt(end).lineNumber >= position.lineNumber,
+  )?.fix
+  return fix && { label: fix.label, apply: () => applyFixTo(model, fix) }
+}
+
+editorSlots.fixAtCaret = fixAtCaret
+
+function applyFixTo(model: monaco.editor.ITextModel, fix: LintFix): void {
+  replaceText(model, applyFix(model.getValue(), fix))
+}
+
+function decoration(
+  model: monaco.editor.ITextModel,
+  finding: LintFinding,
+  index: number,
+): monaco.editor.IModelDeltaDecoration {
+  const from = model.getPositionAt(finding.start)
+  const to = model.getPositionAt(finding.end)
+  // Of a long clause, its first line is enough.
+  const end = to.lineNumber > from.lineNumber ? model.getLineMaxColumn(from.lineNumber) : to.column
+  const isNote = finding.rule.severity === 'info'
+  return {
+    range: new monaco.Range(from.lineNumber, from.column, from.lineNumber, end),
+    options: {
+      className: isNote ? 'ketrel-note' : 'squiggly-warning',
+      hoverMessage: {
+        value: hoverText(finding, model, index),
+        isTrusted: { enabledCommands: [FIX_COMMAND] },
+      },
+      stickiness: monaco.editor.TrackedRangeStickiness.NeverGrowsWhenTypingAtEdges,
+    },
+  }
+}
+
+function hoverText(
+  { rule, message, fix }: LintFinding,
+  model: monaco.editor.ITextModel,
+  index: number,
+): string {
+  const text = `**${escapeMarkdown(rule.title)}**\n\n${escapeMarkdown(message)}`
+  if (!fix) return text
+  const place = encodeURIComponent(JSON.stringify([model.uri.toString(), index]))
+  return `${text}\n\n[${escapeMarkdown(fix.label)}](command:${FIX_COMMAND}?${place})`
+}
+
+/** The names of tables come from the script, and could be links of their own. */
+function escapeMarkdown(text: string): string {
+  return text.replace(/[\\`*_{}[\]()<>#+\-.!|~&:$]/g, '\\$&')
+}
+
+let isRegistered = false
+
+function registerFixCommand(): void {
+  if (isRegistered) return
+  isRegistered = true
+  monaco.editor.registerCommand(FIX_COMMAND, (_accessor, uri: string, index: number) => {
+    const model = monaco.editor.getModel(monaco.Uri.parse(uri))
+    const found = model && marked.get(model)
+    const fix = found?.findings[index]?.fix
+    // After another change the places are others; the next pause finds them again.
+    if (model && fix && found.version === model.getVersionId()) applyFixTo(model, fix)
+  })
+}

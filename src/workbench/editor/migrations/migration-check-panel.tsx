@@ -1,0 +1,83 @@
+// What a change of the structure would do to those who use the database, before it is run.
+
+import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { Checkbox } from '../../ui/checkbox'
+import { cn } from '../../ui/cn'
+import type { LintFinding } from './finding'
+import { FindingList } from './finding-list'
+import { LockList } from './lock-list'
+import { useMigrationCheck } from './use-migration-check'
+
+export interface MigrationCheckPanelProps {
+  sql: string
+  /** Whether the text must not run yet. Given, the user has to accept errors with a tick. */
+  onBlockedChange?: (blocked: boolean) => void
+  className?: string
+}
+
+/** Draws nothing when there is nothing to say. */
+export function MigrationCheckPanel({ sql, onBlockedChange, className }: MigrationCheckPanelProps) {
+  const running = useMigrationCheck(sql)
+  const { findings, locks } = running?.check ?? { findings: [], locks: [] }
+  const errors = findings.filter(({ rule }) => rule.severity === 'error')
+  const asks = onBlockedChange !== undefined && errors.length > 0
+
+  const errorsKey = JSON.stringify(errors.map(({ rule, message }) => [rule.id, message]))
+  const [accepted, setAccepted] = useState('')
+  if (accepted && accepted !== errorsKey) setAccepted('') // other errors have to be read again
+  const isAccepted = accepted === errorsKey
+  const isBlocked = running !== undefined && ((asks && !isAccepted) || !running.isCurrent)
+
+  const tell = useEffectEvent((blocked: boolean) => onBlockedChange?.(blocked))
+  useEffect(() => tell(isBlocked), [isBlocked])
+  useEffect(() => () => tell(false), [])
+
+  if (findings.length === 0 && locks.length === 0) return null
+  return (
+    <section
+      aria-label="Migration check"
+      className={cn('flex flex-col gap-2.5 rounded-sm bg-control px-3 py-2.5', className)}
+    >
+      <header className="flex items-baseline gap-2 text-12">
+        <h3 className="font-semibold">Migration check</h3>
+        <span className="text-fg-2">{countFindings(findings)}</span>
+      </header>
+      {/* The tick below stays in sight. */}
+      <div className="flex max-h-65 flex-col gap-2.5 overflow-y-auto">
+        {locks.length > 0 && <LockList locks={locks} />}
+        {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
+      </div>
+      {asks && (
+        <AcceptRisks checked={isAccepted} onChange={(on) => setAccepted(on ? errorsKey : '')} />
+      )}
+    </section>
+  )
+}
+
+function AcceptRisks({
+  checked,
+  onChange,
+}: {
+  checked: boolean
+  onChange: (checked: boolean) => void
+}) {
+  const id = useId()
+  return (
+    <div className="flex items-center gap-2 text-12">
+      <Checkbox id={id} checked={checked} onCheckedChange={(state) => onChange(state === true)} />
+      <label htmlFor={id}>Run anyway. I understand the risks listed above.</label>
+    </div>
+  )
+}
+
+export function countFindings(findings: readonly LintFinding[]): string {
+  const count = (severity: string, one: string, many: string) => {
+    const number = findings.filter(({ rule }) => rule.severity === severity).length
+    return number === 0 ? [] : [`${number.toLocaleString('en-US')} ${number === 1 ? one : many}`]
+  }
+  return [
+    ...count('error', 'error', 'errors'),
+    ...count('warn', 'warning', 'warnings'),
+    ...count('info', 'note', 'notes'),
+  ].join(' · ')
+}

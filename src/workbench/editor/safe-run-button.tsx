@@ -1,0 +1,40 @@
+import { ShieldCheck } from 'lucide-react'
+import { engineCaps } from '../../shared/engines/engine-caps'
+import { runCommand } from '../commands/run-command'
+import { shortcut } from '../ui/shortcut'
+import { runRefusal } from './run-refusal'
+import type { Session } from '../store/session'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { safeRunPending } from '../store/safe-run/safe-run-state'
+
+/** Tries the statement in a transaction and shows what it changes, before anything is saved. */
+export function SafeRunButton() {
+  const isOffered = useSession((session) => engineCaps(session.activeConfig?.engine).safeRun)
+  const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
+  const refusal = useSession(safeRunRefusal)
+  if (!isOffered || isRunning) return null
+  return (
+    <Button
+      type="button"
+      size="pill"
+      variant="ghost"
+      disabled={refusal !== undefined}
+      title={
+        refusal ?? `Run inside a transaction and review the rows first (${shortcut('safeRun')})`
+      }
+      className="@max-[384px]/actions:px-1.25"
+      onClick={() => runCommand('safeRun')}
+    >
+      <ShieldCheck />
+      <span className="@max-[384px]/actions:sr-only">Safe Run</span>
+    </Button>
+  )
+}
+
+function safeRunRefusal(session: Session): string | undefined {
+  if (session.activeConfig?.readOnly) return 'Safe Run is not available on a read-only connection'
+  if (safeRunPending(session.safeRun)) return 'A Safe Run is waiting for your decision.'
+  return runRefusal(session)
+}

@@ -1,0 +1,35 @@
+import type { UserSnippetShape } from '../../../shared/settings/user-snippet'
+import { freshId } from '../../store/tabs/workbench-tab'
+import { prefixTaken, upsertSnippet } from './snippet-list'
+import { dedupeImports, parseSnippetImport } from './snippets-file'
+
+const LONGEST_PREFIX = 40
+
+/** The list with the snippets of a file, the last of them first, and what to tell the user about it. */
+export function importSnippets(
+  text: string,
+  list: readonly UserSnippetShape[],
+  now: number,
+): { snippets: readonly UserSnippetShape[]; taken: number; status: string } {
+  const { accepted, skipped } = parseSnippetImport(text)
+  const { fresh, duplicates } = dedupeImports(accepted, list)
+  const snippets = fresh.reduce(
+    (grown, snippet) =>
+      upsertSnippet(grown, { ...snippet, prefix: freePrefix(grown, snippet.prefix) }, now, freshId),
+    list,
+  )
+  const status = [
+    `Imported ${fresh.length}`,
+    ...(duplicates > 0 ? [`${duplicates} already present`] : []),
+    ...(skipped.length > 0 ? [`${skipped.length} skipped (${skipped[0]})`] : []),
+  ]
+  return { snippets, taken: fresh.length, status: status.join(' · ') }
+}
+
+function freePrefix(list: readonly UserSnippetShape[], prefix: string): string {
+  let free = prefix
+  for (let number = 2; prefixTaken(list, free); number++) {
+    free = `${prefix.slice(0, LONGEST_PREFIX - String(number).length)}${number}`
+  }
+  return free
+}

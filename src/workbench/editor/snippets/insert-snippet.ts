@@ -1,0 +1,19 @@
+import { insertSnippetIntoEditor } from '../last-focused-editor'
+import { activeTab } from '../../store/tabs/patch-tab'
+import { useSession } from '../../store/use-session'
+import { useWorkbench } from '../../store/use-workbench'
+import { previewBody } from './snippet'
+
+/** At the caret of the editor that was used last. Without one, as plain text in an editor that is free. */
+export function insertSnippet(body: string): void {
+  if (insertSnippetIntoEditor(body)) return
+  const session = useSession.getState()
+  const tab = activeTab(session)
+  const text = previewBody(body)
+  if (tab?.kind !== 'sql' || tab.sql.trim() !== '') {
+    session.openSqlInNewTab(text)
+    return
+  }
+  session.setSql(text, tab.id)
+  useWorkbench.getState().showEditor()
+}

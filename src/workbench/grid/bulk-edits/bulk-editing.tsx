@@ -1,0 +1,149 @@
+import { useState } from 'react'
+import { clearGridMessage, showGridError } from '../cells/grid-messages'
+import { stageWrites } from '../cells/stage-cells'
+import { parseClipboardBlock } from '../clipboard-block'
+import type { GridModel } from '../grid-model'
+import { positionOf, selectedCells, type GridCell } from '../selection-range'
+import { useGridCommand } from '../use-grid-command'
+import { errorText } from '../../base/error-text'
+import { useSession } from '../../store/use-session'
+import { FindReplaceDialog } from './find-replace-dialog'
+import { PasteOverflowDialog } from './paste-overflow-dialog'
+import { describePasteNotes, planPaste, type PastePlan } from './paste-plan'
+import type { FindOptions } from './replace-texts'
+import { SetValueDialog } from './set-value-dialog'
+
+type Question =
+  | { readonly about: 'value' }
+  | { readonly about: 'replacing'; readonly col: number | undefined }
+  | { readonly about: 'new-rows'; readonly plan: PastePlan }
+
+const NOTHING_TYPED: FindOptions = {
+  find: '',
+  replace: '',
+  caseSensitive: false,
+  wholeCell: false,
+  regex: false,
+}
+
+/** Changes many cells at once: one value for all, a text replaced everywhere, a pasted block. */
+export function BulkEditing({ grid }: { grid: GridModel }) {
+  const { anchor, range, columns, result, writable, refocus } = grid
+  const [asked, setAsked] = useState<(Question & { result: GridModel['result'] }) | null>(null)
+  const [options, setOptions] = useState(NOTHING_TYPED)
+  // Other rows may have come meanwhile, and the places that were meant are not theirs.
+  const question = asked?.result === result && writable ? asked : null
+  const ask = (about: Question) => setAsked({ ...about, result })
+
+  function close() {
+    setAsked(null)
+    refocus()
+  }
+
+  useGridCommand(grid, 'setValue', () => {
+    if (writable) ask({ about: 'value' })
+    return writable
+  })
+  useGridCommand(grid, 'findAndReplace', () => {
+    if (writable) ask({ about: 'replacing', col: anchor?.col })
+    return writable
+  })
+  useGridCommand(grid, 'paste', (cell, { text = '' }) => {
+    if (!writable || text === '') return false
+    const plan = pastePlan(grid, cell, text)
+    if (plan.overflow.length > 0) ask({ about: 'new-rows', plan })
+    else paste(grid, plan, { withNewRows: false })
+    return true
+  })
+
+  switch (question?.about) {
+    case undefined:
+      return null
+    case 'value': {
+      const cells = selectedCells(anchor, range, columns)
+      return (
+        <SetValueDialog
+          cellCount={cells.length}
+          columnLabel={columnLabel(grid)}
+          onApply={(value) =>
+            stageWrites(
+              grid,
+              cells.map((cell) => ({ ...cell, value })),
+              { verb: 'Set value' },
+            )
+          }
+          onClose={close}
+        />
+      )
+    }
+    case 'replacing':
+      return (
+        <FindReplaceDialog
+          grid={grid}
+          col={question.col}
+          options={options}
+          onOptions={setOptions}
+          onClose={close}
+        />
+      )
+    case 'new-rows': {
+      const { plan } = question
+      return (
+        <PasteOverflowDialog
+          extraRows={plan.overflow.length}
+          fittingCells={plan.writes.length}
+          note={describePasteNotes(plan, true)}
+          onPaste={(how) => paste(grid, plan, how)}
+          onClose={close}
+        />
+      )
+    }
+  }
+}
+
+function pastePlan(grid: GridModel, { row, col }: GridCell, text: string): PastePlan {
+  const { range, columns, rows, result } = grid
+  return planPaste({
+    block: parseClipboardBlock(text),
+    anchor: { row, pos: Math.max(0, positionOf(columns, col)) },
+    range,
+    visibleCols: columns.map(({ originalIndex }) => originalIndex),
+    rowCount: rows.length,
+    typeOf: (index) => result.columns[index]?.dataTypeName,
+  })
+}
+
+function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows: boolean }): void {
+  const { result, tab } = grid
+  const endings: (string | undefined)[] = []
+  clearGridMessage()
+  try {
+    if (withNewRows) {
+      const added = useSession
+        .getState()
+        .insertRows(
+          plan.overflow.map((values) =>
+            Object.fromEntries(
+              [...values].map(([col, value]) => [result.columns[col]!.name, value]),
+            ),
+          ),
+        )
+      endings.push(`${added} new ${added === 1 ? 'row' : 'rows'} staged as inserts.`)
+    }
+  } catch (error) {
+    showGridError(tab.id, errorText(error))
+    return
+  }
+  endings.push(describePasteNotes(plan, withNewRows))
+  const ending = endings.filter((part) => part !== undefined).join(' ')
+  stageWrites(grid, plan.writes, { verb: 'Pasted', ending })
+}
+
+/** What the selected cells are in. */
+function columnLabel({ anchor, range, result }: GridModel): string {
+  if (range) {
+    const count = range.p1 - range.p0 + 1
+    return `${count} ${count === 1 ? 'column' : 'columns'}`
+  }
+  return result.columns[anchor?.col ?? -1]?.name ?? 'the selection'
+}

@@ -1,0 +1,118 @@
+// What kind of value does a column hold? The kind chooses the editor of its cells, and tells which typed
+// values the server is going to refuse.
+
+import type { ColumnMeta } from '../../../shared/results/query-result'
+import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { isSetByServer } from '../../store/tables/set-by-server'
+import { tableColumns } from '../../store/tables/table-key'
+import { arrayElementType, baseType } from './type-name'
+
+export type SmartEditorKind =
+  | 'array'
+  | 'json'
+  | 'date'
+  | 'time'
+  | 'timestamp'
+  | 'timestamptz'
+  | 'bool'
+  | 'uuid'
+  | 'bytea'
+  | 'enum'
+  | 'text' // edited on one line, in the cell
+
+export interface CellType {
+  readonly kind: SmartEditorKind
+  readonly name: string // as the result gives it
+  readonly checkedAs: string // what PostgreSQL calls such values, whose rules are the ones we know
+  readonly labels: readonly string[] | undefined // of an enum, or of an array of one
+  readonly isSetByServer: boolean // nobody can type a value for it
+}
+
+export interface CellTypeSources {
+  readonly engine: string | undefined
+  readonly schema: SchemaInfo | null
+  readonly tableSchema?: string | undefined
+  readonly tableName?: string | undefined
+}
+
+export function cellTypesOf(
+  columns: readonly ColumnMeta[],
+  { engine, schema, tableSchema = '', tableName = '' }: CellTypeSources,
+): CellType[] {
+  const isMysql = engine === 'mysql'
+  const own = new Map(
+    tableColumns(schema, tableSchema, tableName).map((column) => [column.name, column]),
+  )
+  return columns.map(({ name: column, dataTypeName: name }) => {
+    const checkedAs = (isMysql && mysqlTypes.get(baseType(name))) || name
+    const known = own.get(column)
+    const labels = isMysql ? mysqlEnumLabels(known?.dataType) : enumLabelsFor(schema, name)
+    const kind = smartEditorKind(checkedAs, labels)
+    return { kind, name, checkedAs, labels, isSetByServer: !!known && isSetByServer(known) }
+  })
+}
+
+export function smartEditorKind(
+  typeName: string | undefined,
+  enumLabels?: readonly string[],
+): SmartEditorKind {
+  if (arrayElementType(typeName) !== undefined) return 'array'
+  return kinds.get(baseType(typeName)) ?? (enumLabels?.length ? 'enum' : 'text')
+}
+
+/**
+ * Undefined for a type without labels. A result names its types without their schema, so of several enums
+ * with one name any label may be meant.
+ */
+export function enumLabelsFor(
+  schema: SchemaInfo | null | undefined,
+  typeName: string | undefined,
+): readonly string[] | undefined {
+  const name = arrayElementType(typeName) ?? baseType(typeName)
+  if (!schema || name === '') return undefined
+  const matches = schema.types.filter(
+    (type) =>
+      type.kind === 'enum' &&
+      [type.name, `${type.schema}.${type.name}`].some((own) => own.toLowerCase() === name),
+  )
+  const labels = new Set(matches.flatMap(({ values = [] }) => values))
+  return labels.size > 0 ? [...labels] : undefined
+}
+
+const kinds = new Map<string, SmartEditorKind>([
+  ['json', 'json'],
+  ['jsonb', 'json'],
+  ['date', 'date'],
+  ['time', 'time'],
+  ['timetz', 'time'],
+  ['time without time zone', 'time'],
+  ['time with time zone', 'time'],
+  ['timestamp', 'timestamp'],
+  ['timestamp without time zone', 'timestamp'],
+  ['timestamptz', 'timestamptz'],
+  ['timestamp with time zone', 'timestamptz'],
+  ['bool', 'bool'],
+  ['boolean', 'bool'],
+  ['uuid', 'uuid'],
+  ['bytea', 'bytea'],
+])
+
+const mysqlTypes = new Map([
+  ['datetime', 'timestamp'],
+  ['blob', 'bytea'],
+  ['binary', 'bytea'],
+  ['bit', 'bytea'],
+  ['geometry', 'bytea'],
+  ['tinyint', 'int2'],
+  ['mediumint', 'int4'],
+  ['int', 'int4'],
+  ['year', 'int2'],
+  ['float', 'float4'],
+  ['double', 'float8'],
+])
+
+/** MySQL has no enum types: the labels stand in the column's own type, enum('a','it''s'). */
+function mysqlEnumLabels(columnType = ''): string[] | undefined {
+  const list = /^enum\((.*)\)$/is.exec(columnType)?.[1]
+  return list?.match(/'(?:[^']|'')*'/g)?.map((label) => label.slice(1, -1).replaceAll("''", "'"))
+}

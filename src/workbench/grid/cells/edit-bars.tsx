@@ -1,0 +1,108 @@
+import { useEffect } from 'react'
+import { NOTHING_SAVED } from '../../store/edits/commit-edits'
+import { keyOfEdit, type EditConflictReview } from '../../store/edits/pending-edit'
+import { editsOf } from '../../store/edits/edits-by-tab'
+import type { GridModel } from '../grid-model'
+import type { GridCell } from '../selection-range'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import { Notice, type NoticeProps } from '../../ui/notice'
+import { clearGridMessage, useGridMessage } from './grid-messages'
+
+const NOTE_MS = 10_000
+
+/** Above the rows: why a change was not taken, why a commit failed, or what a change came to. */
+export function EditBars({ grid }: { grid: GridModel }) {
+  const { tab } = grid
+  const message = useGridMessage(({ message }) => (message?.tabId === tab.id ? message : null))
+  const failure = useSession(({ pendingEditsError, pendingEditsByTab }) =>
+    pendingEditsError?.tabId === tab.id && editsOf(pendingEditsByTab, tab.id).length > 0
+      ? pendingEditsError
+      : null,
+  )
+  const review = useSession(({ editConflicts }) =>
+    editConflicts?.tabId === tab.id ? editConflicts : null,
+  )
+  const isNote = message?.kind === 'note'
+  useEffect(() => {
+    if (!isNote) return
+    const timer = setTimeout(() => clearGridMessage(), NOTE_MS)
+    return () => clearTimeout(timer)
+  }, [isNote, message])
+
+  if (message?.kind === 'error') {
+    return (
+      <Bar tone="danger" onDismiss={() => clearGridMessage()}>
+        {message.text}
+      </Bar>
+    )
+  }
+  if (failure) {
+    return (
+      <Bar
+        tone="danger"
+        onDismiss={() => useSession.setState({ pendingEditsError: null })}
+        action={
+          review ? (
+            <Button
+              type="button"
+              size="xs"
+              onClick={() => useSession.getState().openEditConflicts()}
+            >
+              Review
+            </Button>
+          ) : (
+            failure.editIds.length > 0 && (
+              <Button
+                type="button"
+                size="xs"
+                onClick={() => {
+                  const cell = firstFailedCell(grid, failure.editIds)
+                  if (!cell) return
+                  grid.select(cell)
+                  grid.refocus()
+                }}
+              >
+                Show cell
+              </Button>
+            )
+          )
+        }
+      >
+        <strong className="text-danger-text">{headline(failure.message, review)}</strong>{' '}
+        {failure.message.replace(NOTHING_SAVED, '')}
+      </Bar>
+    )
+  }
+  return message && <Bar onDismiss={() => clearGridMessage()}>{message.text}</Bar>
+}
+
+function Bar(notice: NoticeProps) {
+  return (
+    <div className="order-first shrink-0 border-b border-line bg-background p-1.5">
+      <Notice {...notice} />
+    </div>
+  )
+}
+
+function headline(message: string, review: EditConflictReview | null): string {
+  if (review?.items.some(({ kind }) => kind === 'maybe-saved')) return 'Commit held back.'
+  if (review || NOTHING_SAVED.test(message)) return 'Commit failed — nothing was saved.'
+  return /may or may not/.test(message) ? 'Outcome unknown.' : 'Commit failed.'
+}
+
+function firstFailedCell(
+  { rows, columns, tab, result }: GridModel,
+  failedIds: readonly string[],
+): GridCell | undefined {
+  const edits = editsOf(useSession.getState().pendingEditsByTab, tab.id)
+  const failed = edits.filter(({ id }) => failedIds.includes(id))
+  const rowKeys = new Set(failed.filter(({ kind }) => kind !== 'insert').map(keyOfEdit))
+  const row = rows.findIndex(({ insert, rowKey }) =>
+    insert ? failedIds.includes(insert.id) : rowKey !== null && rowKeys.has(rowKey),
+  )
+  if (row < 0) return undefined
+  const cell = failed.find((edit) => edit.column !== '' && keyOfEdit(edit) === rows[row]?.rowKey)
+  const col = result.columns.findIndex(({ name }) => name === cell?.column)
+  return { row, col: col >= 0 ? col : (columns[0]?.originalIndex ?? 0) }
+}

@@ -1,0 +1,44 @@
+import { expect, test } from 'vitest'
+import { minifyJson, prettyJson } from '../../../shared/json-text'
+import { jsonDeleteAt, jsonSetAt, parseJsonLeaf, readJson, writeJson } from './json-document'
+
+const long = '{"n":9007199254740993,"f":0.12345678901234567890,"e":1.0e+2,"s":"a\\"b,: ]"}'
+
+test('numbers keep their digits, whatever is done to the document', () => {
+  const pretty = prettyJson(` ${long} `)!
+  expect(pretty.split('\n')[1]).toBe('  "n": 9007199254740993,')
+  expect(minifyJson(pretty)).toBe(long)
+  const changed = jsonSetAt(readJson(long)!, ['s'], parseJsonLeaf('12345678901234567890'))
+  expect(writeJson(changed)).toBe(long.replace('"a\\"b,: ]"', '12345678901234567890'))
+})
+
+test('parts are set, appended and taken out without touching the rest', () => {
+  const document = readJson('{"a":[1,{"b":[]}],"__proto__":2,"a2":{}}')!
+  const set = (path: (string | number)[], text: string) =>
+    writeJson(jsonSetAt(document, path, parseJsonLeaf(text)))
+  expect(set(['a', 1, 'b', 0], 'null')).toBe('{"a":[1,{"b":[null]}],"__proto__":2,"a2":{}}')
+  expect(set(['a', 0, 'x'], '')).toBe('{"a":[{"x":""},{"b":[]}],"__proto__":2,"a2":{}}')
+  expect(writeJson(jsonDeleteAt(document, ['a', 0]))).toBe('{"a":[{"b":[]}],"__proto__":2,"a2":{}}')
+  expect(writeJson(jsonDeleteAt(document, ['__proto__']))).toBe('{"a":[1,{"b":[]}],"a2":{}}')
+  expect(writeJson(document)).toBe('{"a":[1,{"b":[]}],"__proto__":2,"a2":{}}')
+})
+
+test.each([
+  ['42', '42'],
+  ['"42"', '"42"'],
+  [' true ', 'true'],
+  ['[1]', '"[1]"'],
+  [' two words', '" two words"'],
+  ['  ', '""'],
+])('a leaf typed as %j is %s', (typed, value) => {
+  expect(writeJson(parseJsonLeaf(typed))).toBe(value)
+})
+
+test('another layout changes nothing but the blanks', () => {
+  const text = '{"b":1,"2":"\\u00e9, [x] ","1":{},"b":[{},[]]}'
+  const pretty =
+    '{\n  "b": 1,\n  "2": "\\u00e9, [x] ",\n  "1": {},\n  "b": [\n    {},\n    []\n  ]\n}'
+  expect(prettyJson(text)).toBe(pretty)
+  expect(minifyJson(pretty)).toBe(text)
+  expect(prettyJson('{a}')).toBeUndefined()
+})

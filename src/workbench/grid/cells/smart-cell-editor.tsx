@@ -1,0 +1,226 @@
+import { useEffect, useEffectEvent, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { MOD, isMac } from '../../ui/shortcut'
+import { offerToFinish } from '../../store/edits/open-editor'
+import { Badge } from '../../ui/badge'
+import { Button } from '../../ui/button'
+import { FieldError } from '../../ui/field-error'
+import { PopoverContent } from '../../ui/popover'
+import { ArrayBody } from './array-body'
+import { byteaEditable } from './binary-text'
+import type { BoolWords } from './bool-words'
+import { ByteaBody } from './bytea-body'
+import type { CellType, SmartEditorKind } from './cell-type'
+import { checkDraft, temporalType } from './check-draft'
+import { BoolBody, EnumBody, UuidBody } from './choice-bodies'
+import type { EditMove } from './inline-editor'
+import { JsonBody } from './json-body'
+import { isSetNullKey, SET_NULL_KEYS } from './set-null-keys'
+import { TemporalBody } from './temporal-body'
+import { usePressElsewhere } from './use-press-elsewhere'
+
+export interface SmartCellEditorProps {
+  readonly columnName: string
+  readonly type: CellType
+  readonly initial: string | null
+  /** The cell's text is still on its way, and `initial` is empty. What is typed meanwhile replaces it. */
+  readonly isReading: boolean
+  /** How the engine writes true and false. */
+  readonly boolWords: BoolWords
+  /** False when the value could not be staged; the editor then stays. */
+  readonly onCommit: (value: string | null, move?: EditMove) => boolean
+  readonly onCancel: () => void
+}
+
+const KIND_LABEL: Record<Exclude<SmartEditorKind, 'text'>, string> = {
+  json: 'JSON',
+  array: 'Array',
+  date: 'Date',
+  time: 'Time',
+  timestamp: 'Timestamp',
+  timestamptz: 'Timestamp with time zone',
+  enum: 'Enum',
+  bool: 'Boolean',
+  uuid: 'UUID',
+  bytea: 'Binary (bytea)',
+}
+
+const SEVERAL_LINES: readonly SmartEditorKind[] = ['json', 'array', 'bytea']
+
+/** Edits one value by its kind, in a popover at the cell. Its anchor stands around it. */
+export function SmartCellEditor({
+  columnName,
+  type,
+  initial,
+  isReading,
+  boolWords,
+  onCommit,
+  onCancel,
+}: SmartCellEditorProps) {
+  const { kind, name: typeName, checkedAs, labels } = type
+  const content = useRef<HTMLDivElement>(null)
+  const [typed, setTyped] = useState<string | null>()
+  const draft = typed === undefined ? initial : typed
+  const isWaiting = isReading && typed === undefined
+  const latest = useRef(typed) // what a field within the value gives when it is left by force
+  const [bodyError, setBodyError] = useState<string>()
+  const check = (value: string | null) => checkDraft(kind, checkedAs, labels, value)
+  const { error: draftError, warning } = useMemo(
+    () => checkDraft(kind, checkedAs, labels, isWaiting ? null : draft),
+    [kind, checkedAs, labels, isWaiting, draft],
+  )
+  const error = bodyError ?? draftError
+  const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
+  const isSingleLine = !SEVERAL_LINES.includes(kind)
+
+  function change(value: string | null) {
+    latest.current = value
+    setTyped(value)
+  }
+
+  function apply(move?: EditMove): boolean {
+    innerField()?.blur()
+    const value = latest.current
+    if (isReadOnly || bodyError !== undefined) return false
+    if (value !== undefined && value !== initial) {
+      return check(value).error === undefined && onCommit(value, move)
+    }
+    onCancel()
+    return true
+  }
+
+  /** A click elsewhere takes what can be taken. */
+  function leave() {
+    if (!apply()) onCancel()
+  }
+
+  const finish = useEffectEvent(() => {
+    if (!isReadOnly) return apply()
+    onCancel()
+    return true
+  })
+  useEffect(() => offerToFinish(() => finish()), [])
+  usePressElsewhere(content, leave)
+
+  function useKey(event: KeyboardEvent) {
+    const { key, shiftKey: shift } = event
+    if (event.nativeEvent.isComposing || innerField()) return
+    if (isSetNullKey(event)) {
+      if (!isReadOnly) onCommit(null)
+    } else if (key === 'Enter' && (event.metaKey || event.ctrlKey)) {
+      apply()
+    } else if (!isSingleLine) {
+      return
+    } else if (key === 'Enter' && !shift && !(event.target as Element).closest('button')) {
+      apply('down')
+    } else if (key === 'Tab') {
+      apply(shift ? 'prev' : 'next')
+    } else return
+    event.preventDefault()
+  }
+
+  const body = { draft, onDraft: change }
+  return (
+    <PopoverContent
+      ref={content}
+      aria-label={`Edit ${columnName}`}
+      tabIndex={-1}
+      sideOffset={2}
+      className="flex max-h-(--radix-popover-content-available-height) w-105 max-w-[92vw] flex-col gap-3 p-3"
+      onKeyDown={useKey}
+      onOpenAutoFocus={(event) => {
+        event.preventDefault()
+        const first = content.current?.querySelector<HTMLElement>('[data-first-focus]')
+        ;(first ?? content.current)?.focus({ preventScroll: true })
+      }}
+      onCloseAutoFocus={(event) => event.preventDefault()} // the grid takes the focus back itself
+      onEscapeKeyDown={(event) => {
+        event.preventDefault()
+        // A field within the value has its own use for the key.
+        if (!innerField()) onCancel()
+      }}
+      onInteractOutside={(event) => {
+        event.preventDefault()
+        leave()
+      }}
+    >
+      <header className="flex items-start gap-2">
+        <div className="min-w-0 flex-1">
+          <h2 className="truncate font-mono text-13 font-semibold">{columnName}</h2>
+          <p className="truncate text-12 text-fg-2">{kindTitle(kind, typeName)}</p>
+        </div>
+        {draft === null && <Badge className="font-mono text-null">NULL</Badge>}
+      </header>
+      <div className="-mx-3 max-h-90 overflow-y-auto px-3 py-0.5">
+        {kind === 'json' && <JsonBody {...body} isWaiting={isWaiting} />}
+        {kind === 'array' && <ArrayBody {...body} typeName={checkedAs} labels={labels} />}
+        {kind === 'enum' && (
+          <EnumBody {...body} labels={labels ?? []} onChoose={() => apply('down')} />
+        )}
+        {kind === 'bool' && <BoolBody {...body} words={boolWords} />}
+        {kind === 'uuid' && <UuidBody {...body} />}
+        {kind === 'bytea' && (
+          <ByteaBody {...body} initial={initial} isReadOnly={isReadOnly} onError={setBodyError} />
+        )}
+        {(kind === 'date' || kind === 'time' || kind === 'timestamp' || kind === 'timestamptz') && (
+          <TemporalBody {...body} kind={kind} type={temporalType(kind, checkedAs)} />
+        )}
+      </div>
+      {error !== undefined ? (
+        <FieldError className="max-h-18 shrink-0 overflow-y-auto wrap-anywhere">{error}</FieldError>
+      ) : (
+        warning !== undefined && (
+          <p
+            role="status"
+            className="max-h-18 shrink-0 overflow-y-auto text-12 wrap-anywhere text-fg-2"
+          >
+            {warning}
+          </p>
+        )
+      )}
+      <footer className="flex items-center gap-2">
+        <Button
+          type="button"
+          variant="ghost"
+          size="sm"
+          className="-ml-1.5"
+          title={`Set to SQL NULL (${SET_NULL_KEYS})`}
+          disabled={isReadOnly}
+          onClick={() => onCommit(null)}
+        >
+          Set NULL
+        </Button>
+        <p className="min-w-0 flex-1 truncate text-right text-11 text-fg-3">
+          {isSingleLine
+            ? 'Enter apply · Tab next · Esc cancel'
+            : `${isMac ? '⌘↵' : `${MOD}+↵`} apply · Esc cancel`}
+        </p>
+        <Button type="button" size="sm" onClick={onCancel}>
+          {isReadOnly ? 'Close' : 'Cancel'}
+        </Button>
+        {!isReadOnly && (
+          <Button
+            type="button"
+            variant="primary"
+            size="sm"
+            disabled={error !== undefined}
+            onClick={() => apply()}
+          >
+            Apply
+          </Button>
+        )}
+      </footer>
+    </PopoverContent>
+  )
+}
+
+function innerField(): HTMLElement | undefined {
+  const { activeElement } = document
+  const isInner = activeElement instanceof HTMLElement && 'innerField' in activeElement.dataset
+  return isInner ? activeElement : undefined
+}
+
+function kindTitle(kind: SmartEditorKind, typeName: string): string {
+  if (kind === 'json' || kind === 'text') return KIND_LABEL.json
+  const isOtherBinary = kind === 'bytea' && typeName !== 'bytea'
+  return `${isOtherBinary ? 'Binary' : KIND_LABEL[kind]} · ${typeName}`
+}

@@ -1,0 +1,19 @@
+import { useMemo } from 'react'
+import type { ColumnMeta } from '../../../shared/results/query-result'
+import { useSession } from '../../store/use-session'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import { cellTypesOf, type CellType } from './cell-type'
+
+/** Of the columns of a table, in the order of the result; empty for a SQL result, which nobody edits. */
+export function useCellTypes(
+  { kind, tableSchema, tableName }: WorkbenchTab,
+  columns: readonly ColumnMeta[],
+): readonly CellType[] {
+  const isTable = kind === 'table'
+  const schema = useSession((session) => (isTable ? session.schema : null))
+  const engine = useSession((session) => session.activeConfig?.engine)
+  return useMemo(
+    () => (isTable ? cellTypesOf(columns, { engine, schema, tableSchema, tableName }) : []),
+    [isTable, columns, engine, schema, tableSchema, tableName],
+  )
+}

@@ -1,0 +1,63 @@
+import { Check, ChevronDown } from 'lucide-react'
+import { useState } from 'react'
+import type { SchemaColumn } from '../../../shared/schema/schema-info'
+import { cn } from '../../ui/cn'
+import { fieldLook } from '../../ui/field-look'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import { OptionDetail, SearchList } from '../../ui/search-list'
+
+export interface ColumnComboboxProps {
+  columns: readonly SchemaColumn[]
+  value: string
+  onChange: (column: string) => void
+}
+
+/** Finds a column by its name or by its type. */
+export function ColumnCombobox({ columns, value, onChange }: ColumnComboboxProps) {
+  const [open, setOpen] = useState(false)
+  const chosen = columns.find(({ name }) => name === value)
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger
+        role="combobox"
+        aria-label="Column"
+        className={cn(fieldLook, 'flex h-6.5 min-w-0 flex-1 items-center gap-1.5 px-2 text-left')}
+      >
+        {chosen ? (
+          <>
+            <span className="truncate font-mono">{chosen.name}</span>
+            <span className="min-w-0 flex-1 truncate font-mono text-11 text-fg-3">
+              {chosen.dataType}
+            </span>
+          </>
+        ) : (
+          <span className="flex-1 text-fg-3">column…</span>
+        )}
+        <ChevronDown className="size-3 text-fg-2" />
+      </PopoverTrigger>
+      <PopoverContent aria-label="Column" sideOffset={4} className="w-80 p-0">
+        <SearchList
+          label="Search columns"
+          placeholder="Search columns…"
+          items={columns}
+          textOf={({ name, dataType }) => `${name} ${dataType}`}
+          empty="No matching column"
+          maxHeight={280}
+          isChosen={({ name }) => name === value}
+          onChoose={({ name }) => {
+            onChange(name)
+            setOpen(false)
+          }}
+        >
+          {({ name, dataType }) => (
+            <>
+              <Check className={cn(name !== value && 'invisible')} />
+              <span className="min-w-0 flex-1 truncate font-mono">{name}</span>
+              <OptionDetail>{dataType}</OptionDetail>
+            </>
+          )}
+        </SearchList>
+      </PopoverContent>
+    </Popover>
+  )
+}

@@ -1,0 +1,191 @@
+import { Plus } from 'lucide-react'
+import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useSession } from '../../store/use-session'
+import type { TableFilter } from '../../store/tabs/workbench-tab'
+import { Button } from '../../ui/button'
+import { FieldError } from '../../ui/field-error'
+import { Input } from '../../ui/input'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import {
+  Select,
+  SelectContent,
+  SelectGroup,
+  SelectItem,
+  SelectLabel,
+  SelectTrigger,
+  SelectValue,
+} from '../../ui/select'
+import { ColumnCombobox } from './column-combobox'
+import {
+  filterForValue,
+  filterProblem,
+  newFilterId,
+  type FilterDraft,
+} from '../../store/tables/filter-draft'
+import {
+  defaultOperatorFor,
+  needsValue,
+  operatorLabel,
+  operatorsFor,
+  type FilterOperator,
+} from '../../store/tables/filter-operators'
+import { useFilterColumns } from './use-filter-columns'
+import { ValueAutocomplete } from './value-autocomplete'
+
+let unfinished: string | undefined
+
+/** Opens the form of a filter as soon as it is shown: one that was added without a value. */
+export function openFilterForm(filterId: string): void {
+  unfinished = filterId
+}
+
+/** Opens the form for a new filter, or for the given one. */
+export function FilterPopover({ filter, children }: { filter?: TableFilter; children: ReactNode }) {
+  const [open, show] = useState(filter !== undefined && filter.id === unfinished)
+  const setOpen = (isOpen: boolean) => {
+    unfinished = undefined
+    show(isOpen)
+  }
+  return (
+    <Popover open={open} onOpenChange={setOpen}>
+      <PopoverTrigger asChild>{children}</PopoverTrigger>
+      <PopoverContent
+        aria-label={filter ? `Filter on ${filter.column}` : 'New filter'}
+        className="w-105 p-3"
+        onOpenAutoFocus={(event) => {
+          const value = (event.currentTarget as Element).querySelector('input')
+          if (!filter || !value) return
+          event.preventDefault()
+          value.focus() // what one mostly wants to change
+        }}
+        onEscapeKeyDown={(event) => {
+          // With suggestions open, the key closes those alone.
+          if ((event.target as Element).ariaExpanded === 'true') event.preventDefault()
+        }}
+      >
+        <FilterForm filter={filter} onDone={() => setOpen(false)} />
+      </PopoverContent>
+    </Popover>
+  )
+}
+
+function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDone: () => void }) {
+  const columns = useFilterColumns()
+  const selected = useActiveTabSelect(
+    (tab) => tab?.selectedCell && tab.queryResult?.columns[tab.selectedCell.col]?.name,
+  )
+  const [edited, setEdited] = useState<Partial<FilterDraft>>({})
+  const [attempted, setAttempted] = useState(false)
+  const typeOf = (name: string) => columns.find((column) => column.name === name)?.dataType
+
+  // What was not chosen here follows the filter, or the columns that may still be on their way.
+  const proposed = columns.find(({ name }) => name === selected) ?? columns[0]
+  const column = edited.column ?? filter?.column ?? proposed?.name ?? ''
+  const op = edited.op ?? filter?.op ?? defaultOperatorFor(typeOf(column))
+  const value = edited.value ?? filter?.value ?? ''
+  const draft: FilterDraft = { column, op, value }
+  const problem = filterProblem(draft)
+
+  function chooseColumn(name: string): void {
+    const type = typeOf(name)
+    const isAllowed = operatorsFor(type).some(({ operators }) =>
+      operators.some((operator) => operator.value === op),
+    )
+    const keepsOperator = filter !== undefined && isAllowed
+    setEdited({ column: name, op: keepsOperator ? op : defaultOperatorFor(type), value })
+  }
+
+  function save(): void {
+    setAttempted(true)
+    if (problem !== undefined) return
+    const { addFilter, updateFilter } = useSession.getState()
+    if (filter) updateFilter(filter.id, draft)
+    else addFilter({ id: newFilterId(), ...draft })
+    onDone()
+  }
+
+  const input = {
+    value,
+    'aria-label': 'Filter value',
+    onChange: (typed: string) => setEdited({ ...draft, value: typed }),
+    onEnter: save,
+  }
+  const isList = op === 'IN' || op === 'NOT IN'
+  return (
+    <div className="flex flex-col gap-2">
+      <div className="flex gap-2">
+        <ColumnCombobox columns={columns} value={column} onChange={chooseColumn} />
+        <Select
+          value={op}
+          onValueChange={(chosen) => setEdited({ ...draft, op: chosen as FilterOperator })}
+        >
+          <SelectTrigger aria-label="Operator" className="w-40 shrink-0">
+            <SelectValue>{operatorLabel(op)}</SelectValue>
+          </SelectTrigger>
+          <SelectContent>
+            {operatorsFor(typeOf(column)).map(({ heading, operators }) => (
+              <SelectGroup key={heading}>
+                <SelectLabel>{heading}</SelectLabel>
+                {operators.map((operator) => (
+                  <SelectItem key={operator.value} value={operator.value}>
+                    {operator.label}
+                  </SelectItem>
+                ))}
+              </SelectGroup>
+            ))}
+          </SelectContent>
+        </Select>
+      </div>
+      {isList && <PlainValue {...input} placeholder="a, b, c" />}
+      {op === 'BETWEEN' && <PlainValue {...input} placeholder="low, high" />}
+      {needsValue(op) && !isList && op !== 'BETWEEN' && (
+        <ValueAutocomplete
+          key={column}
+          {...input}
+          column={column}
+          onChoose={(chosen) => setEdited(filterForValue(column, chosen, op))}
+        />
+      )}
+      <div className="flex min-h-6 items-center justify-between gap-3">
+        <span>{attempted && problem !== undefined && <FieldError>{problem}</FieldError>}</span>
+        <Button
+          type="button"
+          variant="primary"
+          size="sm"
+          // Else the suggestions would close, and the button move away under the pointer.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={save}
+        >
+          {filter ? (
+            'Save'
+          ) : (
+            <>
+              <Plus /> Add filter
+            </>
+          )}
+        </Button>
+      </div>
+    </div>
+  )
+}
+
+export interface FilterValueProps {
+  value: string
+  'aria-label': string
+  onChange: (value: string) => void
+  onEnter: () => void
+}
+
+function PlainValue({ onChange, onEnter, ...input }: FilterValueProps & { placeholder: string }) {
+  return (
+    <Input
+      {...input}
+      className="font-mono"
+      onChange={(event) => onChange(event.target.value)}
+      onKeyDown={(event: KeyboardEvent) => {
+        if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter()
+      }}
+    />
+  )
+}

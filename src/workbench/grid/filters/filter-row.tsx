@@ -1,0 +1,77 @@
+// The strip above a table's rows: its filters, each of which the server applies.
+
+import { Plus, Search } from 'lucide-react'
+import { showsOldRows } from '../../store/query/error-view'
+import { useActiveTab } from '../../store/tabs/use-active-tab'
+import { Button } from '../../ui/button'
+import { Strip } from '../../ui/strip'
+import { EditableFilterChip } from './filter-chip'
+import { FilterPopover } from './filter-form'
+import { filterSlots } from './filter-slots'
+import { SqlPreview } from './sql-preview'
+import { useFilterColumns } from './use-filter-columns'
+
+const TEASED_COLUMNS = 3
+
+export function FilterRow() {
+  const tab = useActiveTab()
+  if (tab?.kind !== 'table') return null
+  const { filters, sql, queryError } = tab
+  const { AskFilter } = filterSlots
+  return (
+    <>
+      <Strip className="bg-background">
+        {filters.length === 0 ? (
+          <FilterTrigger />
+        ) : (
+          <>
+            <div className="flex min-w-0 scrollbar-none gap-1 overflow-x-auto">
+              {filters.map((filter) => (
+                <EditableFilterChip key={filter.id} filter={filter} />
+              ))}
+            </div>
+            <AddMoreFilters />
+          </>
+        )}
+        <span className="flex-1" />
+        {AskFilter && <AskFilter />}
+        {filters.length > 0 && <SqlPreview sql={sql} />}
+      </Strip>
+      {showsOldRows(tab) && (
+        <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
+          {queryError}
+        </p>
+      )}
+    </>
+  )
+}
+
+/** Looks like the field that it opens. */
+function FilterTrigger() {
+  const columns = useFilterColumns()
+  const names = columns.slice(0, TEASED_COLUMNS).map(({ name }) => name)
+  const more = columns.length > TEASED_COLUMNS ? '…' : ''
+  return (
+    <FilterPopover>
+      <button
+        type="button"
+        className="flex h-6.5 w-70 min-w-0 items-center gap-1.5 rounded-sm bg-control px-2 text-fg-3 outline-none focus-visible:shadow-focus"
+      >
+        <Search />
+        <span className="truncate">
+          {names.length > 0 ? `Filter by ${names.join(', ')}${more}` : 'Add a filter'}
+        </span>
+      </button>
+    </FilterPopover>
+  )
+}
+
+function AddMoreFilters() {
+  return (
+    <FilterPopover>
+      <Button type="button" variant="ghost" size="sm" className="shrink-0">
+        <Plus /> Add more filters
+      </Button>
+    </FilterPopover>
+  )
+}

@@ -1,0 +1,58 @@
+// The questions about rows that keys connect. They compare as the filters do with which such rows are opened,
+// so that a count never promises others.
+
+import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import { filterForValue } from '../../store/tables/filter-draft'
+import {
+  addTo,
+  buildFilterClauses,
+  type AddParam,
+  type BuiltSql,
+} from '../../store/tables/table-page-sql'
+import type { FkLookup, IncomingRequest } from './key-lookup'
+
+export const INCOMING_COUNT_CAP = 1_000
+
+/** Gives which columns of a table hold bytes that cannot travel as text. */
+export type BinaryColumnsOf = (table: { schema: string; table: string }) => ReadonlySet<string>
+
+/** One row with a count for each request, which stops just above the cap. */
+export function buildIncomingCountSql(
+  requests: readonly IncomingRequest[],
+  dialect: SqlDialect = POSTGRES_DIALECT,
+  binaryColumnsOf: BinaryColumnsOf = () => new Set(),
+): BuiltSql {
+  const params: unknown[] = []
+  const add = addTo(params)
+  const counts = requests.map(({ group: { schema, table }, lookup }) => {
+    const where = whereMatches(lookup, add, dialect, binaryColumnsOf({ schema, table }))
+    const rows = `SELECT 1 FROM ${dialect.qualify(schema, table)} ${where}`
+    return `(SELECT count(*) FROM (${rows} LIMIT ${INCOMING_COUNT_CAP + 1}) s)`
+  })
+  return { sql: `SELECT ${counts.join(', ')}`, params }
+}
+
+export function buildPeekSql(
+  schema: string,
+  table: string,
+  lookup: FkLookup,
+  dialect: SqlDialect = POSTGRES_DIALECT,
+  binaryColumnsOf: BinaryColumnsOf = () => new Set(),
+): BuiltSql {
+  const params: unknown[] = []
+  const where = whereMatches(lookup, addTo(params), dialect, binaryColumnsOf({ schema, table }))
+  return { sql: `SELECT * FROM ${dialect.qualify(schema, table)} ${where} LIMIT 1`, params }
+}
+
+function whereMatches(
+  { match }: FkLookup,
+  add: AddParam,
+  dialect: SqlDialect,
+  binaryColumns: ReadonlySet<string>,
+): string {
+  const filters = match.map(({ column, value }) => ({
+    id: column,
+    ...filterForValue(column, value),
+  }))
+  return `WHERE ${buildFilterClauses(filters, add, dialect, binaryColumns).join(' AND ')}`
+}

@@ -1,0 +1,92 @@
+// How many rows of other tables refer to this one?
+
+import { useEffect, useState } from 'react'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { Row } from '../../../shared/results/query-result'
+import { useSession } from '../../store/use-session'
+import { buildIncomingCountSql, INCOMING_COUNT_CAP } from './foreign-key-sql'
+import { askerOf, binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
+import { requestsKey, type IncomingRequest } from './key-lookup'
+
+export interface IncomingCount {
+  readonly count: number
+  readonly capped: boolean // there are more
+}
+
+/** By the key of the group; null where the rows could not be counted, absent until they are. */
+export type IncomingCounts = ReadonlyMap<string, IncomingCount | null>
+
+const recentCounts = recentAnswers<IncomingCount | null>()
+const noCounts: IncomingCounts = new Map()
+
+export function useIncomingCounts(requests: readonly IncomingRequest[]): IncomingCounts {
+  const asker = useSession(askerOf)
+  const key = requests.length > 0 ? `${asker}\n${requestsKey(requests)}` : ''
+  const [loaded, setLoaded] = useState({ key: '', counts: noCounts })
+  useEffect(() => {
+    if (key === '') return
+    let isWanted = true
+    void fetchIncomingCounts(requests).then((counts) => {
+      if (!isWanted) return
+      setLoaded({ key, counts: new Map(requests.map(({ group }, at) => [group.key, counts[at]!])) })
+    })
+    return () => {
+      isWanted = false
+    }
+    // Requests are new records at every drawing, and their key says when they are others.
+    // eslint-disable-next-line react-hooks/exhaustive-deps
+  }, [key])
+  return loaded.key === key ? loaded.counts : noCounts
+}
+
+/** In the order of the requests. Never fails. */
+export async function fetchIncomingCounts(
+  requests: readonly IncomingRequest[],
+): Promise<(IncomingCount | null)[]> {
+  const recent = recentCounts()
+  const keyOf = (request: IncomingRequest) => requestsKey([request])
+  const open = requests.filter((request) => recent.get(keyOf(request)) === undefined)
+  const counts = open.length > 0 ? await countAll(open) : []
+  const fresh = new Map(open.map((request, at) => [keyOf(request), counts[at] ?? null]))
+  for (const [key, count] of fresh) recent.set(key, count)
+  return requests.map((request) => fresh.get(keyOf(request)) ?? recent.get(keyOf(request)) ?? null)
+}
+
+/** One question for all of them; one for each when it fails, since a single table may be forbidden. */
+async function countAll(requests: readonly IncomingRequest[]): Promise<(IncomingCount | null)[]> {
+  const read = async (asked: readonly IncomingRequest[]) => {
+    const dialect = dialectFor(useSession.getState().activeConfig?.engine)
+    const { rows } = await keyLookup(buildIncomingCountSql(asked, dialect, binaryColumnsNow))
+    return parseIncomingCounts(rows[0], asked.length)
+  }
+  try {
+    return await read(requests)
+  } catch {
+    if (requests.length === 1) return [null]
+    const single = async (request: IncomingRequest) => {
+      const [count = null] = await read([request]).catch(() => [])
+      return count
+    }
+    return Promise.all(requests.map(single))
+  }
+}
+
+function parseIncomingCounts(row: Row = [], length: number): (IncomingCount | null)[] {
+  return Array.from({ length }, (_, at) => {
+    const count = Number.parseInt(String(row[at]), 10)
+    if (!Number.isFinite(count)) return null
+    return { count: Math.min(count, INCOMING_COUNT_CAP), capped: count > INCOMING_COUNT_CAP }
+  })
+}
+
+/** Also says so when there is none to be had. */
+export function incomingCountText(counts: IncomingCounts, groupKey: string): string {
+  const count = counts.get(groupKey)
+  return count === null ? 'n/a' : formatIncomingCount(count)
+}
+
+export function formatIncomingCount(count: IncomingCount | null | undefined): string {
+  if (!count) return '…'
+  const rows = count.count === 1 && !count.capped ? 'row' : 'rows'
+  return `${count.count.toLocaleString('en-US')}${count.capped ? '+' : ''} ${rows}`
+}

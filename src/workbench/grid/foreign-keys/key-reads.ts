@@ -1,0 +1,52 @@
+// How the rows behind keys are read: beside the user's statements, and not again for the same question while
+// the answer is fresh.
+
+import type { QueryResult } from '../../../shared/results/query-result'
+import { lookUp } from '../../store/tables/look-up'
+import type { Session } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { binaryColumns } from '../../store/tables/binary-columns'
+import type { BuiltSql } from '../../store/tables/table-page-sql'
+import type { BinaryColumnsOf } from './foreign-key-sql'
+
+const TIMEOUT_MS = 8_000
+const FRESH_MS = 20_000
+
+export function keyLookup(query: BuiltSql): Promise<QueryResult> {
+  return lookUp(useSession.getState(), query, TIMEOUT_MS)
+}
+
+export const binaryColumnsNow: BinaryColumnsOf = (table) => {
+  const { schema, activeConfig } = useSession.getState()
+  return binaryColumns(schema, activeConfig?.engine, table)
+}
+
+export interface RecentAnswers<Answer> {
+  get(question: string): Answer | undefined
+  set(question: string, answer: Answer): void
+}
+
+/** An answer holds for one session and one role: another role may not be allowed to see what this one saw. */
+export function askerOf({ connectionGen, activeRole }: Session): string {
+  return JSON.stringify([connectionGen, activeRole])
+}
+
+/** Gives the fresh answers of the moment. One that comes after the asker has changed is not kept. */
+export function recentAnswers<Answer>(): () => RecentAnswers<Answer> {
+  const answers = new Map<string, { at: number; answer: Answer }>()
+  let asker = ''
+  return () => {
+    const now = askerOf(useSession.getState())
+    if (asker !== now) answers.clear()
+    asker = now
+    for (const [question, { at }] of answers) {
+      if (Date.now() - at >= FRESH_MS) answers.delete(question)
+    }
+    return {
+      get: (question) => answers.get(question)?.answer,
+      set(question, answer) {
+        if (asker === now) answers.set(question, { at: Date.now(), answer })
+      },
+    }
+  }
+}

@@ -1,0 +1,108 @@
+import { useState } from 'react'
+import { exactTextAt, isLoadedInexactly } from '../cells/exact-text'
+import { isStagedCell } from '../display-rows'
+import type { GridModel } from '../grid-model'
+import type { GridCell } from '../selection-range'
+import { useGridCommand } from '../use-grid-command'
+import { useSession } from '../../store/use-session'
+import { CellDetailDialog, type CellDetail } from './cell-detail-dialog'
+import { rectOf } from './cell-popover'
+import { RowDetailSheet, type RowDetail } from './row-detail-sheet'
+
+interface Opened extends Pick<GridModel, 'anchor' | 'rows' | 'masking'> {
+  readonly cell: GridCell
+  readonly detail: CellDetail
+}
+
+/** Shows the selected cell or row in full. */
+export function Inspection({ grid }: { grid: GridModel }) {
+  const { anchor, rows, masking, refocus } = grid
+  const [opened, setOpened] = useState<Opened | null>(null)
+  const [row, setRow] = useState<RowDetail | null>(null)
+  // Whoever goes on to another cell is done with this one; nor may a value stay that is masked by now.
+  if (opened && (opened.anchor !== anchor || opened.rows !== rows || opened.masking !== masking)) {
+    setOpened(null)
+  }
+
+  useGridCommand(grid, 'viewValue', (cell) => {
+    if (!rows[cell.row]) return false
+    const isShown = opened?.cell.row === cell.row && opened.cell.col === cell.col
+    const shown = { anchor, rows, masking, cell, detail: cellDetail(grid, cell) }
+    setOpened(isShown ? null : shown)
+    if (!isShown && isReadExactly(grid, cell)) {
+      void exactTextAt(grid, cell).then(
+        (text) =>
+          setOpened((now) => (now === shown ? { ...now, detail: { ...now.detail, text } } : now)),
+        () => {}, // the loaded text stays
+      )
+    }
+    return true
+  })
+  useGridCommand(grid, 'viewRow', (cell) => {
+    if (!rows[cell.row]) return false
+    const { canvasMode, setRightPanelMode } = useSession.getState()
+    if (canvasMode === 'database') setRightPanelMode('details')
+    else setRow(rowDetail(grid, cell.row))
+    return true
+  })
+
+  function close() {
+    setOpened(null)
+    setRow(null)
+    refocus()
+  }
+
+  return (
+    <>
+      {opened && <CellDetailDialog detail={opened.detail} onClose={close} />}
+      {row && <RowDetailSheet detail={row} onClose={close} />}
+    </>
+  )
+}
+
+function isReadExactly(grid: GridModel, cell: GridCell): boolean {
+  const { rows, masking, tab } = grid
+  const isHidden = masking.isHidden(rows[cell.row]?.originalIndex ?? -1, cell.col)
+  return tab.kind === 'table' && !isHidden && isLoadedInexactly(grid, cell)
+}
+
+function cellDetail(grid: GridModel, cell: GridCell): CellDetail {
+  return {
+    ...shownValue(grid, cell),
+    anchorRect: rectOf(grid, cell),
+    referencedBy: referencesTo(grid, cell),
+  }
+}
+
+function rowDetail(grid: GridModel, row: number): RowDetail {
+  const { tab, result } = grid
+  return {
+    tabTitle: tab.title,
+    rowNumber: tab.page * tab.pageSize + row + 1,
+    fields: result.columns.map((_, col) => shownValue(grid, { row, col })),
+  }
+}
+
+function shownValue({ result, rows, shownTextAt }: GridModel, { row, col }: GridCell) {
+  const { name = '', dataTypeName = '' } = result.columns[col] ?? {}
+  return {
+    columnName: name || '?column?',
+    typeName: dataTypeName,
+    text: shownTextAt(row, col),
+    isStructured: typeof rows[row]?.row[col] === 'object',
+  }
+}
+
+/** Only of a value that the database holds, and that the user may see. */
+function referencesTo({ tab, rows, result, masking }: GridModel, { row, col }: GridCell) {
+  const shown = rows[row]
+  if (tab.kind !== 'table' || !shown || isStagedCell(shown, col)) return []
+  if (shown.row[col] === null || masking.isHidden(shown.originalIndex, col)) return []
+  const foreignKeys = useSession.getState().schema?.foreignKeys ?? []
+  return foreignKeys.filter(
+    ({ refSchema, refTable, refColumn }) =>
+      refSchema === tab.tableSchema &&
+      refTable === tab.tableName &&
+      refColumn === result.columns[col]?.name,
+  )
+}

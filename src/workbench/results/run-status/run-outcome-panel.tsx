@@ -1,0 +1,83 @@
+import { CircleAlert, CircleSlash, TriangleAlert, Unplug } from 'lucide-react'
+import type { ReactNode } from 'react'
+import {
+  formatElapsed,
+  type QueryLifecycle,
+  type QueryPhase,
+} from '../../store/query/query-lifecycle'
+import { useSession } from '../../store/use-session'
+import { writeTarget } from '../../store/query/write-target'
+import { Button } from '../../ui/button'
+import { CodeBlock } from '../../ui/code-block'
+
+export interface RunOutcomePanelProps {
+  lifecycle: QueryLifecycle | undefined
+  error: string | null
+  children?: ReactNode // what else there is to say or to do about it
+}
+
+/** How a run ended that did not succeed, with the server's own words. */
+export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelProps) {
+  const phase = lifecycle?.phase ?? 'failed'
+  const { Icon, title, tone } = looks[phase] ?? failed
+  // The runner adds to the server's words which statement of a script they are about.
+  const [, words = '', which] = /^([^]*?)(?: \((statement \d+ of \d+)\))?$/.exec(error ?? '') ?? []
+  const [message, ...more] = words.split('\n')
+  const details = more.join('\n').replace(/^(?:[ \t]*\n)+/, '')
+  const elapsed =
+    lifecycle?.elapsedMs !== undefined && `after ${formatElapsed(lifecycle.elapsedMs)}`
+  return (
+    <section aria-label="Outcome" className="flex flex-col items-start gap-2.5 p-4 select-text">
+      <div className="flex flex-col gap-1">
+        <h3 className="flex items-center gap-1.5">
+          <Icon className={tone} />
+          <span className="font-semibold">{title}</span>
+          <span className="text-fg-2">{[elapsed, which].filter(Boolean).join(' · ')}</span>
+        </h3>
+        <p className="font-mono wrap-anywhere">{message}</p>
+      </div>
+      {details && <CodeBlock className="max-w-full">{details}</CodeBlock>}
+      {phase === 'disconnected' && (
+        <p className="text-fg-2">Run it again once the connection is back.</p>
+      )}
+      {phase === 'unknown' && <WhatToCheck sql={lifecycle?.sql ?? ''} />}
+      {children}
+    </section>
+  )
+}
+
+function WhatToCheck({ sql }: { sql: string }) {
+  const isConnected = useSession((session) => session.connectionState === 'connected')
+  const target = writeTarget(sql)
+  function openTarget({ schema, table }: NonNullable<typeof target>) {
+    const { currentSchema, openTable } = useSession.getState()
+    void openTable(schema ?? currentSchema ?? 'public', table, { newTab: true, preview: false })
+  }
+  return (
+    <>
+      <p className="text-fg-2">
+        Nothing was re-run. Look at the data before you run it again.
+        {!target && ' Query the tables this statement touches to see whether it landed.'}
+      </p>
+      {target && (
+        <Button
+          type="button"
+          size="sm"
+          disabled={!isConnected}
+          title={isConnected ? undefined : 'Connect again to look at the data.'}
+          onClick={() => openTarget(target)}
+        >
+          Check the data
+        </Button>
+      )}
+    </>
+  )
+}
+
+const failed = { Icon: CircleAlert, title: 'Query failed', tone: 'text-danger-text' }
+
+const looks: Partial<Record<QueryPhase, typeof failed>> = {
+  cancelled: { Icon: CircleSlash, title: 'Query cancelled', tone: 'text-fg-2' },
+  disconnected: { Icon: Unplug, title: 'Disconnected', tone: 'text-danger-text' },
+  unknown: { Icon: TriangleAlert, title: 'Outcome unknown', tone: 'text-warning-text' },
+}

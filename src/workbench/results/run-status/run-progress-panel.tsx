@@ -1,0 +1,43 @@
+import { Square } from 'lucide-react'
+import { runCommand } from '../../commands/run-command'
+import { shortcut } from '../../ui/shortcut'
+import { formatElapsed, type QueryLifecycle } from '../../store/query/query-lifecycle'
+import { Button } from '../../ui/button'
+import { Loading } from '../../ui/loading'
+import { StuckCancelActions } from './stuck-cancel-actions'
+import { useElapsed } from './use-elapsed'
+
+/** Stands where the rows will be. */
+export function RunProgressPanel({ lifecycle }: { lifecycle: QueryLifecycle }) {
+  const { phase, since, startedAt, cancelNote } = lifecycle
+  const elapsed = useElapsed(startedAt ?? since)
+  return (
+    <Loading>
+      <span>
+        {words(phase)} <span className="tabular-nums">{formatElapsed(elapsed)}</span>
+      </span>
+      {phase === 'queued' && (
+        <span className="max-w-90 text-12">
+          Another tab uses this connection. This statement starts as soon as it is done.
+        </span>
+      )}
+      {phase === 'cancelling' ? (
+        <>
+          {cancelNote && <span className="max-w-90 text-12">{cancelNote}</span>}
+          <StuckCancelActions lifecycle={lifecycle} />
+        </>
+      ) : (
+        <Button type="button" size="sm" onClick={() => runCommand('cancelQuery')}>
+          <Square className="size-3 fill-current" />
+          Cancel
+          <span className="text-12 text-fg-2">{shortcut('cancelQuery')}</span>
+        </Button>
+      )}
+    </Loading>
+  )
+}
+
+function words(phase: QueryLifecycle['phase']): string {
+  if (phase === 'queued') return 'Queued'
+  return phase === 'cancelling' ? 'Cancelling…' : 'Running query…'
+}

@@ -1,0 +1,42 @@
+import type { ReactNode } from 'react'
+import {
+  formatElapsed,
+  isBusyPhase,
+  phaseLabel,
+  type QueryLifecycle,
+} from '../../store/query/query-lifecycle'
+import { cn } from '../../ui/cn'
+import { Spinner } from '../../ui/spinner'
+import { StuckCancelActions } from './stuck-cancel-actions'
+import { useElapsed } from './use-elapsed'
+
+export interface RunStatusChipProps {
+  lifecycle: QueryLifecycle | undefined
+  settled?: ReactNode // shown after a run that succeeded; its container is narrow below 520 px
+}
+
+/** Where a tab's run stands, in a word and a time. */
+export function RunStatusChip({ lifecycle, settled }: RunStatusChipProps) {
+  const isBusy = lifecycle !== undefined && isBusyPhase(lifecycle.phase)
+  const running = useElapsed(isBusy ? (lifecycle.startedAt ?? lifecycle.since) : undefined)
+  if (!lifecycle || lifecycle.phase === 'idle') return null
+  const { phase, elapsedMs } = lifecycle
+  if (phase === 'succeeded') {
+    if (!settled) return null
+    return (
+      <span className="truncate text-12 text-fg-2 tabular-nums @max-[520px]:hidden">{settled}</span>
+    )
+  }
+  const isTrouble = phase === 'failed' || phase === 'disconnected' || phase === 'unknown'
+  const elapsed = isBusy ? running : elapsedMs
+  return (
+    <span className="flex min-w-0 items-center gap-1.5 text-12 text-fg-2">
+      {isBusy && <Spinner className="size-3" />}
+      <span className={cn('whitespace-nowrap', isTrouble && 'text-danger-text')}>
+        {phaseLabel(phase)}
+      </span>
+      {elapsed !== undefined && <span className="tabular-nums">{formatElapsed(elapsed)}</span>}
+      <StuckCancelActions lifecycle={lifecycle} />
+    </span>
+  )
+}

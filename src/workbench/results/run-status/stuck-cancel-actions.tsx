@@ -1,0 +1,29 @@
+import { cancelIsStuck, type QueryLifecycle } from '../../store/query/query-lifecycle'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import { useElapsed } from './use-elapsed'
+
+/** What is left to do when the server does not stop a statement. */
+export function StuckCancelActions({ lifecycle }: { lifecycle: QueryLifecycle }) {
+  const { phase, since, cancelNote } = lifecycle
+  const waited = useElapsed(phase === 'cancelling' ? since : undefined)
+  const isStuck = cancelNote !== undefined || cancelIsStuck(lifecycle, since + waited)
+  if (phase !== 'cancelling' || !isStuck) return null
+  const { cancelQuery, disconnect } = useSession.getState()
+  return (
+    <span className="flex gap-1">
+      <Button type="button" size="xs" onClick={() => void cancelQuery()}>
+        Cancel again
+      </Button>
+      <Button
+        type="button"
+        size="xs"
+        variant="ghost"
+        title={cancelNote ?? 'Drop the connection to stop the statement'}
+        onClick={() => void disconnect()}
+      >
+        Disconnect to stop it
+      </Button>
+    </span>
+  )
+}

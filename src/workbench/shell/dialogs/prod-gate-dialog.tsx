@@ -1,0 +1,134 @@
+// Asks before a text runs, or edits are committed, that safe mode or the production tag holds back.
+
+import { useState, type ReactNode } from 'react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import {
+  clickhouseMutation,
+  CLICKHOUSE_MUTATION_WARNING,
+} from '../../store/safe-mode/clickhouse-mutation'
+import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
+import { statementFirstLine } from '../../safe-run/review-words'
+import type { ProdGate } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { ConfirmDialog } from '../../ui/confirm-dialog'
+
+/** Mounted once for the window. */
+export function ProdGateDialog() {
+  const gate = useSession((session) => session.prodGate)
+  const [asked, setAsked] = useState(gate)
+  if (gate && gate !== asked) setAsked(gate) // stays in view while the dialog fades
+  return asked && <GateQuestion gate={asked} open={gate !== null} />
+}
+
+function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
+  const confirm = useSession((session) => session.confirmProdGate)
+  const cancel = useSession((session) => session.cancelProdGate)
+  const isCommit = gate.kind === 'commitEdits'
+  const isProd = gate.reason === 'prod'
+  const planned = gate.safe ? planSafeRunScript(gate.sql) : undefined
+  const statements = planned?.ok ? planned.statements : []
+  const isScript = statements.length > 1
+  return (
+    <ConfirmDialog
+      open={open}
+      onOpenChange={cancel}
+      {...useQuestion(gate)}
+      wide={isScript}
+      details={isScript && <StatementList statements={statements} />}
+      confirmLabel={isCommit ? 'Commit' : isProd ? 'Run anyway' : 'Run'}
+      variant={isProd ? 'destructive' : 'primary'}
+      onConfirm={confirm}
+    />
+  )
+}
+
+/** The first case that holds. */
+function useQuestion({ sql, kind, reason, summary }: ProdGate): {
+  title: string
+  description: ReactNode
+} {
+  const connection = useSession((session) => session.activeConfig)
+  const level = useSession(({ settings }) => effectiveSafeMode(settings, connection?.id))
+  const name = connection?.name ?? 'this connection'
+  const isCommit = kind === 'commitEdits'
+
+  if (engineCaps(connection?.engine).asyncMutations && clickhouseMutation(sql) !== null) {
+    return {
+      title: 'Run an asynchronous mutation?',
+      description: (
+        <>
+          {CLICKHOUSE_MUTATION_WARNING} Running it on <Name>{name}</Name>.
+        </>
+      ),
+    }
+  }
+  if (reason === 'safe-mode') {
+    return {
+      title: isCommit ? 'Commit changes?' : 'Run this statement?',
+      description:
+        level === 'read-only' ? (
+          <>
+            Safe mode is read-only on <Name>{name}</Name>, and this statement calls a function
+            Ketrel can&apos;t verify is read-only. It may write.
+          </>
+        ) : (
+          <>
+            Safe mode is asking before this runs on <Name>{name}</Name>. You can change the level in
+            the connection&apos;s Advanced settings.
+          </>
+        ),
+    }
+  }
+  const target = (
+    <>
+      <Name isProd>{name}</Name> (tagged <span className="text-danger-text">prod</span>)
+    </>
+  )
+  return isCommit
+    ? {
+        title: 'Commit changes to production?',
+        description: (
+          <>
+            You&apos;re about to write {summary ?? 'pending changes'} to {target} in one
+            transaction.
+          </>
+        ),
+      }
+    : {
+        title: 'Run destructive query on production?',
+        description: (
+          <>
+            You&apos;re about to run a destructive statement on {target}. This may delete or rewrite
+            data. Verify your <code className="font-mono text-12">WHERE</code> clause first.
+          </>
+        ),
+      }
+}
+
+function Name({ isProd = false, children }: { isProd?: boolean; children: string }) {
+  return (
+    <span className={`font-mono font-semibold ${isProd ? 'text-danger-text' : 'text-fg'}`}>
+      {children}
+    </span>
+  )
+}
+
+function StatementList({ statements }: { statements: readonly string[] }) {
+  return (
+    <div className="flex min-h-0 flex-col gap-2">
+      <p>
+        This Safe Run has {statements.length.toLocaleString()} statements. They run in order in one
+        transaction, and nothing is saved until you commit.
+      </p>
+      <ol className="max-h-60 overflow-y-auto rounded-sm bg-control py-1.5 font-mono text-12/5">
+        {statements.map((statement, index) => (
+          <li key={index} title={statement} className="flex gap-3 px-3">
+            <span className="w-6 shrink-0 text-right text-fg-3 tabular-nums">{index + 1}</span>
+            <span className="truncate">{statementFirstLine(statement)}</span>
+          </li>
+        ))}
+      </ol>
+    </div>
+  )
+}

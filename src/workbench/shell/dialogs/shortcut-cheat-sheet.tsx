@@ -1,0 +1,59 @@
+import { useState } from 'react'
+import { cheatSheetSections } from '../../../shared/keymap/cheat-sheet-sections'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+import { EmptyState } from '../../ui/empty-state'
+import { Kbd } from '../../ui/kbd'
+import { SectionHeading } from '../../ui/section-heading'
+import { SidebarSearch } from '../../ui/sidebar-search'
+import { isMac, shortcut } from '../../ui/shortcut'
+
+export function ShortcutCheatSheet({
+  open,
+  onOpenChange,
+}: {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}) {
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-130 grid-rows-[auto_auto_minmax(0,1fr)] overflow-hidden">
+        <DialogHeader>
+          <DialogTitle>Keyboard shortcuts</DialogTitle>
+          <DialogDescription>Every key Ketrel listens for. Press Esc to close.</DialogDescription>
+        </DialogHeader>
+        <Sections />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+// Mounted anew at each opening, which empties the search.
+function Sections() {
+  const [search, setSearch] = useState('')
+  const sections = cheatSheetSections(search, isMac)
+  return (
+    <>
+      <SidebarSearch value={search} onChange={setSearch} placeholder="Search shortcuts" />
+      <div className="-mx-2 h-105 overflow-y-auto px-2">
+        {sections.length === 0 && <EmptyState title="No shortcuts match." />}
+        {sections.map(({ category, items }) => (
+          <section key={category} className="mb-4">
+            <SectionHeading>{category}</SectionHeading>
+            {items.map(({ id, label }) => (
+              <div key={id} className="flex h-7 items-center justify-between gap-4">
+                <span className="truncate">{label}</span>
+                <Kbd>{shortcut(id)}</Kbd>
+              </div>
+            ))}
+          </section>
+        ))}
+      </div>
+    </>
+  )
+}

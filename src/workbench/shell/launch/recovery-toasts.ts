@@ -1,0 +1,120 @@
+// What the user is told about unsaved work of earlier runs, and what can be done with it there and then.
+
+import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import type { Toast, ToastAction, ToastStack } from '../../store/use-update-toasts'
+import { isRecoveryPending, type RestoredWork } from '../../store/recovery/pending-recoveries'
+import type { RecoveryOffer } from './plan-recovery-boot'
+import { plural, recoveryNotice } from './recovery-notice'
+
+const TOAST_ID = 'crash-recovery'
+const OFFER_ID = `${TOAST_ID}-offer`
+const TARGET_ID = `${TOAST_ID}-target`
+
+/** What the toasts can do. */
+export interface RecoveryToastDeps extends Pick<ToastStack, 'push' | 'dismiss'> {
+  readonly hasLog: boolean
+  discardEdits(): void
+  discardSnapshot(connectionId: string): void
+  openAsSql(journal: RecoveryJournal): void
+  showLog(): void
+}
+
+let shownOffer: { readonly connectionId: string; moveOn(): void } | undefined
+
+type Cause = LaunchRecoveryInfo['cause']
+
+export function announceRestored(
+  { journal, tabs, edits }: RestoredWork,
+  cause: Cause,
+  deps: RecoveryToastDeps,
+): void {
+  const { txnActive, omitted } = journal
+  const maybeCommitted = journal.edits.filter((edit) => edit.maybeCommitted).length
+  const notice = recoveryNotice({ cause, tabs, edits, txnActive, maybeCommitted, omitted })
+  deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits }) })
+}
+
+export function announceNothingToRestore(cause: Cause, deps: RecoveryToastDeps): void {
+  const { title } = recoveryNotice({ cause, tabs: 0, edits: 0, txnActive: false })
+  const notice = { title, detail: 'Nothing needed to be restored.' }
+  deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits: 0 }) })
+}
+
+/** One after the other. Closing a toast leaves the rest for another launch. */
+export function announceOffers(offers: readonly RecoveryOffer[], deps: RecoveryToastDeps): void {
+  const [offer, ...others] = offers.filter(({ journal }) => isRecoveryPending(journal.connectionId))
+  if (!offer) return
+  const { journal, restorable } = offer
+  const moveOn = () => {
+    deps.dismiss(OFFER_ID)
+    announceOffers(others, deps)
+  }
+  shownOffer = { connectionId: journal.connectionId, moveOn }
+  const howToRestore = restorable
+    ? 'It comes back when you connect to it.'
+    : 'That connection is not saved here, so it cannot be restored.'
+  deps.push({
+    id: OFFER_ID,
+    tone: 'warn',
+    title: 'Unsaved work from an earlier session',
+    detail: `${describeSnapshot(journal)}. ${howToRestore}${others.length > 0 ? ` (${others.length} more after this.)` : ''}`,
+    actions: decisions(journal, deps, moveOn),
+  })
+}
+
+/** The user has just opened that connection, so there is nothing left to decide here. */
+export function withdrawOffer(connectionId: string, { toasts }: Pick<ToastStack, 'toasts'>): void {
+  const isShown = toasts.some(({ id }) => id === OFFER_ID)
+  if (isShown && shownOffer?.connectionId === connectionId) shownOffer.moveOn()
+}
+
+/** The work was done on another database than the one that this connection now opens. */
+export function announceTargetChanged(journal: RecoveryJournal, deps: RecoveryToastDeps): void {
+  const close = () => deps.dismiss(TARGET_ID)
+  const openSql = () => {
+    deps.openAsSql(journal)
+    close()
+  }
+  deps.push({
+    id: TARGET_ID,
+    tone: 'warn',
+    title: 'Saved work belongs to a different database',
+    detail: `${describeSnapshot(journal)} was saved against another host or database than this connection now uses, so its edits were not restored.`,
+    actions: [{ label: 'Open its SQL', run: openSql }, ...decisions(journal, deps, close)],
+  })
+}
+
+function toastFor(
+  notice: { title: string; detail: string },
+  { hasLog, showLog, discardEdits }: RecoveryToastDeps,
+  { edits }: { edits: number },
+): Omit<Toast, 'id'> {
+  const actions: ToastAction[] = []
+  if (edits > 0) actions.push({ label: 'Discard edits', run: discardEdits })
+  if (hasLog) actions.push({ label: 'Show crash log', run: showLog })
+  return { tone: 'warn', ...notice, actions }
+}
+
+function decisions(
+  { connectionId }: RecoveryJournal,
+  { discardSnapshot }: RecoveryToastDeps,
+  then: () => void,
+): ToastAction[] {
+  const discard = () => {
+    discardSnapshot(connectionId)
+    then()
+  }
+  return [
+    { label: 'Discard', run: discard },
+    { label: 'Keep for later', run: then },
+  ]
+}
+
+function describeSnapshot({ strip, edits, connectionName }: RecoveryJournal): string {
+  const work = [
+    plural(strip.tabs.length, 'tab'),
+    edits.length > 0 && plural(edits.length, 'unsaved edit'),
+  ]
+  const origin = connectionName ? ` from connection “${connectionName}”` : ''
+  return work.filter(Boolean).join(' and ') + origin
+}

@@ -1,0 +1,18 @@
+import { useEffect } from 'react'
+import { useWorkbench } from '../../store/use-workbench'
+import { launch } from './launch'
+
+let launched = false
+
+/** Once for each load of the page, however often the view is mounted. */
+export function useLaunch(): void {
+  useEffect(() => {
+    if (launched) return
+    launched = true
+    // For profiles and `npm run measure`. A timer set in a frame runs behind that frame's painting.
+    requestAnimationFrame(() => setTimeout(() => performance.mark('frame drawn')))
+    launch()
+      .catch((error) => console.error('[ketrel] launch failed', error))
+      .finally(() => useWorkbench.setState({ hasLaunched: true }))
+  }, [])
+}

@@ -1,0 +1,87 @@
+// Joins the crash journal to the page: what writes it, what waits for it, and what tells the user.
+
+import type { RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import { setBeforeCommitHook } from '../../store/edits/commit-edits'
+import { discardAllPendingEdits } from '../../store/edits/edits-by-tab'
+import { ipc } from '../../base/ipc'
+import { useSession } from '../../store/use-session'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import { createEmptyTab } from '../../store/tabs/workbench-tab'
+import {
+  dropRecovery,
+  onRecoveryRestored,
+  onRecoveryTargetChanged,
+  recoveryContext,
+} from '../../store/recovery/pending-recoveries'
+import { flushRecoveryJournal, installRecoveryJournal } from '../../store/recovery/recovery-journal'
+import {
+  announceRestored,
+  announceTargetChanged,
+  withdrawOffer,
+  type RecoveryToastDeps,
+} from './recovery-toasts'
+
+let recoveryWired = false
+
+/** Gives what the toasts of this launch can do. */
+export function wireCrashRecovery(): RecoveryToastDeps {
+  if (!recoveryWired) {
+    recoveryWired = true
+    installRecoveryJournal(useSession, ipc.recovery)
+    setBeforeCommitHook(flushRecoveryJournal)
+    onRecoveryTargetChanged((journal) => {
+      withdrawOffer(journal.connectionId, useUpdateToasts.getState())
+      announceTargetChanged(journal, toastDeps())
+    })
+    onRecoveryRestored((work) => {
+      withdrawOffer(work.journal.connectionId, useUpdateToasts.getState())
+      announceRestored(work, recoveryContext().cause, toastDeps())
+      void settleRestored(work.journal)
+    })
+  }
+  return toastDeps()
+}
+
+function toastDeps(): RecoveryToastDeps {
+  const { push, dismiss } = useUpdateToasts.getState()
+  return {
+    push,
+    dismiss,
+    hasLog: recoveryContext().hasLog,
+    discardEdits() {
+      discardAllPendingEdits(useSession.setState)
+      dismiss('crash-recovery')
+    },
+    discardSnapshot(connectionId) {
+      dropRecovery(connectionId) // or a connect later in this run would bring it back
+      void resolve(connectionId)
+    },
+    openAsSql,
+    showLog: () => void ipc.recovery.showLog().catch(logFailure),
+  }
+}
+
+/** The old copy may go once a new one is on disk; until then it is kept aside. */
+async function settleRestored({ connectionId }: RecoveryJournal): Promise<void> {
+  const isWritten = await flushRecoveryJournal().catch(() => false)
+  await resolve(connectionId, !isWritten)
+}
+
+function openAsSql(journal: RecoveryJournal): void {
+  const { defaultPageSize } = useSession.getState().settings
+  const recovered = journal.strip.tabs.flatMap(({ kind, sql, title }) => {
+    if (kind !== 'sql' || typeof sql !== 'string' || sql.trim() === '') return []
+    const name = typeof title === 'string' && title ? title : 'query'
+    return [{ ...createEmptyTab(defaultPageSize, `recovered-${name}`), sql }]
+  })
+  useSession.setState(({ tabs }) => ({ tabs: [...tabs, ...recovered] }))
+  void settleRestored(journal)
+}
+
+async function resolve(connectionId: string, keepAsRestored = false): Promise<void> {
+  await ipc.recovery.resolve(connectionId, keepAsRestored).catch(logFailure)
+}
+
+function logFailure(error: unknown): void {
+  console.error('[ketrel] crash recovery failed', error)
+}

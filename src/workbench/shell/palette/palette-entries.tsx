@@ -1,0 +1,184 @@
+// Everything that the palette can open or do now.
+
+import { Bookmark, Command, FileCode, Plug, Table2 } from 'lucide-react'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { KEYMAP, type BindingId } from '../../../shared/keymap/keymap'
+import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { engineOf } from '../../commands/command-available'
+import { offersCommand, runCommand } from '../../commands/run-command'
+import { shortcut } from '../../ui/shortcut'
+import { visibleTabs } from '../../commands/visible-tabs'
+import { connectionAddress } from '../../connections/connection-address'
+import { opensFile } from '../../connections/field-element-id'
+import { sidebarSlots } from '../../sidebar/sidebar-slots'
+import type { Session } from '../../store/session'
+import { ACTIONS } from './palette-actions'
+import { paletteSources, type PaletteEntry } from './palette-entry'
+
+const ACTION_BOOST = 2
+const ACTION_ICON = <Command />
+const TAB_BOOST = 1
+
+export function paletteEntries(session: Session): readonly PaletteEntry[] {
+  const engine = engineOf()
+  const speaksSql = engine !== undefined && engineCaps(engine).sql
+  return commandEntries().concat(
+    structureEntries(session),
+    engine ? tabEntries(session, speaksSql) : [],
+    speaksSql ? tableEntries(session) : [],
+    speaksSql ? savedQueryEntries(session) : [],
+    ...paletteSources.map((source) => source.entries(session)),
+    session.savedConnections.map((connection) => connectionEntry(session, connection)),
+  )
+}
+
+function commandEntries(): PaletteEntry[] {
+  return ACTIONS.filter(({ id }) => offersCommand(id)).map(({ id, label, keywords }) => ({
+    ...actionEntry(id, label, keywords, () => runCommand(id)),
+    ...(isBinding(id) && { keys: shortcut(id) }),
+  }))
+}
+
+function isBinding(id: string): id is BindingId {
+  return KEYMAP.some((binding) => binding.id === id)
+}
+
+function structureEntries({ activeConfig, currentSchema, schema }: Session): PaletteEntry[] {
+  const dialogs = sidebarSlots.structureDialogs
+  const engine = engineOf()
+  if (!dialogs || !engine || !engineCaps(engine).structureEditor || activeConfig?.readOnly)
+    return []
+  const target = currentSchema ?? schema?.schemas[0]?.name ?? 'public'
+  const entries: [id: string, label: string, keywords: string, run: () => void][] = [
+    [
+      'newTable',
+      'New table…',
+      'create, create table, structure',
+      () => dialogs.openCreateTable(target),
+    ],
+    [
+      'newView',
+      'New view…',
+      'create, create view, materialized',
+      () => dialogs.openCreateView(target),
+    ],
+    [
+      'importData',
+      'Import into table…',
+      'csv, tsv, json, ndjson, sql, load, file',
+      () => dialogs.openImport(target, null),
+    ],
+  ]
+  return entries.map(([id, label, keywords, run]) =>
+    actionEntry(id, label, keywords.split(', '), run),
+  )
+}
+
+function actionEntry(
+  id: string,
+  label: string,
+  keywords: readonly string[],
+  run: () => unknown,
+): PaletteEntry {
+  return {
+    id: `action:${id}`,
+    group: 'Actions',
+    label,
+    keywords,
+    icon: ACTION_ICON,
+    boost: ACTION_BOOST,
+    run,
+  }
+}
+
+/** Those that the user can see have the keys with which they are chosen. */
+function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): PaletteEntry[] {
+  const visible = visibleTabs()
+  return (speaksSql ? tabs : visible).map((tab) => {
+    const { id, title, kind, tableSchema, tableName } = tab
+    const place = visible.indexOf(tab)
+    const hasKeys = place >= 0 && place < 8
+    return {
+      id: `tab:${id}`,
+      group: 'Open tabs',
+      label: !speaksSql && kind === 'sql' ? 'Overview' : title,
+      icon: <FileCode />,
+      boost: TAB_BOOST,
+      ...(tableSchema && tableName && { keywords: [`${tableSchema}.${tableName}`] }),
+      ...(hasKeys && { keys: shortcut('selectTab').replace(/1$/, String(place + 1)) }),
+      run: () => setActiveTab(id),
+    }
+  })
+}
+
+// There may be thousands, so they are kept from one opening to the next.
+const entriesOfTables = new WeakMap<SchemaInfo['tables'], readonly PaletteEntry[]>()
+
+function tableEntries({ schema, activeConfig, openTable }: Session): readonly PaletteEntry[] {
+  if (!schema) return []
+  const known = entriesOfTables.get(schema.tables)
+  if (known) return known
+  const hasOneSchema = activeConfig?.engine === 'sqlite'
+  const icon = <Table2 />
+  const entries = schema.tables.map(({ schema, name, rowCountEstimate: rows }): PaletteEntry => {
+    const fullName = `${schema}.${name}`
+    return {
+      id: `table:${fullName}`,
+      group: 'Tables',
+      label: schema === 'public' || hasOneSchema ? name : fullName,
+      keywords: [fullName, name],
+      meta: rows !== null && rows >= 0 ? `${formatK(rows)} rows` : undefined,
+      icon,
+      run: () => openTable(schema, name, { preview: false }),
+    }
+  })
+  entriesOfTables.set(schema.tables, entries)
+  return entries
+}
+
+function savedQueryEntries({ settings, activeConfig, openSavedQuery }: Session): PaletteEntry[] {
+  const saved = settings.savedQueries[activeConfig?.id ?? ''] ?? []
+  return saved.map((query) => ({
+    id: `saved:${query.id}`,
+    group: 'Saved queries',
+    label: query.name,
+    meta: query.kind === 'table' ? `${query.tableSchema}.${query.tableName}` : 'SQL',
+    icon: <Bookmark />,
+    run: () => openSavedQuery(query.id),
+  }))
+}
+
+function connectionEntry(session: Session, connection: ConnectionConfig): PaletteEntry {
+  const { id, name, host, database } = connection
+  const isLive = session.connectionState === 'connected' && session.activeConfig?.id === id
+  const { presentationMode } = session.settings
+  return {
+    id: `conn:${id}`,
+    group: 'Connections',
+    label: name,
+    keywords: [host, database],
+    meta: isLive ? 'connected' : whereabouts(connection, presentationMode),
+    icon: <Plug />,
+    run: () => !isLive && session.connectSaved(id),
+  }
+}
+
+function whereabouts(connection: ConnectionConfig, presenting: boolean): string {
+  const { engine, host, port, database } = connection
+  if (presenting) return connectionAddress(connection, true)
+  if (opensFile(engine)) return fileName(database)
+  const server = [host, port].filter(Boolean).join(':')
+  return database ? `${server}/${database}` : server
+}
+
+export function fileName(path: string): string {
+  return path.replace(/^.*[\\/]/s, '')
+}
+
+/** A number in a few letters: 2k, 2.5m. */
+export function formatK(count: number): string {
+  if (count < 1_000) return String(count)
+  if (count < 1_000_000) return `${Math.round(count / 1_000)}k`
+  return `${(count / 1_000_000).toFixed(1)}m`
+}

@@ -1,0 +1,36 @@
+import type { ReactNode } from 'react'
+import type { Session } from '../../store/session'
+
+// In the order in which the groups are listed.
+export const GROUP_ORDER = [
+  'Actions',
+  'Open tabs',
+  'Tables',
+  'Saved queries',
+  'Redis keys',
+  'Indexes',
+  'Connections',
+] as const
+export type PaletteGroup = (typeof GROUP_ORDER)[number]
+
+export interface PaletteEntry {
+  readonly id: string // unique: "table:public.orders"
+  readonly group: PaletteGroup
+  readonly label: string
+  readonly keywords?: readonly string[] // found as well, a little behind the label
+  readonly keys?: string // its shortcut
+  readonly meta?: string | undefined
+  readonly icon: ReactNode
+  readonly boost?: number // added to the score of a match
+  readonly run: () => unknown // nobody waits for it
+}
+
+/** Entries of another subject, such as the keys of Redis. */
+export interface PaletteSource {
+  /** What of the session they are made from: they are made anew when this changes. */
+  readonly watch: (session: Session) => unknown
+  readonly entries: (session: Session) => readonly PaletteEntry[]
+}
+
+/** Filled by other subjects when their modules load. */
+export const paletteSources: PaletteSource[] = []

@@ -1,0 +1,85 @@
+// What is staged in the active tab: how much, what exactly, and the way into the database.
+
+import { Check, Eye, X } from 'lucide-react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { kbd } from '../../ui/shortcut'
+import { discardEdits } from '../../store/edits/discard-edits'
+import { editsOf } from '../../store/edits/edits-by-tab'
+import { summarizeEdits } from '../../store/edits/summarize-edits'
+import { useSession } from '../../store/use-session'
+import { cn } from '../../ui/cn'
+import { Notice } from '../../ui/notice'
+import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
+import { Spinner } from '../../ui/spinner'
+import { ToolbarButton } from '../../ui/toolbar-button'
+import { ToolbarGroup } from '../../ui/toolbar-group'
+import { PendingEditsTable } from './pending-edits-table'
+
+export function ChangesCluster() {
+  const edits = useSession((session) => editsOf(session.pendingEditsByTab, session.activeTabId))
+  const isBusy = useSession((session) => session.pendingEditsBusy)
+  const error = useSession(({ pendingEditsError, activeTabId }) =>
+    pendingEditsError?.tabId === activeTabId ? pendingEditsError.message : undefined,
+  )
+  const conflictsAreSeen = useSession(
+    (session) => engineCaps(session.activeConfig?.engine).editConflicts,
+  )
+  const commit = useSession((session) => session.commitPendingEdits)
+  const count = edits.length
+  if (count === 0 && !isBusy && error === undefined) return null
+
+  const failure = error === undefined ? undefined : `Commit failed: ${error}`
+  const label = count === 0 ? 'Commit' : `Commit ${count} ${count === 1 ? 'change' : 'changes'}`
+  const keys = kbd('S')
+  return (
+    <ToolbarGroup className={cn(count > 0 && 'inset-ring-accent')}>
+      <ToolbarButton
+        label="Discard pending changes"
+        disabled={count === 0 || isBusy}
+        onClick={() => discardEdits()}
+      >
+        <X />
+      </ToolbarButton>
+      <Popover>
+        <PopoverTrigger asChild>
+          <ToolbarButton label="Preview pending changes" disabled={count === 0}>
+            <Eye />
+          </ToolbarButton>
+        </PopoverTrigger>
+        <PopoverContent className="flex w-140 max-w-[90vw] flex-col gap-3 p-3">
+          <p className="px-1 text-12 text-fg-2">
+            {`${summarizeEdits(edits)} — commits as one transaction (${keys})`}
+          </p>
+          {!conflictsAreSeen && (
+            <Notice tone="warning">
+              Conflicts cannot be detected on this engine. If someone else changed these rows after
+              you loaded them, your changes overwrite theirs.
+            </Notice>
+          )}
+          {failure && <Notice tone="danger">{failure}</Notice>}
+          <PendingEditsTable edits={edits} />
+        </PopoverContent>
+      </Popover>
+      <ToolbarButton
+        label={label}
+        title={failure ?? (count > 0 ? `${label} (${keys})` : label)}
+        disabled={count === 0 || isBusy}
+        tone={failure ? 'danger' : count > 0 ? 'accent' : 'default'}
+        onClick={() => {
+          commit().catch(() => {}) // told here, beside the edits
+        }}
+      >
+        {isBusy ? <Spinner /> : <Check />}
+      </ToolbarButton>
+      <span
+        {...(failure && { role: 'alert', 'aria-label': failure, title: failure })}
+        className={cn(
+          'min-w-5 pr-2 pl-0.5 text-center text-12 font-semibold tabular-nums',
+          failure && 'text-danger-text',
+        )}
+      >
+        {count > 99 ? '99+' : count || ''}
+      </span>
+    </ToolbarGroup>
+  )
+}

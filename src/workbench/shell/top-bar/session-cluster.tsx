@@ -1,0 +1,54 @@
+import { Database, Lock, Pencil } from 'lucide-react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { shortcut } from '../../ui/shortcut'
+import { useSession } from '../../store/use-session'
+import { ToolbarButton } from '../../ui/toolbar-button'
+import { ToolbarGroup } from '../../ui/toolbar-group'
+import { ConnectionSwitcher } from './connection-switcher'
+
+export function SessionCluster({ sql }: { sql: boolean }) {
+  const addTab = useSession((session) => session.addTab) // shows the tabs as well
+  return (
+    <ToolbarGroup>
+      <EditModeLock />
+      <ConnectionSwitcher
+        trigger={
+          <ToolbarButton label="Switch connection or database">
+            <Database />
+          </ToolbarButton>
+        }
+      />
+      {sql && (
+        <ToolbarButton label={`New SQL query (${shortcut('newTab')})`} onClick={addTab}>
+          SQL
+        </ToolbarButton>
+      )}
+    </ToolbarGroup>
+  )
+}
+
+function EditModeLock() {
+  const editMode = useSession((session) => session.editMode)
+  const refusal = useSession(({ activeConfig }) => {
+    if (!engineCaps(activeConfig?.engine).rowEdits) {
+      return 'Rows are read-only for this engine — write SQL in the editor instead'
+    }
+    return activeConfig?.readOnly ? 'Read-only connection — writes are disabled' : undefined
+  })
+  const toggleEditMode = useSession((session) => session.toggleEditMode)
+  const isEditing = editMode && refusal === undefined
+  const label = isEditing
+    ? 'Edit mode — writes enabled. Click to lock.'
+    : 'Safe mode — read only. Click to allow edits.'
+  return (
+    <ToolbarButton
+      label={refusal ?? label}
+      disabled={refusal !== undefined}
+      active={isEditing}
+      tone={isEditing ? 'accent' : 'default'}
+      onClick={toggleEditMode}
+    >
+      {isEditing ? <Pencil /> : <Lock />}
+    </ToolbarButton>
+  )
+}

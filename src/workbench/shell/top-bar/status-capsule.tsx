@@ -1,0 +1,168 @@
+// Where the user is: server, connection, database, schema and the thing on screen, on the colour of the
+// environment.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { databaseLabel } from '../../../shared/connections/database-label'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { opensFile } from '../../connections/field-element-id'
+import { shortServerVersion } from '../../connections/short-server-version'
+import { usePresentationWindowTitle } from './use-presentation-window-title'
+import { usePresenting } from '../../store/presentation/use-presenting'
+import { defaultSchemaName } from '../../store/schema-slice'
+import type { CanvasMode, Session } from '../../store/session'
+import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useSession } from '../../store/use-session'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import { cn } from '../../ui/cn'
+import { Spinner } from '../../ui/spinner'
+import { Tag } from '../../ui/tag'
+import { CapsuleButton, Seg, Sep } from './capsule-parts'
+import { ConnectionSwitcher } from './connection-switcher'
+import { OfflineCapsule } from './offline-capsule'
+import { SchemaSwitcher } from './schema-switcher'
+import { useCapsuleFit } from './use-capsule-fit'
+
+export function StatusCapsule() {
+  usePresentationWindowTitle()
+  const state = useSession((session) => session.connectionState)
+  const connection = useSession((session) => session.activeConfig)
+  const tag = useSession(({ settings, activeConfig }) =>
+    activeConfig ? settings.connectionTags[activeConfig.id] : undefined,
+  )
+  const live = state === 'connected' ? connection : null
+  return (
+    <div
+      className={cn(
+        'flex h-8.5 min-w-0 flex-1 items-center rounded-pill bg-(--capsule) pr-2 pl-3.5 whitespace-nowrap inset-ring inset-ring-line-soft',
+        live && 'bg-(--capsule-live)',
+        live && tag === 'prod' && 'bg-(--capsule-prod) text-white inset-ring-transparent',
+      )}
+    >
+      <span className="sr-only">{STATE_WORD[state]}</span>
+      {live ? (
+        <>
+          <Path connection={live} />
+          {tag && (
+            <Tag tag={tag} className={cn('ml-2 h-5 px-2', tag === 'prod' && 'bg-black/28')} />
+          )}
+        </>
+      ) : (
+        <OfflineCapsule />
+      )}
+    </div>
+  )
+}
+
+const STATE_WORD: Readonly<Record<Session['connectionState'], string>> = {
+  connected: 'connected',
+  connecting: 'connecting',
+  error: 'error',
+  idle: 'disconnected',
+}
+
+function Path({ connection }: { connection: ConnectionConfig }) {
+  const { name, engine } = connection
+  const path = useCapsuleFit()
+  const version = useSession((session) => session.serverVersion)
+  const hasTunnel = useSession(({ settings }) => connection.id in settings.connectionSsh)
+  const canvas = useSession((session) => session.canvasMode)
+  const schema = useSession((session) =>
+    engineCaps(engine).schemaSwitcher && session.schema
+      ? (session.currentSchema ?? defaultSchemaName(session.schema)) // the one that the sidebar lists
+      : undefined,
+  )
+  const tab = useActiveTabSelect((active) => ({
+    object: objectShown(canvas, active, engineCaps(engine).sql, schema),
+    run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
+  }))
+  const presenting = usePresenting()
+  const database = databaseText(connection, presenting)
+  const transport = transportOf(connection, hasTunnel)
+  return (
+    <div ref={path} className="flex min-w-0 flex-1 items-center justify-center overflow-hidden">
+      <span className="flex min-w-0 in-data-[dropped~=version]:hidden">
+        <Seg>{shortServerVersion(version, engine)}</Seg>
+        <Sep />
+      </span>
+      {!opensFile(engine) && (
+        <span className="flex min-w-0 in-data-[dropped~=transport]:hidden">
+          <Seg title={transport.title}>{transport.text}</Seg>
+          <Sep />
+        </span>
+      )}
+      <ConnectionSwitcher
+        trigger={
+          <CapsuleButton title="Switch connection" className="max-w-1/2 shrink-0 font-semibold">
+            {name}
+          </CapsuleButton>
+        }
+      />
+      {database !== '' && !(engine === 'duckdb' && database === name) && (
+        <>
+          <Sep />
+          <Seg title={presenting ? undefined : filesOf(connection)}>{database}</Seg>
+        </>
+      )}
+      {schema !== undefined && <SchemaSwitcher current={schema} />}
+      {tab.object && (
+        <>
+          <Sep>/</Sep>
+          <Seg>{tab.object}</Seg>
+        </>
+      )}
+      {tab.run && <Spinner role="img" aria-label={tab.run} className="ml-2 size-3" />}
+    </div>
+  )
+}
+
+/** TLS protects the way all through; a tunnel ends before the server. */
+function transportOf({ ssl, tls }: ConnectionConfig, hasTunnel: boolean) {
+  if (ssl && tls?.mode === 'prefer') {
+    return { text: 'TLS (if available)', title: 'Unencrypted where the server offers no TLS' }
+  }
+  if (ssl) {
+    const text = tls?.mode === 'insecure' ? 'TLS (unverified)' : 'TLS'
+    return { text, title: 'Encrypted with TLS' }
+  }
+  return hasTunnel
+    ? { text: 'SSH', title: 'Tunnelled over SSH' }
+    : { text: 'No TLS', title: 'Unencrypted connection' }
+}
+
+function databaseText(connection: ConnectionConfig, presenting: boolean): string {
+  if (connection.engine === 'redis') return connection.database || '0'
+  return presenting && opensFile(connection.engine) ? 'database' : databaseLabel(connection)
+}
+
+function filesOf({ engine, database, duckdb }: ConnectionConfig): string | undefined {
+  if (!opensFile(engine)) return undefined
+  const paths = [...(duckdb?.files ?? []), database].filter((path) => path && path !== ':memory:')
+  return paths.join('\n') || database
+}
+
+const SCREEN_NAME: Readonly<Record<Exclude<CanvasMode, 'database'>, string>> = {
+  monitor: 'Health',
+  history: 'History',
+  settings: 'Settings',
+  connections: 'Connections',
+}
+
+function objectShown(
+  canvas: CanvasMode,
+  tab: WorkbenchTab | undefined,
+  speaksSql: boolean,
+  schema: string | undefined,
+): string | undefined {
+  if (canvas !== 'database') return SCREEN_NAME[canvas]
+  if (tab?.kind === 'table' && tab.tableName) {
+    // The chosen schema stands before it, and would be taken for the table's own.
+    const isElsewhere = schema !== undefined && tab.tableSchema !== schema
+    return isElsewhere ? `${tab.tableSchema}.${tab.tableName}` : tab.tableName
+  }
+  return tab?.kind === 'sql' && !speaksSql ? 'Overview' : tab?.title
+}
+
+function runWord({ queryLifecycle: { phase } }: WorkbenchTab): string {
+  if (phase === 'cancelling') return 'Cancelling query'
+  return phase === 'queued' ? 'Query queued' : 'Query running'
+}

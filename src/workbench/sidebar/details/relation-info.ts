@@ -1,0 +1,41 @@
+// What PostgreSQL says of a table as a whole: its kind, its size, and what someone wrote about it.
+
+import { POSTGRES_DIALECT } from '../../../shared/engines/sql-dialect'
+import { cellText, run } from '../../store/tables/run-catalog-query'
+
+export interface RelationInfo {
+  readonly total: string // sizes as the server writes them: "16 kB"
+  readonly data: string
+  readonly index: string
+  readonly estimate: string // of its rows
+  readonly comment: string
+  readonly relkind: string
+}
+
+export async function readRelationInfo(schema: string, table: string): Promise<RelationInfo> {
+  const [row] = await run(RELATION_INFO, [POSTGRES_DIALECT.qualify(schema, table)])
+  if (!row) throw new Error(`${schema}.${table} is not in the catalog`)
+  const [total = '', data = '', index = '', estimate = '', comment = '', relkind = ''] =
+    row.map(cellText)
+  return { total, data, index, estimate, comment, relkind: relkind || 'r' }
+}
+
+// A partitioned table holds nothing itself: its size is that of its partitions.
+const RELATION_INFO = `\
+WITH RECURSIVE part AS (
+  SELECT c.oid, c.relkind, c.reltuples FROM pg_class c WHERE c.oid = $1::regclass
+  UNION ALL
+  SELECT c.oid, c.relkind, c.reltuples
+  FROM part p
+  JOIN pg_inherits i ON i.inhparent = p.oid AND p.relkind = 'p'
+  JOIN pg_class c ON c.oid = i.inhrelid
+)
+SELECT pg_size_pretty(sum(pg_total_relation_size(part.oid))),
+       pg_size_pretty(sum(pg_relation_size(part.oid))),
+       pg_size_pretty(sum(pg_indexes_size(part.oid))),
+       COALESCE(sum(GREATEST(part.reltuples, 0)) FILTER (WHERE part.relkind <> 'p'), 0)::bigint::text,
+       COALESCE(obj_description(c.oid, 'pg_class'), ''),
+       c.relkind::text
+FROM pg_class c, part
+WHERE c.oid = $1::regclass
+GROUP BY c.oid, c.relkind`

@@ -1,0 +1,147 @@
+import { useDeferredValue, useMemo, useState } from 'react'
+import type { HistoryFilter, Session } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { EmptyState } from '../../ui/empty-state'
+import { SidebarSearch } from '../../ui/sidebar-search'
+import { Strip } from '../../ui/strip'
+import { Facet } from './facet'
+import { HistoryRow, type HistoryRowActions } from './history-row'
+import { defaultSnippetName } from './statement-text'
+import { useSettledText } from './use-settled-text'
+
+const ALL = 'all'
+const FIRST_ROWS = 30
+
+interface Naming {
+  readonly id: number // of the entry that is being saved
+  readonly name: string
+}
+
+/** The statements that the user ran, on all connections. */
+export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) {
+  const entries = useSession((session) => session.history)
+  const filter = useSession((session) => session.historyFilter)
+  const saved = useSession((session) => session.savedConnections)
+  const activeId = useSession((session) => session.activeConfig?.id)
+  // The screen is there at once with what fits into it, and the rest of the list follows.
+  const [first] = useState(() => entries.slice(0, FIRST_ROWS))
+  const drawn = useDeferredValue(entries, first)
+  const [typed, setTyped] = useState(filter.search ?? '')
+  const [naming, setNaming] = useState<Naming | null>(null)
+  const names = new Map(saved.map(({ id, name }) => [id, name]))
+  const connections = connectionOptions(saved, activeId)
+  const chosen = filter.connectionId ?? activeId ?? ''
+  const show = (patch: Partial<HistoryFilter>) => void useSession.getState().loadHistory(patch)
+
+  useSettledText(typed, (text) => {
+    const search = text.trim()
+    if (search !== (filter.search ?? '')) show({ search: search || undefined })
+  })
+
+  const actions = useMemo<HistoryRowActions>(() => {
+    const { deleteHistoryEntry, saveHistoryAsSnippet } = useSession.getState()
+    const stopNaming = () => setNaming(null)
+    return {
+      reuse: ({ sql }) => onReuse(sql),
+      delete: ({ id }) => {
+        deleteHistoryEntry(id).catch((error) =>
+          console.error('[ketrel] history.delete failed', error),
+        )
+      },
+      startNaming: ({ id, sql }) => setNaming({ id, name: defaultSnippetName(sql) }),
+      setName: (name) => setNaming((before) => before && { ...before, name }),
+      saveNamed: ({ sql, connectionId }, name) =>
+        void saveHistoryAsSnippet(sql, name, connectionId ?? undefined).then(stopNaming),
+      stopNaming,
+    }
+  }, [onReuse])
+
+  return (
+    <>
+      <Strip className="gap-2 bg-background">
+        <SidebarSearch
+          value={typed}
+          onChange={setTyped}
+          placeholder="Search SQL…"
+          ariaLabel="Search query history"
+          className="max-w-90 flex-1"
+        />
+        <Facet
+          label="Connection facet"
+          placeholder="Connection"
+          value={connections.some(([id]) => id === chosen) ? chosen : ALL}
+          options={connections}
+          onChange={(id) => show({ connectionId: id === ALL ? '' : id })}
+          className="w-44"
+        />
+        <Facet
+          label="Status facet"
+          placeholder="Status"
+          value={filter.status}
+          options={STATUSES}
+          onChange={(status) => show({ status })}
+          className="w-30"
+        />
+        <Facet
+          label="Duration facet"
+          placeholder="Duration"
+          value={filter.duration}
+          options={DURATIONS}
+          onChange={(duration) => show({ duration })}
+          className="w-42"
+        />
+        <output className="ml-auto pr-2 text-12 whitespace-nowrap text-fg-2 tabular-nums">
+          {entries.length.toLocaleString()} shown
+        </output>
+      </Strip>
+      {entries.length === 0 ? (
+        <EmptyState
+          title="No matching history"
+          hint="Run a query, or clear the search and filters."
+        />
+      ) : (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          {drawn.map((entry) => (
+            <HistoryRow
+              key={entry.id}
+              entry={entry}
+              connection={connectionLabel(names, entry.connectionId)}
+              name={naming?.id === entry.id ? naming.name : null}
+              actions={actions}
+            />
+          ))}
+        </div>
+      )}
+    </>
+  )
+}
+
+const STATUSES = [
+  ['all', 'Any status'],
+  ['ok', 'Succeeded'],
+  ['error', 'Errors'],
+] as const
+
+const DURATIONS = [
+  ['all', 'Any duration'],
+  ['fast', 'Fast (<100ms)'],
+  ['medium', 'Medium (100ms–1s)'],
+  ['slow', 'Slow (>1s)'],
+] as const
+
+/** Data files that were opened without saving a connection have one that is not in the list. */
+function connectionOptions(
+  saved: Session['savedConnections'],
+  activeId: string | undefined,
+): [string, string][] {
+  const isUnsaved = activeId !== undefined && !saved.some(({ id }) => id === activeId)
+  return [
+    [ALL, 'All connections'],
+    ...(isUnsaved ? [[activeId, 'Current connection'] as [string, string]] : []),
+    ...saved.map(({ id, name }): [string, string] => [id, name]),
+  ]
+}
+
+function connectionLabel(names: ReadonlyMap<string, string>, id: string | null): string {
+  return id ? (names.get(id) ?? id.slice(0, 8)) : 'unknown'
+}

@@ -1,0 +1,87 @@
+import { useEffect, type ComponentType } from 'react'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { kbd } from '../../ui/shortcut'
+import { SidebarResizer } from '../sidebar-resizer'
+import type { RightPanelMode } from '../../store/session'
+import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useSession } from '../../store/use-session'
+import { Segmented } from '../../ui/segmented'
+import { QueryPanel } from './query-panel'
+import { rightRailSlots } from './right-rail-slots'
+import { RlsPanel } from './rls-panel'
+import { RolePanel } from './role-panel'
+import { SessionToolsMenu } from './session-tools-menu'
+import { shownPanel } from './shown-panel'
+import { useNarrowWindow } from './use-narrow-window'
+
+/** The column at the right of the canvas, which shows one panel at a time. */
+export function RightRail() {
+  const mode = useSession((session) => session.rightPanelMode)
+  const engine = useSession((session) => session.activeConfig?.engine)
+  const width = useSession((session) => session.settings.rightSidebarWidth)
+  useNarrowWindow()
+  useLeaveTableTools()
+  if (mode === null) return null
+  const shown = shownPanel(mode, engine)
+  const Panel = panelOf(shown)
+  if (!Panel) return null
+  return (
+    <>
+      <SidebarResizer side="right" />
+      <aside
+        aria-label="Right sidebar"
+        style={{ width }}
+        className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface max-[1199px]:max-w-65"
+      >
+        <Head shown={shown} />
+        <Panel />
+      </aside>
+    </>
+  )
+}
+
+function Head({ shown }: { shown: RightPanelMode }) {
+  const caps = useSession((session) => engineCaps(session.activeConfig?.engine))
+  const setMode = useSession((session) => session.setRightPanelMode)
+  const { DetailsPanel, AiPanel } = rightRailSlots
+  const options = [
+    ...(DetailsPanel ? [{ value: 'details', label: 'Details' } as const] : []),
+    ...(AiPanel
+      ? [{ value: 'ai', label: 'Assistant', title: `Assistant (${kbd('L')})` } as const]
+      : []),
+  ]
+  return (
+    <div className="grid h-9 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-2">
+      <Segmented<RightPanelMode>
+        ariaLabel="Right sidebar pane"
+        value={shown}
+        onChange={setMode}
+        options={options}
+        className="col-start-2"
+      />
+      {caps.sql && (
+        <span className="col-start-3 justify-self-end">
+          <SessionToolsMenu caps={caps} />
+        </span>
+      )}
+    </div>
+  )
+}
+
+function panelOf(mode: RightPanelMode): ComponentType | undefined {
+  const { DetailsPanel, AiPanel } = rightRailSlots
+  return { details: DetailsPanel, ai: AiPanel, query: QueryPanel, role: RolePanel, rls: RlsPanel }[
+    mode
+  ]
+}
+
+/** The tools for a table go with its tab. */
+function useLeaveTableTools(): void {
+  const mode = useSession((session) => session.rightPanelMode)
+  const isTable = useActiveTabSelect((tab) => tab?.kind === 'table')
+  useEffect(() => {
+    if (!isTable && (mode === 'query' || mode === 'rls')) {
+      useSession.getState().setRightPanelMode('details')
+    }
+  }, [isTable, mode])
+}

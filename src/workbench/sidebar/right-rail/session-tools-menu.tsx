@@ -1,0 +1,68 @@
+import { Code, Ellipsis, Shield, ShieldCheck, ShieldOff, User } from 'lucide-react'
+import type { EngineCaps } from '../../../shared/engines/engine-caps'
+import type { RightPanelMode } from '../../store/session'
+import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useSession } from '../../store/use-session'
+import { IconButton } from '../../ui/icon-button'
+import { MenuContent } from '../../ui/menu-content'
+import { MenuItem } from '../../ui/menu-item'
+import { Popover, PopoverTrigger } from '../../ui/popover'
+
+const TOOLS: readonly (RightPanelMode | null)[] = ['query', 'role', 'rls']
+
+/** What one may want to know of the session beside its rows. */
+export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
+  const mode = useSession((session) => session.rightPanelMode)
+  const role = useSession((session) => session.activeRole)
+  const { isTable, policies } = useActiveTabSelect((tab) => ({
+    isTable: tab?.kind === 'table',
+    policies: tab?.kind === 'table' ? tab.rlsPolicyCount : null,
+  }))
+  const { setRightPanelMode } = useSession.getState()
+  const more = caps.roles ? ', role, row-level security' : ''
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <IconButton
+          variant="plain"
+          label={`Session tools — compiled SQL${more}`}
+          active={TOOLS.includes(mode)}
+        >
+          <Ellipsis />
+        </IconButton>
+      </PopoverTrigger>
+      <MenuContent aria-label="Session tools" align="end" className="w-60">
+        <MenuItem
+          icon={<Code />}
+          label="Compiled SQL"
+          checked={mode === 'query'}
+          disabled={!isTable}
+          onClick={() => setRightPanelMode('query')}
+        />
+        {caps.roles && (
+          <MenuItem
+            icon={<User />}
+            label="Session role"
+            hint={role ?? 'default'}
+            checked={mode === 'role'}
+            onClick={() => setRightPanelMode('role')}
+          />
+        )}
+        {caps.pgExtras && (
+          <MenuItem
+            icon={policies === null ? <Shield /> : policies > 0 ? <ShieldCheck /> : <ShieldOff />}
+            label="Row-level security"
+            hint={policies === null ? undefined : policyCount(policies)}
+            checked={mode === 'rls'}
+            disabled={!isTable}
+            onClick={() => setRightPanelMode('rls')}
+          />
+        )}
+      </MenuContent>
+    </Popover>
+  )
+}
+
+function policyCount(count: number): string {
+  return `${count} ${count === 1 ? 'policy' : 'policies'}`
+}

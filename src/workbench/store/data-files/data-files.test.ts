@@ -1,0 +1,72 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import { dataFileSessionConfig, dataFileSessionId } from './data-file-session-config'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const opened = { serverVersion: 'DuckDB 1.5', engine: 'duckdb', connectionGen: 9 }
+
+async function openStores(connect: (config: { duckdb: object }) => unknown = () => opened) {
+  const store = await openSessionStore({ 'conn.connect': connect })
+  const dataFiles = await import('./use-data-files')
+  return { ...store, ...dataFiles, shown: dataFiles.useDataFiles.getState }
+}
+
+test('the same files and attachments find their session again', () => {
+  expect(dataFileSessionId(['/data/a.csv'])).toBe('duckdb-npztjw')
+  expect(dataFileSessionId(['/data/b.parquet', '/data/a.csv'])).toBe('duckdb-isec1o')
+  expect(dataFileSessionId(['/data/a.csv'], ['conn-1'])).toBe('duckdb-1r92pos')
+  const files = ['/d/a.csv', 'C:\\d\\shop.duckdb', '/d/b.csv']
+  expect(dataFileSessionConfig(files)).toMatchObject({
+    ...{ name: 'shop.duckdb +2', database: 'C:\\d\\shop.duckdb' },
+    duckdb: { files: ['/d/a.csv', '/d/b.csv'] },
+  })
+})
+
+test('a drop asks before it ends a session, and waits for a connect under way', async () => {
+  const { session, bridge, shown, handleDroppedDataFiles, confirmPendingDrop } = await openStores()
+  await handleDroppedDataFiles({ files: [], problems: ['a.xls: no'] })
+  expect(shown().notice).toEqual({ title: 'Could not open the file', lines: ['a.xls: no'] })
+
+  await session.getState().connectSaved('a')
+  await handleDroppedDataFiles({ files: ['/a.csv'], problems: [] })
+  expect(session.getState().activeConfig?.id).toBe('a')
+  await confirmPendingDrop()
+  expect(session.getState().activeConfig).toMatchObject({ engine: 'duckdb', name: 'a.csv' })
+
+  delete bridge.answers['vault.connectById']
+  void session.getState().connectSaved('b')
+  await handleDroppedDataFiles({ files: ['/b.csv'], problems: [] })
+  expect(shown().notice?.lines[0]).toContain('Another connection is being opened')
+})
+
+test('a missing extension is downloaded only after a yes', async () => {
+  const connect = vi.fn((config: { duckdb: object }) => {
+    if ('installExcelExtension' in config.duckdb) return opened
+    throw new Error("DuckDB's Excel extension is not installed. More words.")
+  })
+  const { session, shown, openDataFiles } = await openStores(connect)
+  const selection = { files: ['/a.xlsx'], problems: [] }
+  const declined = openDataFiles(selection)
+  await vi.waitFor(() => expect(shown().download?.text).toContain('official Excel extension'))
+  shown().download?.answer(false)
+  await declined
+  expect(shown().notice?.title).toBe('Could not open the data files')
+  expect(connect).toHaveBeenCalledOnce()
+
+  const agreed = openDataFiles(selection)
+  await vi.waitFor(() => expect(shown().download).not.toBeNull())
+  shown().download?.answer(true)
+  await agreed
+  expect(session.getState().connectionState).toBe('connected')
+})
+
+test('attaching a connection keeps the tabs', async () => {
+  const { session, openDataFiles, reopenWithAttachments } = await openStores()
+  await openDataFiles({ files: ['/a.csv'], problems: [] })
+  session.getState().openSqlInNewTab('select * from a')
+  await reopenWithAttachments(['b'])
+  const { activeConfig, tabs } = session.getState()
+  expect(activeConfig?.duckdb).toMatchObject({ files: ['/a.csv'], attachConnectionIds: ['b'] })
+  expect(tabs.map(({ sql }) => sql)).toContain('select * from a')
+})

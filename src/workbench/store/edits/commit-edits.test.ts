@@ -1,0 +1,343 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openTable, type TableEngine } from '../../../../tests/support/table-server'
+
+const opened: { close(): unknown }[] = []
+afterEach(async () => {
+  for (const server of opened.splice(0)) await server.close()
+  vi.unstubAllGlobals()
+})
+
+async function open(engine: TableEngine, ...create: string[]) {
+  const table = await openTable(engine, create)
+  const { server, store, tab, loaded, column } = table
+  opened.push(server)
+  return {
+    ...table,
+    edits: () => store().pendingEditsByTab.get(tab().id) ?? [],
+    edit: (rowIndex: number, name: string, value: string | null) =>
+      store().updateCell(rowIndex, column(name), value),
+    /** Resolves to what the user reads when nothing was saved. */
+    async commit() {
+      await store()
+        .commitPendingEdits()
+        .catch(() => {})
+      await loaded()
+      return store().pendingEditsError?.message
+    },
+  }
+}
+
+const engines: TableEngine[] = ['postgres', 'mysql', 'sqlite']
+
+// A column's type, its first value in SQL, and the text that the user types over it.
+const typed: Record<TableEngine, [type: string, before: string, after: string][]> = {
+  postgres: [
+    ['text', `'one'`, `it's\n\\two\\ ü`],
+    ['bytea', `'\\x00ff'`, '\\xff00'],
+    ['jsonb', `'{"n": 1}'`, '{"n": 9007199254740993, "long": 0.12345678901234567890}'],
+    ['json', `'{"n": 9007199254740993}'`, '{"n" :  9007199254740995}'],
+    ['jsonb', `'null'`, '"12"'],
+    ['jsonb', `'"123"'`, '123'],
+    ['jsonb', `'[1.10]'`, '[1.1]'],
+    ['jsonb', `'[1.1]'`, '[1.10]'],
+    ['json', `'1e400'`, 'null'],
+    ['text[]', `'{a,NULL}'`, '{"a b",NULL,"\\"q\\""}'],
+    ['numeric', '1.50', '12345678901234567890.123456789'],
+    ['bigint', '9007199254740993', '-9007199254740995'],
+    ['timestamptz', `'2024-01-02 03:04:05.678901+00'`, '2025-02-03 04:05:06.789012+00'],
+    ['interval', `'1 day'`, '2 days 00:00:01.5'],
+    ['float8', '0.1', '0.30000000000000004'],
+  ],
+  mysql: [
+    ['text', `'one'`, `it's\n\\two\\ ü`],
+    ['varbinary(9)', `X'00ff'`, '\\xff00'],
+    ['blob', `X'00'`, '\\x5c783030'],
+    ['bit(9)', `b'1'`, '\\x0101'],
+    ['json', `'{"n": 1}'`, '{"n": 9007199254740993}'],
+    ['decimal(40,9)', '1.5', '12345678901234567890.123456789'],
+    ['bigint unsigned', '1', '18446744073709551615'],
+    ['datetime(6)', `'2024-01-02 03:04:05.678901'`, '2025-02-03 04:05:06.789012'],
+  ],
+  sqlite: [
+    ['TEXT', `'one'`, `it's\n\\two\\ ü`],
+    ['TEXT', `'plain'`, '\\x00ff'], // only looks like bytes
+    ['BLOB', `X'00ff'`, '\\xff00'],
+    ['JSON', `'a'`, '"a"'],
+    ['INTEGER', '1', '9007199254740993'],
+    ['REAL', '0.1', '0.25'],
+  ],
+}
+
+test.each(engines)('%s stores every value as it was typed, and copies it so', async (engine) => {
+  const columns = typed[engine]
+  const { server, store, commit, edits, column } = await open(
+    engine,
+    `CREATE TABLE t (id int PRIMARY KEY, ${columns.map(([type], n) => `c${n} ${type}`).join(', ')})`,
+    `INSERT INTO t VALUES (1, ${columns.map(([, before]) => before).join(', ')})`,
+  )
+  const cells = columns.map(([, , value], n) => ({
+    ...{ rowIndex: 0, columnIndex: column(`c${n}`), value },
+  }))
+  expect(store().updateCells(cells)).toEqual({ queued: cells.length, unchanged: 0, skipped: 0 })
+  expect(await commit()).toBeUndefined()
+  expect(edits()).toEqual([])
+
+  await store().duplicateRow(0)
+  store().updatePendingInsert(edits()[0]!.id, 'id', '2')
+  expect(await commit()).toBeUndefined()
+  for (const [n, [type, , after]] of columns.entries()) {
+    const isBytes = /binary|blob|^bit/i.test(type)
+    const text = isBytes ? `c${n}` : `CAST(c${n} AS ${engine === 'mysql' ? 'char' : 'text'})`
+    const stored = await server.elsewhere(`SELECT ${text} FROM t ORDER BY id`)
+    expect(stored, type).toEqual([after, after])
+  }
+})
+
+// Values whose text in the grid does not say all about them, and how the server tells them apart.
+const tricky: Record<
+  TableEngine,
+  { told: (column: string) => string; values: [type: string, sql: string][] }
+> = {
+  postgres: {
+    told: (column) => `${column}::text`,
+    values: [
+      ['document', `'{"a": 1.10,  "b":2}'`],
+      ['json', `'["\\u0000"]'`],
+      ['float8', `'-0'`],
+      ['regclass', `'pg_class'`],
+      ['bpchar', `'a  '`],
+    ],
+  },
+  mysql: {
+    told: (column) => `${column} + 0e0`,
+    values: [
+      ['float', '0.123456789'],
+      ['float', '16777216'],
+    ],
+  },
+  sqlite: {
+    told: (column) => `quote(${column})`,
+    values: [
+      ['', `'5'`],
+      ['', '5.0'],
+      ['', '9223372036854775807'],
+      ['', `'\\x00'`],
+      ['TEXT', `X'00ff'`],
+      ['REAL', '-1e999'],
+      ['JSON', `'"x"'`],
+      ['JSON', `'no document'`],
+      ['JSONB', `jsonb('{"a":1}')`],
+    ],
+  },
+}
+
+test.each(engines)(
+  '%s copies a row exactly, and deletes it without a false conflict',
+  async (engine) => {
+    const { told, values } = tricky[engine]
+    const { server, store, commit, edits } = await open(
+      engine,
+      ...(engine === 'postgres' ? ['CREATE DOMAIN document AS json'] : []),
+      `CREATE TABLE t (id int PRIMARY KEY, ${values.map(([type], n) => `c${n} ${type}`).join(', ')})`,
+      `INSERT INTO t VALUES (1, ${values.map(([, sql]) => sql).join(', ')})`,
+    )
+    const stored = () =>
+      Promise.all(values.map((_, n) => server.elsewhere(`SELECT ${told(`c${n}`)} FROM t`)))
+    const before = await stored()
+    await store().duplicateRow(0)
+    store().updatePendingInsert(edits()[0]!.id, 'id', '2')
+    store().deleteRow(0)
+    expect(await commit()).toBeUndefined()
+    expect(await server.elsewhere('SELECT id FROM t')).toEqual([2])
+    expect(await stored()).toEqual(before)
+  },
+)
+
+test.each(engines)(
+  '%s shows what another client changed, and overwrites nothing',
+  async (engine) => {
+    const { server, store, edit, edits, commit } = await open(
+      engine,
+      'CREATE TABLE t (id int PRIMARY KEY, name varchar(20), note varchar(20))',
+      `INSERT INTO t VALUES (1, 'a', 'x'), (2, 'b', 'x'), (3, 'c', 'x'), (4, 'd', 'x')`,
+    )
+    edit(0, 'name', 'mine')
+    edit(1, 'name', 'mine')
+    store().deleteRow(2)
+    edit(3, 'name', 'mine')
+    await server.elsewhere(`UPDATE t SET name = 'theirs' WHERE id = 1`)
+    await server.elsewhere('DELETE FROM t WHERE id = 2')
+    await server.elsewhere(`UPDATE t SET note = 'y' WHERE id IN (3, 4)`)
+
+    expect(await commit()).toBe(
+      '2 rows were changed by someone else; 1 row was deleted. Review them to continue.',
+    )
+    expect(store().txnState).toBe('none')
+    const item = (label: string) =>
+      store().editConflicts!.items.find(({ rowLabel }) => rowLabel === label)!
+    expect(item('id=1')).toMatchObject({
+      kind: 'changed',
+      columns: [
+        { column: 'name', original: 'a', theirs: 'theirs', mine: 'mine', changedByOther: true },
+      ],
+    })
+    expect(item('id=2').kind).toBe('gone')
+    expect(item('id=3').columns).toMatchObject([{ column: 'note', original: 'x', theirs: 'y' }])
+
+    store().resolveEditConflict(item('id=1').id, 'mine')
+    store().resolveEditConflict(item('id=2').id, 'theirs')
+    store().resolveEditConflict(item('id=3').id, 'mine')
+    expect(store()).toMatchObject({ editConflicts: null, editConflictsOpen: false })
+    expect(edits()).toHaveLength(3)
+    expect(await commit()).toBeUndefined()
+    const stored = await server.elsewhere(`SELECT name FROM t ORDER BY id`)
+    expect(stored).toEqual(['mine', 'mine']) // the fourth row's other column was nobody's conflict
+  },
+)
+
+test.each<[TableEngine, string, string]>([
+  ['postgres', 'bytea', `'\\x00ff'`],
+  ['mysql', 'binary(2)', `X'00ff'`],
+  ['mysql', 'bit(9)', `b'101'`],
+  ['sqlite', 'BLOB', `X'00ff'`],
+  ['sqlite', '', '5'],
+])('%s finds rows by a key with a %s, and a key may move', async (engine, type, key) => {
+  const { server, store, edit, commit } = await open(
+    engine,
+    `CREATE TABLE t (part ${type} NOT NULL, id bigint NOT NULL, name varchar(9), PRIMARY KEY (part, id))`,
+    `INSERT INTO t VALUES (${key}, 9007199254740992, 'a'), (${key}, 9007199254740993, 'b')`,
+  )
+  edit(1, 'name', 'c')
+  edit(1, 'id', '7')
+  store().deleteRow(0)
+  const [part] = await server.elsewhere('SELECT part FROM t')
+  store().insertRows([{ part: String(part), id: '9007199254740992', name: 'new' }])
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere('SELECT name FROM t ORDER BY id')).toEqual(['c', 'new'])
+  expect(await server.elsewhere('SELECT DISTINCT part FROM t')).toEqual([part])
+
+  store().insertRows([{ part: String(part), id: '7', name: 'twice' }, {}])
+  expect(await commit()).toBe('1 new row uses a key that already exists. Review them to continue.')
+})
+
+test('copied and pasted rows get their own key and computed values', async () => {
+  const { server, store, edit, commit } = await open(
+    'postgres',
+    `CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, a int,
+       twice int GENERATED ALWAYS AS (a * 2) STORED)`,
+    'INSERT INTO t (a) VALUES (4)',
+  )
+  await store().duplicateRow(0)
+  store().insertRows([{ id: '1', a: '5', twice: '8' }])
+  expect(() => edit(0, 'twice', '9')).toThrow('the server sets')
+  expect(await commit()).toBeUndefined()
+  const stored = await server.elsewhere(`SELECT concat_ws(' ', id, a, twice) FROM t ORDER BY id`)
+  expect(stored).toEqual(['1 4 8', '2 4 8', '3 5 10'])
+})
+
+test('the selected cell stays selected after a commit, and no other row takes its place', async () => {
+  const { server, store, tab, loaded, edit, commit } = await open(
+    'sqlite',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1), (2, 2), (3, 3)',
+  )
+  const cell = { row: 1, col: 1 }
+  store().setSelectedCell(cell)
+  edit(1, 'n', '20')
+  await commit()
+  expect(tab().selectedCell).toEqual(cell)
+  store().deleteRow(0)
+  await commit()
+  expect(tab().selectedCell).toEqual({ ...cell, row: 0 })
+  await server.elsewhere('DELETE FROM t WHERE id = 2')
+  store().refreshTable()
+  await loaded()
+  expect(tab().selectedCell).toBeNull()
+})
+
+test('a refused value is named, marks its edits and leaves all of them staged', async () => {
+  const { server, edit, edits, store, commit } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1), (2, 2)',
+  )
+  edit(0, 'n', '10')
+  edit(1, 'n', 'ten')
+  expect(await commit()).toMatch(/^Edit 2 of 2 .*"ten".*Nothing was saved\.$/)
+  expect(store().pendingEditsError?.editIds).toEqual([edits()[1]!.id])
+  expect(edits()).toHaveLength(2)
+  expect(await server.elsewhere('SELECT n FROM t ORDER BY id')).toEqual([1, 2])
+})
+
+test.each<[TableEngine, string]>([
+  ['postgres', 'GENERATED BY DEFAULT AS IDENTITY'],
+  ['mysql', 'AUTO_INCREMENT'],
+])('%s: after a commit without an answer, no new row is added twice', async (engine, counter) => {
+  const { server, store, edits, commit } = await open(
+    engine,
+    `CREATE TABLE t (id int ${counter} PRIMARY KEY, name text)`,
+  )
+  const recover = async () => {
+    const connectionGen = await server.reconnect()
+    const recovered = { serverVersion: '18.0', engine, attempts: 1 } as const
+    store().handleConnectionRecovered({ ...recovered, connectionGen })
+  }
+  store().insertRows([{ id: '100', name: 'known key' }, { name: 'made by the server' }])
+  server.loseNextCommit!()
+  expect(await commit()).toContain('may or may not have been saved')
+  expect(edits()).toHaveLength(2)
+  await vi.waitFor(async () => expect(await server.elsewhere('SELECT id FROM t')).toHaveLength(2))
+
+  await recover()
+  expect(await commit()).toMatch(/may already be saved.*; 1 new row uses a key/)
+  const [known, made] = store().editConflicts!.items
+  expect([known!.kind, made!.kind]).toEqual(['duplicate', 'maybe-saved'])
+  store().resolveEditConflict(known!.id, 'theirs')
+  // The user has looked, and wants it once more.
+  store().resolveEditConflict(made!.id, 'mine')
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere('SELECT name FROM t')).toHaveLength(3)
+})
+
+test('the review of an earlier commit does not speak for one whose outcome is unknown', async () => {
+  const { server, store, edit, commit } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, n int)',
+    'INSERT INTO t VALUES (1, 1)',
+  )
+  edit(0, 'n', 'connection terminated') // the server repeats it, and is still there
+  expect(await commit()).toContain('Nothing was saved.')
+  edit(0, 'n', '2')
+  await server.elsewhere('UPDATE t SET n = 3')
+  expect(await commit()).toContain('changed by someone else')
+  await server.elsewhere('UPDATE t SET n = 1')
+  server.loseNextCommit!()
+  expect(await commit()).toContain('may or may not have been saved')
+  expect(store().editConflicts).toBeNull()
+})
+
+test('what is typed while a commit runs is kept, on top of what was saved', async () => {
+  const { server, bridge, store, edit, edits, commit } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, a text, b text)',
+    `INSERT INTO t VALUES (1, 'a', 'b')`,
+  )
+  edit(0, 'id', '2')
+  edit(0, 'a', 'sent')
+  edit(0, 'b', 'sent')
+  store().insertRows([{ id: '3', a: 'sent' }])
+  const send = bridge.answers['query.commitEditBatch'] as (request: never) => unknown
+  bridge.answers['query.commitEditBatch'] = async (request: never) => {
+    edit(0, 'a', 'typed meanwhile')
+    edit(0, 'b', 'b') // back to what was loaded
+    store().updatePendingInsert(edits().find(({ kind }) => kind === 'insert')!.id, 'a', 'later')
+    return send(request)
+  }
+  expect(await commit()).toBeUndefined()
+  expect(edits()).toHaveLength(3)
+  bridge.answers['query.commitEditBatch'] = send
+  expect(await commit()).toBeUndefined()
+  expect(edits()).toEqual([])
+  const stored = await server.elsewhere(`SELECT concat_ws(' ', id, a, b) FROM t ORDER BY id`)
+  expect(stored).toEqual(['2 typed meanwhile b', '3 later'])
+})

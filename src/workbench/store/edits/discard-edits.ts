@@ -1,0 +1,32 @@
+// Gives up a tab's staged edits. One press may throw away an hour of work, so it can be taken back for a while.
+
+import { useSession } from '../use-session'
+import { useUpdateToasts } from '../use-update-toasts'
+import { editsOf, withTabEdits } from './edits-by-tab'
+
+const UNDO_WITHIN_MS = 10_000
+
+export function discardEdits(tabId = useSession.getState().activeTabId): void {
+  const { pendingEditsByTab, revertPendingEdits } = useSession.getState()
+  const discarded = editsOf(pendingEditsByTab, tabId)
+  const { length: count } = discarded
+  if (count === 0) return
+  revertPendingEdits({ tabId })
+  const { push, dismiss } = useUpdateToasts.getState()
+  const undo = () => {
+    dismiss(toast)
+    useSession.setState(({ tabs, pendingEditsByTab: now }) => {
+      // What was staged since then is about the same cells, perhaps.
+      const isFree = editsOf(now, tabId).length === 0 && tabs.some(({ id }) => id === tabId)
+      return isFree ? { pendingEditsByTab: withTabEdits(now, tabId, discarded) } : {}
+    })
+  }
+  const toast = push(
+    {
+      ...{ id: 'discarded-edits', tone: 'info' },
+      title: `Discarded ${count.toLocaleString('en-US')} ${count === 1 ? 'change' : 'changes'}.`,
+      actions: [{ label: 'Undo', run: undo }],
+    },
+    UNDO_WITHIN_MS,
+  )
+}

@@ -1,0 +1,78 @@
+// Stages a copy of a loaded row. The page may not hold all of it: hidden columns are not loaded, and
+// documents and numbers are not exact. So the row is read anew, by its key.
+
+import type { SchemaColumn } from '../../../shared/schema/schema-info'
+import type { SessionGet, SessionSet } from '../session'
+import { cellToText } from '../tables/cell-to-text'
+import { isSetByServer } from '../tables/set-by-server'
+import { tableColumns } from '../tables/table-key'
+import { COLUMNS_NOT_READ, requireTableTarget, type EditTarget } from './edit-target'
+import { editsOf } from './edits-by-tab'
+import { editKind, keyOfEdit } from './pending-edit'
+import { readExactRow } from './read-exact-row'
+import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
+import { stageInserts } from './stage-edits'
+
+type Values = Record<string, string | null>
+
+export async function duplicateRow(
+  set: SessionSet,
+  get: SessionGet,
+  rowIndex: number,
+): Promise<void> {
+  const target = requireTableTarget(get)
+  const row = target?.rows[rowIndex]
+  if (!target || !row) return
+  const { activeConfig, schema } = get()
+  const known = tableColumns(schema, target.schema, target.table)
+  if (known.length === 0) throw new Error(COLUMNS_NOT_READ)
+  const columns = known.filter(isCopied)
+  const pkValues = pkValuesFromRow(target.columns, row, target.pkNames)
+  if (!pkValues)
+    return stageInserts(set, get, target, [{ values: loadedValues(target, row, columns) }])
+  const copied = await readExactRow(get, { ...target, pkValues }, columns)
+  if (!copied) throw new Error('this row no longer exists — refresh the table')
+  const isStillOpen = get().tabs.some(({ id }) => id === target.tabId)
+  if (!isStillOpen || get().activeConfig !== activeConfig) return
+  const stored = Object.fromEntries(Object.entries(copied).map(([name, { text }]) => [name, text]))
+  const values = { ...stored, ...stagedValues(get, target, pkValues, stored) }
+  stageInserts(set, get, target, [{ values, copied }])
+}
+
+/** The server makes the others itself, or makes a new key. */
+function isCopied(column: SchemaColumn): boolean {
+  return !isSetByServer(column) && !(column.isPrimaryKey && column.hasDefault)
+}
+
+/** All there is of a row that no key can find again. */
+function loadedValues(
+  { columns: loaded }: EditTarget,
+  row: readonly unknown[],
+  columns: readonly SchemaColumn[],
+): Values {
+  return Object.fromEntries(
+    columns.map(({ name }) => {
+      const index = loaded.findIndex((column) => column.name === name)
+      if (index < 0) {
+        throw new Error(
+          `show the column ${name} first — a row without a key is copied as it is loaded`,
+        )
+      }
+      return [name, cellToText(row[index])]
+    }),
+  )
+}
+
+/** The copy is of what the user sees, changes that are not saved included. */
+function stagedValues(
+  get: SessionGet,
+  { tabId }: EditTarget,
+  pkValues: KeyValues,
+  copied: Values,
+): Values {
+  const rowKey = rowKeyOf(pkValues)
+  const edits = editsOf(get().pendingEditsByTab, tabId).filter(
+    (edit) => editKind(edit) === 'update' && keyOfEdit(edit) === rowKey && edit.column in copied,
+  )
+  return Object.fromEntries(edits.map(({ column, newValue }) => [column, newValue]))
+}

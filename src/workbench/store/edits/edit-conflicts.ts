@@ -1,0 +1,186 @@
+// What became of the rows that a commit did not find as the user had seen them, and what the staged edits
+// look like once the user has decided about them.
+
+import type { EditConflict } from '../../../shared/edits/edit-batch'
+import { cellToText } from '../tables/cell-to-text'
+import type { EditBatch } from './build-edit-batch'
+import {
+  editKind,
+  keyOfEdit,
+  type ColumnValue,
+  type ConflictColumn,
+  type EditConflictItem,
+  type PendingEdit,
+} from './pending-edit'
+
+export interface StatementConflict {
+  readonly index: number // of the statement in the batch
+  readonly reason: EditConflict['reason'] | 'maybe-saved'
+}
+
+/** What the server has now; an empty record when the row is gone, and none when it was not read. */
+export interface ConflictLookup {
+  readonly row?: readonly ColumnValue[]
+}
+
+export interface ConflictSources {
+  readonly edits: readonly PendingEdit[]
+  readonly batch: EditBatch
+  readonly conflicts: readonly StatementConflict[]
+  readonly lookups: ReadonlyMap<number, ConflictLookup> // by statement
+}
+
+export function buildConflicts({
+  edits,
+  batch,
+  conflicts,
+  lookups,
+}: ConflictSources): EditConflictItem[] {
+  const byId = new Map(edits.map((edit) => [edit.id, edit]))
+  return conflicts.flatMap(({ index, reason }): EditConflictItem[] => {
+    const concerned = (batch.editIds[index] ?? []).flatMap((id) => byId.get(id) ?? [])
+    const [first] = concerned
+    if (!first) return []
+    const { id, schema, table, pkValues, values = {} } = first
+    const op = editKind(first)
+    const about = { op, schema, table, pkValues, editIds: concerned.map((edit) => edit.id) }
+    if (op === 'insert' || reason !== 'no-match') {
+      const kind = reason === 'maybe-saved' ? reason : 'duplicate'
+      const columns = Object.entries(values).map(([column, mine]) => ({
+        ...{ column, mine, changedByOther: false },
+      }))
+      const isRestored = kind === 'maybe-saved' && !first.doubtedSinceStart
+      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, isRestored }]
+    }
+    const lookup = lookups.get(index)
+    const row = lookup?.row
+    return [
+      {
+        ...about,
+        id: `row:${keyOfEdit(first)}`,
+        rowLabel: rowLabel(pkValues),
+        kind: row ? 'changed' : lookup ? 'gone' : 'unknown',
+        columns: op === 'update' ? updatedColumns(concerned, row) : deletedColumns(first, row),
+        ...(row && { theirsRow: row }),
+      },
+    ]
+  })
+}
+
+export function rowLabel(
+  pkValues: PendingEdit['pkValues'],
+  shown: (column: string, value: string | null) => string | null = (_, value) => value,
+): string {
+  return Object.entries(pkValues)
+    .map(([column, value]) => `${column}=${shown(column, value) ?? 'NULL'}`)
+    .join(', ')
+}
+
+export function conflictSummary(items: readonly EditConflictItem[]): string {
+  const count = (...kinds: EditConflictItem['kind'][]) =>
+    items.filter(({ kind }) => kinds.includes(kind)).length
+  const restored = items.filter(({ isRestored }) => isRestored).length
+  const mayBeSaved = (rows: number, when: string) =>
+    counted(rows, 'new row may', 'new rows may', `already be saved ${when}`)
+  const parts = [
+    counted(count('changed', 'unknown'), 'row was', 'rows were', 'changed by someone else'),
+    counted(count('gone'), 'row was', 'rows were', 'deleted'),
+    mayBeSaved(restored, 'from before Ketrel stopped'),
+    mayBeSaved(count('maybe-saved') - restored, 'by an interrupted commit'),
+    counted(count('duplicate'), 'new row uses', 'new rows use', 'a key that already exists'),
+  ]
+  return `${parts.filter((part) => part !== '').join('; ')}. Review them to continue.`
+}
+
+/** Also for a new row of which nobody knows whether it was saved: the user may have looked. */
+export function canKeepMine({ kind, op, theirsRow }: EditConflictItem): boolean {
+  return kind === 'maybe-saved' || (kind === 'changed' && op !== 'insert' && !!theirsRow)
+}
+
+/** The next commit compares the values that were just read. */
+export function keepMine(
+  edits: readonly PendingEdit[],
+  item: EditConflictItem,
+): readonly PendingEdit[] {
+  if (!canKeepMine(item)) return edits
+  const ids = new Set(item.editIds)
+  if (item.kind === 'maybe-saved') {
+    return edits.map((edit) => (ids.has(edit.id) ? withoutFlag(edit, 'maybeCommitted') : edit))
+  }
+  const theirs = new Map(item.theirsRow?.map((value) => [value.column, value]))
+  const mine = edits.filter(({ id }) => ids.has(id))
+  // What differs cannot be seen here, so comparing again would fail for ever.
+  const unguarded = mine.every((edit) => agrees(edit, theirs)) && { unguarded: true as const }
+  return edits.map((edit) => {
+    if (!ids.has(edit.id)) return edit
+    if (editKind(edit) === 'delete') {
+      return { ...edit, originalRow: [...theirs.values()], ...unguarded }
+    }
+    const now = theirs.get(edit.column)
+    if (!now) return { ...edit, ...unguarded }
+    const { value: oldValue, type, noEquality } = now
+    return {
+      ...withoutFlag(edit, 'oldNoEquality'),
+      ...{ oldValue, ...(type && { oldType: type }) },
+      ...(noEquality && { oldNoEquality: noEquality }),
+      ...unguarded,
+    }
+  })
+}
+
+export function takeTheirs(
+  edits: readonly PendingEdit[],
+  { editIds }: EditConflictItem,
+): readonly PendingEdit[] {
+  return edits.filter(({ id }) => !editIds.includes(id))
+}
+
+function updatedColumns(
+  edits: readonly PendingEdit[],
+  row: readonly ColumnValue[] | undefined,
+): ConflictColumn[] {
+  return edits.map(({ column, oldValue, newValue: mine }) =>
+    compared({ column, original: cellToText(oldValue), mine }, row),
+  )
+}
+
+/** A delete compares the whole row, so only what changed says anything. */
+function deletedColumns(
+  { originalRow = [], pkValues }: PendingEdit,
+  row: readonly ColumnValue[] | undefined,
+): ConflictColumn[] {
+  const columns = originalRow.map(({ column, value }) => compared({ column, original: value }, row))
+  const isNews = ({ column, changedByOther }: ConflictColumn) =>
+    changedByOther && !(column in pkValues) // a row id is not among the columns that were read
+  return row ? columns.filter(isNews) : columns
+}
+
+function compared(
+  column: Omit<ConflictColumn, 'theirs' | 'changedByOther'>,
+  row: readonly ColumnValue[] | undefined,
+): ConflictColumn {
+  const now = row?.find((value) => value.column === column.column)
+  const changedByOther = row !== undefined && now?.value !== column.original
+  return { ...column, ...(now && { theirs: now.value }), changedByOther }
+}
+
+function agrees(edit: PendingEdit, theirs: ReadonlyMap<string, ColumnValue>): boolean {
+  if (editKind(edit) === 'update') {
+    const now = theirs.get(edit.column)
+    return !now || now.value === cellToText(edit.oldValue)
+  }
+  const { originalRow = [] } = edit
+  return (
+    originalRow.length === theirs.size &&
+    originalRow.every(({ column, value }) => theirs.get(column)?.value === value)
+  )
+}
+
+function withoutFlag(edit: PendingEdit, flag: 'maybeCommitted' | 'oldNoEquality'): PendingEdit {
+  const { [flag]: _, ...others } = edit
+  return others
+}
+
+function counted(count: number, one: string, many: string, what: string): string {
+  return count === 0 ? '' : `${count} ${count === 1 ? one : many} ${what}`
+}

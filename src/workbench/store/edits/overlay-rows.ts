@@ -1,0 +1,70 @@
+// The loaded rows of a table as the grid draws them: with the staged values in place, and marked where a row
+// is to be deleted. Staged new rows come after them.
+
+import type { ColumnMeta, Row } from '../../../shared/results/query-result'
+import { editsOf } from './edits-by-tab'
+import { editKind, keyOfEdit, type PendingEdit, type PendingEdits } from './pending-edit'
+import { pkValuesFromRow, rowKeyOf } from './row-key-of'
+
+export interface OverlayRow {
+  readonly row: Row
+  readonly status: 'clean' | 'edited' | 'deleted'
+  readonly editedCols: ReadonlySet<number>
+  readonly editIdByCol: ReadonlyMap<number, string>
+  readonly rowKey: string | null // null without a complete key, and while nothing is staged
+}
+
+export function overlayRows(
+  tabId: string,
+  columns: readonly ColumnMeta[],
+  rows: readonly Row[],
+  pkNames: readonly string[],
+  edits: PendingEdits,
+): OverlayRow[] {
+  const byRow = new Map<string, PendingEdit[]>()
+  for (const edit of editsOf(edits, tabId)) {
+    if (editKind(edit) === 'insert') continue
+    const rowKey = keyOfEdit(edit)
+    const ofRow = byRow.get(rowKey)
+    if (ofRow) ofRow.push(edit)
+    else byRow.set(rowKey, [edit])
+  }
+  if (byRow.size === 0) return rows.map((row) => cleanRow(row, null))
+  const indexOf = new Map(columns.map(({ name }, index) => [name, index]))
+  return rows.map((row) => {
+    const key = pkValuesFromRow(columns, row, pkNames)
+    const rowKey = key ? rowKeyOf(key) : null
+    const staged = rowKey === null ? undefined : byRow.get(rowKey)
+    return staged ? changedRow(row, rowKey, staged, indexOf) : cleanRow(row, rowKey)
+  })
+}
+
+export function pendingInsertsFor(tabId: string, edits: PendingEdits): PendingEdit[] {
+  return editsOf(edits, tabId).filter((edit) => editKind(edit) === 'insert')
+}
+
+const noColumns: ReadonlySet<number> = new Set()
+const noEdits: ReadonlyMap<number, string> = new Map()
+
+function cleanRow(row: Row, rowKey: string | null): OverlayRow {
+  return { row, status: 'clean', editedCols: noColumns, editIdByCol: noEdits, rowKey }
+}
+
+function changedRow(
+  loaded: Row,
+  rowKey: string | null,
+  edits: readonly PendingEdit[],
+  indexOf: ReadonlyMap<string, number>,
+): OverlayRow {
+  const row = [...loaded]
+  const editIdByCol = new Map<number, string>()
+  for (const edit of edits) {
+    const index = editKind(edit) === 'update' ? indexOf.get(edit.column) : undefined
+    if (index === undefined) continue
+    row[index] = edit.newValue
+    editIdByCol.set(index, edit.id)
+  }
+  const isDeleted = edits.some((edit) => editKind(edit) === 'delete')
+  const status = isDeleted ? 'deleted' : editIdByCol.size > 0 ? 'edited' : 'clean'
+  return { row, status, editedCols: new Set(editIdByCol.keys()), editIdByCol, rowKey }
+}

@@ -1,0 +1,62 @@
+// A row as the server holds it. The page has documents and numbers as values, which forgot how they were
+// written; whoever writes one back must start from its own text.
+
+import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import type { SchemaColumn } from '../../../shared/schema/schema-info'
+import { ipc } from '../../base/ipc'
+import type { SessionGet } from '../session'
+import { binaryColumns } from '../tables/binary-columns'
+import { cellToText } from '../tables/cell-to-text'
+import { buildRowLookupSql, type StoredValue } from '../tables/row-sql'
+import type { KeyValues } from './row-key-of'
+
+export interface RowPlace {
+  readonly schema: string
+  readonly table: string
+  readonly pkValues: KeyValues
+}
+
+/** Undefined when no row has this key any more. */
+export async function readExactRow(
+  get: SessionGet,
+  place: RowPlace,
+  columns: readonly SchemaColumn[],
+): Promise<Record<string, StoredValue> | undefined> {
+  const { activeConfig, schema } = get()
+  const dialect = dialectFor(activeConfig?.engine)
+  const { engine, quoteIdent } = dialect
+  const select = columns.map((column) => exactly(dialect, column))
+  if (engine === 'sqlite') select.push(...columns.map(({ name }) => `typeof(${quoteIdent(name)})`))
+  const { sql, params } = buildRowLookupSql({
+    ...{ ...place, dialect, select },
+    binaryColumns: binaryColumns(schema, engine, place),
+  })
+  const row = (await ipc.query.run(sql, params, { internal: true })).rows[0]
+  if (!row) return undefined
+  return Object.fromEntries(
+    columns.map((column, index) => {
+      const value = row[index]
+      const isFloat = isMysqlFloat(dialect, column) && typeof value === 'number'
+      const text = cellToText(isFloat ? shortestFloat(value) : value)
+      return [column.name, { text, storage: row[columns.length + index] as StoredValue['storage'] }]
+    }),
+  )
+}
+
+function exactly(dialect: SqlDialect, column: SchemaColumn): string {
+  const name = dialect.quoteIdent(column.name)
+  if (isMysqlFloat(dialect, column)) return `${name} + 0e0` // alone it is rounded to six digits
+  // Any type may be a document under another name. These two arrive as they are, and a cast changes them.
+  const isCast = dialect.engine === 'postgres' && !/^(?:inet|bpchar)$/.test(column.dataType)
+  return isCast ? dialect.textCast(name) : name
+}
+
+function isMysqlFloat({ engine }: SqlDialect, { dataType }: SchemaColumn): boolean {
+  return engine === 'mysql' && /^float\b/i.test(dataType)
+}
+
+/** 0.1 for 0.10000000149011612: the same number in four bytes. */
+function shortestFloat(value: number): number {
+  const rounded = [6, 7, 8, 9].map((digits) => Number(value.toPrecision(digits)))
+  return rounded.find((candidate) => Math.fround(candidate) === value) ?? value
+}

@@ -1,0 +1,44 @@
+// What the user decides about a row that a commit could not save. Nothing is sent: the edits stay staged,
+// changed or not, until the next commit.
+
+import { reloadTableTab } from '../tables/load-table-tab'
+import type { SessionGet, SessionSet } from '../session'
+import { conflictSummary, keepMine, takeTheirs } from './edit-conflicts'
+import { editsOf, withTabEdits } from './edits-by-tab'
+import type { EditConflictItem } from './pending-edit'
+
+export function resolveEditConflict(
+  set: SessionSet,
+  get: SessionGet,
+  itemId: string,
+  choice: 'mine' | 'theirs',
+): void {
+  const { editConflicts: review, pendingEditsByTab } = get()
+  const item = review?.items.find(({ id }) => id === itemId)
+  if (!review || !item) return
+  const { tabId } = review
+  const edits = editsOf(pendingEditsByTab, tabId)
+  const resolved = choice === 'mine' ? keepMine(edits, item) : takeTheirs(edits, item)
+  if (choice === 'mine' && resolved === edits) return
+  const left = review.items.filter((other) => other !== item)
+  set({
+    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved),
+    ...(left.length > 0 ? openReview(tabId, left) : closedReview),
+  })
+  void reloadTableTab(set, get, tabId) // does nothing for other tabs
+}
+
+export const closedReview = {
+  editConflicts: null,
+  editConflictsOpen: false,
+  pendingEditsError: null,
+}
+
+export function openReview(tabId: string, items: readonly EditConflictItem[]) {
+  const editIds = items.flatMap((item) => item.editIds)
+  return {
+    editConflicts: { tabId, items },
+    editConflictsOpen: true,
+    pendingEditsError: { message: conflictSummary(items), editIds, tabId },
+  }
+}

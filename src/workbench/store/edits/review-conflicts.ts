@@ -1,0 +1,67 @@
+// Opens the review of the rows that a commit could not save, with what the server has in them now.
+
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { ipc } from '../../base/ipc'
+import type { SessionGet, SessionSet } from '../session'
+import { binaryColumns } from '../tables/binary-columns'
+import { cellToText } from '../tables/cell-to-text'
+import { buildRowLookupSql } from '../tables/row-sql'
+import type { EditBatch } from './build-edit-batch'
+import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
+import { editsOf } from './edits-by-tab'
+import type { ColumnValue } from './pending-edit'
+import type { RowPlace } from './read-exact-row'
+import { openReview } from './resolve-edit-conflict'
+
+export const MAX_CONFLICT_LOOKUPS = 50
+
+export async function reviewConflicts(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+  batch: EditBatch,
+  conflicts: readonly StatementConflict[],
+): Promise<void> {
+  const stagedEdits = () => editsOf(get().pendingEditsByTab, tabId)
+  const byId = new Map(stagedEdits().map((edit) => [edit.id, edit]))
+  const lookups = new Map<number, ConflictLookup>()
+  let reads = 0
+  for (const { index, reason } of conflicts) {
+    const edit = byId.get(batch.editIds[index]?.[0] ?? '')
+    if (reason !== 'no-match' || !edit || reads === MAX_CONFLICT_LOOKUPS) continue
+    reads++
+    try {
+      const row = await readCurrentRow(get, edit)
+      lookups.set(index, row ? { row } : {})
+    } catch {
+      // The item says that the row could not be compared.
+    }
+  }
+  const items = buildConflicts({ edits: stagedEdits(), batch, conflicts, lookups })
+  if (items.length > 0) set(openReview(tabId, items))
+}
+
+/** The row as it is now, seen from the user's own transaction. */
+export async function readCurrentRow(
+  get: SessionGet,
+  place: RowPlace,
+): Promise<ColumnValue[] | undefined> {
+  const { activeConfig, schema, txnState } = get()
+  const engine = activeConfig?.engine
+  const { sql, params } = buildRowLookupSql({
+    ...{ schema: place.schema, table: place.table, pkValues: place.pkValues },
+    dialect: dialectFor(engine),
+    binaryColumns: binaryColumns(schema, engine, place),
+    // An open transaction of MySQL goes on seeing the row as it was.
+    currentRead: txnState === 'active',
+  })
+  const { columns, rows } = await ipc.query.run(sql, params, { internal: true })
+  const row = rows[0]
+  return (
+    row &&
+    columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
+      ...{ column: name, type, value: cellToText(row[index]) },
+      ...(noEquality && { noEquality }),
+    }))
+  )
+}

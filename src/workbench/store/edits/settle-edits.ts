@@ -1,0 +1,91 @@
+// What remains staged when a commit has ended. The user may have gone on editing while it ran, and what was
+// typed then must neither vanish nor count as saved.
+
+import { isNoopEdit } from './is-noop-edit'
+import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import { rowKeyOf, type KeyValues } from './row-key-of'
+import { freshId } from '../tabs/workbench-tab'
+
+/** Only what was staged or changed since `sent` went out. */
+export function afterSave(
+  present: readonly PendingEdit[],
+  sent: readonly PendingEdit[],
+  pkNamesOf: (edit: PendingEdit) => readonly string[],
+): PendingEdit[] {
+  const sentById = new Map(sent.map((edit) => [edit.id, edit]))
+  const newKeys = changedKeys(sent)
+  return present.flatMap((edit) => {
+    const saved = sentById.get(edit.id)
+    if (saved && isUnchanged(edit, saved)) return []
+    if (saved && editKind(edit) === 'insert') return changesOfNewRow(edit, saved, pkNamesOf(edit))
+    const pkValues = newKeys.get(rowIdOf(edit))
+    const moved = pkValues ? { ...edit, pkValues, rowKey: rowKeyOf(pkValues) } : edit
+    return [saved ? { ...withoutMarks(moved), oldValue: saved.newValue } : moved]
+  })
+}
+
+/** `isUnknown`: nobody saw whether the commit took effect. */
+export function afterFailure(
+  present: readonly PendingEdit[],
+  sent: readonly PendingEdit[],
+  isUnknown = false,
+): PendingEdit[] {
+  const sentById = new Map(sent.map((edit) => [edit.id, edit]))
+  return present
+    .filter((edit) => {
+      // Set back to the loaded value meanwhile: it stayed only in case the commit succeeded.
+      const saved = sentById.get(edit.id)
+      const isSetBack =
+        saved &&
+        editKind(edit) === 'update' &&
+        isNoopEdit(edit.oldValue, edit.newValue, edit.oldType)
+      return !isSetBack || isUnchanged(edit, saved)
+    })
+    .map((edit) => (isUnknown && sentById.has(edit.id) ? doubted(edit) : edit))
+}
+
+function doubted(edit: PendingEdit): PendingEdit {
+  return { ...edit, maybeCommitted: true, doubtedSinceStart: true }
+}
+
+function isUnchanged(edit: PendingEdit, saved: PendingEdit): boolean {
+  if (editKind(edit) !== 'insert') return edit.newValue === saved.newValue
+  const { values = {} } = edit
+  return Object.keys(values).every((column) => values[column] === saved.values?.[column])
+}
+
+/** The rows whose key the commit changed, by their former name. */
+function changedKeys(sent: readonly PendingEdit[]): Map<string, KeyValues> {
+  const keys = new Map<string, KeyValues>()
+  for (const edit of sent) {
+    if (editKind(edit) !== 'update' || !(edit.column in edit.pkValues)) continue
+    const row = rowIdOf(edit)
+    keys.set(row, { ...(keys.get(row) ?? edit.pkValues), [edit.column]: edit.newValue })
+  }
+  return keys
+}
+
+/** The row exists now, so what was typed since is a change to it. */
+function changesOfNewRow(
+  edit: PendingEdit,
+  { values: savedValues = {} }: PendingEdit,
+  pkNames: readonly string[],
+): PendingEdit[] {
+  const pkValues = Object.fromEntries(pkNames.map((name) => [name, savedValues[name] ?? null]))
+  const isFound = pkNames.length > 0 && Object.values(pkValues).every((value) => value !== null)
+  // The server made the key. The next commit asks before it adds the row once more.
+  if (!isFound) return [doubted(edit)]
+  const { tabId, schema, table, connectionGen, values = {} } = edit
+  return Object.keys(values)
+    .filter((column) => values[column] !== savedValues[column])
+    .map((column) => ({
+      ...{ id: freshId(), tabId, schema, table, connectionGen, column, pkValues },
+      ...{ kind: 'update', rowKey: rowKeyOf(pkValues), rowIndex: -1, columnIndex: -1 },
+      ...{ oldValue: savedValues[column] ?? null, newValue: values[column] ?? null },
+      unguarded: true, // the types of the columns are not known here
+    }))
+}
+
+function withoutMarks({ unguarded: _, maybeCommitted: __, ...edit }: PendingEdit): PendingEdit {
+  return edit
+}

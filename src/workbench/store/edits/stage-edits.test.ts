@@ -1,0 +1,143 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { processorTime } from '../../../../tests/support/processor-time'
+import { openTable, type TableEngine } from '../../../../tests/support/table-server'
+import { overlayRows, pendingInsertsFor } from './overlay-rows'
+import { summarizeEdits } from './summarize-edits'
+
+const opened: { close(): unknown }[] = []
+afterEach(async () => {
+  for (const server of opened.splice(0)) await server.close()
+  vi.unstubAllGlobals()
+})
+
+const open = (...create: string[]) => openOn('sqlite', ...create)
+
+async function openOn(engine: TableEngine, ...create: string[]) {
+  const table = await openTable(engine, create)
+  const { server, store, tab, column } = table
+  opened.push(server)
+  const edits = () => store().pendingEditsByTab.get(tab().id) ?? []
+  return {
+    ...table,
+    edits,
+    edit: (rowIndex: number, name: string, value: string | null) =>
+      store().updateCell(rowIndex, column(name), value),
+    drawn() {
+      const { columns, rows } = tab().queryResult!
+      return overlayRows(tab().id, columns, rows, ['id'], store().pendingEditsByTab)
+    },
+  }
+}
+
+const people = [
+  'CREATE TABLE t (id INTEGER PRIMARY KEY, name TEXT, doc JSON)',
+  `INSERT INTO t VALUES (1, 'Ann', '{"a": 1}'), (2, '', NULL), (3, 'Cid', '{"n": 12345678901234567}')`,
+]
+
+test('a cell has one edit, which keeps the loaded value and goes when that value is back', async () => {
+  const { store, edit, edits } = await open(...people)
+  edit(0, 'name', 'Bob')
+  edit(1, 'name', null) // NULL is not the empty text
+  const [first] = edits()
+  edit(0, 'name', 'Bea')
+  expect(edits()).toMatchObject([
+    { id: first!.id, oldValue: 'Ann', newValue: 'Bea' },
+    { oldValue: '', newValue: null },
+  ])
+  edit(0, 'name', 'Ann')
+  edit(0, 'doc', '{ "a":1 }') // only blanks differ
+  expect(edits()).toHaveLength(1)
+  edit(2, 'doc', '{"n": 12345678901234568}') // only the last digit differs
+  expect(edits()).toHaveLength(2)
+  edit(2, 'doc', '{"n":12345678901234567}')
+  expect(edits()).toHaveLength(1)
+  store().revertPendingEdits()
+  expect(store().pendingEditsByTab.size).toBe(0)
+})
+
+test('rows are marked and unmarked for deletion, their edits wait behind the mark', async () => {
+  const { store, edit, edits, drawn, tab } = await open(...people)
+  edit(0, 'name', 'Bob')
+  store().deleteRow(0)
+  store().deleteRows([0, 1])
+  store().insertRows([{ name: 'new' }])
+  expect(summarizeEdits(edits())).toBe('1 update, 1 insert, 2 deletes')
+  expect(drawn().map(({ status }) => status)).toEqual(['deleted', 'deleted', 'clean'])
+  expect(() => edit(0, 'name', 'Cy')).toThrow('marked for deletion')
+  expect(store().updateCells([{ rowIndex: 0, columnIndex: 1, value: 'Cy' }]).skipped).toBe(1)
+
+  store().deleteRows([1, 0])
+  expect(drawn()[0]).toMatchObject({ status: 'edited', row: [1, 'Bob', '{"a": 1}'] })
+  expect(pendingInsertsFor(tab().id, store().pendingEditsByTab)).toHaveLength(1)
+})
+
+test('edits find their rows again in another order', async () => {
+  const { store, edit, loaded, drawn, column } = await open(...people)
+  edit(0, 'name', 'Zoe')
+  store().setSort(column('id'))
+  store().setSort(column('id'))
+  await loaded()
+  expect(drawn().map(({ row }) => row[1])).toEqual(['Cid', '', 'Zoe'])
+})
+
+test('a row without a key is not edited, but new rows are taken', async () => {
+  const { store, edit } = await openOn(
+    'postgres',
+    'CREATE TABLE t (name text)',
+    `INSERT INTO t VALUES ('Ann')`,
+  )
+  expect(() => edit(0, 'name', 'Bob')).toThrow('table has no primary key — cannot edit rows safely')
+  expect(() => store().deleteRow(0)).toThrow('cannot delete rows safely')
+  expect(store().insertRows([{ name: 'Bob' }, { name: null }])).toBe(2)
+  store().toggleEditMode()
+  expect(() => store().insertRows([{}])).toThrow('edit mode is off')
+})
+
+test('a copy has the columns that are hidden, and the changes that are not saved', async () => {
+  const { store, edit, edits, loaded } = await open(...people)
+  store().toggleColumnHidden('doc')
+  await loaded()
+  edit(2, 'name', 'Dot')
+  await store().duplicateRow(2)
+  expect(edits()[1]!.values).toEqual({ name: 'Dot', doc: '{"n": 12345678901234567}' })
+})
+
+test('production asks before edits are saved, and read-only safe mode refuses', async () => {
+  const { server, store, edit, edits, tab } = await open(...people)
+  await store().setConnectionTag('a', 'prod')
+  edit(0, 'name', 'Bob')
+  await store().commitPendingEdits()
+  expect(store().prodGate).toMatchObject({ kind: 'commitEdits', summary: '1 update' })
+  expect(store().prodGate?.sql).toMatch(/^UPDATE .*;$/)
+  store().confirmProdGate()
+  await vi.waitFor(() => expect(edits()).toHaveLength(0))
+  expect(await server.elsewhere('SELECT name FROM t WHERE id = 1')).toEqual(['Bob'])
+  expect(tab().queryResult?.rows[0]?.[1]).toBe('Bob') // before the page is read again
+
+  edit(0, 'name', 'Cy')
+  await store().changeSettings(() => ({ connectionSafeMode: { a: 'read-only' } }))
+  await store().commitPendingEdits()
+  expect(store().pendingEditsError?.message).toContain('Safe mode is set to read-only')
+  expect(edits()).toHaveLength(1)
+})
+
+test('ten thousand pasted cells are staged in half a second and saved together', async () => {
+  const numbers = `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 2000)`
+  const { server, store, loaded, edits } = await open(
+    'CREATE TABLE t (id INTEGER PRIMARY KEY, a TEXT, b TEXT, c TEXT, d TEXT, e TEXT)',
+    `INSERT INTO t SELECT i, 'x', 'x', 'x', 'x', 'x' FROM (${numbers} SELECT i FROM n)`,
+  )
+  store().setPageSize(2_000)
+  await loaded()
+  const cells = Array.from({ length: 10_000 }, (_, index) => ({
+    ...{ rowIndex: Math.floor(index / 5), columnIndex: (index % 5) + 1, value: `v${index}` },
+  }))
+  const spent = processorTime()
+  expect(store().updateCells(cells).queued).toBe(10_000)
+  expect(spent()).toBeLessThan(500)
+  await store().commitPendingEdits()
+  expect(edits()).toHaveLength(0)
+  expect(
+    await server.elsewhere(`SELECT count(*) FROM t WHERE a LIKE 'v%' AND e LIKE 'v%'`),
+  ).toEqual([2_000])
+})

@@ -1,0 +1,270 @@
+// Changes of the grid are collected here and reach the database only with the commit. Each action reads the
+// store once and writes it once, so that pasting thousands of cells is one change.
+//
+// A tab holds at most one edit for each place: a cell, a row to delete, a new row. Editing a place again
+// replaces its edit and keeps the value as loaded, which the commit compares.
+
+import { activeTab } from '../tabs/patch-tab'
+import type { CellChange, SessionGet, SessionSet } from '../session'
+import { freshId } from '../tabs/workbench-tab'
+import { cellToText } from '../tables/cell-to-text'
+import { requirePk, requireTableTarget, type EditTarget } from './edit-target'
+import { editsOf, withTabEdits } from './edits-by-tab'
+import { isNoopEdit } from './is-noop-edit'
+import { editKind, keyOfEdit, type PendingEdit } from './pending-edit'
+import { rowKeyOf } from './row-key-of'
+
+type Outcome = 'queued' | 'unchanged' | 'deleted' | 'set-by-server' | 'missing'
+
+/** The tab's edits by place, in the order in which they were staged. */
+type Staged = Map<string, PendingEdit>
+
+export function queueCellEdit(
+  set: SessionSet,
+  get: SessionGet,
+  rowIndex: number,
+  columnIndex: number,
+  value: string | null,
+): void {
+  const target = requireTableTarget(get)
+  if (!target) return
+  const staged = stagedOf(get, target.tabId)
+  const { size } = staged
+  const outcome = applyCellEdit(staged, target, { rowIndex, columnIndex, value }, stagingOf(get))
+  if (outcome === 'deleted') {
+    throw new Error('this row is marked for deletion — restore it before editing')
+  }
+  if (outcome === 'set-by-server') {
+    throw new Error('the server sets the values of this column itself')
+  }
+  if (outcome === 'queued' || staged.size < size) {
+    store(set, target.tabId, staged, { keepsError: outcome === 'queued' })
+  }
+}
+
+export function queueCellEdits(
+  set: SessionSet,
+  get: SessionGet,
+  cells: readonly CellChange[],
+): { queued: number; unchanged: number; skipped: number } {
+  const counts = { queued: 0, unchanged: 0, skipped: 0 }
+  const target = cells.length > 0 ? requireTableTarget(get) : undefined
+  if (!target) return counts
+  const staging = stagingOf(get)
+  const staged = stagedOf(get, target.tabId)
+  const { size } = staged
+  for (const cell of cells) {
+    const outcome = applyCellEdit(staged, target, cell, staging)
+    counts[outcome === 'queued' || outcome === 'unchanged' ? outcome : 'skipped']++
+  }
+  if (counts.queued > 0 || staged.size !== size) store(set, target.tabId, staged)
+  return counts
+}
+
+/** Marks the rows, or takes the marks off when all of them are marked. */
+export function queueRowDeletes(
+  set: SessionSet,
+  get: SessionGet,
+  rowIndexes: readonly number[],
+): void {
+  const target = requireTableTarget(get)
+  if (!target) return
+  const { tabId, schema, table, columns } = target
+  const rows = rowIndexes.flatMap((rowIndex) => {
+    const row = target.rows[rowIndex]
+    if (!row) return []
+    const pkValues = requirePk(target, row, 'delete')
+    const rowKey = rowKeyOf(pkValues)
+    return [{ rowIndex, row, pkValues, rowKey, place: deletePlace(rowKey) }]
+  })
+  if (rows.length === 0) return
+  const staged = stagedOf(get, tabId)
+  if (rows.every(({ place }) => staged.has(place))) {
+    for (const { place } of rows) staged.delete(place)
+  } else {
+    const { connectionGen } = get()
+    for (const { rowIndex, row, pkValues, rowKey, place } of rows) {
+      if (staged.has(place)) continue
+      staged.set(place, {
+        ...{ id: freshId(), tabId, schema, table, kind: 'delete', pkValues, rowKey },
+        ...{ column: '', newValue: null, rowIndex, columnIndex: -1, connectionGen },
+        oldValue: row,
+        originalRow: columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
+          column: name,
+          value: cellToText(row[index]),
+          type,
+          ...(noEquality && { noEquality }),
+        })),
+      })
+    }
+  }
+  store(set, tabId, staged)
+}
+
+/** How many rows were staged. New rows need no key. */
+export function queueInserts(
+  set: SessionSet,
+  get: SessionGet,
+  rows: readonly Readonly<Record<string, string | null>>[],
+): number {
+  const target = requireTableTarget(get)
+  if (!target || rows.length === 0) return 0
+  stageInserts(
+    set,
+    get,
+    target,
+    rows.map((values) => ({ values })),
+  )
+  return rows.length
+}
+
+/** For a tab that need not be in front any more. */
+export function stageInserts(
+  set: SessionSet,
+  get: SessionGet,
+  { tabId, schema, table, setByServer }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames'>,
+  rows: readonly Pick<PendingEdit, 'values' | 'copied'>[],
+): void {
+  const { connectionGen } = get()
+  const staged = stagedOf(get, tabId)
+  for (const { values: row = {}, copied } of rows) {
+    const id = freshId()
+    const values = Object.entries(row).filter(([column]) => !setByServer.has(column))
+    staged.set(id, {
+      ...{ id, tabId, schema, table, kind: 'insert', pkValues: {}, column: '' },
+      ...{ oldValue: null, newValue: null, values: Object.fromEntries(values) },
+      ...{ rowIndex: -1, columnIndex: -1, connectionGen },
+      ...(copied && { copied }),
+    })
+  }
+  store(set, tabId, staged)
+}
+
+export function updatePendingInserts(
+  set: SessionSet,
+  changes: readonly { id: string; column: string; value: string | null }[],
+): void {
+  const byId = new Map<string, Record<string, string | null>>()
+  for (const { id, column, value } of changes) {
+    byId.set(id, { ...byId.get(id), [column]: value })
+  }
+  set(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: new Map(
+      [...pendingEditsByTab].map(([tabId, edits]) => {
+        const isConcerned = edits.some(({ id, kind }) => kind === 'insert' && byId.has(id))
+        return [tabId, isConcerned ? edits.map(withValues) : edits]
+      }),
+    ),
+  }))
+
+  function withValues(edit: PendingEdit): PendingEdit {
+    const values = edit.kind === 'insert' ? byId.get(edit.id) : undefined
+    return values ? { ...edit, values: { ...edit.values, ...values } } : edit
+  }
+}
+
+/** Of one tab, whichever holds them. */
+export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
+  const ids = new Set(editIds)
+  set(({ pendingEditsByTab }) => {
+    const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
+    if (!holder) return {}
+    const [tabId, edits] = holder
+    const kept = edits.filter(({ id }) => !ids.has(id))
+    return {
+      pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
+      pendingEditsError: null,
+    }
+  })
+}
+
+export function revertPendingEdits(
+  set: SessionSet,
+  get: SessionGet,
+  tabId = activeTab(get())?.id ?? '',
+): void {
+  set(({ pendingEditsByTab, editConflicts }) => ({
+    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, []),
+    pendingEditsError: null,
+    ...(editConflicts?.tabId === tabId && { editConflicts: null, editConflictsOpen: false }),
+  }))
+}
+
+function applyCellEdit(
+  staged: Staged,
+  target: EditTarget,
+  { rowIndex, columnIndex, value }: CellChange,
+  { connectionGen, beingSaved }: ReturnType<typeof stagingOf>,
+): Outcome {
+  const { tabId, schema, table } = target
+  const column = target.columns[columnIndex]
+  const row = target.rows[rowIndex]
+  if (!column || !row) return 'missing'
+  if (target.setByServer.has(column.name)) return 'set-by-server'
+  const pkValues = requirePk(target, row, 'edit')
+  const rowKey = rowKeyOf(pkValues)
+  if (staged.has(deletePlace(rowKey))) return 'deleted'
+  const place = cellPlace(rowKey, column.name)
+  const existing = staged.get(place)
+  const loaded = cellToText(row[columnIndex])
+  const oldValue = existing ? existing.oldValue : loaded
+  const oldType = existing?.oldType ?? column.dataTypeName
+  // While an edit is being saved, the loaded value is the one to bring back afterwards.
+  const isBeingSaved = existing && beingSaved.has(existing.id)
+  if (!isBeingSaved && isNoopEdit(oldValue, value, oldType)) {
+    staged.delete(place)
+    return 'unchanged'
+  }
+  const noEquality = existing ? existing.oldNoEquality : column.noEquality
+  // Written out, because thousands of cells may be pasted at once and spreading is slow.
+  staged.set(place, {
+    id: existing?.id ?? freshId(),
+    tabId,
+    schema,
+    table,
+    kind: 'update',
+    pkValues,
+    rowKey,
+    column: column.name,
+    oldValue,
+    oldType,
+    newValue: value,
+    rowIndex,
+    columnIndex,
+    connectionGen,
+    ...(noEquality && { oldNoEquality: true }),
+    ...(existing?.unguarded && { unguarded: true }),
+  })
+  return 'queued'
+}
+
+function stagingOf(get: SessionGet) {
+  const { connectionGen, commitInFlightIds } = get()
+  return { connectionGen, beingSaved: new Set(commitInFlightIds) }
+}
+
+function stagedOf(get: SessionGet, tabId: string): Staged {
+  return new Map(editsOf(get().pendingEditsByTab, tabId).map((edit) => [placeOf(edit), edit]))
+}
+
+function placeOf(edit: PendingEdit): string {
+  const kind = editKind(edit)
+  if (kind === 'insert') return edit.id
+  const rowKey = keyOfEdit(edit)
+  return kind === 'delete' ? deletePlace(rowKey) : cellPlace(rowKey, edit.column)
+}
+
+const deletePlace = (rowKey: string) => `delete ${rowKey}`
+const cellPlace = (rowKey: string, column: string) => `cell ${rowKey} ${column}`
+
+function store(
+  set: SessionSet,
+  tabId: string,
+  staged: Staged,
+  { keepsError = false }: { keepsError?: boolean } = {},
+): void {
+  set(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, [...staged.values()]),
+    ...(!keepsError && { pendingEditsError: null }),
+  }))
+}

@@ -1,0 +1,20 @@
+// Which section of the settings is shown. Other screens may ask for one; whoever just opens the settings
+// starts with the first.
+
+import { create } from 'zustand'
+import { useSession } from './use-session'
+
+export const FIRST_SECTION = 'general'
+
+export const useChosenSection = create(() => ({ id: FIRST_SECTION }))
+
+export function openSettingsSection(id: string): void {
+  useSession.getState().setCanvasMode('settings')
+  useChosenSection.setState({ id })
+}
+
+useSession.subscribe(({ canvasMode }, { canvasMode: before }) => {
+  if (before === 'settings' && canvasMode !== 'settings') {
+    useChosenSection.setState({ id: FIRST_SECTION })
+  }
+})

@@ -1,0 +1,46 @@
+// Makes a plan that can be shown of an engine's answer to EXPLAIN.
+
+import type { QueryResult } from '../../../shared/results/query-result'
+import type { PlanNode } from './plan-node'
+
+export type ShownPlan =
+  | {
+      readonly kind: 'steps'
+      readonly root: PlanNode
+      readonly payload: unknown // all that the engine said
+      readonly analyzed: boolean
+      readonly planningMs?: number
+      readonly executionMs?: number
+    }
+  | { readonly kind: 'text'; readonly text: string } // DuckDB draws its plan itself
+
+export function readPlan({ rows }: QueryResult, analyzed: boolean): ShownPlan {
+  const cells = rows[0] ?? []
+  const payload = typeof cells[0] === 'string' ? parsed(cells[0]) : cells[0]
+  if (payload === undefined && cells.length > 0) {
+    return { kind: 'text', text: rows.map((row) => String(row.at(-1))).join('\n') }
+  }
+  const top: unknown = Array.isArray(payload) ? payload[0] : payload
+  if (!isRecord(top)) throw new Error('unexpected EXPLAIN payload')
+  const { Plan: root = top, 'Planning Time': planningMs, 'Execution Time': executionMs } = top
+  return {
+    kind: 'steps',
+    root: root as PlanNode,
+    payload,
+    analyzed,
+    ...(typeof planningMs === 'number' && { planningMs }),
+    ...(typeof executionMs === 'number' && { executionMs }),
+  }
+}
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch {
+    return undefined
+  }
+}
+
+function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}

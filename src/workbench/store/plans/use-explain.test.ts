@@ -1,0 +1,74 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const update = {
+  sql: 'UPDATE t SET a = :a',
+  values: { a: { mode: 'number', value: '5' } },
+} as const
+const answer = (title: string) => ({ rows: [[[{ Plan: { 'Node Type': title } }]]] })
+
+async function openPlan() {
+  const store = await openSessionStore()
+  await store.session.getState().connectSaved('a')
+  const { useExplain } = await import('./use-explain')
+  const shown = () => {
+    const { plan, error, running } = useExplain.getState()
+    return { title: plan?.kind === 'steps' && plan.root['Node Type'], error, running }
+  }
+  return { ...store, explain: useExplain, shown }
+}
+
+test('timings of a write are asked for first, and never replaced by a late estimate', async () => {
+  const { explain, bridge, session, shown } = await openPlan()
+  void explain.getState().open(update)
+  const estimate = await bridge.held('query.explain')
+  expect(estimate.args).toEqual([{ sql: 'UPDATE t SET a = $1', analyze: false, params: ['5'] }])
+
+  void explain.getState().analyze()
+  expect(session.getState().prodGate).toMatchObject({ sql: 'UPDATE t SET a = 5' })
+  session.getState().cancelProdGate()
+  expect(bridge.calls.filter(({ name }) => name === 'query.explain')).toHaveLength(1)
+
+  void explain.getState().analyze()
+  session.getState().confirmProdGate()
+  const analysis = await bridge.held('query.explain')
+  expect(analysis.args).toEqual([expect.objectContaining({ analyze: true })])
+  analysis.answer(answer('Timed'))
+  await expect.poll(shown).toEqual({ title: 'Timed', error: null, running: null })
+  estimate.answer(answer('Late'))
+  await new Promise((settled) => setTimeout(settled))
+  expect(shown().title).toBe('Timed')
+})
+
+test('closing stops the analysis, but not the statement that it waits for', async () => {
+  const { explain, bridge, session } = await openPlan()
+  const { sendForTab } = await import('../query/primary-requests')
+  const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  bridge.answers['query.cancel'] = () => 'sent'
+  const read = { sql: 'SELECT 1', values: {} }
+
+  void explain.getState().open(read)
+  const estimate = await bridge.held('query.explain')
+  explain.getState().close()
+  estimate.answer(answer('Late'))
+  expect(cancels()).toBe(0)
+
+  void explain.getState().open(read)
+  ;(await bridge.held('query.explain')).answer(answer('Estimate'))
+  await expect.poll(() => explain.getState().running).toBeNull()
+  let endStatement = () => {}
+  const statement = new Promise<void>((end) => (endStatement = end))
+  const ofTab = sendForTab(session.getState, 'tab', () => statement)
+  void explain.getState().analyze()
+  const analysis = await bridge.held('query.explain')
+  explain.getState().close()
+  await new Promise((settled) => setTimeout(settled, 300))
+  expect(cancels()).toBe(0)
+  endStatement()
+  await ofTab
+  await expect.poll(cancels).toBe(1)
+  analysis.fail('canceling statement due to user request')
+  expect(explain.getState()).toMatchObject({ target: null, plan: null, error: null })
+})

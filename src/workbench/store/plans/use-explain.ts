@@ -1,0 +1,92 @@
+// The statement whose plan is being looked at, and what is known of it. Only the newest request may change
+// what is shown: a slow estimate must not replace the timings that came after it.
+
+import { create } from 'zustand'
+import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { errorText } from '../../base/error-text'
+import type { Session } from '../session'
+import { useSession } from '../use-session'
+import { inlineVariables } from '../variables/bind-variables'
+import type { ShownPlan } from './read-plan'
+import { requestPlan, type ExplainTarget } from './request-plan'
+
+export interface Explain {
+  readonly target: ExplainTarget | null // while the dialog is open
+  readonly plan: ShownPlan | null
+  readonly error: string | null
+  readonly running: 'estimate' | 'analysis' | null
+
+  open(target: ExplainTarget): Promise<void>
+  analyze(): Promise<void>
+  close(): void
+}
+
+const NOTHING = { target: null, plan: null, error: null, running: null }
+
+export const useExplain = create<Explain>()((set, get) => {
+  let newest = new AbortController()
+
+  function supersede(): AbortSignal {
+    newest.abort()
+    newest = new AbortController()
+    return newest.signal
+  }
+
+  async function run(target: ExplainTarget, analyze: boolean, signal: AbortSignal): Promise<void> {
+    set({ running: analyze ? 'analysis' : 'estimate' })
+    try {
+      const plan = await requestPlan({ ...target, analyze, signal })
+      if (!signal.aborted) set({ plan, running: null })
+    } catch (error) {
+      if (!signal.aborted) set({ error: errorText(error), running: null })
+    }
+  }
+
+  return {
+    ...NOTHING,
+
+    async open(target) {
+      const signal = supersede()
+      set({ ...NOTHING, target })
+      await run(target, false, signal)
+    },
+
+    async analyze() {
+      const { target } = get()
+      if (!target) return
+      const signal = supersede()
+      set({ error: null, running: null })
+      const session = useSession.getState()
+      if (explainedWrites(target, session)) {
+        if (session.activeConfig?.readOnly) return set({ error: READ_ONLY })
+        const outcome = await session.confirmUserSqlDetailed(effectiveSql(target, session), {
+          force: true,
+          summary: 'EXPLAIN ANALYZE (rolled back)',
+        })
+        if (signal.aborted) return
+        if (!outcome.ok) {
+          if (outcome.reason === 'refused') set({ error: outcome.message })
+          return
+        }
+      }
+      await run(target, true, signal)
+    },
+
+    close() {
+      supersede()
+      set(NOTHING)
+    },
+  }
+})
+
+const READ_ONLY = 'This connection is read-only, so ANALYZE is off for data-changing statements.'
+
+type Connected = Pick<Session, 'activeConfig'>
+
+export function explainedWrites(target: ExplainTarget, session: Connected): boolean {
+  return looksLikeWriteSql(effectiveSql(target, session), session.activeConfig?.engine)
+}
+
+function effectiveSql({ sql, values }: ExplainTarget, { activeConfig }: Connected): string {
+  return inlineVariables(sql, values, activeConfig?.engine)
+}

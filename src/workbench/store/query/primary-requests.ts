@@ -1,0 +1,45 @@
+// Whose statement does the primary session execute? A cancel stops whatever runs there, so a tab whose
+// own statement still waits behind another tab's must not send one.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { SessionGet } from '../session'
+
+interface PrimaryRequest {
+  readonly tabId: string
+  readonly session: ConnectionConfig | null
+}
+
+// In the order in which they were sent, which is the order in which they are executed.
+let inFlight: readonly PrimaryRequest[] = []
+
+/** Sends a tab's statement to the primary session and keeps note of it until it is answered. */
+export async function sendForTab<Answer>(
+  get: SessionGet,
+  tabId: string,
+  send: () => Promise<Answer>,
+): Promise<Answer> {
+  const request = { tabId, session: get().activeConfig }
+  inFlight = [...inFlight, request]
+  try {
+    return await send()
+  } finally {
+    inFlight = inFlight.filter((other) => other !== request)
+  }
+}
+
+/**
+ * For what has begun to run there by now, such as an export whose file was chosen in between. Call what it
+ * gives when that has ended.
+ */
+export function takePrimary(get: SessionGet, id: string): () => void {
+  const request = { tabId: id, session: get().activeConfig }
+  inFlight = [request, ...inFlight]
+  return () => {
+    inFlight = inFlight.filter((other) => other !== request)
+  }
+}
+
+export function executingTabId(get: SessionGet): string | undefined {
+  const { activeConfig } = get()
+  return inFlight.find(({ session }) => session === activeConfig)?.tabId
+}

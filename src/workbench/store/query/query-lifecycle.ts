@@ -1,0 +1,152 @@
+// Where a tab's run stands: waiting, running, being cancelled, or how it ended. A pure state machine,
+// so that a late answer to a run that was already settled cannot move the tab again.
+
+import { isConnectionLostMessage } from '../../../shared/errors/connection-lost'
+
+export type BusyPhase = 'queued' | 'running' | 'cancelling'
+export type SettledPhase = 'succeeded' | 'failed' | 'cancelled' | 'disconnected' | 'unknown' // the statement may or may not have taken effect
+export type QueryPhase = 'idle' | BusyPhase | SettledPhase
+
+export interface QueryLifecycle {
+  readonly phase: QueryPhase
+  readonly since: number // when this phase was entered
+  readonly startedAt?: number // when execution began
+  readonly elapsedMs?: number
+  readonly message?: string
+  readonly sql?: string // the statement whose outcome is unknown or lost
+  readonly cancelNote?: string // why the cancel was not confirmed
+  readonly aux?: boolean // a read of the assistant: runs beside the primary session
+}
+
+export type LifecycleEvent = { readonly now: number } & (
+  | { readonly type: 'begin' | 'cancel' | 'succeed' }
+  | { readonly type: 'cancelFailed'; readonly message: string }
+  | {
+      readonly type: 'fail'
+      readonly message: string
+      readonly isWrite?: boolean
+      readonly commitLike?: boolean
+      readonly sql?: string
+    }
+)
+
+export interface FailureOutcome {
+  readonly phase: SettledPhase
+  readonly message: string
+}
+
+export const IDLE_LIFECYCLE: QueryLifecycle = { phase: 'idle', since: 0 }
+export const CANCEL_STUCK_MS = 5_000
+export const CANCELLED_NOTE = 'Cancelled before it finished.'
+export const NOT_APPLIED_UNKNOWN = /may or may not have been applied/i
+export const TXN_ROLLED_BACK = /rolled back/i
+
+/** Gives back the same record when the event does not fit the phase. */
+export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent): QueryLifecycle {
+  const { phase, startedAt } = previous
+  switch (event.type) {
+    case 'begin':
+      if (phase === 'running' || phase === 'cancelling') return previous
+      return { phase: 'running', since: event.now, startedAt: event.now }
+    case 'cancel':
+      return phase === 'running' ? { ...previous, phase: 'cancelling', since: event.now } : previous
+    case 'cancelFailed':
+      return phase === 'cancelling' ? { ...previous, cancelNote: event.message } : previous
+    case 'succeed':
+      if (!isBusyPhase(phase)) return previous
+      return { phase: 'succeeded', since: event.now, ...executionTimes(startedAt, event.now) }
+    case 'fail': {
+      if (!isBusyPhase(phase)) return previous
+      const outcome = classifyFailure(event.message, {
+        ...event,
+        wasCancelling: phase === 'cancelling',
+      })
+      const keepsSql = outcome.phase === 'unknown' || outcome.phase === 'disconnected'
+      return {
+        ...outcome,
+        since: event.now,
+        ...executionTimes(startedAt, event.now),
+        ...(keepsSql && event.sql !== undefined && { sql: event.sql }),
+      }
+    }
+  }
+}
+
+export function classifyFailure(
+  message: string,
+  options: { isWrite?: boolean; commitLike?: boolean; wasCancelling?: boolean } = {},
+): FailureOutcome {
+  const lost = isConnectionLostMessage(message)
+  const rolledBack = TXN_ROLLED_BACK.test(message)
+  const maybeApplied = NOT_APPLIED_UNKNOWN.test(message)
+  if (options.commitLike && (lost || maybeApplied)) {
+    return {
+      phase: 'unknown',
+      message:
+        'The connection dropped while this statement was committing. The transaction may or may not have been committed.',
+    }
+  }
+  if (maybeApplied) return { phase: rolledBack ? 'disconnected' : 'unknown', message }
+  if (lost && options.isWrite && !rolledBack) {
+    return {
+      phase: 'unknown',
+      message:
+        'The connection dropped after this statement was sent. It may or may not have been applied.',
+    }
+  }
+  if (lost) {
+    return {
+      phase: 'disconnected',
+      message: rolledBack
+        ? message
+        : 'The connection dropped while this query was running. Nothing was changed by a read.',
+    }
+  }
+  if (options.wasCancelling) return { phase: 'cancelled', message: CANCELLED_NOTE }
+  return { phase: 'failed', message }
+}
+
+export function isBusyPhase(phase: QueryPhase): phase is BusyPhase {
+  return phase === 'queued' || phase === 'running' || phase === 'cancelling'
+}
+
+export function isSettledPhase(phase: QueryPhase): phase is SettledPhase {
+  return phase !== 'idle' && !isBusyPhase(phase)
+}
+
+/** Whether the run keeps other tabs from the connection's one primary session. */
+export function holdsPrimary({ phase, aux }: QueryLifecycle): boolean {
+  return (phase === 'running' || phase === 'cancelling') && !aux
+}
+
+export function cancelIsStuck({ phase, since }: QueryLifecycle, now: number): boolean {
+  return phase === 'cancelling' && now - since >= CANCEL_STUCK_MS
+}
+
+const labels: Record<QueryPhase, string> = {
+  idle: '',
+  queued: 'Queued',
+  running: 'Running',
+  cancelling: 'Cancelling',
+  succeeded: 'Done',
+  failed: 'Failed',
+  cancelled: 'Cancelled',
+  disconnected: 'Disconnected',
+  unknown: 'Outcome unknown',
+}
+
+export function phaseLabel(phase: QueryPhase): string {
+  return labels[phase]
+}
+
+/** "12.3s", and from a minute on "1m 05s". */
+export function formatElapsed(elapsedMs: number): string {
+  const ms = Math.max(0, elapsedMs)
+  if (ms < 60_000) return `${(ms / 1_000).toFixed(1)}s`
+  const seconds = Math.floor(ms / 1_000)
+  return `${Math.floor(seconds / 60)}m ${String(seconds % 60).padStart(2, '0')}s`
+}
+
+function executionTimes(startedAt: number | undefined, now: number) {
+  return startedAt === undefined ? {} : { startedAt, elapsedMs: now - startedAt }
+}

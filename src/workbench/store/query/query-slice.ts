@@ -1,0 +1,227 @@
+// Running SQL from the active tab, and the transaction of the session it runs in.
+
+import { rememberVariableValues } from '../../../shared/settings/variable-values'
+import type { TxnState } from '../../../shared/history/txn-state'
+import { ipc } from '../../base/ipc'
+import { evaluateGate } from '../safe-mode/evaluate-gate'
+import { safeRunPending } from '../safe-run/safe-run-state'
+import { shouldAutoSafeRun } from '../safe-run/should-auto-safe-run'
+import { inlineVariables, variableProblem } from '../variables/bind-variables'
+import { listVariables } from '../variables/find-variables'
+import { pruneVariableValues } from '../variables/variable-value'
+import { cancelRun } from './cancel-run'
+import { errorText } from '../../base/error-text'
+import { showHeldProgress } from './held-progress'
+import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { createPrimaryLane } from './primary-lane'
+import { armProdGate } from '../safe-mode/prod-gate-slice'
+import { holdsPrimary } from './query-lifecycle'
+import { FRESH_GRID, runStatements } from './run-statements'
+import { resolveRunTarget, trustedCaret, type RunTarget } from './run-target'
+import type { QuerySlice, RunMode, RunQueryOptions, SliceOf } from '../session'
+import { reloadTableTab } from '../tables/load-table-tab'
+import { resultPatch } from './tab-results'
+import { useUpdateToasts } from '../use-update-toasts'
+import { useWorkbench } from '../use-workbench'
+import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
+
+const MAX_TAB_NOTICES = 2_000
+
+export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
+  const lane = createPrimaryLane(store)
+
+  async function runQuery(options: RunQueryOptions = {}): Promise<void> {
+    const tab = activeTab(get())
+    if (!tab || tab.queryRunState === 'running') return
+    if (safeRunPending(get().safeRun)) {
+      get().noteSafeRunBlocked(tab.id)
+      return
+    }
+    if (tab.kind === 'table') {
+      await reloadTableTab(set, get, tab.id)
+      return
+    }
+    const engine = get().activeConfig?.engine
+    const { mode = options.all ? 'buffer' : 'smart' } = options
+    const target = targetOf(tab, options, mode, engine)
+    if (!target) return
+
+    const values = tab.queryVars ?? {}
+    const names = listVariables(target.sql, engine)
+    if (names.length > 0) {
+      const problem = variableProblem(target.sql, values, engine)
+      if (problem || !tab.varsReviewed) {
+        patchTabById(set, tab.id, {
+          varsBarOpen: true,
+          varsAttention: problem,
+          varsAskedFor: { mode },
+        })
+        return
+      }
+      rememberValues(tab, names)
+    }
+    if (tab.varsAskedFor) patchTabById(set, tab.id, { varsAskedFor: undefined })
+    const sql = inlineVariables(target.sql, values, engine)
+    if (options.sql === undefined && !mayRunAtOnce(tab, target, sql)) return
+    if (get().safeRun) set({ safeRun: null })
+    if (runsAsSafeRun(sql)) {
+      void get().runSafeRun({ sql, base: target.base, gated: true })
+      return
+    }
+    await start(tab, target)
+  }
+
+  /** Otherwise the user has read why not, or is being asked. */
+  function mayRunAtOnce(tab: WorkbenchTab, target: RunTarget, sql: string): boolean {
+    const decision = evaluateGate(get, sql)
+    switch (decision.kind) {
+      case 'run':
+        return true
+      case 'refuse':
+        patchTabById(set, tab.id, {
+          queryRunState: 'idle',
+          queryError: decision.message,
+          queryErrorSql: target.sql,
+          queryErrorRange: null,
+        })
+        return false
+      case 'confirm':
+        armProdGate(set, { sql, tabId: tab.id, reason: decision.reason, base: target.base })
+        return false
+    }
+  }
+
+  function runsAsSafeRun(sql: string): boolean {
+    const { settings, activeConfig } = get()
+    if (!activeConfig) return false
+    const { id: connectionId, engine, readOnly } = activeConfig
+    return shouldAutoSafeRun({ settings, connectionId, engine, readOnly, sql })
+  }
+
+  async function start(tab: WorkbenchTab, target: RunTarget): Promise<void> {
+    const generation = tab.queryGeneration + 1
+    const now = Date.now()
+    const mustWait = lane.isTakenBeside(tab.id)
+    patchTabById(set, tab.id, {
+      queryRunState: 'running',
+      queryLifecycle: mustWait
+        ? { phase: 'queued', since: now }
+        : { phase: 'running', since: now, startedAt: now },
+      queryError: null,
+      queryErrorSql: null,
+      queryErrorRange: null,
+      queryRunningRange: null,
+      queryRunningSql: undefined,
+      queryGeneration: generation,
+      runStartedAt: now,
+      ...resultPatch([], 0),
+      queryNotices: [],
+    })
+    const { activeConfig: session } = get()
+    if (mustWait && !(await lane.waitForTurn({ id: tab.id, queryGeneration: generation }))) return
+    const values = tab.queryVars ?? {}
+    await runStatements(set, get, { tabId: tab.id, generation, session, target, values })
+  }
+
+  function rememberValues({ queryVars = {} }: WorkbenchTab, names: readonly string[]): void {
+    const used = pruneVariableValues(queryVars, names)
+    void get().changeSettings(({ variableHistory: before }) => {
+      const variableHistory = rememberVariableValues(before, used)
+      return variableHistory === before ? {} : { variableHistory }
+    })
+  }
+
+  function showResult(tab: WorkbenchTab, index: number): void {
+    const results = tab.queryResults
+    const shown = Math.max(0, Math.min(index, results.length - 1))
+    if (results.length === 0 || shown === tab.activeResultIndex) return
+    patchTabById(set, tab.id, { ...resultPatch(results, shown), ...FRESH_GRID })
+  }
+
+  async function changeTransaction(
+    verb: 'begin' | 'commit' | 'rollback',
+    failureTitle: string,
+  ): Promise<void> {
+    const { activeConfig, connectionGen } = get()
+    const isSameSession = () =>
+      get().activeConfig === activeConfig && get().connectionGen === connectionGen
+    try {
+      const state: TxnState = await ipc.txn[verb]()
+      if (isSameSession()) set({ txnState: state })
+    } catch (error) {
+      console.error(`[ketrel] ${verb}Txn failed`, error)
+      const detail = errorText(error)
+      useUpdateToasts.getState().push({ tone: 'warn', title: failureTitle, detail, actions: [] })
+    }
+  }
+
+  return {
+    txnState: 'none',
+    runQuery,
+    cancelQuery: () => cancelRun(set, get),
+
+    setSql(sql, tabId) {
+      const { tabs, activeTabId } = get()
+      const tab = tabs.find(({ id }) => id === (tabId ?? activeTabId))
+      if (tab) patchTabById(set, tab.id, editedText(tab, sql))
+    },
+
+    setActiveResultIndex(index) {
+      const tab = activeTab(get())
+      if (tab) showResult(tab, index)
+    },
+
+    cycleActiveResult(delta) {
+      const tab = activeTab(get())
+      const count = tab?.queryResults.length ?? 0
+      if (tab && count > 1) showResult(tab, (tab.activeResultIndex + delta + count) % count)
+    },
+
+    appendPgNotice(notice) {
+      showHeldProgress()
+      // Only the primary session sends notices.
+      const tab =
+        get().tabs.find(
+          ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
+        ) ?? activeTab(get())
+      if (tab?.kind !== 'sql' || tab.queryNotices.length >= MAX_TAB_NOTICES) return
+      const streamed = { statementIndex: tab.queryResults.length, notice }
+      patchTabById(set, tab.id, { queryNotices: [...tab.queryNotices, streamed] })
+    },
+
+    beginTxn: () => changeTransaction('begin', 'No transaction was started'),
+    commitTxn: () => changeTransaction('commit', 'The transaction was not committed'),
+    rollbackTxn: () => changeTransaction('rollback', 'The transaction was not rolled back'),
+
+    async formatActiveSql() {
+      const tab = activeTab(get())
+      if (tab?.kind !== 'sql' || !tab.sql.trim()) return
+      try {
+        const formatted = await ipc.sql.format(tab.sql)
+        const current = get().tabs.find(({ id }) => id === tab.id)
+        // Whoever has typed meanwhile keeps what was typed.
+        if (!formatted || current?.sql !== tab.sql) return
+        patchTabById(set, tab.id, editedText(current, formatted))
+      } catch (error) {
+        console.error('[ketrel] formatActiveSql failed', error)
+      }
+    },
+  }
+}
+
+function targetOf(
+  tab: WorkbenchTab,
+  { sql, base = 0 }: RunQueryOptions,
+  mode: RunMode,
+  engine: string | undefined,
+): RunTarget | undefined {
+  if (sql !== undefined) return sql.trim() ? { sql, base } : undefined
+  const caret = trustedCaret(tab, useWorkbench.getState().carets)
+  return resolveRunTarget(tab.sql, mode, caret, engine)
+}
+
+/** The marked places are no longer where they were, and a run that waits was meant for another text. */
+function editedText(tab: WorkbenchTab, sql: string): TabPatch {
+  if (sql === tab.sql) return { sql }
+  return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor: undefined }
+}

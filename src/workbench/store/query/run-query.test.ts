@@ -1,0 +1,201 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import { activeTab } from '../tabs/patch-tab'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const columns = [{ name: 'n', dataTypeID: 23, dataTypeName: 'int4' }]
+const rows = (n: number) => ({ columns, rows: [[n]], rowCount: 1, durationMs: 1 })
+const changed = { columns: [], rows: [], rowCount: 1, durationMs: 1 }
+
+async function connected() {
+  const store = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const { session } = store
+  await session.getState().connectSaved('a')
+  const open = (sql: string) => session.getState().openSqlInNewTab(sql)
+  const tab = (id: string) => session.getState().tabs.find((candidate) => candidate.id === id)!
+  const countOf = (name: string) => store.bridge.calls.filter((call) => call.name === name).length
+  return { ...store, open, tab, countOf }
+}
+
+test('a script stops at the first failure, keeps what it has and says where it stands', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('select 1;\nselect nope;\nselect 3')
+  const run = session.getState().runQuery({ all: true })
+  const first = await bridge.held('query.run')
+  expect(first.args[0]).toBe('select 1')
+  expect(tab(id).queryRunningRange).toEqual({ start: 0, end: 8 })
+  first.answer(rows(1))
+
+  const second = await bridge.held('query.run')
+  expect(tab(id).queryResult?.rows).toEqual([[1]])
+  second.fail('column "nope" does not exist')
+  await run
+  expect(tab(id)).toMatchObject({
+    queryRunState: 'idle',
+    queryError: 'column "nope" does not exist (statement 2 of 3)',
+    queryErrorSql: 'select nope',
+    queryErrorRange: { start: 10, end: 21 },
+    queryRunningRange: null,
+    queryLifecycle: { phase: 'failed' },
+  })
+  expect(tab(id).queryResults).toHaveLength(1)
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(2)
+})
+
+test('of several results the last with rows is shown, with the notices that came meanwhile', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('select 1; select 2; update t set n = 1 where true')
+  const run = session.getState().runQuery({ all: true })
+  ;(await bridge.held('query.run')).answer(rows(1))
+  const second = await bridge.held('query.run')
+  session.getState().appendPgNotice({ message: 'two' })
+  second.answer({ ...rows(2), notices: [{ message: 'two' }] })
+  ;(await bridge.held('query.run')).answer({ ...changed, txnState: 'active' })
+  await run
+  expect(tab(id)).toMatchObject({ activeResultIndex: 1, queryLifecycle: { phase: 'succeeded' } })
+  expect(tab(id).queryResults[1]).toMatchObject({ sql: 'select 2', notices: [{ message: 'two' }] })
+  expect(session.getState().txnState).toBe('active')
+})
+
+test('tabs take turns on the primary session, in the order in which they asked', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const ids = ['select 1', 'select 2', 'select 3', 'select 4'].map((sql) => {
+    const id = open(sql)
+    void session.getState().runQuery()
+    return id
+  })
+  const [first = '', second = '', third = '', fourth = ''] = ids
+  const running = await bridge.held('query.run')
+  expect(ids.map((id) => tab(id).queryLifecycle.phase)).toEqual([
+    'running',
+    'queued',
+    'queued',
+    'queued',
+  ])
+  session.getState().setActiveTab(second)
+  await session.getState().cancelQuery()
+  expect(tab(second).queryError).toContain('Nothing was sent')
+  session.getState().closeTab(third)
+  running.answer(rows(1))
+
+  const next = await bridge.held('query.run')
+  expect(next.args[0]).toBe('select 4')
+  next.answer(rows(4))
+  await vi.waitFor(() => expect(tab(fourth).queryRunState).toBe('idle'))
+  expect(tab(first).queryResult?.rows).toEqual([[1]])
+  expect(tab(second).queryLifecycle.phase).toBe('cancelled')
+})
+
+test.each([
+  ['during a statement', 1, 'Cancelled during statement 2 of 3. 1 ran before it.', 'cancelled'],
+  ['between statements', 2, 'Cancelled. 2 of 3 statements ran; the rest did not.', 'cancelled'],
+  ['too late', 3, null, 'succeeded'],
+])('a cancel %s', async (_when, completed, message, phase) => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('select 1; select 2; select 3')
+  const run = session.getState().runQuery({ all: true })
+  for (let i = 1; i < Math.max(2, completed); i++) (await bridge.held('query.run')).answer(rows(i))
+  const last = await bridge.held('query.run')
+  await session.getState().cancelQuery()
+  if (completed === 1) last.fail('canceling statement due to user request')
+  else last.answer(rows(completed))
+  await run
+  expect(tab(id)).toMatchObject({ queryError: message, queryLifecycle: { phase } })
+})
+
+test('cancelling a table that waits behind a statement stops the table alone', async () => {
+  const { session, bridge, open, tab, countOf } = await connected()
+  const sqlTab = open('select pg_sleep(9)')
+  void session.getState().runQuery()
+  const statement = await bridge.held('query.run')
+  await session.getState().openTable('public', 'orders')
+  const table = session.getState().activeTabId
+  const page = await bridge.held('query.run')
+
+  await session.getState().cancelQuery()
+  expect(countOf('query.cancel')).toBe(0)
+  expect(tab(table).queryLifecycle.phase).toBe('cancelled')
+  statement.answer(rows(1))
+  page.answer(rows(2))
+  await vi.waitFor(() => expect(tab(sqlTab).queryResult?.rows).toEqual([[1]]))
+  expect(tab(table).queryResult).toBeNull()
+})
+
+test('an answer that comes after the connection was rebuilt counts, after a new connect it does not', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('select 1')
+  void session.getState().runQuery()
+  const replayed = await bridge.held('query.run')
+  const recovered = { serverVersion: 'PostgreSQL 16.2', engine: 'postgres', attempts: 1 } as const
+  session.getState().handleConnectionRecovered({ ...recovered, connectionGen: 7 })
+  replayed.answer(rows(1))
+  await vi.waitFor(() => expect(tab(id).queryResult?.rows).toEqual([[1]]))
+
+  session.getState().setSql('delete from t')
+  void session.getState().runQuery()
+  await vi.waitFor(() => expect(session.getState().prodGate).not.toBeNull())
+  session.getState().confirmProdGate()
+  const late = await bridge.held('query.run')
+  await session.getState().connectSaved('a')
+  late.answer({ ...changed, txnState: 'active' })
+  await vi.waitFor(() => expect(tab(id).queryRunState).toBe('idle'))
+  expect(tab(id)).toMatchObject({ queryResults: [], queryLifecycle: { phase: 'unknown' } })
+  expect(session.getState().txnState).toBe('none')
+})
+
+test('a long script is drawn now and then, yet its notices and its loss go to the right statement', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const changes = vi.fn()
+  const quick = (count: number) => Array<string>(count).fill('select 1;').join('')
+  const id = open(`${quick(200)} select 2; ${quick(9)} select 3; ${quick(9)} commit`)
+  const slow: ((result: unknown) => void)[] = []
+  let onSlow = () => {}
+  const untilSlow = () => new Promise<void>((resolve) => (onSlow = resolve))
+  bridge.answers['query.run'] = (sql: string) =>
+    sql === 'select 1' ? rows(1) : new Promise((answer) => (slow.push(answer), onSlow()))
+  session.subscribe(changes)
+  void session.getState().runQuery({ all: true })
+  await vi.waitFor(() => expect(tab(id).queryRunningSql).toBe('select 2'))
+  expect(tab(id).queryResults).toHaveLength(200)
+  expect(changes.mock.calls.length).toBeLessThan(20)
+
+  slow[0]!(rows(2))
+  await untilSlow()
+  session.getState().appendPgNotice({ message: 'hello' })
+  expect(tab(id).queryNotices).toMatchObject([{ statementIndex: 210 }])
+
+  slow[1]!(rows(3))
+  await untilSlow()
+  session.getState().handleWorkerReset()
+  expect(tab(id)).toMatchObject({ queryErrorSql: 'commit', queryLifecycle: { phase: 'unknown' } })
+})
+
+test('variables are asked for once, then sent as parameters, and the confirmed text marks no range', async () => {
+  const { session, bridge, open, tab, settings } = await connected()
+  const id = open('delete from t where id = :id')
+  await session.getState().runQuery()
+  expect(tab(id)).toMatchObject({ varsBarOpen: true, varsAttention: 'Fill in :id first' })
+
+  const filled = { queryVars: { id: { mode: 'number', value: '7' } }, varsReviewed: true } as const
+  session.setState(({ tabs }) => ({
+    tabs: tabs.map((one) => (one.id === id ? { ...one, ...filled } : one)),
+  }))
+  await session.getState().runQuery()
+  expect(session.getState().prodGate).toMatchObject({ sql: 'delete from t where id = 7' })
+  expect(settings).toMatchObject({ variableHistory: { id: ['7'] } })
+  session.getState().confirmProdGate()
+  expect((await bridge.held('query.run')).args[0]).toBe('delete from t where id = 7')
+  expect(tab(id).queryRunningRange).toBeNull()
+})
+
+test('formatting gives way to what was typed meanwhile', async () => {
+  const { session, bridge, open } = await connected()
+  open('select 1')
+  const formatting = session.getState().formatActiveSql()
+  const call = await bridge.held('sql.format')
+  session.getState().setSql('select 12')
+  call.answer('SELECT\n  1')
+  await formatting
+  expect(activeTab(session.getState())?.sql).toBe('select 12')
+})

@@ -1,0 +1,206 @@
+// Runs the statements of a tab one after the other, shows the results as they arrive, and stops at the
+// first failure or cancel.
+//
+// Between any two answers the user may have closed the tab, run something else in it, typed, or left the
+// connection. So all that a run has to say goes through `publish`, which knows whose tab it is now.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { QueryResult } from '../../../shared/results/query-result'
+import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sql/split-statements'
+import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
+import { inlineVariables } from '../variables/bind-variables'
+import type { VariableValues } from '../variables/variable-value'
+import { errorText } from '../../base/error-text'
+import { holdProgress } from './held-progress'
+import { patchTabById } from '../tabs/patch-tab'
+import {
+  CANCELLED_NOTE,
+  isBusyPhase,
+  reduceLifecycle,
+  type QueryLifecycle,
+} from './query-lifecycle'
+import type { RunTarget } from './run-target'
+import { sendStatement } from './send-statement'
+import type { SessionGet, SessionSet } from '../session'
+import { defaultActiveResultIndex, mergeNotices, resultPatch } from './tab-results'
+import type { TabPatch, TextRange, WorkbenchTab } from '../tabs/workbench-tab'
+import { endsTransaction } from './write-target'
+
+export interface TabRun {
+  readonly tabId: string
+  readonly generation: number // of the tab, raised by every run
+  readonly session: ConnectionConfig | null // this very record, for as long as the connection is open
+  readonly target: RunTarget
+  readonly values: VariableValues
+}
+
+const SHOWN_ONE_BY_ONE = 3 // statements: a short script is not worth a wait
+
+export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
+  const { tabId, generation, session, target, values } = run
+  const engine = session?.engine
+  const statements = splitSqlStatementRanges(target.sql, engine)
+  const total = statements.length
+  const results: QueryResult[] = []
+  let sent = ''
+  let shownResults = 0
+
+  const completed = await runAll()
+  const changedSchema = statements
+    .slice(0, completed)
+    .some(({ text }) => looksLikeDdl(text, engine))
+  if (changedSchema && get().activeConfig === session) void get().refreshSchema()
+
+  /** Gives how many statements were carried out. */
+  async function runAll(): Promise<number> {
+    for (const [index, statement] of statements.entries()) {
+      if (index > 0 && ownTab()?.queryLifecycle.phase === 'cancelling') {
+        const message = `Cancelled. ${index} of ${total} statements ran; the rest did not.`
+        publish((tab) => {
+          const lifecycle = { ...failedLifecycle(tab, statement.text, message), message }
+          return { ...failure(tab, statement), queryLifecycle: lifecycle, queryError: message }
+        })
+        return index
+      }
+      if (!ownTab() || get().activeConfig !== session) {
+        publish(() => ({}))
+        return index
+      }
+      if (index < SHOWN_ONE_BY_ONE) showRunning(statement)
+      else holdProgress(() => showRunning(statement))
+
+      sent = statement.text
+      try {
+        keep(await sendStatement(set, get, tabId, statement.text, values), statement, index)
+      } catch (error) {
+        publish((tab) => {
+          const queryLifecycle = failedLifecycle(tab, statement.text, errorText(error))
+          const queryError = failureText(queryLifecycle, index)
+          return { ...failure(tab, statement), queryLifecycle, queryError }
+        })
+        return index
+      }
+    }
+    publish((tab) => ({
+      ...SETTLED,
+      queryLifecycle: reduceLifecycle(tab.queryLifecycle, { type: 'succeed', now: Date.now() }),
+    }))
+    return total
+  }
+
+  function showRunning(statement: StatementRange): void {
+    const tab = ownTab()
+    if (!tab || !isBusyPhase(tab.queryLifecycle.phase)) return
+    const running = { queryRunningRange: placeOf(tab, statement), queryRunningSql: statement.text }
+    patchTabById(set, tabId, { ...newResults(), ...running })
+  }
+
+  function publish(patchOf: (tab: WorkbenchTab) => TabPatch): void {
+    const tab = ownTab()
+    if (!tab) return
+    const isConnected = get().activeConfig === session
+    patchTabById(set, tabId, isConnected ? { ...newResults(), ...patchOf(tab) } : discarded(tab))
+  }
+
+  function newResults(): TabPatch {
+    if (shownResults === results.length) return {}
+    shownResults = results.length
+    return { ...resultPatch(results, defaultActiveResultIndex(results)), ...FRESH_GRID }
+  }
+
+  function ownTab(): WorkbenchTab | undefined {
+    const tab = get().tabs.find(({ id }) => id === tabId)
+    return tab?.queryGeneration === generation ? tab : undefined
+  }
+
+  function keep(result: QueryResult, { text }: StatementRange, index: number): void {
+    const streamed = ownTab()?.queryNotices.filter(({ statementIndex }) => statementIndex === index)
+    const notices = mergeNotices(
+      result.notices,
+      streamed?.map(({ notice }) => notice),
+    )
+    const boundSql = inlineVariables(text, values, engine)
+    results.push({
+      ...result,
+      sql: text,
+      ...(boundSql !== text && { boundSql }),
+      ...(notices.length > 0 && { notices }),
+    })
+  }
+
+  function failedLifecycle(tab: WorkbenchTab, sql: string, message: string): QueryLifecycle {
+    return reduceLifecycle(tab.queryLifecycle, {
+      type: 'fail',
+      now: Date.now(),
+      message,
+      isWrite: looksLikeWriteSql(sql, engine),
+      // MySQL commits before and after such a statement.
+      commitLike: endsTransaction(sql) || (engine === 'mysql' && looksLikeDdl(sql, engine)),
+      sql,
+    })
+  }
+
+  function failureText({ phase, message = '' }: QueryLifecycle, index: number): string {
+    if (total === 1) return phase === 'cancelled' ? CANCELLED_NOTE : message
+    const which = `statement ${index + 1} of ${total}`
+    return phase === 'cancelled'
+      ? `Cancelled during ${which}. ${index} ran before it.`
+      : `${message} (${which})`
+  }
+
+  function failure(tab: WorkbenchTab, statement: StatementRange): TabPatch {
+    return {
+      ...SETTLED,
+      queryErrorSql: statement.text,
+      queryErrorRange: placeOf(tab, statement),
+    }
+  }
+
+  /** Where the statement stands in the editor, unless the text was changed there. */
+  function placeOf({ sql }: WorkbenchTab, { text, start, end }: StatementRange): TextRange | null {
+    const { base } = target
+    return sql.startsWith(text, base + start) ? { start: base + start, end: base + end } : null
+  }
+
+  function discarded(tab: WorkbenchTab): TabPatch {
+    const message = 'connection lost: the connection changed while the query was running'
+    return {
+      ...SETTLED,
+      queryLifecycle: failedLifecycle(tab, sent || target.sql, message),
+      queryError: tab.queryError ?? 'connection changed while query was running — result discarded',
+    }
+  }
+}
+
+function looksLikeDdl(sql: string, engine?: string | null): boolean {
+  return DDL.has(leadingKeyword(sql, engine))
+}
+
+const DDL: ReadonlySet<string> = new Set([
+  'create',
+  'alter',
+  'drop',
+  'rename',
+  'truncate',
+  'comment',
+  'grant',
+  'revoke',
+  'vacuum',
+  'reindex',
+  'cluster',
+])
+
+const SETTLED = {
+  queryRunState: 'idle',
+  queryRunningRange: null,
+  queryRunningSql: undefined,
+} as const
+
+/** What a grid starts with when it gets other rows. */
+export const FRESH_GRID = {
+  page: 0,
+  sortColumn: null,
+  selectedCell: null,
+  selectedRows: new Set<number>(),
+}

@@ -1,0 +1,61 @@
+// Which part of an editor's text runs? The selection, the statement at the caret, or all of it.
+
+import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sql/split-statements'
+import type { RunMode } from '../session'
+import type { Caret } from '../use-workbench'
+import type { WorkbenchTab } from '../tabs/workbench-tab'
+
+export interface RunTarget {
+  readonly sql: string
+  readonly base: number // where it begins in the tab's text
+}
+
+/** Undefined when there is nothing to run. Without a caret it stands before the first character. */
+export function resolveRunTarget(
+  text: string,
+  mode: RunMode,
+  caret: Caret | undefined,
+  engine?: string | null,
+): RunTarget | undefined {
+  if (!text.trim()) return undefined
+  if (mode === 'buffer') return { sql: text, base: 0 }
+  const { cursorOffset = 0, selectionStart = 0, selectionEnd = 0 } = caret ?? {}
+  const base = Math.min(selectionStart, selectionEnd)
+  const selected = text.slice(base, Math.max(selectionStart, selectionEnd))
+  if (mode !== 'current' && selected.trim()) return { sql: selected, base }
+  if (mode === 'selection') return undefined
+  const statement = statementAtOffset(text, cursorOffset, engine)
+  return statement && { sql: statement.text, base: statement.start }
+}
+
+/** The caret of a tab, unless the text has changed since the editor told it. */
+export function trustedCaret(
+  { id, sql }: WorkbenchTab,
+  carets: ReadonlyMap<string, Caret>,
+): Caret | undefined {
+  const caret = carets.get(id)
+  return caret?.bufferLength === sql.length ? caret : undefined
+}
+
+export function statementAtOffset(
+  sql: string,
+  offset: number,
+  engine?: string | null,
+): StatementRange | undefined {
+  return statementPosition(sql, offset, engine)?.statement
+}
+
+/** The statement at the caret, and the how manieth it is, counted from 1. */
+export function statementPosition(
+  sql: string,
+  offset: number,
+  engine?: string | null,
+): { index: number; total: number; statement: StatementRange } | undefined {
+  const statements = splitSqlStatementRanges(sql, engine)
+  const index = Math.max(
+    0,
+    statements.findLastIndex(({ start }) => start <= offset),
+  )
+  const statement = statements[index]
+  return statement && { index: index + 1, total: statements.length, statement }
+}

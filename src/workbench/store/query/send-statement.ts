@@ -1,0 +1,44 @@
+// Sends one statement of a SQL tab to the primary session, and keeps note of the transaction there.
+
+import type { QueryResult } from '../../../shared/results/query-result'
+import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
+import { isAiApplied } from './ai-applied'
+import { ipc } from '../../base/ipc'
+import { runWithVariables } from '../variables/run-with-variables'
+import type { VariableValues } from '../variables/variable-value'
+import { sendForTab } from './primary-requests'
+import type { SessionGet, SessionSet } from '../session'
+import { useWorkbench } from '../use-workbench'
+
+export async function sendStatement(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+  statement: string,
+  values: VariableValues,
+): Promise<QueryResult> {
+  const refusal = unsupportedStatementReason(statement)
+  if (refusal) throw new Error(refusal)
+  const { activeConfig, txnState, settings } = get()
+  const context = {
+    engine: activeConfig?.engine,
+    failureIsCostly: txnState !== 'none' || settings.transactionMode,
+  }
+  const result = await runWithVariables(statement, values, context, send)
+  if (result.txnState && get().activeConfig === activeConfig) set({ txnState: result.txnState })
+  return result
+
+  function send(sql: string, params?: (string | null)[]): Promise<QueryResult> {
+    return sendForTab(get, tabId, () => ipc.query.run(sql, params, runOptions()))
+  }
+
+  function runOptions() {
+    const { rowLimit } = useWorkbench.getState()
+    const isByAi = isAiApplied(tabId, statement)
+    if (rowLimit === null && !isByAi) return undefined
+    return {
+      ...(rowLimit !== null && { maxRows: rowLimit }),
+      ...(isByAi && { auditSource: 'ai' as const }),
+    }
+  }
+}

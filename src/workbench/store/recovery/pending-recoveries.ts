@@ -1,0 +1,85 @@
+// The unsaved work of earlier runs, as the application handed it over at launch. Each connection's comes
+// back once, when that connection is opened.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type {
+  LaunchRecoveryInfo,
+  RecoveryJournal,
+  SnapshotTarget,
+} from '../../../shared/recovery/recovery-journal'
+
+export interface RestoredWork {
+  readonly journal: RecoveryJournal
+  readonly tabs: number // in the strip after the restore
+  readonly edits: number // put back
+}
+
+type LaunchContext = Pick<LaunchRecoveryInfo, 'cause' | 'hasLog'>
+
+let pending: readonly RecoveryJournal[] = []
+let context: LaunchContext = { cause: null, hasLog: false }
+let tellRestored = (_work: RestoredWork) => {}
+let tellTargetChanged = (_journal: RecoveryJournal) => {}
+
+export function setPendingRecoveries({ journals, cause, hasLog }: LaunchRecoveryInfo): void {
+  pending = journals
+  context = { cause, hasLog }
+}
+
+export function recoveryContext(): LaunchContext {
+  return context
+}
+
+/** The journal to restore now. It is handed over once, even if it turns out to be for another database. */
+export function takeRecoveryFor(
+  connectionId: string,
+  target: SnapshotTarget,
+): RecoveryJournal | undefined {
+  const journal = pending.find((candidate) => candidate.connectionId === connectionId)
+  dropRecovery(connectionId)
+  if (!journal?.target || sameTarget(journal.target, target)) return journal
+  tellTargetChanged(journal)
+  return undefined
+}
+
+export function isRecoveryPending(connectionId: string): boolean {
+  return pending.some((journal) => journal.connectionId === connectionId)
+}
+
+/** For work that the user discarded: connecting later must not bring it back. */
+export function dropRecovery(connectionId: string): void {
+  pending = pending.filter((journal) => journal.connectionId !== connectionId)
+}
+
+/** The newest journal whose connection can be opened again. */
+export function pickJournalToResume(
+  journals: readonly RecoveryJournal[],
+  canResume: (connectionId: string) => boolean,
+): RecoveryJournal | undefined {
+  const [newest] = journals
+    .filter(({ connectionId }) => canResume(connectionId))
+    .toSorted((one, other) => other.savedAt - one.savedAt)
+  return newest
+}
+
+export function onRecoveryRestored(handler: typeof tellRestored): void {
+  tellRestored = handler
+}
+
+export function onRecoveryTargetChanged(handler: typeof tellTargetChanged): void {
+  tellTargetChanged = handler
+}
+
+export function notifyRecoveryRestored(work: RestoredWork): void {
+  tellRestored(work)
+}
+
+export function targetOf(config: ConnectionConfig): SnapshotTarget {
+  const { engine, host, port, database, user } = config
+  return { engine, host, port, database, user }
+}
+
+export function sameTarget(one: SnapshotTarget, other: SnapshotTarget): boolean {
+  const fields = ['engine', 'host', 'port', 'database', 'user'] as const
+  return fields.every((field) => one[field] === other[field])
+}

@@ -1,0 +1,199 @@
+// While the user works, the application keeps a copy of the tabs and staged edits on disk, so that a crash
+// loses neither. This sends that copy: soon after a change, and at once when the page may be about to go.
+
+import type { KetrelApi } from '../../../shared/bridge/ketrel-api'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import {
+  RECOVERY_JOURNAL_VERSION,
+  type RecoveredEdit,
+  type RecoveryJournal,
+} from '../../../shared/recovery/recovery-journal'
+import type { PendingEdit } from '../edits/pending-edit'
+import { serializeTabsIndexed } from '../tabs/persisted-tab-strip'
+import type { Session, SessionStore } from '../session'
+import { targetOf } from './pending-recoveries'
+
+export const JOURNAL_MAX_SQL_CHARS = 2_000_000
+
+const NO_TAB = Number.MAX_SAFE_INTEGER // the edit's tab is not in the strip
+const WATCHED = [
+  'tabs',
+  'activeTabId',
+  'pendingEditsByTab',
+  'txnState',
+  'commitInFlightIds',
+  'tabsConnectionId',
+] as const
+
+let flush = async () => false
+let suspend = () => {}
+
+/** Writes the journal now. Whether it is on disk. */
+export function flushRecoveryJournal(): Promise<boolean> {
+  return flush()
+}
+
+/** Forgets the journal until the next connect: the user left on purpose. */
+export function suspendRecoveryJournal(): void {
+  suspend()
+}
+
+/** Gives back what ends it. */
+export function installRecoveryJournal(
+  store: SessionStore,
+  recovery: Pick<KetrelApi['recovery'], 'save' | 'flush'>,
+): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  let lastSent = '' // without its time
+  let lastSize = 0
+  let lastConnectionId = connectedId(store.getState())
+  let suspended = false
+
+  function currentJournal(): string | null {
+    clearTimeout(timer)
+    timer = undefined
+    return suspended ? null : journalText(store.getState(), lastConnectionId)
+  }
+
+  function write(durable: boolean): void {
+    const text = currentJournal()
+    if (!text) return
+    lastSize = text.length
+    if (text === lastSent) return
+    lastSent = text
+    recovery.save(withTime(text), durable)
+  }
+
+  const writeDurably = () => write(true)
+  const writeWhenHidden = () => {
+    if (document.visibilityState === 'hidden') write(true)
+  }
+
+  const unsubscribe = store.subscribe((session, previous) => {
+    const connected = connectedId(session)
+    if (connected !== undefined) {
+      lastConnectionId = connected
+      suspended = false
+    }
+    if (WATCHED.every((field) => session[field] === previous[field])) return
+    // Not put off by further changes: who types without a pause must not lose it all.
+    timer ??= setTimeout(() => write(false), delayFor(lastSize))
+  })
+  const moments = ['blur', 'pagehide', 'beforeunload'] as const
+  for (const moment of moments) window.addEventListener(moment, writeDurably)
+  document.addEventListener('visibilitychange', writeWhenHidden)
+
+  flush = async () => {
+    const text = currentJournal()
+    if (!text) return false
+    lastSent = text
+    return recovery.flush(withTime(text))
+  }
+  suspend = () => {
+    clearTimeout(timer)
+    timer = undefined
+    suspended = true
+    lastSent = ''
+    recovery.save(null)
+  }
+
+  return () => {
+    unsubscribe()
+    clearTimeout(timer)
+    for (const moment of moments) window.removeEventListener(moment, writeDurably)
+    document.removeEventListener('visibilitychange', writeWhenHidden)
+    flush = async () => false
+    suspend = () => {}
+  }
+}
+
+/**
+ * As JSON, without its time; it is sent so too, since packing thousands of records would stall the page.
+ * Null when there is nothing to keep: only SQL connections are journaled, and no data-file sessions.
+ */
+function journalText(session: Session, lastConnectionId?: string): string | null {
+  const { activeConfig, savedConnections, tabsConnectionId, tabs, activeTabId } = session
+  const connectionId = activeConfig?.id ?? lastConnectionId
+  if (!connectionId || connectionId !== tabsConnectionId) return null
+  const config = activeConfig ?? savedConnections.find(({ id }) => id === connectionId)
+  if (connectionId.startsWith('duckdb-') || !engineCaps(config?.engine).sql) return null
+
+  const { data, indexById } = serializeTabsIndexed(tabs, activeTabId, JOURNAL_MAX_SQL_CHARS)
+  const tooLong = tabs
+    .filter(({ kind, sql }) => kind === 'sql' && sql.length > JOURNAL_MAX_SQL_CHARS)
+    .map(({ title }) => title.slice(0, 200))
+    .slice(0, 50)
+  const beingSaved = new Set(session.commitInFlightIds)
+  const head: Omit<RecoveryJournal, 'savedAt' | 'edits'> = {
+    v: RECOVERY_JOURNAL_VERSION,
+    connectionId,
+    ...(config?.name && { connectionName: config.name }),
+    txnActive: session.txnState !== 'none',
+    ...(isTarget(config) && { target: targetOf(config) }),
+    ...(tooLong.length > 0 && { omitted: { tabs: tooLong, edits: 0 } }),
+    strip: { ...data, tabs: [...data.tabs] },
+  }
+  const edits = [...session.pendingEditsByTab].flatMap(([tabId, edits]) => {
+    const tabIndex = indexById.get(tabId) ?? NO_TAB
+    return edits.map((edit) =>
+      editText(beingSaved.has(edit.id) ? { ...edit, maybeCommitted: true } : edit, tabIndex),
+    )
+  })
+  return `${JSON.stringify(head).slice(0, -1)},"edits":[${edits.join()}]}`
+}
+
+// An edit never changes, and most of them were in the last journal.
+const editTexts = new WeakMap<PendingEdit, { tabIndex: number; text: string }>()
+
+function editText(edit: PendingEdit, tabIndex: number): string {
+  const known = editTexts.get(edit)
+  if (known?.tabIndex === tabIndex) return known.text
+  const text = JSON.stringify(toRecoveredEdit(edit, tabIndex))
+  editTexts.set(edit, { tabIndex, text })
+  return text
+}
+
+/** Written out, because there may be thousands and spreading is slow. */
+function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
+  const { kind = 'update', schema, table, column, newValue, pkValues, originalRow, values } = edit
+  // The loaded row of a delete may hold values that the journal cannot; `originalRow` has its texts.
+  const oldValue = kind === 'delete' ? null : asText(edit.oldValue)
+  const recovered: RecoveredEdit = {
+    tabIndex,
+    kind,
+    schema,
+    table,
+    column,
+    newValue,
+    pkValues,
+    oldValue,
+  }
+  if (edit.oldType) recovered.oldType = edit.oldType
+  if (edit.oldNoEquality) recovered.oldNoEquality = true
+  if (originalRow) recovered.originalRow = [...originalRow]
+  if (values) recovered.values = values
+  if (edit.maybeCommitted) recovered.maybeCommitted = true
+  return recovered
+}
+
+/** A large journal takes long to build, so it is built less often. */
+function delayFor(size: number): number {
+  return 250 + Math.min(2_000, 100 * Math.floor(size / 100_000))
+}
+
+function connectedId({ connectionState, activeConfig }: Session): string | undefined {
+  return connectionState === 'connected' ? activeConfig?.id : undefined
+}
+
+function withTime(text: string): string {
+  return `{"savedAt":${Date.now()},${text.slice(1)}`
+}
+
+function isTarget(config: ConnectionConfig | undefined): config is ConnectionConfig {
+  return !!config?.host && !!config.database
+}
+
+function asText(value: unknown): string | null {
+  return value === null || value === undefined ? null : String(value)
+}

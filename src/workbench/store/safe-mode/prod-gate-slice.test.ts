@@ -1,0 +1,61 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+async function connected() {
+  const { session, bridge } = await openSessionStore()
+  const store = session.getState
+  await store().connectSaved('a')
+  await store().changeSettings(() => ({ safeModeDefault: 'confirm-writes' }))
+  return { store, bridge }
+}
+
+const write = 'INSERT INTO t VALUES (1)'
+
+test('one question at a time: a second one is declined, and the first gets its answer', async () => {
+  const { store } = await connected()
+  const first = store().confirmUserSqlDetailed(write, { summary: 'Import 3 rows' })
+  expect(store().prodGate).toMatchObject({ kind: 'external', summary: 'Import 3 rows' })
+  expect(await store().confirmUserSqlDetailed(write)).toEqual({
+    ...{ ok: false, reason: 'declined' },
+    message: 'Another confirmation is already open — answer it first.',
+  })
+  store().confirmProdGate()
+  expect(await first).toEqual({ ok: true })
+  expect(store().prodGate).toBeNull()
+
+  const cancelled = store().confirmUserSql(write)
+  store().cancelProdGate()
+  expect(await cancelled).toBe(false)
+  expect(await store().confirmUserSql('SELECT 1')).toBe(true)
+})
+
+test('a confirmation that comes after a reconnect runs nothing', async () => {
+  const { store, bridge } = await connected()
+  const asked = store().confirmUserSqlDetailed(write)
+  const recovered = { serverVersion: '16', engine: 'postgres', attempts: 1 } as const
+  store().handleConnectionRecovered({ ...recovered, connectionGen: 9 })
+  store().confirmProdGate()
+  expect(await asked).toMatchObject({ message: 'Cancelled — nothing ran.' })
+  expect(bridge.calls.some(({ name }) => name === 'query.run')).toBe(false)
+})
+
+test('a confirmed run goes to the tab that asked, or nowhere when it is closed', async () => {
+  const { store, bridge } = await connected()
+  const asking = store().openSqlInNewTab(write)
+  await store().runQuery()
+  expect(store().prodGate).toMatchObject({ sql: write, tabId: asking })
+  store().addTab()
+  store().confirmProdGate()
+  expect(store().activeTabId).toBe(asking)
+  ;(await bridge.held('query.run')).answer({ columns: [], rows: [], rowCount: 1, durationMs: 1 })
+  await vi.waitFor(() =>
+    expect(store().tabs.every((tab) => tab.queryRunState === 'idle')).toBe(true),
+  )
+
+  await store().runQuery()
+  store().closeTab(asking)
+  store().confirmProdGate()
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+})

@@ -1,0 +1,77 @@
+// The one statement that waits for the user's confirmation, and what happens when it comes. Whoever else
+// needs a confirmation meanwhile does not run: two questions at once would be answered by mistake.
+
+import { evaluateGate } from './evaluate-gate'
+import { activeTab } from '../tabs/patch-tab'
+import type { ConfirmOutcome, ProdGate, ProdGateSlice, SessionSet, SliceOf } from '../session'
+
+export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
+  let answerCaller: ((confirmed: boolean) => void) | undefined // of the open request from outside
+
+  function answer(confirmed: boolean): void {
+    const settle = answerCaller
+    answerCaller = undefined
+    settle?.(confirmed)
+  }
+
+  return {
+    prodGate: null,
+
+    confirmProdGate() {
+      const { prodGate: gate, connectionGen, tabs, activeTabId } = get()
+      if (!gate) return
+      set({ prodGate: null })
+      const isSameSession = gate.connectionGen === connectionGen
+      if (gate.kind === 'external') return answer(isSameSession)
+      if (!isSameSession) return
+      const { tabId, sql, base } = gate
+      if (gate.kind === 'commitEdits') {
+        // The commit shows its failure itself.
+        get()
+          .commitPendingEdits({ tabId, confirmed: true })
+          .catch(() => {})
+        return
+      }
+      if (!tabs.some(({ id }) => id === tabId)) return
+      if (tabId !== activeTabId) get().setActiveTab(tabId)
+      const run = { sql, ...(base !== undefined && { base }) }
+      void (gate.safe ? get().runSafeRun({ ...run, gated: true }) : get().runQuery(run))
+    },
+
+    cancelProdGate() {
+      set({ prodGate: null })
+      answer(false)
+    },
+
+    async confirmUserSql(sql, options) {
+      const outcome = await get().confirmUserSqlDetailed(sql, options)
+      return outcome.ok
+    },
+
+    async confirmUserSqlDetailed(sql, { force, summary } = {}): Promise<ConfirmOutcome> {
+      const decision = evaluateGate(get, sql, force)
+      if (decision.kind === 'run') return { ok: true }
+      if (decision.kind === 'refuse') {
+        return { ok: false, reason: 'refused', message: decision.message }
+      }
+      if (get().prodGate) return declined('Another confirmation is already open — answer it first.')
+      const confirmed = new Promise<boolean>((settle) => {
+        answerCaller = settle
+      })
+      const tabId = activeTab(get())?.id ?? ''
+      const { reason } = decision
+      const gate = { sql, tabId, kind: 'external', reason, ...(summary && { summary }) } as const
+      armProdGate(set, gate)
+      return (await confirmed) ? { ok: true } : declined('Cancelled — nothing ran.')
+    },
+  }
+}
+
+/** Asks the user. Nothing happens while another question is open. */
+export function armProdGate(set: SessionSet, gate: Omit<ProdGate, 'connectionGen'>): void {
+  set(({ prodGate, connectionGen }) => ({ prodGate: prodGate ?? { ...gate, connectionGen } }))
+}
+
+function declined(message: string): ConfirmOutcome {
+  return { ok: false, reason: 'declined', message }
+}

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { processorTime } from '../../../../tests/support/processor-time'
+import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
+import { clickhouseMutation } from './clickhouse-mutation'
+import { safeModeDecision } from './safe-mode-decision'
+
+function verdict(
+  sql: string,
+  level: SafeModeLevel,
+  { prodTagged = false, force = false, engine = 'postgres' } = {},
+): string {
+  const decision = safeModeDecision({ sql, engine, level, prodTagged, force })
+  return decision.kind === 'confirm' ? decision.reason : decision.kind
+}
+
+const levels = ['off', 'confirm-dangerous', 'confirm-writes', 'confirm-all', 'read-only'] as const
+
+test.each<[string, string[], string[]]>([
+  // For each level: the verdict without the prod tag, then with it.
+  [' -- nothing\n;', Array(5).fill('run'), Array(5).fill('run')],
+  [
+    'SELECT count(*) FROM t',
+    ['run', 'run', 'run', 'safe-mode', 'run'],
+    ['run', 'run', 'run', 'safe-mode', 'run'],
+  ],
+  ['BEGIN', ['run', 'run', 'run', 'safe-mode', 'run'], ['run', 'run', 'run', 'safe-mode', 'run']],
+  [
+    'UPDATE t SET a = 1 WHERE id = 1',
+    ['run', 'run', 'safe-mode', 'safe-mode', 'refuse'],
+    ['run', 'run', 'safe-mode', 'safe-mode', 'refuse'],
+  ],
+  [
+    'SELECT 1; DELETE FROM t WHERE id = 1',
+    ['run', 'safe-mode', 'safe-mode', 'safe-mode', 'refuse'],
+    ['prod', 'prod', 'prod', 'prod', 'refuse'],
+  ],
+])('%s', (sql, untagged, tagged) => {
+  expect(levels.map((level) => verdict(sql, level))).toEqual(untagged)
+  expect(levels.map((level) => verdict(sql, level, { prodTagged: true }))).toEqual(tagged)
+})
+
+test('a commit of edits counts as a write although its text is empty', () => {
+  const force = true
+  const untagged = ['run', 'run', 'safe-mode', 'safe-mode', 'refuse']
+  expect(levels.map((level) => verdict('', level, { force }))).toEqual(untagged)
+  const tagged = ['prod', 'prod', 'prod', 'prod', 'refuse']
+  expect(levels.map((level) => verdict('', level, { force, prodTagged: true }))).toEqual(tagged)
+})
+
+test.each([
+  ['refuse', `SELECT nextval('s')`],
+  ['refuse', `SELECT pg_catalog.lo_unlink(1)`],
+  ['refuse', 'SET default_transaction_read_only = off'],
+  ['refuse', 'BEGIN -- \r; DELETE FROM t'], // the server ends the comment at the lone carriage return
+  ['safe-mode', 'SELECT my_func()'],
+  ['safe-mode', 'SELECT public.st_area(g) FROM t'],
+  ['safe-mode', 'SELECT "now"()'],
+  ['safe-mode', 'SELECT "mine".now()'],
+  ['safe-mode', 'SELECT é()'],
+  ['safe-mode', 'EXPLAIN ANALYZE SELECT my_func()'],
+  ['run', 'EXPLAIN SELECT my_func()'],
+  ['run', 'SELECT pg_catalog.now(), st_area(g) FROM t WHERE a IN (1) AND (b)'],
+  ['run', 'SHOW work_mem'],
+])('at level read-only: %s for %s', (expected, sql) => {
+  expect(verdict(sql, 'read-only')).toBe(expected)
+})
+
+test('a name in backquotes is a call too, and a long word takes no time', () => {
+  expect(verdict('SELECT `my_func`()', 'read-only', { engine: 'mysql' })).toBe('safe-mode')
+  const spent = processorTime()
+  expect(verdict(`SELECT 0x${'ab'.repeat(100_000)}`, 'read-only', { engine: 'mysql' })).toBe('run')
+  expect(spent()).toBeLessThan(2_000)
+})
+
+test.each([
+  ['alter-update', 'ALTER TABLE t ON CLUSTER c UPDATE x = 1 WHERE y = 2'],
+  ['alter-delete', 'SELECT 1; /* and */ ALTER TABLE t DELETE WHERE y = 2'],
+  ['delete', 'DELETE FROM t WHERE y = 2'],
+  ['update', 'UPDATE t SET x = 1 WHERE true'],
+  [null, `SELECT 'delete from t'; ALTER TABLE t ADD COLUMN x Int8`],
+])('ClickHouse mutation %s', (kind, sql) => {
+  expect(clickhouseMutation(sql)).toBe(kind)
+})

@@ -1,0 +1,78 @@
+// May a text run at once, must the user confirm it first, or is it refused? The connection's level decides,
+// and its tag: on production whatever destroys asks, at every level.
+
+import type { SafeModeLevel } from '../../../shared/settings/settings-shape'
+import { looksDestructiveSql } from '../../../shared/sql/looks-destructive-sql'
+import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { sqlReadOnlyEscapeReason } from '../../../shared/sql/read-only-escape-reason'
+import { skeletonKeyword, skeletonsToJudge } from '../../../shared/sql/sql-skeleton'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
+import { hasSideEffectCall, hasUnknownCall } from './function-calls'
+
+export type SafeModeDecision =
+  | { readonly kind: 'run' }
+  | {
+      readonly kind: 'confirm'
+      readonly reason: 'prod' | 'safe-mode'
+      readonly level: SafeModeLevel
+    }
+  | { readonly kind: 'refuse'; readonly message: string }
+
+export interface SafeModeQuestion {
+  readonly sql: string
+  readonly engine?: string | null | undefined
+  readonly level: SafeModeLevel
+  readonly prodTagged: boolean
+  readonly force: boolean // a write, whatever the text says
+}
+
+export const SAFE_MODE_READ_ONLY_MESSAGE =
+  'Safe mode is set to read-only for this connection, so statements that write are refused. ' +
+  'Change it in the connection’s Advanced settings.'
+
+export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
+  const { sql, engine, level, prodTagged, force } = question
+  const statements = splitSqlStatements(sql, engine)
+  const writes = () => force || statements.some((statement) => statementWrites(statement, engine))
+  const destroys = () => statements.some((statement) => looksDestructiveSql(statement, engine))
+
+  if (level === 'read-only') {
+    if (writes()) return { kind: 'refuse', message: SAFE_MODE_READ_ONLY_MESSAGE }
+    const escape = statements
+      .map((statement) => sqlReadOnlyEscapeReason(engine ?? 'postgres', statement))
+      .find((reason) => reason !== null)
+    if (escape) {
+      const message = `Safe mode is read-only for this connection, so ${escape} is refused.`
+      return { kind: 'refuse', message }
+    }
+    const asks = statements.some(
+      (statement) => !isSessionStatement(statement, engine) && hasUnknownCall(statement, engine),
+    )
+    return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
+  }
+  if (prodTagged && (force || destroys())) return { kind: 'confirm', reason: 'prod', level }
+  const asks =
+    (level === 'confirm-all' && (force || statements.length > 0)) ||
+    (level === 'confirm-writes' && writes()) ||
+    (level === 'confirm-dangerous' && destroys())
+  return asks ? { kind: 'confirm', reason: 'safe-mode', level } : { kind: 'run' }
+}
+
+export function statementWrites(sql: string, engine?: string | null): boolean {
+  if (isSessionStatement(sql, engine)) return false
+  return looksLikeWriteSql(sql, engine) || hasSideEffectCall(sql, engine)
+}
+
+// What changes the session or its transaction, but no data.
+const SESSION_HEADS = new Set(
+  (
+    'set reset begin start commit end rollback abort savepoint release listen unlisten discard ' +
+    'deallocate fetch move close'
+  ).split(' '),
+)
+
+function isSessionStatement(sql: string, engine?: string | null): boolean {
+  return skeletonsToJudge(sql, engine).every((skeleton) =>
+    SESSION_HEADS.has(skeletonKeyword(skeleton)),
+  )
+}

@@ -1,0 +1,179 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import { SAFE_RUN_BLOCKED_NOTE } from './safe-run-slice'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const statement = 'UPDATE t SET a = 1 WHERE id = 1'
+const body = { kind: 'update', statement, affected: 12, durationMs: 3 }
+const report = { ...body, runId: 'r1', nested: false, txnState: 'active', expiresAt: 0 }
+const step = (index: number, status: string) => ({ ...body, index, status })
+const outcome = (outcome: string, reason?: string) => ({
+  ...{ runId: 'r1', outcome, txnState: 'none' },
+  ...(reason && { reason }),
+})
+
+/** A connected store with an editor that holds one UPDATE. */
+async function connected(sql = statement) {
+  const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const store = session.getState
+  await store().connectSaved('a')
+  const tabId = store().openSqlInNewTab(sql)
+  const run = () => store().safeRun
+  const tab = () => store().tabs.find(({ id }) => id === tabId)!
+  const callsOf = (name: string) => bridge.calls.filter((call) => call.name === name)
+  async function review(answer: object = report) {
+    void store().runSafeRun({ sql, gated: true })
+    ;(await bridge.held('query.safeRun')).answer(answer)
+    await vi.waitFor(() => expect(run()?.phase).toBe('review'))
+  }
+  const loseConnection = () => {
+    const recovered = { serverVersion: '16', engine: 'postgres', attempts: 1 } as const
+    store().handleConnectionRecovered({ ...recovered, connectionGen: 9 })
+  }
+  return { store, bridge, tabId, run, tab, callsOf, review, loseConnection }
+}
+
+test('a change is reviewed, committed and then shown as the result of its tab', async () => {
+  const { store, bridge, run, tab, callsOf, review } = await connected()
+  await review()
+  expect(callsOf('query.safeRun')[0]!.args).toEqual([
+    { sql: statement, connectionGen: 1, timeoutSec: 300, explain: true },
+  ])
+  const other = store().openSqlInNewTab('SELECT 1')
+  await store().runQuery()
+  expect(store().tabs.find(({ id }) => id === other)?.queryError).toBe(SAFE_RUN_BLOCKED_NOTE)
+  expect(run()?.nudge).toBe(1)
+
+  const committed = store().commitSafeRun()
+  void store().rollbackSafeRun() // too late: a decision is on its way
+  ;(await bridge.held('query.safeRunFinish')).answer(outcome('committed'))
+  await committed
+  expect(run()).toMatchObject({ phase: 'committed', endReason: 'user', finishing: null })
+  expect(store().tabs.find(({ id }) => id === other)?.queryError).toBeNull()
+  expect(callsOf('query.safeRunFinish')).toHaveLength(1)
+  expect(tab().queryResult).toMatchObject({ command: 'UPDATE', rowCount: 12, sql: statement })
+  await store().dismissSafeRun()
+  expect(run()).toBeNull()
+})
+
+test('a script that stopped keeps what ran before, and its last statement can be undone', async () => {
+  const script = `${statement}; ${statement}; ${statement}`
+  const { store, bridge, run, tab, callsOf, review } = await connected(script)
+  const steps = [step(1, 'done'), step(2, 'done'), step(3, 'failed')]
+  await review({ ...report, steps, failedAt: 3 })
+  await store().commitSafeRun()
+  expect(callsOf('query.safeRunFinish')).toHaveLength(0)
+
+  const refused = store().undoSafeRun()
+  ;(await bridge.held('query.safeRunUndo')).fail('busy')
+  await refused
+  expect(run()).toMatchObject({ phase: 'review', notice: 'Undo did not go through: busy' })
+  const undone = store().undoSafeRun()
+  const remaining = { ...report, steps: [steps[0], steps[2]], failedAt: 3 }
+  ;(await bridge.held('query.safeRunUndo')).answer({ report: remaining, outcome: null })
+  await undone
+  expect(run()).toMatchObject({ phase: 'review', notice: null, report: remaining })
+
+  const committed = store().commitSafeRunPartial()
+  const finish = await bridge.held('query.safeRunFinish')
+  expect(finish.args).toEqual([{ runId: 'r1', action: 'commitPartial' }])
+  finish.answer(outcome('committed'))
+  await committed
+  expect(tab().queryResults).toHaveLength(1)
+})
+
+// What the user reads must say "nothing was saved" only when that is certain.
+test.each<[string, object, object]>([
+  ['Safe Run still open: a cursor is open', {}, { phase: 'review', notice: 'a cursor is open' }],
+  [
+    'deferred constraint violated',
+    {},
+    {
+      phase: 'failed',
+      error: 'Commit failed: deferred constraint violated. Nothing was saved.',
+      outcomeUnknown: false,
+    },
+  ],
+  ['worker exited unexpectedly (code 1)', {}, { phase: 'failed', outcomeUnknown: true }],
+  [
+    'worker request timed out after 120000ms (safeRunFinish)',
+    {},
+    { phase: 'failed', outcomeUnknown: true },
+  ],
+  ['connection lost: reset', {}, { phase: 'failed', outcomeUnknown: true }],
+  [
+    'connection lost: reset',
+    { nested: true },
+    { phase: 'rolledBack', endReason: 'disconnect', outcomeUnknown: false },
+  ],
+])('a commit that fails with "%s" %o', async (message, changes, expected) => {
+  const { store, bridge, run, review } = await connected()
+  await review({ ...report, ...changes })
+  const committed = store().commitSafeRun()
+  ;(await bridge.held('query.safeRunFinish')).fail(message)
+  await committed
+  expect(run()).toMatchObject({ ...expected, finishing: null })
+})
+
+test('a connection lost during the commit leaves it unknown until the answer comes', async () => {
+  const { store, bridge, run, review, loseConnection } = await connected()
+  await review()
+  const committed = store().commitSafeRun()
+  const finish = await bridge.held('query.safeRunFinish')
+  loseConnection()
+  expect(run()).toMatchObject({ phase: 'failed', outcomeUnknown: true })
+  finish.answer(outcome('committed'))
+  await committed
+  expect(run()).toMatchObject({ phase: 'committed', outcomeUnknown: false, error: null })
+})
+
+test('late answers end what nobody waits for any more', async () => {
+  const { store, bridge, tabId, run, callsOf, review, loseConnection } = await connected()
+  void store().runSafeRun({ sql: statement, gated: true })
+  const start = await bridge.held('query.safeRun')
+  await store().rollbackSafeRun()
+  expect(run()).toMatchObject({ phase: 'rolledBack', endReason: 'user', error: null })
+  expect(callsOf('query.cancel')).toHaveLength(1)
+  start.answer(report)
+  const unseen = await bridge.held('query.safeRunFinish')
+  expect(unseen.args).toEqual([{ runId: 'r1', action: 'rollback' }])
+  expect(run()?.phase).toBe('rolledBack')
+
+  await review()
+  const undo = store().rollbackSafeRun()
+  const rollback = await bridge.held('query.safeRunFinish')
+  loseConnection()
+  rollback.fail('no such run')
+  await undo
+  expect(run()).toMatchObject({ phase: 'rolledBack', endReason: 'disconnect' })
+
+  await review()
+  store().closeTab(tabId)
+  ;(await bridge.held('query.safeRunFinish')).fail('gone')
+  await vi.waitFor(() => expect(run()).toBeNull())
+})
+
+test('on production an ordinary run of a change goes through Safe Run', async () => {
+  const { store, bridge, run, callsOf } = await connected()
+  await store().setConnectionTag('a', 'prod')
+  void store().runQuery()
+  expect((await bridge.held('query.safeRun')).args[0]).toMatchObject({ sql: statement })
+  await store().dismissSafeRun()
+  await store().changeSettings(() => ({ connectionAlwaysSafeRun: { a: false } }))
+  void store().runQuery()
+  await bridge.held('query.run')
+  expect(callsOf('query.safeRun')).toHaveLength(1)
+  expect(run()).toBeNull()
+})
+
+test('what cannot be tried is refused with its reason, and nothing is sent', async () => {
+  const { store, run, callsOf } = await connected()
+  await store().runSafeRun({ sql: 'SELECT 1' })
+  expect(run()).toMatchObject({ phase: 'failed', report: null })
+  expect(run()?.error).toMatch(/INSERT, UPDATE, DELETE and MERGE/)
+  await store().changeSettings(() => ({ safeModeDefault: 'confirm-writes' }))
+  await store().runSafeRun()
+  expect(store().prodGate).toMatchObject({ sql: statement, safe: true })
+  expect(callsOf('query.safeRun')).toHaveLength(0)
+})

@@ -1,0 +1,328 @@
+// The window's one Safe Run: a change that the worker made in an open transaction, shown to the user, and
+// kept only when the user says so.
+//
+// Each step waits for an answer, and meanwhile the tab may close, the connection may drop or a new run may
+// take the place of this one. So every run has a token, and an answer changes only the run that asked.
+
+import {
+  SAFE_RUN_DEFAULT_TIMEOUT_SEC,
+  SAFE_RUN_STILL_OPEN,
+  type SafeRunBodyFields,
+  type SafeRunOutcome,
+  type SafeRunReport,
+} from '../../../shared/safe-run/safe-run-records'
+import type { SettingsShape } from '../../../shared/settings/settings-shape'
+import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import { ipc } from '../../base/ipc'
+import { evaluateGate } from '../safe-mode/evaluate-gate'
+import { safeRunPending, type SafeRunState } from './safe-run-state'
+import { errorText } from '../../base/error-text'
+import { mayHaveCommitted } from '../query/may-have-committed'
+import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { executingTabId, sendForTab } from '../query/primary-requests'
+import { armProdGate } from '../safe-mode/prod-gate-slice'
+import { resolveRunTarget, trustedCaret } from '../query/run-target'
+import type { SafeRunSlice, Session, SliceOf } from '../session'
+import { resultPatch } from '../query/tab-results'
+import { useWorkbench } from '../use-workbench'
+
+export const SAFE_RUN_BLOCKED_NOTE =
+  'A Safe Run is waiting for Commit or Roll back. Other statements on this connection are paused until ' +
+  'you decide.'
+
+const READ_ONLY = 'This connection is read-only, so Safe Run is not available.'
+const TIMED_OUT = 'The review window ran out, so the change was rolled back. Nothing was saved.'
+const CONNECTION_CHANGED =
+  'The connection changed, so the transaction was rolled back. Nothing was saved.'
+const NESTED_LOST =
+  'The connection dropped, so your open transaction and this Safe Run were rolled back. Nothing was saved.'
+const COMMIT_UNKNOWN =
+  'The connection dropped while the commit was being sent. The changes may or may not have been saved. ' +
+  'Check the data before running anything again.'
+
+type Patch = Partial<SafeRunState>
+
+export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
+  let newestToken = 0
+
+  const isCurrent = ({ token }: SafeRunState) => get().safeRun?.token === token
+
+  /** Whether the run is still the one in the store. */
+  function patchRun(run: SafeRunState, patch: Patch): boolean {
+    if (!isCurrent(run)) return false
+    set(({ safeRun }) => ({ safeRun: safeRun && { ...safeRun, ...patch } }))
+    return true
+  }
+
+  /** For failures: once the connection was lost, the run has ended, and they say nothing about it. */
+  function patchFinishing(run: SafeRunState, patch: Patch): boolean {
+    return get().safeRun?.phase === 'finishing' && patchRun(run, patch)
+  }
+
+  /** Nothing waits any longer, and a run that was refused can be repeated. */
+  function withdrawBlockedNotes(): void {
+    for (const { id, queryError } of get().tabs) {
+      if (queryError === SAFE_RUN_BLOCKED_NOTE) patchTabById(set, id, { queryError: null })
+    }
+  }
+
+  function removeRun(run: SafeRunState): void {
+    if (isCurrent(run)) set({ safeRun: null })
+  }
+
+  /** The review, when the user may decide now. */
+  function inReview(): { run: SafeRunState; report: SafeRunReport } | undefined {
+    const run = get().safeRun
+    return run?.phase === 'review' && run.report ? { run, report: run.report } : undefined
+  }
+
+  function rememberTxnState({ connectionGen }: SafeRunState, { txnState }: SafeRunOutcome): void {
+    if (get().connectionGen === connectionGen) set({ txnState })
+  }
+
+  function scriptOfEditor(): string | undefined {
+    const { activeConfig } = get()
+    const tab = activeTab(get())
+    const caret = tab && trustedCaret(tab, useWorkbench.getState().carets)
+    return tab && resolveRunTarget(tab.sql, 'smart', caret, activeConfig?.engine)?.sql
+  }
+
+  async function start(run: SafeRunState): Promise<void> {
+    const { tabId, sql, connectionGen } = run
+    const timeoutSec = safeRunTimeoutSec(get().settings)
+    set({ safeRun: { ...run, phase: 'running' } })
+    const isWaiting = () => isCurrent(run) && get().safeRun?.phase === 'running'
+    try {
+      const request = { sql, connectionGen, timeoutSec, explain: true }
+      const report = await sendForTab(get, tabId, () => ipc.query.safeRun(request))
+      if (isWaiting() && get().connectionGen === connectionGen) {
+        patchRun(run, { phase: 'review', report })
+      } else rollBackUnseen(report)
+    } catch (error) {
+      if (isWaiting()) patchRun(run, { phase: 'failed', error: errorText(error) })
+    }
+  }
+
+  async function finishCommit(action: 'commit' | 'commitPartial'): Promise<void> {
+    const review = inReview()
+    const hasStopped = review?.report.failedAt != null
+    if (!review || hasStopped !== (action === 'commitPartial')) return
+    const { run, report } = review
+    const { runId, nested } = report
+    patchRun(run, { phase: 'finishing', finishing: action, notice: null })
+    try {
+      const request = { runId, action }
+      const outcome = await sendForTab(get, run.tabId, () => ipc.query.safeRunFinish(request))
+      rememberTxnState(run, outcome)
+      if (outcome.outcome === 'rolledBack') patchRun(run, ended('rolledBack', outcome.reason))
+      else {
+        // A reply may come after the connection was given up, and then it is good news.
+        patchRun(run, ended('committed', 'user'))
+        publish(run.tabId, report)
+      }
+    } catch (error) {
+      const message = errorText(error)
+      patchFinishing(run, stillOpen(message) ?? failedCommit(message, nested))
+    }
+  }
+
+  /** The committed statements become the tab's results. */
+  function publish(tabId: string, report: SafeRunReport): void {
+    const statements = report.steps?.filter(({ status }) => status === 'done') ?? [report]
+    patchTabById(set, tabId, {
+      ...resultPatch(statements.map(resultOf), 0),
+      queryError: null,
+      queryErrorSql: null,
+      queryErrorRange: null,
+      queryRunState: 'idle',
+    })
+  }
+
+  async function rollBack(reason: 'user' | 'timeout' | 'tab'): Promise<void> {
+    const run = get().safeRun
+    if (!run || !safeRunPending(run) || run.phase === 'finishing') return
+    if (!run.report) {
+      // A cancel stops whatever the session executes, and this run may still wait behind another tab's.
+      if (executingTabId(get) === run.tabId) ipc.query.cancel().catch(() => {})
+      if (reason === 'tab') removeRun(run)
+      else patchRun(run, { phase: 'rolledBack', endReason: reason })
+      return
+    }
+    const { runId } = run.report
+    patchRun(run, { phase: 'finishing', finishing: 'rollback', notice: null })
+    try {
+      const request = { runId, action: 'rollback' } as const
+      const outcome = await ipc.query.safeRunFinish(request)
+      rememberTxnState(run, outcome)
+      if (reason !== 'tab') {
+        patchRun(run, ended('rolledBack', outcome.reason === 'timeout' ? 'timeout' : reason))
+      }
+    } catch (error) {
+      const message = errorText(error)
+      const failed = { phase: 'failed', finishing: null, error: `Roll back failed: ${message}` }
+      patchFinishing(run, stillOpen(message) ?? (failed as Patch))
+    }
+    if (reason === 'tab') removeRun(run)
+  }
+
+  store.subscribe((session, previous) => {
+    const run = session.safeRun
+    if (safeRunPending(previous.safeRun) && !safeRunPending(run)) withdrawBlockedNotes()
+    if (!run) return
+    if (!session.tabs.some(({ id }) => id === run.tabId)) {
+      if (safeRunPending(run)) void rollBack('tab')
+      else set({ safeRun: null })
+    } else if (safeRunPending(run) && isLost(run, session)) patchRun(run, endOfLostRun(run))
+  })
+
+  return {
+    safeRun: null,
+
+    noteSafeRunBlocked(tabId) {
+      const run = get().safeRun
+      if (!run || !safeRunPending(run)) return
+      patchTabById(set, tabId, {
+        queryRunState: 'idle',
+        queryError: SAFE_RUN_BLOCKED_NOTE,
+        queryErrorSql: null,
+        queryErrorRange: null,
+      })
+      patchRun(run, { nudge: run.nudge + 1 })
+    },
+
+    async runSafeRun({ sql = scriptOfEditor(), base, gated = false } = {}) {
+      const { connectionState, connectionGen, activeConfig, safeRun } = get()
+      const tab = activeTab(get())
+      if (tab?.kind !== 'sql' || connectionState !== 'connected') return
+      if (safeRunPending(safeRun)) return get().noteSafeRunBlocked(tab.id)
+      if (!sql?.trim()) return
+
+      const run = newRun(++newestToken, tab.id, sql, connectionGen)
+      const refuse = (error: string) => set({ safeRun: { ...run, error } })
+      if (activeConfig?.readOnly) return refuse(READ_ONLY)
+      const plan = planSafeRunScript(sql)
+      if (!plan.ok) return refuse(plan.message)
+      if (!gated) {
+        const decision = evaluateGate(get, sql)
+        if (decision.kind === 'refuse') return refuse(decision.message)
+        if (decision.kind === 'confirm') {
+          const { reason } = decision
+          const place = base !== undefined && { base }
+          return armProdGate(set, { sql, tabId: tab.id, reason, safe: true, ...place })
+        }
+      }
+      await start(run)
+    },
+
+    commitSafeRun: () => finishCommit('commit'),
+    commitSafeRunPartial: () => finishCommit('commitPartial'),
+
+    async undoSafeRun() {
+      const review = inReview()
+      if (!review?.report.steps) return
+      const { run, report } = review
+      const { runId } = report
+      patchRun(run, { phase: 'finishing', finishing: 'undo', notice: null })
+      try {
+        const { report: remaining, outcome } = await ipc.query.safeRunUndo({ runId })
+        if (outcome) {
+          rememberTxnState(run, outcome)
+          patchRun(run, ended('rolledBack', outcome.reason))
+        } else if (remaining) {
+          const review: Patch = { phase: 'review', finishing: null, report: remaining }
+          if (!patchFinishing(run, review)) rollBackUnseen(remaining)
+        }
+      } catch (error) {
+        const notice = `Undo did not go through: ${errorText(error)}`
+        const review: Patch = { phase: 'review', finishing: null, notice }
+        if (!patchFinishing(run, review)) rollBackUnseen(report)
+      }
+    },
+
+    rollbackSafeRun: (reason = 'user') => rollBack(reason),
+
+    async dismissSafeRun() {
+      const run = get().safeRun
+      // How a decision on its way ends must be seen.
+      if (!run || run.phase === 'finishing') return
+      if (safeRunPending(run)) await rollBack('tab')
+      removeRun(run)
+    },
+  }
+}
+
+/** How long the user may review a change before the worker rolls it back. */
+export function safeRunTimeoutSec({ safeRunTimeoutSec: seconds }: SettingsShape): number {
+  return seconds >= 5 ? seconds : SAFE_RUN_DEFAULT_TIMEOUT_SEC
+}
+
+function newRun(token: number, tabId: string, sql: string, connectionGen: number): SafeRunState {
+  return {
+    ...{ tabId, sql, connectionGen, token },
+    phase: 'failed',
+    report: null,
+    error: null,
+    endReason: null,
+    outcomeUnknown: false,
+    notice: null,
+    finishing: null,
+    nudge: 0,
+  }
+}
+
+/** Nobody will decide about it. If this fails, the worker's review window ends it. */
+function rollBackUnseen({ runId }: SafeRunReport): void {
+  ipc.query.safeRunFinish({ runId, action: 'rollback' }).catch(() => {})
+}
+
+function ended(
+  phase: 'committed' | 'rolledBack',
+  endReason: SafeRunOutcome['reason'] = 'user',
+): Patch {
+  const unasked = { timeout: TIMED_OUT, disconnect: CONNECTION_CHANGED, user: null }
+  const error = unasked[endReason]
+  return { phase, endReason, finishing: null, error, outcomeUnknown: false }
+}
+
+/** The worker refused the decision, and the run goes on waiting for another. */
+function stillOpen(message: string): Patch | undefined {
+  if (!message.startsWith(SAFE_RUN_STILL_OPEN)) return undefined
+  return { phase: 'review', finishing: null, notice: message.slice(SAFE_RUN_STILL_OPEN.length) }
+}
+
+function failedCommit(message: string, nested: boolean): Patch {
+  if (mayHaveCommitted(message)) return nested ? lostWithTransaction : unknownCommit
+  const error = `Commit failed: ${message.replace(/\.$/, '')}. Nothing was saved.`
+  return { phase: 'failed', finishing: null, error }
+}
+
+const unknownCommit: Patch = {
+  phase: 'failed',
+  endReason: 'disconnect',
+  outcomeUnknown: true,
+  finishing: null,
+  error: COMMIT_UNKNOWN,
+}
+
+const lostWithTransaction: Patch = {
+  phase: 'rolledBack',
+  endReason: 'disconnect',
+  finishing: null,
+  error: NESTED_LOST,
+}
+
+function isLost(run: SafeRunState, { connectionState, connectionGen }: Session): boolean {
+  return connectionState !== 'connected' || connectionGen !== run.connectionGen
+}
+
+/** The transaction went with the connection, so there is nothing to ask the worker. */
+function endOfLostRun({ report, finishing }: SafeRunState): Patch {
+  if (report?.nested) return lostWithTransaction
+  const isCommitting = finishing === 'commit' || finishing === 'commitPartial'
+  return isCommitting ? unknownCommit : { ...lostWithTransaction, error: CONNECTION_CHANGED }
+}
+
+function resultOf({ kind, statement, affected, durationMs }: SafeRunBodyFields) {
+  const command = kind === 'cte' ? 'WITH' : kind.toUpperCase()
+  return { columns: [], rows: [], rowCount: affected, durationMs, command, sql: statement }
+}

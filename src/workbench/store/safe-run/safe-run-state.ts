@@ -1,0 +1,22 @@
+// The one Safe Run of the window: a change that ran and waits for the user to keep it or not.
+
+import type { SafeRunReport } from '../../../shared/safe-run/safe-run-records'
+
+export interface SafeRunState {
+  readonly tabId: string
+  readonly sql: string
+  readonly phase: 'running' | 'review' | 'finishing' | 'committed' | 'rolledBack' | 'failed'
+  readonly report: SafeRunReport | null
+  readonly error: string | null
+  readonly endReason: 'user' | 'timeout' | 'disconnect' | null
+  readonly outcomeUnknown: boolean // the connection dropped while the commit was on its way
+  readonly notice: string | null // why a decision was refused while the run stays open
+  readonly finishing: 'commit' | 'commitPartial' | 'undo' | 'rollback' | null
+  readonly connectionGen: number
+  readonly token: number // tells this run from earlier ones in late answers
+  readonly nudge: number // statements refused meanwhile
+}
+
+export function safeRunPending(run: SafeRunState | null): boolean {
+  return run?.phase === 'running' || run?.phase === 'review' || run?.phase === 'finishing'
+}

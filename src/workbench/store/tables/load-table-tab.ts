@@ -1,0 +1,219 @@
+// Reads what a table tab shows: one page of rows on the primary session, where the user's own changes are
+// visible, and the counts beside it, so that a long count holds nobody up.
+
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { QueryResult } from '../../../shared/results/query-result'
+import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
+import { ipc } from '../../base/ipc'
+import { binaryColumns } from './binary-columns'
+import { buildRlsCountSql } from './postgres-table-sql'
+import { findTable, tableColumns, tablePkNames } from './table-key'
+import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
+import { errorText } from '../../base/error-text'
+import { lookUp } from './look-up'
+import { patchTabById } from '../tabs/patch-tab'
+import { sendForTab } from '../query/primary-requests'
+import { CANCELLED_NOTE } from '../query/query-lifecycle'
+import type { Session, SessionGet, SessionSet } from '../session'
+import { widthsFor } from './table-column-state'
+import { claimTableRequest } from './table-requests'
+import { resultPatch } from '../query/tab-results'
+import type { WorkbenchTab } from '../tabs/workbench-tab'
+
+const LOOKUP_TIMEOUT_MS = 15_000
+
+interface TableTab extends WorkbenchTab {
+  readonly tableSchema: string
+  readonly tableName: string
+}
+
+/** Starts everything that a newly shown table needs. */
+export function loadTableTab(set: SessionSet, get: SessionGet, tabId: string): void {
+  void runTableDataQuery(set, get, tabId)
+  void runTableCountQuery(set, get, tabId)
+  if (engineCaps(get().activeConfig?.engine).pgExtras) void runRlsCount(set, get, tabId)
+}
+
+/** The rows first: the count may show that the page is past the end by now. */
+export async function reloadTableTab(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+): Promise<void> {
+  await runTableDataQuery(set, get, tabId)
+  void runTableCountQuery(set, get, tabId)
+}
+
+export async function runTableDataQuery(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+): Promise<void> {
+  const asked = findTableTab(get, tabId)
+  if (!asked) return
+  const isNewest = claimTableRequest(get, 'page', tabId)
+  const start = (sql: string) =>
+    patchTabById(set, tabId, {
+      queryRunState: 'running',
+      queryError: null,
+      queryErrorSql: null,
+      runStartedAt: Date.now(),
+      sql,
+    })
+
+  const { schema, columnSchemas } = get()
+  if (schema && !columnSchemas.has(asked.tableSchema)) {
+    start(asked.sql)
+    await get().ensureSchemaColumns(asked.tableSchema)
+    if (!isNewest()) return
+  }
+  const { sql, params } = pageQuery(get(), findTableTab(get, tabId) ?? asked)
+  start(sql)
+  try {
+    const result = await sendForTab(get, tabId, () =>
+      ipc.query.run(sql, params, { internal: true }),
+    )
+    if (!isNewest()) return
+    const tab = findTableTab(get, tabId) ?? asked
+    patchTabById(set, tabId, {
+      ...resultPatch([result], 0),
+      columnWidths: widthsFor(get(), tab, result.columns),
+      queryRunState: 'idle',
+      selectedCell: selectedAgain(
+        tab,
+        result,
+        tablePkNames(get().schema, tab.tableSchema, tab.tableName),
+      ),
+      selectedRows: new Set(),
+      queryNotices: [],
+    })
+  } catch (error) {
+    if (!isNewest()) return
+    const isCancelled = findTableTab(get, tabId)?.queryLifecycle.phase === 'cancelling'
+    patchTabById(set, tabId, {
+      queryError: isCancelled ? CANCELLED_NOTE : errorText(error),
+      queryErrorSql: sql,
+      queryRunState: 'idle',
+    })
+  }
+}
+
+/** Whoever saves or refreshes goes on where they were, as long as the same row is still there. */
+function selectedAgain(
+  { selectedCell, queryResult }: TableTab,
+  { columns, rows }: QueryResult,
+  pkNames: readonly string[],
+): TableTab['selectedCell'] {
+  const { row = -1, col = -1 } = selectedCell ?? {}
+  const before = queryResult?.rows[row]
+  const now = rows[row]
+  if (!before || !now || queryResult?.columns[col]?.name !== columns[col]?.name) return null
+  const keyBefore = pkValuesFromRow(queryResult.columns, before, pkNames)
+  const keyNow = pkValuesFromRow(columns, now, pkNames)
+  const isSame = keyBefore && keyNow && rowKeyOf(keyBefore) === rowKeyOf(keyNow)
+  return isSame ? selectedCell : null
+}
+
+export async function runTableCountQuery(
+  set: SessionSet,
+  get: SessionGet,
+  tabId: string,
+): Promise<void> {
+  const tab = findTableTab(get, tabId)
+  if (!tab) return
+  const isNewest = claimTableRequest(get, 'count', tabId)
+  const count = countQuery(get(), tab)
+  if (!count) {
+    const notCounted = { totalRowCount: null, totalRowCountIsEstimate: false, countLoading: false }
+    patchTabById(set, tabId, notCounted)
+    return
+  }
+  patchTabById(set, tabId, { countLoading: true })
+  try {
+    const total = firstNumber(await lookUp(get(), count.query, LOOKUP_TIMEOUT_MS))
+    if (!isNewest()) return
+    patchTabById(set, tabId, {
+      totalRowCount: total,
+      totalRowCountIsEstimate: count.isEstimate,
+      countLoading: false,
+    })
+    if (total === null || count.isEstimate) return
+    const { page, pageSize } = findTableTab(get, tabId) ?? tab
+    const lastPage = pageSize > 0 ? Math.max(0, Math.ceil(total / pageSize) - 1) : 0
+    if (page > lastPage) {
+      patchTabById(set, tabId, { page: lastPage })
+      void runTableDataQuery(set, get, tabId)
+    }
+  } catch {
+    if (isNewest()) patchTabById(set, tabId, { countLoading: false })
+  }
+}
+
+async function runRlsCount(set: SessionSet, get: SessionGet, tabId: string): Promise<void> {
+  const tab = findTableTab(get, tabId)
+  if (!tab) return
+  const { sql, params } = buildRlsCountSql(tab.tableSchema, tab.tableName)
+  try {
+    const result = await ipc.query.sideband(sql, params, { timeoutMs: LOOKUP_TIMEOUT_MS })
+    patchTabById(set, tabId, { rlsPolicyCount: firstNumber(result) ?? 0 })
+  } catch {
+    // Only a hint is missing.
+  }
+}
+
+function findTableTab(get: SessionGet, tabId: string): TableTab | undefined {
+  const tab = get().tabs.find(({ id }) => id === tabId)
+  return tab && isTableTab(tab) ? tab : undefined
+}
+
+function isTableTab(tab: WorkbenchTab): tab is TableTab {
+  return tab.kind === 'table' && !!tab.tableSchema && !!tab.tableName
+}
+
+function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
+  const { tableSchema, tableName, hiddenColumns, tableSort, filters, page, pageSize } = tab
+  const table = findTable(schema, tableSchema, tableName)
+  const primaryKey = tablePkNames(schema, tableSchema, tableName)
+  const target = { schema: tableSchema, table: tableName }
+  return buildDataSql({
+    ...target,
+    dialect: dialectFor(activeConfig?.engine),
+    binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
+    implicitKey: table?.implicitRowid,
+    allColumns: tableColumns(schema, tableSchema, tableName).map(({ name }) => name),
+    // Without its key a row could not be edited.
+    hiddenColumns: new Set([...hiddenColumns].filter((name) => !primaryKey.includes(name))),
+    sort: tableSort,
+    filters,
+    page,
+    pageSize,
+    primaryKey,
+    ctidFallback: primaryKey.length === 0 && table?.kind === 'table',
+  })
+}
+
+/** Undefined for what has no rows of its own: counting those could take as long as reading them. */
+function countQuery(
+  { schema, activeConfig, settings }: Session,
+  { tableSchema, tableName, filters }: TableTab,
+): { query: BuiltSql; isEstimate: boolean } | undefined {
+  const table = findTable(schema, tableSchema, tableName)
+  if (table?.kind === 'view' || table?.kind === 'foreign') return undefined
+  const dialect = dialectFor(activeConfig?.engine)
+  const threshold = settings.estimatedCountThreshold
+  const isLarge = threshold > 0 && (table?.rowCountEstimate ?? 0) >= threshold
+  if (isLarge && filters.length === 0 && table?.kind !== 'partitioned') {
+    const query = dialect.estimatedCount(tableSchema, tableName)
+    if (query) return { query, isEstimate: true }
+  }
+  const target = { schema: tableSchema, table: tableName }
+  const binary = binaryColumns(schema, activeConfig?.engine, target)
+  const query = buildCountSql({ ...target, dialect, binaryColumns: binary, filters })
+  return { query, isEstimate: false }
+}
+
+function firstNumber({ rows }: QueryResult): number | null {
+  const number = Number(rows[0]?.[0] ?? 0)
+  return Number.isFinite(number) ? number : null
+}

@@ -1,0 +1,125 @@
+// Statements on a single row, found by its key: what staged edits become when they are saved.
+
+import { guardPredicate, planGuard, type EditGuard } from '../../../shared/edits/edit-guard'
+import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import { bytesLiteral } from './binary-columns'
+import { addTo, type BuiltSql } from './table-page-sql'
+
+type ColumnValues = Readonly<Record<string, unknown>>
+
+/** A column of SQLite takes values of any kind, and their texts do not tell 5 from '5'. */
+export interface StoredValue {
+  readonly text: string | null
+  readonly storage?: 'null' | 'integer' | 'real' | 'text' | 'blob' | undefined
+}
+
+interface TableRef {
+  readonly dialect?: SqlDialect
+  readonly schema: string
+  readonly table: string
+  readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
+  readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
+}
+
+/** Gives a column's value as it stands in the statement, which is nearly always a placeholder. */
+type WriteValue = (column: string, value: unknown) => string
+
+interface RowRef extends TableRef {
+  readonly pkValues: ColumnValues
+}
+
+interface GuardedRowRef extends RowRef {
+  readonly guards?: readonly EditGuard[] // old values that the row must still have
+}
+
+export function buildUpdateSql(row: GuardedRowRef & { readonly set: ColumnValues }): BuiltSql {
+  if (Object.keys(row.set).length === 0) throw new Error('nothing to update')
+  return build(row, (target, write, dialect) => {
+    const assignments = Object.entries(row.set).map(
+      ([column, value]) => `${dialect.quoteIdent(column)} = ${write(column, value)}`,
+    )
+    const where = whereRow(row, 'update', write, dialect)
+    return `UPDATE ${target} SET ${assignments.join(', ')} ${where}`
+  })
+}
+
+export function buildInsertSql(row: TableRef & { readonly values: ColumnValues }): BuiltSql {
+  const columns = Object.keys(row.values)
+  if (columns.length === 0) throw new Error('nothing to insert')
+  return build(row, (target, write, { quoteIdent }) => {
+    const values = columns.map((column) => write(column, row.values[column]))
+    return `INSERT INTO ${target} (${columns.map(quoteIdent).join(', ')}) VALUES (${values.join(', ')})`
+  })
+}
+
+export function buildDeleteSql(row: GuardedRowRef): BuiltSql {
+  return build(
+    row,
+    (target, write, dialect) => `DELETE FROM ${target} ${whereRow(row, 'delete', write, dialect)}`,
+  )
+}
+
+/** Two rows would mean that the key does not name one. `currentRead` sees what others have committed. */
+export function buildRowLookupSql(
+  row: RowRef & { readonly currentRead?: boolean; readonly select?: readonly string[] },
+): BuiltSql {
+  return build(row, (target, write, dialect) => {
+    const lock = row.currentRead && dialect.engine === 'mysql' ? ' LOCK IN SHARE MODE' : ''
+    const columns = row.select?.join(', ') || '*'
+    return `SELECT ${columns} FROM ${target} ${whereRow(row, 'look up', write, dialect)} LIMIT 2${lock}`
+  })
+}
+
+function build(
+  { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, copied }: TableRef,
+  compose: (target: string, write: WriteValue, dialect: SqlDialect) => string,
+): BuiltSql {
+  const params: unknown[] = []
+  const add = addTo(params)
+  const write: WriteValue = (column, value) => {
+    const { text, storage } = copied?.[column] ?? {}
+    if (storage && text === value) {
+      if (storage === 'integer') return `CAST(${add(text)} AS INTEGER)`
+      if (storage === 'real') return `CAST(${add(text?.replace('Infinity', '9e999'))} AS REAL)`
+      return (storage === 'blob' && bytesLiteral(dialect.engine, text)) || add(text)
+    }
+    if (!binaryColumns?.has(column)) return add(value)
+    return bytesLiteral(dialect.engine, value) ?? numberLiteral(dialect.engine, value) ?? add(value)
+  }
+  return { sql: compose(dialect.qualify(schema, table), write, dialect), params }
+}
+
+/**
+ * A column of SQLite that was declared without a type keeps what it gets: the text 5 would be stored there
+ * instead of the number, and would find no row whose key is that number.
+ */
+function numberLiteral(engine: string, value: unknown): string | undefined {
+  if (engine !== 'sqlite' || typeof value !== 'string') return undefined
+  const isInteger = /^(?:0|-?[1-9]\d{0,17})$/.test(value)
+  const isDecimal = /^-?\d+\.\d+$/.test(value) && String(Number(value)) === value
+  return isInteger || isDecimal ? value : undefined
+}
+
+function whereRow(
+  { pkValues, guards = [] }: GuardedRowRef,
+  verb: string,
+  write: WriteValue,
+  dialect: SqlDialect,
+): string {
+  const conditions = Object.entries(pkValues).map(([column, value]) => {
+    const name = dialect.quoteIdent(column)
+    // SQLite lets NULL into a key.
+    return value === null ? `${name} IS NULL` : `${name} = ${write(column, value)}`
+  })
+  if (conditions.length === 0) {
+    throw new Error(`cannot ${verb} a row without primary-key columns`)
+  }
+  for (const guard of guards) {
+    const { column, value } = guard
+    const plan = planGuard(dialect.engine, guard)
+    if (plan !== 'skip') {
+      conditions.push(guardPredicate(dialect, column, plan, write(column, value)))
+    }
+  }
+  return `WHERE ${conditions.join(' AND ')}`
+}

@@ -1,0 +1,29 @@
+// Which columns find one row of a table?
+
+import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+
+/** The primary key, else the row id that SQLite gives such a table; empty when there is neither. */
+export function tablePkNames(schema: SchemaInfo | null, name: string, table: string): string[] {
+  const keys = tableColumns(schema, name, table).filter(({ isPrimaryKey }) => isPrimaryKey)
+  if (keys.length > 0) return keys.map((column) => column.name)
+  const rowId = findTable(schema, name, table)?.implicitRowid
+  return rowId === undefined ? [] : [rowId]
+}
+
+export function findTable(
+  schema: SchemaInfo | null,
+  name: string,
+  table: string,
+): SchemaTable | undefined {
+  return schema?.tables.find((entry) => entry.schema === name && entry.name === table)
+}
+
+/** In their order in the table; empty while they are not loaded. */
+export function tableColumns(
+  schema: SchemaInfo | null,
+  name: string,
+  table: string,
+): SchemaColumn[] {
+  const columns = schema?.columns.filter((entry) => entry.schema === name && entry.table === table)
+  return (columns ?? []).sort((a, b) => a.ordinal - b.ordinal)
+}

@@ -1,0 +1,193 @@
+// The queries behind a table tab: a page of its rows, how many there are, and the values of a column.
+// Values always travel as parameters, written $1, $2, … for every engine.
+
+import {
+  POSTGRES_DIALECT,
+  type LikeOperator,
+  type SqlDialect,
+} from '../../../shared/engines/sql-dialect'
+import type { TableFilter, TableSort } from '../tabs/workbench-tab'
+import { bytesLiteral } from './binary-columns'
+import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
+
+export interface BuiltSql {
+  readonly sql: string
+  readonly params: unknown[]
+}
+
+/** Notes a value and gives its placeholder. */
+export type AddParam = (value: unknown) => string
+
+interface TableRef {
+  readonly dialect?: SqlDialect
+  readonly schema: string
+  readonly table: string
+  readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
+}
+
+export interface PageQuery extends TableRef, RowOrder {
+  readonly implicitKey?: string | undefined // the row id of a SQLite table without a key
+  readonly allColumns: readonly string[]
+  readonly hiddenColumns: ReadonlySet<string>
+  readonly filters: readonly TableFilter[]
+  readonly page: number // from 0
+  readonly pageSize: number
+  readonly unpaged?: boolean
+}
+
+export interface RowOrder {
+  readonly sort: readonly TableSort[]
+  readonly primaryKey?: readonly string[]
+  readonly ctidFallback?: boolean // the table has no key, and its rows do have a place
+}
+
+export function buildDataSql(query: PageQuery): BuiltSql {
+  const { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, implicitKey, filters } = query
+  const params: unknown[] = []
+  const columns = selectList(query, dialect)
+  const rowId = implicitKey === undefined ? '' : `${dialect.quoteIdent(implicitKey)}, `
+  const limit = Math.max(1, query.pageSize)
+  const lines = [
+    `SELECT ${rowId}${columns} FROM ${dialect.qualify(schema, table)}`,
+    whereLine(filters, params, dialect, binaryColumns),
+    buildOrderBy(query, dialect),
+    query.unpaged ? '' : `LIMIT ${limit} OFFSET ${Math.max(0, query.page * query.pageSize)}`,
+  ]
+  return { sql: lines.filter((line) => line !== '').join('\n'), params }
+}
+
+export function buildCountSql({
+  dialect = POSTGRES_DIALECT,
+  schema,
+  table,
+  binaryColumns,
+  filters,
+}: TableRef & { readonly filters: readonly TableFilter[] }): BuiltSql {
+  const params: unknown[] = []
+  const where = whereLine(filters, params, dialect, binaryColumns)
+  const sql = `SELECT COUNT(*) FROM ${dialect.qualify(schema, table)}`
+  return { sql: where ? `${sql}\n${where}` : sql, params }
+}
+
+/** Ends with the key, or pages would overlap wherever the sorted values are equal. */
+export function buildOrderBy(
+  { sort, primaryKey = [], ctidFallback }: RowOrder,
+  dialect: SqlDialect = POSTGRES_DIALECT,
+): string {
+  const terms = sort.map(
+    ({ column, direction }) =>
+      `${dialect.quoteIdent(column)} ${direction === 'asc' ? 'ASC' : 'DESC'}`,
+  )
+  const sorted = new Set(sort.map(({ column }) => column))
+  for (const column of primaryKey) {
+    if (!sorted.has(column)) terms.push(`${dialect.quoteIdent(column)} ASC`)
+  }
+  if (primaryKey.length === 0 && ctidFallback && dialect.rowLocator) terms.push(dialect.rowLocator)
+  return terms.length > 0 ? `ORDER BY ${terms.join(', ')}` : ''
+}
+
+/** A filter that says nothing yet, such as one without a value, is left out. */
+export function buildFilterClauses(
+  filters: readonly TableFilter[],
+  add: AddParam,
+  dialect: SqlDialect = POSTGRES_DIALECT,
+  binaryColumns?: ReadonlySet<string>,
+): string[] {
+  return filters
+    .filter(({ enabled }) => enabled !== false)
+    .map((filter) => filterClause(filter, add, dialect, binaryColumns?.has(filter.column)))
+    .filter((clause) => clause !== undefined)
+}
+
+export function addTo(params: unknown[]): AddParam {
+  return (value) => `$${params.push(value)}`
+}
+
+export const DISTINCT_SAMPLE_ROWS = 5_000
+export const DISTINCT_SAMPLE_VALUES = 500
+
+/** The values of a column that its first rows hold, as texts. */
+export function buildDistinctValuesSql(
+  { dialect = POSTGRES_DIALECT, schema, table }: TableRef,
+  column: string,
+): BuiltSql {
+  const name = dialect.quoteIdent(column)
+  const sample = [
+    `SELECT ${dialect.textCast(name)} AS v`,
+    `FROM ${dialect.qualify(schema, table)}`,
+    `WHERE ${name} IS NOT NULL`,
+    `LIMIT ${DISTINCT_SAMPLE_ROWS}`,
+  ].join('\n  ')
+  const sql = `SELECT DISTINCT v FROM (\n  ${sample}\n) s\nORDER BY v\nLIMIT ${DISTINCT_SAMPLE_VALUES}`
+  return { sql, params: [] }
+}
+
+function selectList({ allColumns, hiddenColumns }: PageQuery, dialect: SqlDialect): string {
+  const shown = allColumns.filter((column) => !hiddenColumns.has(column))
+  const isPartial = shown.length > 0 && shown.length < allColumns.length
+  return isPartial ? shown.map(dialect.quoteIdent).join(', ') : '*'
+}
+
+function whereLine(
+  filters: readonly TableFilter[],
+  params: unknown[],
+  dialect: SqlDialect,
+  binaryColumns: ReadonlySet<string> | undefined,
+): string {
+  const clauses = buildFilterClauses(filters, addTo(params), dialect, binaryColumns)
+  return clauses.length > 0 ? `WHERE ${clauses.join(' AND ')}` : ''
+}
+
+function filterClause(
+  { column, op, value }: TableFilter,
+  add: AddParam,
+  dialect: SqlDialect,
+  isBinary = false,
+): string | undefined {
+  const name = dialect.quoteIdent(column)
+  if (op === 'IS NULL' || op === 'IS NOT NULL') return `${name} ${op}`
+  if (!value.trim()) return undefined
+  const operand = (text: string) =>
+    (isBinary ? bytesLiteral(dialect.engine, text) : undefined) ??
+    comparable(text, add(text), dialect)
+  switch (op) {
+    case 'LIKE':
+    case 'ILIKE':
+    case 'NOT LIKE':
+    case 'NOT ILIKE':
+      return likeClause(name, op, value, add, dialect)
+    case 'IN':
+    case 'NOT IN': {
+      const items = splitFilterList(value).map(operand)
+      return items.length > 0 ? `${name} ${op} (${items.join(', ')})` : undefined
+    }
+    case 'BETWEEN': {
+      const bounds = betweenBounds(value)?.map(operand)
+      return bounds && `${name} BETWEEN ${bounds.join(' AND ')}`
+    }
+    default:
+      return `${name} ${op} ${operand(value)}`
+  }
+}
+
+function likeClause(
+  name: string,
+  operator: LikeOperator,
+  value: string,
+  add: AddParam,
+  dialect: SqlDialect,
+): string {
+  return dialect.likePredicate(name, operator, add(`%${escapeLikePattern(value)}%`))
+}
+
+/**
+ * For SQLite every number is less than every text, and the columns of a view have no type that would
+ * turn the text into a number. The plus sign leaves the result untyped, so that a column of texts is
+ * still compared with a text.
+ */
+function comparable(text: string, placeholder: string, { engine }: SqlDialect): string {
+  if (engine !== 'sqlite') return placeholder
+  if (/^(?:0|-?[1-9]\d{0,17})$/.test(text)) return `+CAST(${placeholder} AS INTEGER)`
+  if (/^-?(?:0|[1-9]\d{0,8})\.\d{0,5}[1-9]$/.test(text)) return `+CAST(${placeholder} AS REAL)`
+  return placeholder
+}

@@ -1,0 +1,27 @@
+// Which answer may still change a table tab? Paging quickly sends one query after the other, and only the
+// answer to the newest of each kind is shown, if its tab and its connection are still there.
+
+import type { SessionGet } from '../session'
+
+let lastRequest = 0
+const newest = { page: new Map<string, number>(), count: new Map<string, number>() } // by tab id
+
+/** Gives what tells whether this request is still the newest of its kind for the tab. */
+export function claimTableRequest(
+  get: SessionGet,
+  kind: keyof typeof newest,
+  tabId: string,
+): () => boolean {
+  const request = ++lastRequest
+  newest[kind].set(tabId, request)
+  const { activeConfig } = get()
+  return () =>
+    newest[kind].get(tabId) === request &&
+    get().activeConfig === activeConfig &&
+    get().tabs.some(({ id }) => id === tabId)
+}
+
+/** The answer that is on its way will not be shown. */
+export function dropPageRequest(tabId: string): void {
+  newest.page.delete(tabId)
+}

@@ -1,0 +1,95 @@
+// Which tabs does the user see after connecting? Those of the connection: as they still stand, as a crash
+// left them, or as they were stored. Tabs of another connection that storage could not bring back wait in
+// the page until that connection is opened again.
+
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { notifyRecoveryRestored, takeRecoveryFor, targetOf } from '../recovery/pending-recoveries'
+import { restoreEdits } from '../recovery/restore-edits'
+import { activeTab, patchedTab } from './patch-tab'
+import { parsePersistedTabs, restoreTabs } from './persisted-tab-strip'
+import type { Session, SessionGet, SessionSet } from '../session'
+import {
+  flushPersistedTabs,
+  loadPersistedTabs,
+  stripOwner,
+  tabsAtRisk,
+  takeRestoreRequest,
+} from './tab-persistence'
+import { rememberedColumns } from '../tables/table-column-state'
+import { createEmptyTab, type WorkbenchTab } from './workbench-tab'
+
+export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
+  flushPersistedTabs()
+  const session = get()
+  const { activeConfig, settings, connectionGen } = session
+  if (!activeConfig) return
+  const { id, engine } = activeConfig
+  if (id === session.tabsConnectionId) {
+    if (activeTab(session)?.kind === 'table') session.setActiveTab(session.activeTabId)
+    return
+  }
+
+  const pageSize = settings.defaultPageSize
+  const speaksSql = engineCaps(engine).sql
+  const mayRestore = takeRestoreRequest(id) || settings.restoreWorkspace
+  const journal = speaksSql ? takeRecoveryFor(id, targetOf(activeConfig)) : undefined
+  const { tabsSetAside, returning, staying } = setAside(session, id)
+  const strip =
+    parsePersistedTabs(journal?.strip) ??
+    (speaksSql && mayRestore ? loadPersistedTabs(id) : undefined)
+  const restored = returning ?? (strip && restoreTabs(strip, pageSize))
+  const edits = journal && restoreEdits(journal, restored?.tabs ?? [], connectionGen, pageSize)
+
+  const brought = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
+  if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
+    // Nobody else's tabs. The first was made before the settings were read.
+    const tabs = session.tabs.map((tab) => (tab.queryResult ? tab : { ...tab, pageSize }))
+    set({ tabsConnectionId: id, tabs, tabsSetAside })
+    return
+  }
+
+  const others = [...brought.map((tab) => withColumns(session, tab)), ...staying]
+  const tabs = restored || staying.length > 0 ? others : [createEmptyTab(pageSize), ...others]
+  const activeTabId = tabs.find((tab) => tab.id === restored?.activeTabId)?.id ?? tabs[0]?.id ?? ''
+  set(({ pendingEditsByTab }) => ({
+    tabs,
+    activeTabId,
+    tabsConnectionId: id,
+    tabStripStored: true,
+    tabsSetAside,
+    ...(edits && { pendingEditsByTab: new Map([...pendingEditsByTab, ...edits.byTab]) }),
+  }))
+  flushPersistedTabs() // whether they are safe must be known before the window can close
+  get().setActiveTab(activeTabId)
+  if (journal && (restored || edits?.newTabs.length)) {
+    notifyRecoveryRestored({ journal, tabs: tabs.length, edits: journal.edits.length })
+  }
+}
+
+/** What was typed into tabs that belong to no connection goes along to the next one. */
+function setAside(session: Session, nextId: string) {
+  const { tabs, activeTabId, tabStripStored, settings } = session
+  const owner = stripOwner(session)
+  const atRisk = tabsAtRisk(session)
+  // The whole strip, so that it returns in its order and with its panes.
+  const kept = settings.restoreWorkspace ? tabs : atRisk
+  const tabsSetAside = new Map(session.tabsSetAside)
+  if (owner !== null && kept.length > 0 && (atRisk.length > 0 || !tabStripStored)) {
+    tabsSetAside.set(owner, { tabs: kept, activeTabId, unsavedCount: atRisk.length })
+  }
+  const returning = tabsSetAside.get(nextId)
+  tabsSetAside.delete(nextId)
+  return { tabsSetAside, returning, staying: owner === null ? atRisk : [] }
+}
+
+/** A tab that forgot which columns were hidden would soon save that as the user's wish. */
+function withColumns(session: Session, tab: WorkbenchTab): WorkbenchTab {
+  const { tableSchema, tableName } = tab
+  if (!tableSchema || !tableName) return tab
+  return patchedTab(tab, rememberedColumns(session, tableSchema, tableName))
+}
+
+/** A single empty editor, as the window opens with. */
+function isPristine([tab, ...others]: readonly WorkbenchTab[]): boolean {
+  return others.length === 0 && tab?.kind === 'sql' && !tab.sql.trim() && !tab.queryResult
+}

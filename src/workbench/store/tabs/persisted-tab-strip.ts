@@ -1,0 +1,131 @@
+// The tabs of a connection as a document that outlives the page: what is written of them, and how they
+// come back. Results, run states and selections stay behind.
+
+import { z } from 'zod'
+import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
+import {
+  createEmptyTab,
+  createTableTab,
+  type TabViewMode,
+  type WorkbenchTab,
+} from './workbench-tab'
+
+/** A longer SQL text would take a tenth of all that the page may store. */
+export const MAX_SQL_CHARS = 512 * 1024
+
+const viewModes: readonly TabViewMode[] = ['data', 'structure', 'definition']
+
+// A tab comes back if its text or its table does; of the rest, what cannot be read takes its default.
+const PersistedTab = z.discriminatedUnion('kind', [
+  z.object({
+    kind: z.literal('sql'),
+    title: z.string(),
+    sql: z.string(),
+    cleanSql: z.string().optional().catch(undefined),
+    fileName: z.string().optional().catch(undefined),
+  }),
+  z.object({
+    kind: z.literal('table'),
+    title: z.string(),
+    tableSchema: z.string(),
+    tableName: z.string(),
+    filters: z.array(SavedTableFilter).catch([]),
+    tableSort: z.array(SavedTableSort).catch([]),
+    viewMode: z.enum(viewModes).catch('data'),
+    pageSize: z.int().min(1).optional().catch(undefined),
+  }),
+])
+export type PersistedTab = z.infer<typeof PersistedTab>
+
+const Strip = z.object({
+  v: z.literal(1),
+  activeIndex: z.int().catch(0),
+  tabs: z.array(z.unknown()),
+})
+
+export interface PersistedTabStrip {
+  readonly v: 1
+  readonly activeIndex: number
+  readonly tabs: readonly PersistedTab[]
+}
+
+/** Whether the stored strip can hold this tab. */
+export function isPersistable(tab: WorkbenchTab, maxSqlChars = MAX_SQL_CHARS): boolean {
+  if (tab.kind === 'sql') return tab.sql.length <= maxSqlChars
+  return tab.kind === 'table' && !!tab.tableSchema && !!tab.tableName
+}
+
+export function serializeTabs(
+  tabs: readonly WorkbenchTab[],
+  activeTabId: string,
+): PersistedTabStrip {
+  return serializeTabsIndexed(tabs, activeTabId).data
+}
+
+/** `indexById` tells where in the document each written tab stands. */
+export function serializeTabsIndexed(
+  tabs: readonly WorkbenchTab[],
+  activeTabId: string,
+  maxSqlChars = MAX_SQL_CHARS,
+): { data: PersistedTabStrip; indexById: ReadonlyMap<string, number> } {
+  const written = tabs.filter((tab) => isPersistable(tab, maxSqlChars))
+  const indexById = new Map(written.map(({ id }, index) => [id, index]))
+  const activeIndex = indexById.get(activeTabId) ?? 0
+  return { data: { v: 1, activeIndex, tabs: written.map(persistedTab) }, indexById }
+}
+
+export function isValidPersistedTab(entry: unknown): boolean {
+  return PersistedTab.safeParse(entry).success
+}
+
+/** Undefined when no tab can be read. */
+export function parsePersistedTabs(document: unknown): PersistedTabStrip | undefined {
+  const strip = Strip.safeParse(document).data
+  if (!strip) return undefined
+  const entries = strip.tabs.map((entry) => PersistedTab.safeParse(entry).data)
+  const tabs = entries.filter((entry) => entry !== undefined)
+  if (tabs.length === 0) return undefined
+  const active = entries[strip.activeIndex]
+  return { v: 1, activeIndex: active ? tabs.indexOf(active) : 0, tabs }
+}
+
+/** The same tabs with new ids, in the same order. */
+export function restoreTabs(
+  { tabs, activeIndex }: PersistedTabStrip,
+  defaultPageSize: number,
+): { tabs: WorkbenchTab[]; activeTabId: string | undefined } {
+  const restored = tabs.map((entry) => restoredTab(entry, defaultPageSize))
+  return { tabs: restored, activeTabId: (restored[activeIndex] ?? restored[0])?.id }
+}
+
+function persistedTab(tab: WorkbenchTab): PersistedTab {
+  const { title, sql, cleanSql, fileName, tableSchema, tableName } = tab
+  if (tab.kind === 'sql') {
+    return { kind: 'sql', title, sql, ...(cleanSql && { cleanSql }), ...(fileName && { fileName }) }
+  }
+  return {
+    kind: 'table',
+    title,
+    tableSchema: tableSchema ?? '',
+    tableName: tableName ?? '',
+    filters: [...tab.filters],
+    tableSort: [...tab.tableSort],
+    viewMode: tab.viewMode,
+    pageSize: tab.pageSize,
+  }
+}
+
+function restoredTab(entry: PersistedTab, defaultPageSize: number): WorkbenchTab {
+  if (entry.kind === 'sql') {
+    const { title, sql, cleanSql = '', fileName } = entry
+    return {
+      ...createEmptyTab(defaultPageSize, title),
+      sql,
+      cleanSql,
+      ...(fileName && { fileName }),
+    }
+  }
+  const { title, tableSchema, tableName, filters, tableSort, viewMode, pageSize } = entry
+  const tab = createTableTab(pageSize ?? defaultPageSize, tableSchema, tableName)
+  return { ...tab, title: title || tab.title, filters, tableSort, viewMode }
+}

@@ -1,0 +1,213 @@
+// The tabs of the window: opening, closing, ordering and activating them.
+
+import { editsOf, withoutTabEdits } from '../edits/edits-by-tab'
+import { ipc } from '../../base/ipc'
+import { DEFAULT_SETTINGS } from '../default-settings'
+import { isTabDirty } from './is-tab-dirty'
+import { loadTableTab } from '../tables/load-table-tab'
+import { patchTabById } from './patch-tab'
+import { executingTabId } from '../query/primary-requests'
+import type { SessionGet, SliceOf, TabsSlice } from '../session'
+import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
+import { useWorkbench } from '../use-workbench'
+import { createEmptyTab, createTableTab, type TabPatch, type WorkbenchTab } from './workbench-tab'
+
+export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
+  const initialTab = createEmptyTab(DEFAULT_SETTINGS.defaultPageSize)
+  const pageSize = () => get().settings.defaultPageSize
+
+  function appendSqlTab(tab: WorkbenchTab): void {
+    set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id, canvasMode: 'database' }))
+    useWorkbench.getState().showEditor()
+  }
+
+  function activateOrAppend(isWanted: (tab: WorkbenchTab) => boolean, make: () => WorkbenchTab) {
+    const open = get().tabs.find(isWanted)
+    const tab = open ?? make()
+    set(({ tabs }) => ({ tabs: open ? tabs : [...tabs, tab], activeTabId: tab.id }))
+  }
+
+  function loadIfUnloaded(id: string): void {
+    const { tabs, connectionState, schema, schemaLoading, ensureSchemaColumns } = get()
+    const tab = tabs.find((candidate) => candidate.id === id)
+    if (tab?.kind !== 'table' || connectionState !== 'connected') return
+    if (tab.queryResult || tab.queryError || tab.queryRunState === 'running') return
+    if (!schema && schemaLoading) {
+      // How rows are read and counted depends on the table's kind, size and key.
+      const stop = store.subscribe((session) => {
+        if (!session.schema && session.schemaLoading) return
+        stop()
+        queueMicrotask(() => loadIfUnloaded(id)) // when the change that ends the wait is whole
+      })
+      return
+    }
+    if (tab.tableSchema) void ensureSchemaColumns(tab.tableSchema)
+    loadTableTab(set, get, id)
+  }
+
+  return {
+    tabs: [initialTab],
+    activeTabId: initialTab.id,
+    tabsConnectionId: null,
+    tabStripStored: true,
+    tabsSetAside: new Map(),
+    closeTabsRequest: null,
+
+    addTab() {
+      appendSqlTab(createEmptyTab(pageSize(), nextSqlTabTitle(get().tabs)))
+    },
+
+    openSqlInNewTab(sql, { title, clean, fileName } = {}) {
+      const tab: WorkbenchTab = {
+        ...createEmptyTab(pageSize(), title ?? nextSqlTabTitle(get().tabs)),
+        sql,
+        cleanSql: clean ? sql : '',
+        ...(fileName && { fileName }),
+      }
+      appendSqlTab(tab)
+      return tab.id
+    },
+
+    openErDiagram({ schema = 'public', tables = [] }) {
+      const erScopeKey = tables.length > 0 ? [...tables].sort().join(',') : schema
+      const scope = tables.length > 0 ? `${tables.length} tables` : schema
+      activateOrAppend(
+        (tab) => tab.kind === 'er-diagram' && tab.erScopeKey === erScopeKey,
+        () => ({
+          ...createEmptyTab(pageSize(), `Diagram · ${scope}`),
+          kind: 'er-diagram',
+          erScope: { schema, tables },
+          erScopeKey,
+        }),
+      )
+    },
+
+    openPgListen() {
+      activateOrAppend(
+        (tab) => tab.kind === 'pg-listen',
+        () => ({ ...createEmptyTab(pageSize(), 'Notifications'), kind: 'pg-listen' }),
+      )
+    },
+
+    closeTab: (id) => get().closeTabsNow([id]),
+
+    closeTabsNow(ids) {
+      const { tabs, activeTabId, pendingEditsByTab } = get()
+      const closing = tabs.filter((tab) => ids.includes(tab.id))
+      if (closing.length === 0) return
+      stopRuns(get, closing)
+
+      const remaining = tabs.filter((tab) => !closing.includes(tab))
+      const pendingEdits = withoutTabEdits(
+        pendingEditsByTab,
+        closing.map(({ id }) => id),
+      )
+      if (remaining.length === 0) {
+        const tab = createEmptyTab(pageSize())
+        set({
+          tabs: [tab],
+          activeTabId: tab.id,
+          closeTabsRequest: null,
+          pendingEditsByTab: pendingEdits,
+        })
+        return
+      }
+      const active = tabs.findIndex((tab) => tab.id === activeTabId)
+      const isOpen = (tab: WorkbenchTab) => !closing.includes(tab)
+      const next = tabs.slice(active).find(isOpen) ?? tabs.slice(0, active).findLast(isOpen)
+      set({
+        tabs: remaining,
+        activeTabId: next?.id ?? activeTabId,
+        pendingEditsByTab: pendingEdits,
+      })
+    },
+
+    requestCloseTabs(ids) {
+      const { tabs, pendingEditsByTab } = get()
+      const asked = tabs.filter((tab) => ids.includes(tab.id))
+      const editsIn = ({ id }: WorkbenchTab) => editsOf(pendingEditsByTab, id).length
+      const atRisk = asked.filter((tab) => isTabDirty(tab) || editsIn(tab) > 0)
+      if (atRisk.length === 0) {
+        get().closeTabsNow(ids)
+        return
+      }
+      const editCount = atRisk.reduce((sum, tab) => sum + editsIn(tab), 0)
+      const dirtyTitles = atRisk.map(({ title }) => title)
+      set({ closeTabsRequest: { ids, dirtyTitles, ...(editCount > 0 && { editCount }) } })
+    },
+
+    confirmCloseTabs() {
+      const ids = get().closeTabsRequest?.ids ?? []
+      set({ closeTabsRequest: null })
+      get().closeTabsNow(ids)
+    },
+
+    cancelCloseTabs: () => set({ closeTabsRequest: null }),
+
+    duplicateTab(id) {
+      const { tabs } = get()
+      const index = tabs.findIndex((tab) => tab.id === id)
+      const copy = tabs[index] && copyOf(tabs[index], tabs)
+      if (!copy) return
+      set({ tabs: tabs.toSpliced(index + 1, 0, copy), activeTabId: copy.id })
+      if (copy.kind === 'table') loadTableTab(set, get, copy.id)
+    },
+
+    renameTab(id, title) {
+      const trimmed = title.trim()
+      if (trimmed) patchTabById(set, id, { title: trimmed, preview: false })
+    },
+
+    renameActiveTab: (title) => get().renameTab(get().activeTabId, title),
+
+    pinTab(id) {
+      if (get().tabs.find((tab) => tab.id === id)?.preview)
+        patchTabById(set, id, { preview: false })
+    },
+
+    moveTab(id, index) {
+      set(({ tabs }) => {
+        const tab = tabs.find((candidate) => candidate.id === id)
+        if (!tab) return {}
+        const others = tabs.filter((other) => other !== tab)
+        return { tabs: others.toSpliced(Math.max(0, index), 0, tab) }
+      })
+    },
+
+    markTabClean(id, { title, fileName, sql } = {}) {
+      const tab = get().tabs.find((candidate) => candidate.id === id)
+      if (!tab) return
+      const names: TabPatch = { ...(title && { title }), ...(fileName && { fileName }) }
+      patchTabById(set, id, { cleanSql: sql ?? tab.sql, ...names })
+    },
+
+    setActiveTab(id) {
+      if (!get().tabs.some((tab) => tab.id === id)) return
+      set({ activeTabId: id })
+      loadIfUnloaded(id)
+    },
+
+    setTabViewMode: (viewMode) => patchTabById(set, get().activeTabId, { viewMode }),
+  }
+}
+
+function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchTab | undefined {
+  const title = duplicateTitle(source.title, tabs)
+  if (source.kind === 'sql') {
+    return { ...createEmptyTab(source.pageSize, title), sql: source.sql }
+  }
+  if (source.kind !== 'table' || !source.tableSchema || !source.tableName) return undefined
+  const { filters, tableSort, hiddenColumns, stickyColumns, columnWidths, viewMode, page } = source
+  return {
+    ...createTableTab(source.pageSize, source.tableSchema, source.tableName),
+    ...{ title, filters, tableSort, hiddenColumns, stickyColumns, columnWidths, viewMode, page },
+  }
+}
+
+// Nobody waits for the answers: the tabs that would show them are gone.
+function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
+  const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
+  const executing = executingTabId(get)
+  if (running.some(({ id }) => id === executing)) ipc.query.cancel().catch(() => {})
+  if (running.some((tab) => tab.queryLifecycle.aux)) ipc.query.cancelAux().catch(() => {})
+}

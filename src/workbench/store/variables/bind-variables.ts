@@ -1,0 +1,110 @@
+// Puts the values of query variables into a statement: as parameters, so that a value can never become
+// SQL, or written into the text where the server or the user has to read the statement as a whole.
+
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import type { SavedVariableValue } from '../../../shared/settings/variable-values'
+import { findVariables, hasPositionalParams, listVariables } from './find-variables'
+import { validateVariableValue, type VariableValues } from './variable-value'
+
+export interface BoundStatement {
+  readonly sql: string
+  readonly params: readonly (string | null)[]
+  readonly paramNames: readonly string[] // the variable behind each parameter
+}
+
+/** The first thing that keeps the text from running, for the user; null when nothing does. */
+export function variableProblem(
+  sql: string,
+  values: VariableValues,
+  engine?: string | null,
+): string | null {
+  const names = listVariables(sql, engine)
+  if (names.length > 0 && hasPositionalParams(sql, engine)) {
+    return 'This statement uses $1-style parameters; variables cannot be mixed with them.'
+  }
+  const given = names.filter((name) => Object.hasOwn(values, name))
+  for (const name of given) {
+    const problem = validateVariableValue(values[name]!)
+    if (problem) return `:${name} — ${problem}`
+  }
+  const missing = names.filter((name) => !given.includes(name))
+  return missing.length > 0 ? `Fill in ${missing.map((name) => `:${name}`).join(', ')} first` : null
+}
+
+/** For values without a problem. `isInline` tells whose value is written into the text. */
+export function bindVariables(
+  sql: string,
+  values: VariableValues,
+  engine: string | null | undefined,
+  isInline: (name: string) => boolean,
+): BoundStatement {
+  const params: (string | null)[] = []
+  const paramNames: string[] = []
+  let bound = ''
+  let copied = 0
+  for (const { name, start, end } of findVariables(sql, engine)) {
+    const value = values[name]!
+    bound += sql.slice(copied, start)
+    copied = end
+    if (engine === 'mysql' && isRowCount(bound, value)) {
+      bound += value.value.trim()
+      continue
+    }
+    if (value.mode === 'raw' || isInline(name)) {
+      const text = value.mode === 'raw' ? value.value.trim() : sqlLiteral(value, engine)
+      // A cast binds before the sign does.
+      const isCast = value.mode === 'number' && /^[+-]/.test(text) && sql.startsWith('::', end)
+      if (isCast) bound += `(${text})`
+      else bound += joinsOperator(bound.at(-1), text) ? ` ${text}` : text
+      continue
+    }
+    if (!paramNames.includes(name)) {
+      paramNames.push(name)
+      params.push(paramText(value))
+    }
+    bound += `$${paramNames.indexOf(name) + 1}`
+  }
+  return { sql: bound + sql.slice(copied), params, paramNames }
+}
+
+/** The text with every value written in; unchanged when some value has a problem. */
+export function inlineVariables(
+  sql: string,
+  values: VariableValues,
+  engine?: string | null,
+): string {
+  if (variableProblem(sql, values, engine)) return sql
+  return bindVariables(sql, values, engine, () => true).sql
+}
+
+/** Behind LIMIT and OFFSET, MySQL takes nothing but bare digits. */
+function isRowCount(before: string, { mode, value }: SavedVariableValue): boolean {
+  const isDigits = mode === 'text' && /^\d+$/.test(value.trim())
+  return isDigits && /\b(?:(?:limit|offset)\s+|limit\s+\d+\s*,\s*)$/i.test(before)
+}
+
+function sqlLiteral(value: SavedVariableValue, engine: string | null | undefined): string {
+  const text = paramText(value)
+  if (text === null) return 'NULL'
+  const isBare = value.mode === 'number' || value.mode === 'boolean'
+  return isBare ? text : dialectFor(engine).quoteText(text)
+}
+
+function paramText({ mode, value }: SavedVariableValue): string | null {
+  switch (mode) {
+    case 'null':
+      return null
+    case 'boolean':
+      return value.trim().toLowerCase()
+    case 'number':
+    case 'date':
+      return value.trim()
+    default:
+      return value
+  }
+}
+
+// In x-:n the value -5 would make the rest of the line a comment, and in x!=:n another operator.
+function joinsOperator(before = '', text: string): boolean {
+  return /[-+*/<>=~!@#%^&|?]/.test(before) && /^[-+*]/.test(text)
+}

@@ -1,0 +1,37 @@
+// What may stand in the field of a query variable, and how it reaches the server.
+
+import type { SavedVariableValue } from '../../../shared/settings/variable-values'
+
+export type VariableValues = Readonly<Record<string, SavedVariableValue>>
+
+export const EMPTY_VARIABLE_VALUE: SavedVariableValue = { mode: 'text', value: '' }
+
+/** What is wrong with a value, for the user; null when nothing is. */
+export function validateVariableValue({ mode, value }: SavedVariableValue): string | null {
+  const text = value.trim()
+  switch (mode) {
+    case 'null':
+    case 'text':
+      return null
+    case 'number':
+      return NUMBER.test(text) ? null : 'Enter a number'
+    case 'date':
+      return DATE.test(text) ? null : 'Use YYYY-MM-DD or YYYY-MM-DD HH:MM:SS'
+    case 'boolean':
+      return /^(?:true|false)$/i.test(text) ? null : 'Choose true or false'
+    case 'raw':
+      return text ? null : 'Enter SQL (an identifier or expression)'
+  }
+}
+
+const NUMBER = /^[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?$/i
+const DATE = /^\d{4}-\d\d-\d\d(?:[ T]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d(?::?\d\d)?)?)?$/
+
+/** Only the values of these names: a tab keeps those of names that are no longer in its text. */
+export function pruneVariableValues(
+  values: VariableValues,
+  names: readonly string[],
+): Record<string, SavedVariableValue> {
+  const kept = names.filter((name) => Object.hasOwn(values, name))
+  return Object.fromEntries(kept.map((name) => [name, values[name]!]))
+}

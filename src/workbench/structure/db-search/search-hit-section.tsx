@@ -1,0 +1,117 @@
+import { ChevronRight } from 'lucide-react'
+import { memo, useMemo, type KeyboardEvent } from 'react'
+import { maskValue } from '../../../shared/masking/mask-value'
+import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
+import { usePresentation } from '../../store/presentation/presentation-config'
+import { Badge } from '../../ui/badge'
+import { cn } from '../../ui/cn'
+import { CodeBlock } from '../../ui/code-block'
+import { NullText } from '../../ui/null-text'
+import { cellMatches, foundCellText } from './found-cells'
+import type { SearchTerm } from './search-sql'
+import type { SearchHit } from './use-db-search'
+
+const SHOWN_ROWS = 100
+const SHOWN_CHARS = 300
+
+interface HitSectionProps {
+  hit: SearchHit
+  term: SearchTerm
+  isFolded: boolean
+  onToggle: (key: string) => void
+  onOpenRow: (hit: SearchHit, row: readonly unknown[]) => void
+}
+
+/** The rows that were found in one table. */
+export const SearchHitSection = memo(function SearchHitSection(props: HitSectionProps) {
+  const { hit, term, isFolded, onToggle, onOpenRow } = props
+  const { key, error, rows, limited } = hit
+  const count = `${rows.length}${limited ? '+' : ''} ${rows.length === 1 ? 'row' : 'rows'}`
+  return (
+    <section aria-label={key} className="border-b border-line-soft last:border-b-0">
+      <button
+        type="button"
+        aria-expanded={!isFolded}
+        onClick={() => onToggle(key)}
+        className="sticky top-0 z-10 flex h-7 w-full items-center gap-1.5 bg-raised px-5 text-left outline-none hover:bg-[color-mix(in_srgb,var(--foreground)_5%,var(--raised))] focus-visible:shadow-[inset_0_0_0_1px_var(--accent)]"
+      >
+        <ChevronRight className={cn('size-3 text-fg-2', !isFolded && 'rotate-90')} />
+        <span className="min-w-0 truncate font-mono font-medium">{key}</span>
+        {error === undefined ? (
+          <Badge className="tabular-nums">{count}</Badge>
+        ) : (
+          <Badge tone="danger">Failed</Badge>
+        )}
+      </button>
+      {error !== undefined && <CodeBlock className="mx-5 mb-2">{error}</CodeBlock>}
+      {error === undefined && !isFolded && (
+        <FoundRows hit={hit} term={term} onOpenRow={onOpenRow} />
+      )}
+    </section>
+  )
+})
+
+function FoundRows({ hit, term, onOpenRow }: Pick<HitSectionProps, 'hit' | 'term' | 'onOpenRow'>) {
+  const { key, columns, rows, matched } = hit
+  const { active, style, rules } = usePresentation()
+  const masks = useMemo(
+    () => (active ? detectMaskedColumns(columns, rows, rules) : undefined),
+    [active, columns, rows, rules],
+  )
+  const openOnEnter = (event: KeyboardEvent, row: readonly unknown[]) => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    onOpenRow(hit, row)
+  }
+  return (
+    <div className="overflow-x-auto pb-2">
+      <table className="border-separate border-spacing-0 text-12">
+        <thead>
+          <tr>
+            {columns.map(({ name }, index) => (
+              <th
+                key={index}
+                className="h-6 border-b border-line px-2 text-left font-semibold whitespace-nowrap first:pl-5"
+              >
+                {name}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          {rows.slice(0, SHOWN_ROWS).map((row, index) => (
+            <tr
+              key={`${key}:${index}`}
+              tabIndex={0}
+              title="Open in table"
+              onClick={() => onOpenRow(hit, row)}
+              onKeyDown={(event) => openOnEnter(event, row)}
+              className="cursor-pointer outline-none hover:bg-hover focus-visible:bg-selection"
+            >
+              {columns.map(({ name }, column) => {
+                const text = foundCellText(row[column])
+                const mask = masks?.get(column)
+                const shown = mask ? maskValue(text, mask.kind, style) : text
+                const isMatch = matched.includes(name) && cellMatches(row[column], term)
+                return (
+                  <td
+                    key={column}
+                    className={cn(
+                      'h-6 max-w-70 truncate px-2 font-mono first:pl-5',
+                      isMatch && 'bg-(--cell-match-current)',
+                    )}
+                  >
+                    {shown === null ? <NullText /> : shown.slice(0, SHOWN_CHARS)}
+                  </td>
+                )
+              })}
+            </tr>
+          ))}
+        </tbody>
+      </table>
+      {rows.length > SHOWN_ROWS && (
+        <p className="px-5 pt-1 text-12 text-fg-2">Showing the first {SHOWN_ROWS} rows.</p>
+      )}
+    </div>
+  )
+}

@@ -1,0 +1,153 @@
+// One search through the tables of the database, from the smallest to the largest. It goes on while its
+// dialog is closed, and ends with the session that it was started in.
+
+import { useRef, useState } from 'react'
+import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+import type { ColumnMeta } from '../../../shared/results/query-result'
+import { ipc } from '../../base/ipc'
+import { errorText } from '../../base/error-text'
+import { useSession } from '../../store/use-session'
+import {
+  buildTableSearch,
+  clampLimit,
+  orderForSearch,
+  type SearchSpec,
+  type SearchTerm,
+  type TableSearch,
+} from './search-sql'
+
+export const STATEMENT_TIMEOUT_MS = 10_000
+
+/** A table that has rows to show, or that could not be searched. */
+export interface SearchHit {
+  readonly key: string
+  readonly schema: string
+  readonly table: string
+  readonly columns: readonly ColumnMeta[]
+  readonly rows: readonly (readonly unknown[])[]
+  readonly matched: readonly string[] // the columns that were searched
+  readonly limited: boolean // there may be more
+  readonly error?: string
+}
+
+export interface SearchProgress {
+  readonly done: number
+  readonly total: number
+  readonly current: string
+}
+
+export interface SearchScope {
+  readonly schema: string | null // null for all
+  readonly tableFilter: string
+}
+
+export function useDbSearch() {
+  const [hits, setHits] = useState<readonly SearchHit[]>([])
+  const [progress, setProgress] = useState<SearchProgress | null>(null) // only while it runs
+  const [last, setLast] = useState<SearchTerm | null>(null)
+  const [note, setNote] = useState('')
+  const isCancelled = useRef(false)
+  const isRunning = useRef(false)
+
+  async function run(spec: SearchSpec, scope: SearchScope): Promise<void> {
+    if (spec.term === '' || isRunning.current) return
+    isRunning.current = true
+    isCancelled.current = false
+    setHits([])
+    setNote('')
+    setLast(spec)
+    setProgress({ done: 0, total: 0, current: 'Loading columns…' })
+    const { activeConfig, ensureAllSchemaColumns } = useSession.getState()
+    const isOver = () => isCancelled.current || useSession.getState().activeConfig !== activeConfig
+    try {
+      await ensureAllSchemaColumns()
+      const { schema } = useSession.getState()
+      if (!schema) throw new Error('Schema is not loaded yet.')
+      const plan = planSearch(schema, spec, scope)
+      const total = plan.length
+      let done = 0
+      setProgress({ done, total, current: '' })
+      for (const planned of plan) {
+        if (isOver()) break
+        setProgress({ done, total, current: `${planned.schema}.${planned.table}` })
+        const hit = await searchTable(planned, clampLimit(spec.limit))
+        if (hit) setHits((found) => [...found, hit])
+        done++
+      }
+      setNote(
+        isOver()
+          ? `Canceled after ${done} of ${total} tables.`
+          : `Searched ${total} ${total === 1 ? 'table' : 'tables'}.`,
+      )
+    } catch (error) {
+      setNote(errorText(error))
+    } finally {
+      isRunning.current = false
+      setProgress(null)
+    }
+  }
+
+  return {
+    hits,
+    progress,
+    last,
+    note,
+    run,
+    /** The table that is being searched is still finished. */
+    cancel() {
+      isCancelled.current = true
+    },
+  }
+}
+
+interface PlannedTable {
+  readonly schema: string
+  readonly table: string
+  readonly search: TableSearch
+}
+
+export function planSearch(
+  { tables, columns }: SchemaInfo,
+  spec: SearchSpec,
+  scope: SearchScope,
+): PlannedTable[] {
+  const keyOf = (schema: string, table: string) => JSON.stringify([schema, table])
+  const columnsOf = new Map<string, SchemaColumn[]>()
+  for (const column of columns.toSorted((one, other) => one.ordinal - other.ordinal)) {
+    const key = keyOf(column.schema, column.table)
+    const ofTable = columnsOf.get(key)
+    if (ofTable) ofTable.push(column)
+    else columnsOf.set(key, [column])
+  }
+  const wanted = scope.tableFilter.trim().toLowerCase()
+  const isWanted = ({ schema, name, kind, partitionOf }: SchemaTable) =>
+    kind !== 'view' &&
+    !partitionOf && // found through the table that it is a part of
+    (scope.schema === null ? !isSystemSchema(schema) : schema === scope.schema) &&
+    name.toLowerCase().includes(wanted)
+  return orderForSearch(tables.filter(isWanted)).flatMap(({ schema, name }) => {
+    const ofTable = columnsOf.get(keyOf(schema, name)) ?? []
+    const search = buildTableSearch(schema, name, ofTable, spec)
+    return search ? [{ schema, table: name, search }] : []
+  })
+}
+
+export function isSystemSchema(name: string): boolean {
+  return name.startsWith('pg_') || name === 'information_schema'
+}
+
+async function searchTable(
+  { schema, table, search }: PlannedTable,
+  limit: number,
+): Promise<SearchHit | undefined> {
+  const place = { key: `${schema}.${table}`, schema, table }
+  const options = { timeoutMs: STATEMENT_TIMEOUT_MS }
+  try {
+    const { columns, rows } = await ipc.query.sideband(search.sql, [...search.params], options)
+    if (rows.length === 0) return undefined
+    return { ...place, columns, rows, matched: search.columns, limited: rows.length >= limit }
+  } catch (error) {
+    const nothing = { columns: [], rows: [], matched: [], limited: false }
+    return { ...place, ...nothing, error: errorText(error) }
+  }
+}

@@ -1,0 +1,153 @@
+// The full definition of a PostgreSQL table or view, as one reads it: constraints inside CREATE TABLE, and
+// after it what belongs to it, down to its owner.
+
+import { POSTGRES_DIALECT } from '../../../shared/engines/sql-dialect'
+import type { Row } from '../../../shared/results/query-result'
+import type { BuiltSql } from '../../store/tables/table-page-sql'
+import { COLUMN_EXTRAS } from './postgres-column-extras'
+import {
+  COLUMN_TYPE,
+  FOREIGN_SERVER,
+  IS_OWN_CONSTRAINT,
+  OWNED_SEQUENCES,
+} from './postgres-table-parts'
+import { cellText } from '../../store/tables/run-catalog-query'
+import { comment, finished, ident, qualified } from './script-names'
+
+export function buildTableDdlSql(schema: string, table: string): BuiltSql {
+  return { sql: DEFINITION, params: [POSTGRES_DIALECT.qualify(schema, table)] }
+}
+
+/** From the rows that the server answers to `buildTableDdlSql`. */
+export function composeTableDdl(schema: string, table: string, rows: readonly Row[]): string {
+  const parts = (kind: string) =>
+    rows.filter((row) => row[0] === kind).map(([, , ...cells]) => cells.map(cellText))
+  const [relation] = parts('rel')
+  if (!relation) return comment(`${schema}.${table} was not found`)
+  const [kind = '', owner = '', persistence, rowSecurity] = relation
+  const name = qualified(schema, table)
+  const [[viewQuery = '', viewOptions = ''] = []] = parts('viewdef')
+  const viewHead = `${name}${viewOptions && ` WITH (${viewOptions})`} AS\n`
+  const statements = (of: string) => parts(of).map(([, definition = '']) => finished(definition))
+
+  function body(): string {
+    if (kind === 'v') return `CREATE OR REPLACE VIEW ${viewHead}${finished(viewQuery)}`
+    if (kind === 'm') {
+      return `CREATE MATERIALIZED VIEW ${viewHead}${finished(viewQuery).slice(0, -1)}\nWITH DATA;`
+    }
+    const columns = parts('col').map(
+      ([column = '', type, extras]) => `  ${ident(column)} ${type}${extras && ` ${extras}`}`,
+    )
+    const constraints = rows
+      .filter((row) => row[0] === 'con')
+      .map(([, rank, constraint, definition]) => ({
+        rank: Number(rank),
+        name: cellText(constraint),
+        definition: cellText(definition),
+      }))
+      .sort((one, other) => one.rank - other.rank || one.name.localeCompare(other.name))
+      .map((constraint) => `  CONSTRAINT ${ident(constraint.name)} ${constraint.definition}`)
+    const foreign = kind === 'f' ? 'FOREIGN ' : ''
+    const unlogged = persistence === 'u' ? 'UNLOGGED ' : ''
+    const lines = [...columns, ...constraints].join(',\n')
+    const after = [
+      ...parts('partkey').map(([key]) => `\nPARTITION BY ${key}`),
+      ...parts('server').map(([server]) => `\n${server}`),
+    ].join('')
+    return `CREATE ${foreign}${unlogged}TABLE ${name} (\n${lines}\n)${after};`
+  }
+
+  function comments(): string[] {
+    const what = { v: 'VIEW', m: 'MATERIALIZED VIEW', f: 'FOREIGN TABLE' }[kind] ?? 'TABLE'
+    const text = POSTGRES_DIALECT.quoteText
+    return [
+      ...parts('cmt').map(([note = '']) => `COMMENT ON ${what} ${name} IS ${text(note)};`),
+      ...parts('col')
+        .filter(([, , , note]) => note)
+        .map(
+          ([column = '', , , note = '']) =>
+            `COMMENT ON COLUMN ${name}.${ident(column)} IS ${text(note)};`,
+        ),
+    ]
+  }
+
+  function rights(): string[] {
+    const what = { v: 'VIEW', m: 'MATERIALIZED VIEW' }[kind] ?? 'TABLE'
+    return [
+      ...(rowSecurity ? [`ALTER TABLE ${name} ENABLE ROW LEVEL SECURITY;`] : []),
+      ...(rowSecurity === 'force' ? [`ALTER TABLE ${name} FORCE ROW LEVEL SECURITY;`] : []),
+      ...(owner ? [`ALTER ${what} ${name} OWNER TO ${ident(owner)};`] : []),
+    ]
+  }
+
+  const blocks = [
+    parts('seq').map(([create]) => `${create};`),
+    [body()],
+    parts('seq').map(
+      ([, sequence, column = '']) =>
+        `ALTER SEQUENCE ${sequence} OWNED BY ${name}.${ident(column)};`,
+    ),
+    statements('idx'),
+    parts('key').map(
+      ([key = '', definition]) => `ALTER TABLE ${name} ADD CONSTRAINT ${ident(key)} ${definition};`,
+    ),
+    statements('trg'),
+    comments(),
+    rights(),
+  ]
+  const written = blocks.filter((block) => block.length > 0).map((block) => block.join('\n'))
+  return `${written.join('\n\n')}\n`
+}
+
+// Rows of kind, position and up to four texts. A foreign key that leads to a mere index of its own table is
+// a 'key': it has to wait for that index.
+const DEFINITION = `\
+SELECT 'rel' AS kind, 0 AS ord, c.relkind::text AS a, pg_get_userbyid(c.relowner)::text AS b,
+       c.relpersistence::text AS c,
+       CASE WHEN c.relforcerowsecurity THEN 'force' WHEN c.relrowsecurity THEN 'on' ELSE '' END AS d
+  FROM pg_class c
+ WHERE c.oid = $1::regclass
+UNION ALL
+SELECT 'viewdef', 0, pg_get_viewdef(c.oid, true), array_to_string(c.reloptions, ', '), NULL, NULL
+  FROM pg_class c
+ WHERE c.oid = $1::regclass AND c.relkind IN ('v', 'm')
+UNION ALL
+SELECT 'partkey', 0, pg_get_partkeydef(c.oid), NULL, NULL, NULL
+  FROM pg_class c
+ WHERE c.oid = $1::regclass AND c.relkind = 'p'
+UNION ALL
+SELECT 'server', 0, ${FOREIGN_SERVER}, NULL, NULL, NULL
+  FROM pg_class c
+ WHERE c.oid = $1::regclass AND c.relkind = 'f'
+UNION ALL
+SELECT 'col', a.attnum, a.attname, ${COLUMN_TYPE},
+       ${COLUMN_EXTRAS},
+       col_description(a.attrelid, a.attnum)
+  FROM pg_attribute a
+ WHERE a.attrelid = $1::regclass AND a.attnum > 0 AND NOT a.attisdropped
+UNION ALL
+SELECT 'seq', owned.*, NULL
+  FROM (SELECT ${OWNED_SEQUENCES}) owned
+UNION ALL
+SELECT CASE WHEN k.contype = 'f' AND k.confrelid = k.conrelid AND NOT EXISTS (
+         SELECT FROM pg_constraint target
+          WHERE target.conindid = k.conindid AND target.contype IN ('p', 'u')) THEN 'key' ELSE 'con' END,
+       CASE k.contype WHEN 'p' THEN 1 WHEN 'u' THEN 2 WHEN 'c' THEN 3 WHEN 'x' THEN 4 ELSE 5 END,
+       k.conname, pg_get_constraintdef(k.oid, true), k.contype::text, NULL
+  FROM pg_constraint k
+ WHERE k.conrelid = $1::regclass AND ${IS_OWN_CONSTRAINT}
+UNION ALL
+SELECT 'idx', 0, c.relname, pg_get_indexdef(i.indexrelid), NULL, NULL
+  FROM pg_index i
+  JOIN pg_class c ON c.oid = i.indexrelid
+ WHERE i.indrelid = $1::regclass
+   AND NOT EXISTS (SELECT FROM pg_constraint k
+     WHERE k.conindid = i.indexrelid AND k.contype IN ('p', 'u', 'x'))
+UNION ALL
+SELECT 'trg', 0, t.tgname, pg_get_triggerdef(t.oid, true), NULL, NULL
+  FROM pg_trigger t
+ WHERE t.tgrelid = $1::regclass AND NOT t.tgisinternal
+UNION ALL
+SELECT 'cmt', 0, obj_description($1::regclass, 'pg_class'), NULL, NULL, NULL
+ WHERE obj_description($1::regclass, 'pg_class') IS NOT NULL
+ ORDER BY kind, ord, a`

@@ -15,7 +15,7 @@ export default defineConfig({
     hmr: { protocol: 'ws', host: 'localhost', clientPort: DEV_PORT },
   },
   build: {
-    outDir: '../../dist/workbench',
+    outDir: `../../${process.env.KETREL_DIST ?? 'dist'}/workbench`,
     emptyOutDir: true,
     target: 'chrome120',
     assetsInlineLimit: 0, // small fonts would stand in the style sheet, which the first paint waits for

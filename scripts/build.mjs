@@ -7,6 +7,9 @@ import { build as buildPage } from 'vite'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
+/** Beside `dist/` there can be other builds, so that one may run while the next is made. */
+export const builtFolder = join(root, process.env.KETREL_DIST ?? 'dist')
+
 /**
  * Scripts that run in the page carry their packages. Those that run on Node carry only these, which every
  * start needs and Node would have to gather from some hundred files.
@@ -33,7 +36,7 @@ export async function build() {
 }
 
 /** @param {(typeof entries)[number]} entry */
-export async function bundle(entry, folder = join(root, 'dist')) {
+export async function bundle(entry, folder = builtFolder) {
   const onNode = entry.runsOn === 'node'
   const bundled = await rolldown({
     input: join(root, entry.input),

@@ -3,7 +3,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
 
-const built = new URL('../dist/workbench/', import.meta.url)
+const built = new URL(`../${process.env.KETREL_DIST ?? 'dist'}/workbench/`, import.meta.url)
 const page = readFileSync(new URL('index.html', built), 'utf8')
 const firstFiles: string[] = page.match(/(?<=(?:src|href)="\/)[^"]+\.(?:js|css)(?=")/g) ?? []
 

@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { errorText } from '../shared/errors/error-text'
 import type { DesktopShell } from '../desktop/desktop-shell'
 import type { WorkerEvent } from '../shared/protocol/worker-response'
 import type { AppContext, PushToPage } from './app-context'
@@ -145,7 +146,7 @@ async function openStoreOrTell(shell: DesktopShell): Promise<Store> {
     return openStore(shell)
   } catch (error) {
     logger.error('[ketrel] the store cannot be opened:', error)
-    const reason = error instanceof Error ? error.message : String(error)
+    const reason = errorText(error)
     await shell.dialogs.tellError('Ketrel cannot open its data', reason)
     throw error
   }

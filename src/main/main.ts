@@ -2,6 +2,7 @@
 // clients, a second launch that hands over to the first, or the application itself.
 
 import { setTimeout as pause } from 'node:timers/promises'
+import { errorText } from '../shared/errors/error-text'
 import { createDesktopShell } from '../desktop/create-desktop-shell'
 import { reasonOf } from '../desktop/dialogs/disk-failure'
 import { logUncaughtFailures } from './log/log-uncaught-failures'
@@ -69,7 +70,7 @@ async function runMcpBridge(): Promise<void> {
     const { runBridge } = await import(new URL('./mcp-bridge.js', import.meta.url).href)
     await runBridge({ userDataDir: dataFolder, stdin: process.stdin, stdout: process.stdout })
   } catch (error) {
-    const reason = error instanceof Error ? error.message : error
+    const reason = errorText(error)
     process.stderr.write(`[ketrel] mcp bridge failed: ${reason}\n`)
   }
   shell.exitNow(0)

@@ -3,9 +3,10 @@
 
 import type { EditConflict } from '../shared/edits/edit-batch'
 import { ConnectionLostError } from '../shared/errors/connection-lost'
+import { NOTHING_SAVED } from '../shared/errors/may-have-committed'
 import type { TxnState } from '../shared/history/txn-state'
 import type { GridEdit } from './driver'
-import { serverErrorText } from './error-text'
+import { serverErrorText } from './message-with-detail'
 import { TRANSACTION_ABORTED } from './statement-refusals'
 
 /** Runs an edit, or one of BEGIN, COMMIT, ROLLBACK and their savepoint forms; gives the rows changed. */
@@ -70,7 +71,7 @@ async function applyEdits(run: RunEdit, edits: readonly GridEdit[]): Promise<Edi
         return [...conflicts, { index, reason: 'duplicate' }] // nothing runs after it on PostgreSQL
       }
       if (error instanceof ConnectionLostError) throw error
-      throw new Error(`${edit} failed: ${serverErrorText(error)}. Nothing was saved.`, {
+      throw new Error(`${edit} failed: ${serverErrorText(error)}. ${NOTHING_SAVED}`, {
         cause: error,
       })
     }
@@ -80,7 +81,7 @@ async function applyEdits(run: RunEdit, edits: readonly GridEdit[]): Promise<Edi
       const problem = changed
         ? `matched ${changed} rows — the key does not identify a single row`
         : 'matched no row — it may have been changed or deleted since it was loaded'
-      throw new Error(`${edit} ${problem}. Nothing was saved.`)
+      throw new Error(`${edit} ${problem}. ${NOTHING_SAVED}`)
     }
   }
   return conflicts

@@ -6,6 +6,7 @@ import { createWriteStream, type WriteStream } from 'node:fs'
 import { rename, rm } from 'node:fs/promises'
 import { finished } from 'node:stream/promises'
 import type { SqlDialect } from '../shared/engines/sql-dialect'
+import { errorText } from '../shared/errors/error-text'
 import { createExportStreamer } from '../shared/exports/create-export-streamer'
 import type { CsvExportOptions, ExportFormat, ExportProgress } from '../shared/jobs/export'
 import type { ColumnMeta, Row } from '../shared/results/query-result'
@@ -38,7 +39,7 @@ export class ExportCancelledError extends Error {
 export class ExportFileError extends Error {
   override readonly name = 'ExportFileError'
   constructor(cause: unknown) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorText(cause)
     super(`Could not write the export file: ${reason}`, { cause })
   }
 }

@@ -2,6 +2,7 @@
 
 import { CONNECTION_LOST, isConnectionLostError } from '../shared/errors/connection-lost'
 import { errorInfoOf } from '../shared/errors/error-info'
+import { errorText } from '../shared/errors/error-text'
 import { isServerAnswer } from '../shared/errors/server-answer'
 import { readWorkerRequest } from '../shared/protocol/read-worker-request'
 import type { WorkerRequest } from '../shared/protocol/worker-request'
@@ -72,7 +73,7 @@ function errorReply(
   return {
     kind: 'error',
     id,
-    message: thrown instanceof Error ? thrown.message : String(thrown),
+    message: errorText(thrown),
     ...(info && { info }),
     ...(isLost && { fatal: CONNECTION_LOST }),
     ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),

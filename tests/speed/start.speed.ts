@@ -8,6 +8,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { chromium } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { newDataFolder } from '../support/application'
+import { applicationEnvironment } from '../support/application-environment'
 import { atEnd } from '../support/at-end'
 import { startDisplay } from '../support/display'
 import { holdTo } from '../support/measure'
@@ -33,7 +34,7 @@ test('start', async () => {
 })
 
 async function timeStart(DISPLAY: string, dataFolder: string) {
-  const env = { ...process.env, DISPLAY, KETREL_USER_DATA: dataFolder, KETREL_DEVTOOLS_PORT: '0' }
+  const env = { ...applicationEnvironment(dataFolder), DISPLAY, KETREL_DEVTOOLS_PORT: '0' }
   const windows = spawn('xprop', ['-spy', ...LIST], { env })
   atEnd(() => windows.kill())
   const begun = Date.now()

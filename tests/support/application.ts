@@ -6,10 +6,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { chromium, type Page } from 'playwright-core'
+import { applicationEnvironment } from './application-environment'
 import { atEnd } from './at-end'
 import { startDisplay, type Display } from './display'
 
-const main = fileURLToPath(new URL('../../dist/main.js', import.meta.url))
+const built = process.env.KETREL_DIST ?? 'dist' // as scripts/build.mjs reads it
+const main = fileURLToPath(new URL(`../../${built}/main.js`, import.meta.url))
 const PATIENCE_MS = 60_000
 const QUIT_PATIENCE_MS = 10_000
 
@@ -107,9 +109,8 @@ export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, ar
   const child = spawn(process.execPath, [main, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
-      ...process.env,
+      ...applicationEnvironment(dataFolder),
       DISPLAY: (await display()).name,
-      KETREL_USER_DATA: dataFolder,
       ...env,
     },
   })

@@ -18,7 +18,7 @@ export type TestedEngine = 'postgres' | 'mysql' | 'sqlite' | 'duckdb'
 export function readOnlyStatements(engine: TestedEngine, file: string): ReadOnlyStatement[] {
   return Object.entries(statements[engine]).flatMap(([verdict, list]) =>
     list.map((sql) => ({
-      sql: sql.replaceAll('{file}', file),
+      sql: sql.replaceAll('{file}', () => file.replaceAll("'", "''")),
       verdict: verdict as ReadOnlyStatement['verdict'],
     })),
   )

@@ -1,5 +1,7 @@
 // Why did the disk refuse? The end of a sentence for the user.
 
+import { errorText } from '../../shared/errors/error-text'
+
 export function reasonOf(error: unknown): string {
   const code = (error as NodeJS.ErrnoException).code
   if (code === 'EACCES' || code === 'EPERM') return 'you have no permission'
@@ -10,5 +12,5 @@ export function reasonOf(error: unknown): string {
   if (code === 'EEXIST') return 'the name is taken'
   if (code === 'EROFS') return 'the disk is read-only'
   if (code === 'ENAMETOOLONG') return 'the name is too long'
-  return error instanceof Error ? error.message : String(error)
+  return errorText(error)
 }

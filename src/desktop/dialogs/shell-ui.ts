@@ -2,6 +2,7 @@
 // a page loads, so whatever is on the screen is kept here and told again; a question is over only when
 // the user answered it, or when there is no window left to answer in.
 import { basename, dirname, isAbsolute } from 'node:path'
+import { errorText } from '../../shared/errors/error-text'
 import type {
   MessageQuestion,
   OpenFileQuestion,
@@ -174,7 +175,7 @@ export class ShellUi implements ShellDialogs {
     try {
       this.setup.tell({ type: 'reply', request, reply: await answer(params) })
     } catch (error) {
-      const words = error instanceof Error ? error.message : String(error)
+      const words = errorText(error)
       this.setup.tell({ type: 'refusal', request, message: words })
     }
   }

@@ -8,6 +8,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
+import { errorText } from '../../shared/errors/error-text'
 import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
 import { shellLog } from '../shell-log'
 import { newFilesPlace, type FilesPlace } from './files-place'
@@ -137,7 +138,7 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorText(error)
       send({ kind: 'failure', id, message })
     }
   }

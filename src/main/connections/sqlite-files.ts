@@ -4,6 +4,7 @@
 import Database from 'better-sqlite3'
 import { closeSync, existsSync, openSync, readSync, statSync, type Stats } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { errorText } from '../../shared/errors/error-text'
 import { canonicalPath, isSameFile } from './canonical-path'
 
 const SQLITE_MAGIC = 'SQLite format 3\0'
@@ -36,7 +37,7 @@ export function sqliteFileProblem(path: string): string | undefined {
   try {
     return readStart(path) === SQLITE_MAGIC ? undefined : 'That file is not a SQLite database.'
   } catch (error) {
-    return error instanceof Error ? error.message : String(error)
+    return errorText(error)
   }
 }
 

@@ -6,6 +6,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AnyAuthMethod, ParsedKey } from 'ssh2'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import { errorText } from '../../shared/errors/error-text'
 import { sshError } from './ssh-error'
 
 const WINDOWS_AGENT = String.raw`\\.\pipe\openssh-ssh-agent`
@@ -50,7 +51,7 @@ async function readKeyFile(typed: string): Promise<string> {
   try {
     return await readFile(path.startsWith('~/') ? join(homedir(), path.slice(2)) : path, 'utf8')
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorText(cause)
     const message = `The SSH key file ${path} cannot be read: ${reason}`
     throw sshError(message, { code: 'KEY_FILE_UNREADABLE' }, cause)
   }

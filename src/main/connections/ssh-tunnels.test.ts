@@ -130,7 +130,7 @@ test('a lost tunnel is noticed at once by whoever uses it, and opened anew', asy
 
 test('the far side’s refusal is remembered', async () => {
   await open({}, { host: 'localhost', port: 1 })
-  await expect(tunnels.dialTarget('a')).rejects.toThrow()
+  await expect(tunnels.dialTarget('a')).rejects.toThrow('Connection refused')
   expect(tunnels.tunnelForwardError('a')).toContain('refused')
 })
 

@@ -3,6 +3,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectTestResult } from '../../shared/connections/connect-test'
 import { assertTlsAllowedForTag, resolveTls } from '../../shared/connections/tls-policy'
+import { errorText } from '../../shared/errors/error-text'
 import { isSameTunnel } from '../../shared/settings/settings-secrets'
 import type { AppContext } from '../app-context'
 import { withTlsFiles } from '../session/prepare-connection'
@@ -45,7 +46,7 @@ export async function testConnection(
       return { ...result, warning: diagnose(failure) } // a connect will be refused
     }
   } catch (error) {
-    return { ok: false, message: error instanceof Error ? error.message : String(error) }
+    return { ok: false, message: errorText(error) }
   } finally {
     tunnels.closeTunnel(tunnelId)
   }

@@ -2,6 +2,7 @@
 // history, since nobody typed it.
 
 import { CommitEditBatchRequest } from '../../shared/edits/edit-batch'
+import { errorText } from '../../shared/errors/error-text'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
@@ -30,7 +31,7 @@ export function editHandlers({ session, audit }: AppContext) {
         record(hasConflicts ? { error: CONFLICT } : { affectedRows: 1 })
         return { state, applied, ...(hasConflicts && { conflicts }) }
       } catch (failure) {
-        record({ error: failure instanceof Error ? failure.message : String(failure) })
+        record({ error: errorText(failure) })
         throw failure
       }
     },

@@ -1,6 +1,8 @@
 // PostgreSQL's LISTEN and NOTIFY. What is sent is audited like a statement; what arrives is pushed to the
 // page by itself.
 
+import { singleQuoted } from '../../shared/engines/text-literals'
+import { errorText } from '../../shared/errors/error-text'
 import { PgListenRequest, PgNotifyRequest } from '../../shared/notifications/listen-notify'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
@@ -21,21 +23,17 @@ export function notificationHandlers({ session, audit }: AppContext) {
       const origin = await session.origin()
       const ts = Date.now()
       const record = (error?: string) => {
-        const sql = `SELECT pg_notify(${quoted(channel)}, ${quoted(payload)})`
+        const sql = `SELECT pg_notify(${singleQuoted(channel)}, ${singleQuoted(payload)})`
         const durationMs = Date.now() - ts
         audit.recordAuditStatements(origin, [{ sql, source: 'notify', error, durationMs, ts }])
       }
       try {
         await session.callWorker({ kind: 'pgNotify', channel, payload }, 'pgListenAck')
       } catch (failure) {
-        record(failure instanceof Error ? failure.message : String(failure))
+        record(errorText(failure))
         throw failure
       }
       record()
     },
   } satisfies Handlers
-}
-
-function quoted(text: string): string {
-  return `'${text.replaceAll("'", "''")}'`
 }

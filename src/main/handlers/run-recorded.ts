@@ -2,6 +2,7 @@
 // audited, one in the audit log: with its rows and time, or with its error.
 
 import type { AuditSource } from '../../shared/audit/audit-log'
+import { errorText } from '../../shared/errors/error-text'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import type { AppContext } from '../app-context'
 
@@ -28,7 +29,7 @@ export async function runRecorded(
     audit.recordAuditStatements(origin, [statement])
     return result
   } catch (failure) {
-    const error = failure instanceof Error ? failure.message : String(failure)
+    const error = errorText(failure)
     if (isTrial(error)) throw failure
     const outcome = { rowCount: null, durationMs: null, error }
     history.recordHistory({ connectionId, sql, executedAt, ...outcome })

@@ -1,6 +1,7 @@
 // A Safe Run becomes part of the history and the audit log when its changes are kept, with those of its
 // statements that were kept.
 
+import { errorText } from '../../shared/errors/error-text'
 import {
   SAFE_RUN_STILL_OPEN,
   SafeRunFinishRequest,
@@ -60,7 +61,7 @@ export function safeRunHandlers({ session, history, audit }: AppContext) {
         forget(runId)
         return outcome
       } catch (failure) {
-        const error = failure instanceof Error ? failure.message : String(failure)
+        const error = errorText(failure)
         if (error.startsWith(SAFE_RUN_STILL_OPEN)) throw failure
         if (run && action !== 'rollback') record(run, error)
         forget(runId)

@@ -1,11 +1,13 @@
 // Fields of a request whose payload may have several shapes: each is taken when it makes sense, and is
 // absent otherwise.
 
+import { isRecord } from '../../shared/is-record'
+
 export type Fields = Readonly<Record<string, unknown>>
 
 /** Whatever is no record counts as one without fields. */
 export function obj(raw: unknown): Fields {
-  return typeof raw === 'object' && raw !== null && !Array.isArray(raw) ? (raw as Fields) : {}
+  return isRecord(raw) ? raw : {}
 }
 
 /** A number above 0, rounded down and cut to the cap; below 1 the field is absent. */

@@ -1,6 +1,8 @@
 // When the connection to the database breaks under a request, the session is opened anew once for all
 // requests that met the dead connection. Each is then sent again only if that can do no harm.
 
+import { errorText } from '../../shared/errors/error-text'
+import { NOT_RERUN, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
 import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
@@ -21,10 +23,7 @@ export class NotReplayedError extends Error {
   override readonly name = 'NotReplayedError'
 
   constructor(cause: Error, reconnected: boolean) {
-    const what = isTxnLost(cause)
-      ? 'Connection lost during an open transaction — the transaction was rolled back by the server ' +
-        'and nothing was re-run.'
-      : 'Connection lost — the statement was not re-run; it may or may not have been applied.'
+    const what = isTxnLost(cause) ? TRANSACTION_LOST : NOT_RERUN
     const hint = reconnected ? ' Reconnected: check the data before trying again.' : ''
     super(`${what}${hint} (${cause.message})`, { cause })
   }
@@ -109,7 +108,7 @@ export class ConnectionRecovery {
         return false
       }
       logger.error('[ketrel] reconnect failed:', error)
-      this.session.lose(error instanceof Error ? error.message : String(error))
+      this.session.lose(errorText(error))
       return false
     }
   }

@@ -4,6 +4,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { errorText } from '../../shared/errors/error-text'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import type { ConnectionServices } from '../connections/connection-services'
@@ -75,7 +76,7 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
           history.recordHistory({ ...statement, rowCount, durationMs, error: null })
           return result
         } catch (failure) {
-          const error = failure instanceof Error ? failure.message : String(failure)
+          const error = errorText(failure)
           history.recordHistory({ ...statement, rowCount: null, durationMs: null, error })
           throw failure
         }

@@ -10,6 +10,7 @@ import {
   resolveTls,
   withTunnelServername,
 } from '../../shared/connections/tls-policy'
+import { errorText } from '../../shared/errors/error-text'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { ConnectionServices } from '../connections/connection-services'
 
@@ -67,7 +68,7 @@ async function readTlsFile(what: string, path: string | undefined): Promise<stri
   try {
     return await readFile(path, 'utf8')
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : String(cause)
+    const reason = errorText(cause)
     throw new Error(`Could not read the TLS ${what} file ${path}: ${reason}`, { cause })
   }
 }

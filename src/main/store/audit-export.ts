@@ -3,6 +3,7 @@
 
 import { open } from 'node:fs/promises'
 import type { AuditEntry, AuditExportRequest } from '../../shared/audit/audit-log'
+import { errorText } from '../../shared/errors/error-text'
 import { csvEscape } from '../../shared/exports/csv-text'
 
 type Format = AuditExportRequest['format']
@@ -32,7 +33,7 @@ export async function writeAuditExport(
   try {
     return await writePages(path, format, pages)
   } catch (cause) {
-    const reason = cause instanceof Error ? cause.message : cause
+    const reason = errorText(cause)
     throw new Error(`The audit log was not exported completely: ${reason}`, { cause })
   }
 }

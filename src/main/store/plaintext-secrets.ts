@@ -2,6 +2,7 @@
 // them out.
 
 import type { Database } from 'better-sqlite3'
+import { isRecord } from '../../shared/is-record'
 import { apiKeySecret, SshSecretField, sshSecret } from '../../shared/settings/settings-secrets'
 import { logger } from '../log/logger'
 import { wipeFreedPages } from './migrate'
@@ -67,10 +68,6 @@ export function moveLingeringPlaintextSecrets(
   wipeFreedPages(database)
   logger.info('[ketrel] vault: moved lingering plaintext secrets out of settings')
   return true
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function isText(value: unknown): value is string {

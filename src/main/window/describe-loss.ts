@@ -1,6 +1,7 @@
 // What the user would lose by closing now, in words.
 
 import type { AppUnsavedState } from '../../shared/connections/app-state'
+import { plural } from '../../shared/plural'
 
 export const nothingUnsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
 
@@ -15,13 +16,13 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
   } = unsaved
   const losses: string[] = []
   if (openTransaction) losses.push('an open transaction (it will be rolled back)')
-  if (pendingEdits > 0) losses.push(`${pendingEdits} unsaved grid edit${plural(pendingEdits)}`)
+  if (pendingEdits > 0) losses.push(`${pendingEdits} unsaved grid ${plural(pendingEdits, 'edit')}`)
   if (safeRunPending) {
     losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
   }
   if (runningQuery) losses.push('a query that is still running (it will be cancelled)')
   if (unsavedSqlTabs > 0) {
-    const tabs = `${unsavedSqlTabs} SQL tab${plural(unsavedSqlTabs)}`
+    const tabs = `${unsavedSqlTabs} ${plural(unsavedSqlTabs, 'SQL tab')}`
     losses.push(`${tabs} with unsaved text that cannot be restored`)
   }
   return losses
@@ -36,8 +37,4 @@ export function joinLoss(losses: readonly string[]): string {
 export function describeUnsaved(unsaved: AppUnsavedState): string | null {
   const losses = describeLoss(unsaved)
   return losses.length > 0 ? `You have ${joinLoss(losses)}.` : null
-}
-
-function plural(count: number): string {
-  return count === 1 ? '' : 's'
 }

@@ -1,6 +1,7 @@
 // The only owner of the database worker: starts it, matches answers to requests, gives up requests that
 // take too long, and replaces a worker that died or hangs.
 
+import { WORKER_EXITED, WORKER_TIMED_OUT } from '../../shared/errors/may-have-committed'
 import type { HelperProcess } from '../../desktop/desktop-shell'
 import { describeProblems } from '../../shared/protocol/read-worker-request'
 import {
@@ -122,7 +123,7 @@ export class WorkerSupervisor {
       const giveUp = () => {
         this.#pending.delete(request.id)
         this.#cancelAbandoned(run, request)
-        const what = `worker request timed out after ${deadlineMs}ms (${request.kind})`
+        const what = `${WORKER_TIMED_OUT} after ${deadlineMs}ms (${request.kind})`
         complete(failure(request.id, what))
       }
       const deadline = deadlineMs === null ? undefined : setTimeout(giveUp, deadlineMs)
@@ -219,8 +220,8 @@ export class WorkerSupervisor {
     if (this.#run !== run) return
     const wasReady = run.ready
     this.#forgetRun(run)
-    run.settleStart?.(new Error(`worker exited before ready (code ${code})`))
-    this.#answerAllPending(`worker exited unexpectedly (code ${code})`)
+    run.settleStart?.(new Error(`${WORKER_EXITED} before ready (code ${code})`))
+    this.#answerAllPending(`${WORKER_EXITED} unexpectedly (code ${code})`)
     if (wasReady) {
       try {
         this.#crashed?.()

@@ -1,9 +1,8 @@
 // The two objects that the bridge puts into the page, and the handlers that must answer them.
 
-import type { SentJournal } from '../recovery/recovery-journal'
 import type { BridgeMessage, BridgeRequest } from './bridge-method'
 import type { bridgeMethods } from './bridge-methods'
-import type { EventChannel, IpcChannel } from './channels'
+import type { EventChannel } from './channels'
 import type { EventPayloads } from './event-payloads'
 
 type Methods = typeof bridgeMethods
@@ -59,10 +58,4 @@ export type RequestHandlers<Sender> = {
     sender: Sender,
     ...args: RequestArgs<Channel>
   ) => RequestAnswer<Channel> | Promise<RequestAnswer<Channel>>
-}
-
-/** What arrives on the channels that are never answered. */
-export interface OneWayArgs {
-  [IpcChannel.RecoverySave]: [journal: SentJournal | null, durable: boolean]
-  [IpcChannel.DataFileDrop]: [paths: string[]]
 }

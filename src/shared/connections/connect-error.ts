@@ -1,6 +1,7 @@
 // A failed connect reaches the page as a message and nothing else, so what the application found out about
 // its cause travels at the end of that message.
 
+import { errorText } from '../errors/error-text'
 import { ConnectDiagnosisSchema } from './connect-test'
 
 const OPEN = '\n[[ketrel-diagnosis:'
@@ -16,7 +17,7 @@ export function connectErrorMessage(diagnosis: ConnectDiagnosisSchema): string {
 }
 
 export function readConnectError(error: unknown): ConnectError {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   const start = message.lastIndexOf(OPEN)
   if (start < 0 || !message.endsWith(CLOSE)) return { text: message, diagnosis: null }
   const diagnosis = parsed(message.slice(start + OPEN.length, -CLOSE.length))

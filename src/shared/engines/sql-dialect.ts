@@ -1,6 +1,7 @@
 // How does each engine want its SQL written? Every statement that Ketrel writes itself takes names,
 // literals, casts and patterns from the dialect of the connection that it is sent to.
 
+import { doubleQuoted } from '../sql/double-quoted'
 import { dateTimeText, jsonText } from './cell-text'
 import {
   CLICKHOUSE_CAPS,
@@ -142,7 +143,6 @@ export const SQLITE: SqlDialect = {
 }
 
 export const POSTGRES_DIALECT = POSTGRES
-export const CLICKHOUSE_DIALECT = CLICKHOUSE
 
 /** The dialect of an engine; PostgreSQL's for one that has none, and for a missing one. */
 export function dialectFor(engine: string | null | undefined): SqlDialect {
@@ -162,10 +162,6 @@ export function dialectFor(engine: string | null | undefined): SqlDialect {
 
 function qualified(names: string[], quoteIdent: (name: string) => string): string {
   return names.map(quoteIdent).join('.')
-}
-
-function doubleQuoted(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`
 }
 
 function mysqlIdent(name: string): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { CLICKHOUSE_DIALECT } from './sql-dialect'
+import { dialectFor } from './sql-dialect'
 import { translatePlaceholders } from './translate-placeholders'
 
 test.each([
@@ -22,7 +22,7 @@ test('where backslashes escape, they do so in quotes but not in backquotes', () 
 })
 
 test('a negative value written inline never starts a comment', () => {
-  const inline = CLICKHOUSE_DIALECT.literal
+  const inline = dialectFor('clickhouse').literal
   expect(translatePlaceholders('a -$1 AND b = $2', [-5, [1, "it's"]], { inline })).toEqual({
     sql: "a - -5 AND b = [1, 'it\\'s']",
     params: [],

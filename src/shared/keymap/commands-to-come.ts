@@ -2,7 +2,7 @@
 // cheat sheet leave them out, so that nothing is offered without effect. Whoever builds a screen takes its
 // command off this list.
 
-const COMMANDS_TO_COME: ReadonlySet<string> = new Set([
+const COMMANDS_TO_COME = [
   'toggleAi',
   'askAi',
   'codegen',
@@ -18,8 +18,15 @@ const COMMANDS_TO_COME: ReadonlySet<string> = new Set([
   'supportBundle',
   'osRun',
   'redisCliHistory',
-])
+  'compareResults',
+  'openConnectionString',
+  'redisKeyspace',
+  'newTable',
+  'newView',
+  'importData',
+] as const
+export type CommandToCome = (typeof COMMANDS_TO_COME)[number]
 
-export function hasScreen(commandId: string): boolean {
-  return !COMMANDS_TO_COME.has(commandId)
+export function hasScreen<Id extends string>(id: Id): id is Exclude<Id, CommandToCome> {
+  return !COMMANDS_TO_COME.some((name) => name === id)
 }

@@ -102,6 +102,8 @@ const KEYS = [
 ]
 
 export type BindingId = (typeof KEYS)[number]['id']
+/** Of those whose keys are dispatched from anywhere. */
+export type GlobalBindingId = Extract<(typeof KEYS)[number], { scope: 'global' }>['id']
 export const KEYMAP: readonly Binding[] = KEYS
 
 const byId = new Map<string, Binding>(KEYMAP.map((binding) => [binding.id, binding]))

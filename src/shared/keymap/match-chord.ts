@@ -1,7 +1,7 @@
 // Does a key press mean this shortcut? Layouts and held modifiers change what a key says, so some keys are
 // told by their place on the keyboard.
 
-import { binding, KEYMAP, type Binding, type Chord } from './keymap'
+import { binding, KEYMAP, type Binding, type Chord, type GlobalBindingId } from './keymap'
 
 /** The fields of the browser's key event that count. */
 export interface KeyPress {
@@ -14,8 +14,14 @@ export interface KeyPress {
 }
 
 /** The first global binding that these keys mean. */
-export function matchGlobalBinding(press: KeyPress): Binding | undefined {
-  return KEYMAP.find(({ id, scope }) => scope === 'global' && matchesBinding(press, id))
+export function matchGlobalBinding(press: KeyPress): GlobalBinding | undefined {
+  return KEYMAP.filter(isGlobal).find(({ id }) => matchesBinding(press, id))
+}
+
+type GlobalBinding = Binding & { readonly id: GlobalBindingId }
+
+function isGlobal(binding: Binding): binding is GlobalBinding {
+  return binding.scope === 'global'
 }
 
 export function matchesBinding(press: KeyPress, id: string): boolean {

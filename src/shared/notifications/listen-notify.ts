@@ -2,6 +2,7 @@
 // notification carries.
 
 import { z } from 'zod'
+import { doubleQuoted } from '../sql/double-quoted'
 
 // The worker's own notices stand among the notifications under this name, always with pid 0.
 export const PG_LISTEN_SYSTEM_CHANNEL = '(ketrel)'
@@ -19,7 +20,7 @@ export function isValidListenChannel(channel: string): boolean {
 // The text after LISTEN or UNLISTEN. Unquoted, the server would fold capitals and listen elsewhere
 // than pg_notify(name, …) sends.
 export function quoteListenChannel(channel: string): string {
-  return `"${channel.replaceAll('"', '""')}"`
+  return doubleQuoted(channel)
 }
 
 const ListenChannel = z.string().refine(isValidListenChannel, 'invalid channel name')

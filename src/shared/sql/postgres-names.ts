@@ -1,6 +1,8 @@
 // How does PostgreSQL want a name written in a statement that Ketrel makes? Plain names stay readable;
 // what the server would cut, fold or take for a keyword is refused or quoted.
 
+import { doubleQuoted } from './double-quoted'
+
 const MAX_IDENT_BYTES = 63 // the server would cut a longer one without an error
 const SIMPLE_IDENT = /^[a-z_][a-z0-9_$]*$/
 const RESERVED = words(`
@@ -35,20 +37,16 @@ export function checkIdent(name: string, what = 'Name'): string {
 }
 
 export function quoteIdent(name: string): string {
-  return HALF_RESERVED.has(checkIdent(name)) ? quoted(name) : ident(name)
+  return HALF_RESERVED.has(checkIdent(name)) ? doubleQuoted(name) : ident(name)
 }
 
 /** For the name of a thing that exists, in a script to be read: quoted only where it must be. */
 export function ident(name: string): string {
-  return SIMPLE_IDENT.test(name) && !RESERVED.has(name) ? name : quoted(name)
+  return SIMPLE_IDENT.test(name) && !RESERVED.has(name) ? name : doubleQuoted(name)
 }
 
 export function qualifiedName(schema: string, name: string): string {
   return `${quoteIdent(schema)}.${quoteIdent(name)}`
-}
-
-function quoted(name: string): string {
-  return `"${name.replaceAll('"', '""')}"`
 }
 
 function words(list: string): ReadonlySet<string> {

@@ -2,11 +2,12 @@
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { isDataFileSession } from '../../shared/data-files/is-data-file-session'
+import type { CommandId } from '../../shared/keymap/command-id'
 import { engineCaps, type EngineCaps } from '../../shared/engines/engine-caps'
 import { useSession } from '../store/use-session'
 
 // What a command needs of the open connection's engine; 'connection' means any engine will do.
-const NEEDS: Readonly<Record<string, keyof EngineCaps | 'connection'>> = {
+const NEEDS: Readonly<Partial<Record<CommandId, keyof EngineCaps | 'connection'>>> = {
   refresh: 'connection',
   toggleRightSidebar: 'connection',
   disconnect: 'connection',
@@ -39,6 +40,9 @@ const NEEDS: Readonly<Record<string, keyof EngineCaps | 'connection'>> = {
   fontSmaller: 'sql',
   fontReset: 'sql',
 
+  newTable: 'structureEditor',
+  newView: 'structureEditor',
+  importData: 'structureEditor',
   safeRun: 'safeRun',
   monitor: 'activity',
   backup: 'pgBackup',
@@ -52,8 +56,10 @@ const NEEDS: Readonly<Record<string, keyof EngineCaps | 'connection'>> = {
   sqliteBackup: 'fileBackup',
 }
 
+const CREATES: readonly CommandId[] = ['newTable', 'newView', 'importData']
+
 export function commandAvailable(
-  id: string,
+  id: CommandId,
   engine: ConnectionEngine | undefined,
   connected: boolean,
 ): boolean {
@@ -62,6 +68,7 @@ export function commandAvailable(
     const { activeConfig } = useSession.getState()
     return connected && activeConfig !== null && isDataFileSession(activeConfig)
   }
+  if (CREATES.includes(id) && useSession.getState().activeConfig?.readOnly) return false
   const need = NEEDS[id]
   if (need === undefined) return true
   if (!connected) return false

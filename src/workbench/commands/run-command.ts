@@ -2,6 +2,7 @@
 // name here.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
+import type { BuiltCommand, CommandId } from '../../shared/keymap/command-id'
 import { hasScreen } from '../../shared/keymap/commands-to-come'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/tabs/patch-tab'
@@ -19,18 +20,12 @@ import { cycleTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
 
-const SPLIT_ONLY = ['closePane', 'nextPane', 'prevPane']
+const SPLIT_ONLY: readonly CommandId[] = ['closePane', 'nextPane', 'prevPane']
 
 /** Whether the command may run now. It may still find nothing to do. */
-export function offersCommand(id: string): boolean {
+export function offersCommand(id: CommandId): id is BuiltCommand {
   const engine = engineOf()
-  if (
-    !hasScreen(id) ||
-    !Object.hasOwn(commands, id) ||
-    !commandAvailable(id, engine, engine !== undefined)
-  ) {
-    return false
-  }
+  if (!hasScreen(id) || !commandAvailable(id, engine, engine !== undefined)) return false
   return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)
 }
 
@@ -38,11 +33,11 @@ export function offersCommand(id: string): boolean {
  * Whether the command was performed, or at least begun: it may be unavailable now, or have nothing to do.
  * What fails later is told by the operation itself.
  */
-export function runCommand(id: string): boolean {
+export function runCommand(id: CommandId): boolean {
   if (!offersCommand(id)) return false
   // What is being typed into a cell is part of what is saved, and would be lost with its tab.
   if (!finishOpenEditor() && id === 'commitEdits') return true
-  const outcome = commands[id]?.(useSession.getState())
+  const outcome = commands[id](useSession.getState())
   if (outcome instanceof Promise) {
     outcome.catch((error) => console.error(`[ketrel] command ${id} failed`, error))
   }
@@ -52,7 +47,7 @@ export function runCommand(id: string): boolean {
 /** Gives false when there was nothing to do. Nobody waits for one that takes its time. */
 type Command = (session: Session) => unknown
 
-const commands: Readonly<Record<string, Command>> = {
+const commands: Readonly<Record<BuiltCommand, Command>> = {
   palette: (session) => session.togglePalette(),
   cheatSheet: () => toggleOverlay('cheatSheet'),
   settings: (session) => toggleCanvas(session, 'settings'),
@@ -93,27 +88,14 @@ const commands: Readonly<Record<string, Command>> = {
 
   toggleSidebar: (session) => session.toggleSidebar(),
   toggleEditor: (session) => session.toggleEditor(),
-  toggleAi: (session) => session.setRightPanelMode(session.rightPanelMode === 'ai' ? null : 'ai'),
   toggleRightSidebar: (session) =>
     session.canvasMode === 'database' &&
     session.setRightPanelMode(session.rightPanelMode === null ? 'details' : null),
   history: (session) => toggleCanvas(session, 'history'),
-  monitor: (session) => toggleCanvas(session, 'monitor'),
 
-  codegen: () => openOverlay('codegen'),
-  notebook: () => openOverlay('notebook'),
-  schemaDiff: () => openOverlay('schemaDiff'),
-  backup: () => openOverlay('backup'),
-  sqliteBackup: () => openOverlay('sqliteBackup'),
-  restore: () => openOverlay('restore'),
-  roles: () => openOverlay('roles'),
   checkMigration: () => useMigrationDialog.getState().show(),
   dbSearch: () => toggleOverlay('dbSearch'),
 
-  pgListen(session) {
-    session.setCanvasMode('database')
-    session.openPgListen()
-  },
   erDiagram(session) {
     session.setCanvasMode('database')
     session.openErDiagram({ schema: diagramSchema(session) })
@@ -130,10 +112,6 @@ const commands: Readonly<Record<string, Command>> = {
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {
   session.setCanvasMode(session.canvasMode === mode ? 'database' : mode)
-}
-
-function openOverlay(overlay: Overlay): void {
-  useWorkbench.getState().setOverlay(overlay)
 }
 
 function toggleOverlay(overlay: Overlay): void {

@@ -1,7 +1,7 @@
 // Saving the active editor to a file, and opening a file in an editor.
 
 import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from './sql-files'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'

@@ -46,7 +46,7 @@ import {
   useConnectionEditor,
   type ConnectionEditor as Editor,
 } from './use-connection-editor'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 
 export function ConnectionEditor() {
   const editor = useConnectionEditor()

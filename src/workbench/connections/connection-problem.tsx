@@ -1,7 +1,7 @@
 // Why a connection failed and what helps, wherever that is told: in the form, on the home screen, in the
 // top bar.
 
-import { Check, ChevronDown, ChevronRight, CircleAlert, Copy, TriangleAlert } from 'lucide-react'
+import { ChevronDown, ChevronRight, CircleAlert, TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
 import type {
   ConnectDiagnosisSchema,
@@ -11,7 +11,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { CodeBlock } from '../ui/code-block'
-import { IconButton } from '../ui/icon-button'
+import { CopyButton } from './copy-button'
 import type { DiagnosisField } from './field-element-id'
 import { fieldWord } from './field-label'
 import { problemText } from './problem-text'
@@ -77,7 +77,11 @@ export function ConnectionProblem({
             {showsRaw ? <ChevronDown className="size-3" /> : <ChevronRight className="size-3" />}
             Details
           </Button>
-          <CopyButton text={problemText(diagnosis, stages)} />
+          <CopyButton
+            text={problemText(diagnosis, stages)}
+            label="Copy the problem"
+            copiedLabel="Copied"
+          />
         </div>
         {showsRaw && (
           <CodeBlock id={rawId} className="mt-2.5 bg-background/55">
@@ -86,24 +90,5 @@ export function ConnectionProblem({
         )}
       </div>
     </div>
-  )
-}
-
-function CopyButton({ text }: { text: string }) {
-  const [copied, setCopied] = useState(false)
-  return (
-    <IconButton
-      variant="plain"
-      label={copied ? 'Copied' : 'Copy the problem'}
-      onBlur={() => setCopied(false)}
-      onClick={() => {
-        navigator.clipboard.writeText(text).then(
-          () => setCopied(true),
-          () => undefined,
-        )
-      }}
-    >
-      {copied ? <Check /> : <Copy />}
-    </IconButton>
   )
 }

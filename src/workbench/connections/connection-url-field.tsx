@@ -1,10 +1,9 @@
-import { Check, Copy } from 'lucide-react'
 import { useState } from 'react'
 import { FieldError } from '../ui/field-error'
 import { Hint } from '../ui/hint'
-import { IconButton } from '../ui/icon-button'
 import { Input } from '../ui/input'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
+import { CopyButton } from './copy-button'
 import { filledFromUrl } from './fill-from-url'
 import { formatConnectionUrl } from './format-connection-url'
 import { useFormView } from './form-view'
@@ -17,7 +16,6 @@ export function ConnectionUrlField() {
   const url = formatConnectionUrl(connectionFromForm(form))
   const [typed, setTyped] = useState<string | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
-  const [copied, setCopied] = useState(false)
 
   function take() {
     if (typed === null) return
@@ -39,19 +37,7 @@ export function ConnectionUrlField() {
         <label htmlFor="conn-url" className="font-semibold">
           Connection URL
         </label>
-        <IconButton
-          label={copied ? 'Copied without the password' : 'Copy URL'}
-          variant="plain"
-          onBlur={() => setCopied(false)}
-          onClick={() => {
-            navigator.clipboard.writeText(url).then(
-              () => setCopied(true),
-              () => undefined,
-            )
-          }}
-        >
-          {copied ? <Check /> : <Copy />}
-        </IconButton>
+        <CopyButton text={url} label="Copy URL" copiedLabel="Copied without the password" />
       </div>
       <Input
         id="conn-url"

@@ -1,5 +1,5 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 

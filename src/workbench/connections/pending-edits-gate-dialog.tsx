@@ -1,6 +1,7 @@
 import { useState } from 'react'
+import { plural } from '../../shared/plural'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
-import type { ConnectionActionGate } from '../store/session'
+import type { ConnectionActionGate } from '../store/connection-slice'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import {
@@ -61,7 +62,7 @@ function Question({
       <DialogHeader>
         <DialogTitle>Uncommitted edits</DialogTitle>
         <DialogDescription>
-          {`You have ${count} pending ${count === 1 ? 'change' : 'changes'} buffered against the current connection. Commit or discard them before you ${action}.`}
+          {`You have ${count} pending ${plural(count, 'change')} buffered against the current connection. Commit or discard them before you ${action}.`}
         </DialogDescription>
       </DialogHeader>
       {error && <Notice tone="danger">{error}</Notice>}

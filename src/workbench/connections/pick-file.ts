@@ -1,7 +1,7 @@
 // Files of a connection are chosen in a dialog of the application, which also notes that they may be read.
 
 import { ipc } from '../base/ipc'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import type { ConnectionForm } from './connection-form'
 import { focusElement } from './focus-field'
 import { changeForm, reportFailure } from './use-connection-editor'

@@ -3,11 +3,12 @@
 // It lives beside the screen and not in it, so that a look at another screen or another connection loses
 // nothing that was typed.
 
+import type { ConnectionTestOutcome } from '../store/connection-slice'
 import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ipc } from '../base/ipc'
-import { errorText } from '../base/error-text'
-import type { ConnectionTestOutcome, Session } from '../store/session'
+import { errorText } from '../../shared/errors/error-text'
+import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { formFromConnection, newConnectionForm, type ConnectionForm } from './connection-form'

@@ -4,7 +4,6 @@ import { SafeRunButton } from './safe-run-button'
 import { useSession } from '../store/use-session'
 import { IconButton } from '../ui/icon-button'
 import { Strip } from '../ui/strip'
-import { editorSlots } from './editor-slots'
 import { FileAndViewMenu } from './file-and-view-menu'
 import { RowLimitMenu } from './row-limit-menu'
 import { RunButton } from './run-button'
@@ -12,7 +11,6 @@ import { VariablesButton } from './variables-button'
 
 /** The buttons below an editor's text: what runs it on the left, what shapes it on the right. */
 export function EditorActionBar() {
-  const { AskAiButton } = editorSlots
   return (
     <Strip
       role="toolbar"
@@ -32,7 +30,6 @@ export function EditorActionBar() {
         >
           <TextAlignStart />
         </IconButton>
-        {AskAiButton && <AskAiButton />}
         <FileAndViewMenu />
       </div>
     </Strip>

@@ -40,7 +40,7 @@ export interface EditorActions {
   readonly onRun?: () => void
   readonly onRunAll?: () => void
   readonly onFormat?: () => void
-  readonly onAskAi?: ((text: string) => void) | undefined
+  readonly onAskAi?: () => void
 }
 
 export function bindEditorKeys(
@@ -71,7 +71,7 @@ export function bindEditorKeys(
   bindRun('runQueryAll', () => actions().onRunAll?.())
   bindRun('safeRun', () => runCommand('safeRun'))
   bind('formatSql', () => actions().onFormat?.())
-  bind('askAi', () => actions().onAskAi?.(selectedText(editor) || editor.getValue()))
+  bind('askAi', () => actions().onAskAi?.())
   for (const id of ['fontBigger', 'fontSmaller', 'fontReset', 'wordWrap'] as const) {
     bind(id, () => runCommand(id))
   }
@@ -119,9 +119,4 @@ function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean 
   if (id === undefined || !EDITOR_PASSTHROUGH.has(id)) return false
   tellAll()
   return runCommand(id)
-}
-
-export function selectedText(editor: monaco.editor.ICodeEditor): string {
-  const selection = editor.getSelection()
-  return (selection && editor.getModel()?.getValueInRange(selection)) ?? ''
 }

@@ -17,7 +17,7 @@ import { useSession } from '../store/use-session'
 import { ContextMenu } from '../ui/context-menu'
 import { MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
-import { editorSlots } from './editor-slots'
+import { fixAtCaret } from './migrations/fix-at-caret'
 import { lastFocusedEditor } from './last-focused-editor'
 import { runRefusal } from './run-refusal'
 
@@ -33,7 +33,7 @@ export function EditorMenu({
   const { runQuery, formatActiveSql } = useSession.getState()
   const editor = at === null ? undefined : lastFocusedEditor()
   const hasSelection = editor !== undefined && !editor.getSelection()?.isEmpty()
-  const fix = editor && editorSlots.fixAtCaret?.(editor)
+  const fix = editor && fixAtCaret(editor)
   return (
     <ContextMenu at={at} onClose={onClose} label="Editor">
       <MenuItem

@@ -39,7 +39,7 @@ export interface MonacoSqlEditorProps {
   onRun?: () => void
   onRunAll?: () => void
   onFormat?: () => void
-  onAskAi?: ((text: string) => void) | undefined
+  onAskAi?: () => void
   onCaret?: (caret: Caret) => void
   onCursor?: (cursor: EditorCursor | null) => void // null when the editor loses the focus
   onContextMenu?: (at: { x: number; y: number }) => void

@@ -1,7 +1,7 @@
 // Puts a text changed elsewhere into the editor as one edit that can be undone, and only where it differs,
 // so that carets, folds and the scroll position stay.
 
-import { monaco } from './monaco'
+import type { monaco } from './monaco'
 
 export function replaceText(model: monaco.editor.ITextModel, given: string): void {
   const before = model.getValue()
@@ -19,7 +19,10 @@ export function replaceText(model: monaco.editor.ITextModel, given: string): voi
   }
   const from = model.getPositionAt(start)
   const to = model.getPositionAt(before.length - kept)
-  const range = monaco.Range.fromPositions(from, to)
+  const range = {
+    ...{ startLineNumber: from.lineNumber, startColumn: from.column },
+    ...{ endLineNumber: to.lineNumber, endColumn: to.column },
+  }
   model.pushStackElement()
   model.pushEditOperations([], [{ range, text: text.slice(start, text.length - kept) }], () => null)
   model.pushStackElement()

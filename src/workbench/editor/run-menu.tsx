@@ -5,7 +5,7 @@ import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { MenuContent } from '../ui/menu-content'
 import { MenuItem } from '../ui/menu-item'
-import { editorSlots } from './editor-slots'
+import { ExplainMenuItem } from './explain-menu-item'
 
 /** What of the text is to run. The choices are counted when the menu opens. */
 export function RunMenu() {
@@ -24,7 +24,6 @@ export function RunMenu() {
 }
 
 function Choices() {
-  const { ExplainMenuItem } = editorSlots
   const { runQuery, activeConfig } = useSession.getState()
   const tab = activeTab(useSession.getState())
   if (!tab) return null

@@ -1,4 +1,5 @@
 import { memo, useContext, useState } from 'react'
+import { runCommand } from '../commands/run-command'
 import { PaneTabContext } from '../store/tabs/pane-tab-context'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -6,7 +7,6 @@ import { useWorkbench } from '../store/use-workbench'
 import { cn } from '../ui/cn'
 import { EditorActionBar } from './editor-action-bar'
 import { EditorMenu } from './editor-menu'
-import { editorSlots } from './editor-slots'
 import { SqlCodeEditor } from './sql-code-editor'
 
 export interface SqlCanvasProps {
@@ -78,7 +78,7 @@ function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) 
       onRun={() => void runQuery()}
       onRunAll={() => void runQuery({ all: true })}
       onFormat={() => void formatActiveSql()}
-      onAskAi={editorSlots.askAi}
+      onAskAi={() => runCommand('askAi')}
       onContextMenu={onContextMenu}
       onCaret={(caret) => setCaret(tab.id, caret)}
       onCursor={setEditorCursor}

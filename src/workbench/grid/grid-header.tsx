@@ -5,7 +5,7 @@ import { cn } from '../ui/cn'
 import { ResizeIndicator } from '../ui/resize-indicator'
 import type { DrawnColumn } from './column-window'
 import type { GridModel } from './grid-model'
-import { gridSlots } from './grid-slots'
+import { ColumnHeaderMenu } from './menus/column-header-menu'
 import { SelectAllCheckbox } from './select-all-checkbox'
 import { MIN_COLUMN_PX } from './visible-columns'
 
@@ -39,7 +39,6 @@ function HeaderCell({
 }) {
   const { col, originalIndex, position, width, gap, pinnedAt } = column
   const direction = sortDirection(grid.tab, col.name, originalIndex)
-  const { ColumnMenu } = gridSlots
   const pinned = pinnedAt === undefined ? '' : ' · pinned'
   return (
     <div
@@ -63,7 +62,7 @@ function HeaderCell({
         {col.name || '?column?'}
       </span>
       {direction && <span aria-hidden>{direction === 'asc' ? '↑' : '↓'}</span>}
-      <ColumnMenu grid={grid} column={column} onFit={() => onFit(column)} />
+      <ColumnHeaderMenu grid={grid} column={column} onFit={() => onFit(column)} />
       <ColumnResizer column={column} onFit={onFit} />
     </div>
   )

@@ -15,7 +15,12 @@ import { handleGridKey } from './grid-keys'
 import { useGridMasking } from './grid-masking'
 import type { GridModel } from './grid-model'
 import { cellId, GridRow } from './grid-row'
-import { gridSlots } from './grid-slots'
+import { BulkEditing } from './bulk-edits/bulk-editing'
+import { CellEditing } from './cells/cell-editing'
+import { EditBars } from './cells/edit-bars'
+import { ForeignKeyLinks } from './foreign-keys/foreign-key-links'
+import { Inspection } from './inspection/inspection'
+import { GridContextMenu } from './menus/grid-context-menu'
 import { isWritable } from './is-writable'
 import { measureIn, measureMonospaceIn } from './measure-text'
 import { usePublishedRow, usePublishedStats } from './publish-selection'
@@ -195,9 +200,9 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
                 />
               )
             })}
-            {gridSlots.among.map((Part, index) => (
-              <Part key={index} grid={grid} />
-            ))}
+            {/* Among the rows and scrolled with them: a cell lies at its column's `left`, its row × 24. */}
+            <CellEditing grid={grid} />
+            <ForeignKeyLinks grid={grid} />
           </div>
           {result.truncated && (
             <p
@@ -224,9 +229,11 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           {...(writable && { onReplace: () => replaceAll() })}
         />
       )}
-      {gridSlots.beside.map((Part, index) => (
-        <Part key={index} grid={grid} />
-      ))}
+      {/* Menus, dialogs and notes, which answer the keys with `useGridCommand`. */}
+      <EditBars grid={grid} />
+      <BulkEditing grid={grid} />
+      <GridContextMenu grid={grid} />
+      <Inspection grid={grid} />
     </div>
   )
 }

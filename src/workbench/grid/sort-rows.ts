@@ -33,15 +33,6 @@ export function sortKindFor(typeName = ''): SortKind {
   return base === 'bool' || base === 'boolean' ? 'bool' : 'text'
 }
 
-export function compareCells(
-  a: unknown,
-  b: unknown,
-  direction: SortDirection,
-  kind: SortKind = 'text',
-): number {
-  return compareKeys(sortKey(a, kind), sortKey(b, kind), direction, kind)
-}
-
 /** Two decimal texts of any length, exactly. */
 export function compareNumericText(a: string, b: string): -1 | 0 | 1 {
   const first = digitsOf(a)

@@ -4,7 +4,7 @@ import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { OptionDetail, SearchList } from '../ui/search-list'
-import type { ToolProps } from './result-slots'
+import type { ToolProps } from './tool-props'
 import { shownName, useToolColumns } from './tool-columns'
 import { ToolPopover } from './tool-popover'
 

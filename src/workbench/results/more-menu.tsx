@@ -5,12 +5,13 @@ import { LazyOnOpen } from '../ui/lazy-on-open'
 import { MenuContent } from '../ui/menu-content'
 import { MenuItem } from '../ui/menu-item'
 import { Popover, PopoverTrigger } from '../ui/popover'
-import { resultSlots, type ToolProps } from './result-slots'
+import { moreEntries } from './more-entries'
+import type { ToolProps } from './tool-props'
 
 /** Tools that only some results have a use for. */
 export function MoreMenu({ canWrite, ...tool }: ToolProps & { canWrite: boolean }) {
   const [opened, setOpened] = useState<string | null>(null)
-  const offered = resultSlots.more.filter(({ isOffered }) => isOffered({ ...tool, canWrite }))
+  const offered = moreEntries.filter(({ isOffered }) => isOffered({ ...tool, canWrite }))
   if (offered.length === 0) return null
   return (
     <>

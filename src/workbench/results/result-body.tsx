@@ -1,10 +1,8 @@
 import { RunProgressPanel } from './run-status/run-progress-panel'
 import { ResultGrid } from './result-grid'
 import { ResultMessagesPanel } from './result-messages-panel'
-import { resultSlots } from './result-slots'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useWorkbench } from '../store/use-workbench'
-import { EmptyState } from '../ui/empty-state'
 
 /** The result area of a pane's tab, in the view that was chosen for it. */
 export function ResultBody() {
@@ -17,24 +15,5 @@ export function ResultBody() {
   const view = useWorkbench((view) => (id && view.resultViews.get(id)) || 'data')
   if (firstRun) return <RunProgressPanel lifecycle={firstRun} />
   if (isSql && view === 'message') return <ResultMessagesPanel />
-  if (isSql && view === 'chart') return <ResultChart />
   return <ResultGrid />
-}
-
-function ResultChart() {
-  const { id, index, result } = useActiveTabSelect((tab) => ({
-    id: tab?.id,
-    index: tab?.activeResultIndex,
-    result: tab?.queryResult,
-  }))
-  const { ChartBody } = resultSlots
-  if (!ChartBody || !result || result.columns.length === 0) {
-    return <EmptyState title="Nothing to chart — run a query that returns rows." />
-  }
-  return (
-    <div className="min-h-0 flex-1 overflow-auto">
-      {/* What was chosen for one result means nothing for the next. */}
-      <ChartBody key={`${id} ${index} ${result.durationMs}`} result={result} />
-    </div>
-  )
 }

@@ -1,5 +1,4 @@
 import {
-  ChartColumn,
   Code,
   ListTree,
   MessageSquareText,
@@ -13,8 +12,8 @@ import {
 import { useEffect, useEffectEvent, useState } from 'react'
 import { kbd } from '../ui/shortcut'
 import { RunStatusChip } from './run-status/run-status-chip'
-import { tableViewFor } from '../grid/grid-slots'
-import { errorText } from '../base/error-text'
+import { tableViewFor } from '../grid/table-view-for'
+import { errorText } from '../../shared/errors/error-text'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type ResultView } from '../store/use-workbench'
@@ -28,13 +27,17 @@ import { Pill } from '../ui/pill'
 import { Segmented } from '../ui/segmented'
 import { Strip } from '../ui/strip'
 import { isErrorTabActive } from '../store/query/error-view'
+import { ColumnsPopover } from './columns-popover'
 import { exportLoadedResult } from './exports/export-loaded-result'
+import { ExportPopover } from './exports/export-popover'
+import { ExportProgress } from './exports/export-progress'
 import { FoldingTools } from './folding-tools'
 import { formatDuration } from '../base/format-duration'
+import { InsertRowDialog } from './insert-row-dialog'
 import { MoreMenu } from './more-menu'
-import { resultSlots } from './result-slots'
 import { RowRange } from './row-range'
 import { SelectionStatsChip } from './selection-stats-chip'
+import { SortPopover } from './sort-popover'
 import { useNoticeCount } from './statement-rows'
 
 /** The line below a result: its views, its rows and the tools that work on them. */
@@ -53,7 +56,6 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
   const isTabular = result !== null && result.columns.length > 0 && !isErrorTabActive(tab)
   const showsData = isTable ? tab.viewMode === 'data' : view === 'data'
   const tool = isTabular && showsData ? { tab, result } : undefined
-  const { ExportProgress, ExportPopover, tools } = resultSlots
   const refresh = isTable && <RefreshButton isRunning={tab.queryRunState === 'running'} />
   useExportCommands(tab)
 
@@ -66,11 +68,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
       >
         <div className="flex flex-1 basis-0 items-center gap-1">
           <ExportProgress />
-          {isTable ? (
-            <TableViews tab={tab} />
-          ) : (
-            <ResultViews tab={tab} view={view} canChart={isTabular} />
-          )}
+          {isTable ? <TableViews tab={tab} /> : <ResultViews tab={tab} view={view} />}
           {canWrite && showsData && <RowButtons tab={tab} />}
           <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums *:pl-2">
             <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
@@ -96,9 +94,8 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
                 <Search />
               </IconButton>
               <FoldingTools>
-                {tools.map((Tool, index) => (
-                  <Tool key={index} {...tool} />
-                ))}
+                <ColumnsPopover {...tool} />
+                <SortPopover {...tool} />
                 <MoreMenu {...tool} canWrite={canWrite} />
                 <ExportPopover {...tool} />
                 {refresh}
@@ -142,23 +139,9 @@ function TableViews({ tab }: { tab: WorkbenchTab }) {
   )
 }
 
-function ResultViews({
-  tab,
-  view,
-  canChart,
-}: {
-  tab: WorkbenchTab
-  view: ResultView
-  canChart: boolean
-}) {
+function ResultViews({ tab, view }: { tab: WorkbenchTab; view: ResultView }) {
   const hasNotices = useNoticeCount() > 0
   const tone = tab.queryError ? 'danger' : hasNotices ? 'warning' : undefined
-  const chart = {
-    value: 'chart' as const,
-    label: <ViewName icon={ChartColumn} name="Chart" />,
-    title: 'Chart',
-    disabled: !canChart,
-  }
   return (
     <Segmented<ResultView>
       size="sm"
@@ -177,7 +160,6 @@ function ResultViews({
             </>
           ),
         },
-        ...(resultSlots.ChartBody ? [chart] : []),
       ]}
     />
   )
@@ -202,7 +184,6 @@ function RowButtons({ tab }: { tab: WorkbenchTab }) {
   const anchorRow = selectedCell?.row ?? Infinity // staged new rows come after the loaded ones
   const anchored = anchorRow < (queryResult?.rows.length ?? 0) ? [anchorRow] : []
   const rows = selectedRows.size > 0 ? [...selectedRows] : anchored
-  const { InsertRowDialog } = resultSlots
 
   function markForDeletion() {
     setRefusal(null)

@@ -8,7 +8,7 @@ import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { Button } from '../ui/button'
 import { EmptyState } from '../ui/empty-state'
 import { Loading } from '../ui/loading'
-import { tableViewFor } from '../grid/grid-slots'
+import { tableViewFor } from '../grid/table-view-for'
 import { GridTable } from '../grid/grid-table'
 import { RunErrorPage } from './run-error-page'
 

@@ -1,5 +1,6 @@
 import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
 import { memo } from 'react'
+import { plural } from '../../shared/plural'
 import type { PgNotice } from '../../shared/results/query-result'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { cn } from '../ui/cn'
@@ -42,7 +43,7 @@ const Outcome = memo(function Outcome({
 }: StatementRow & { isActive: boolean }) {
   const { command, sql, rowCount, durationMs, columns, truncated } = result
   const details = [commandDetail(command, rowCount), formatDuration(durationMs)]
-  if (columns.length > 0) details.push(`${columns.length} ${columns.length === 1 ? 'col' : 'cols'}`)
+  if (columns.length > 0) details.push(`${columns.length} ${plural(columns.length, 'col')}`)
   if (truncated) details.push('limited')
   return (
     <button

@@ -1,22 +1,17 @@
+import { plural } from '../../shared/plural'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
-import { gridSlots } from '../grid/grid-slots'
 
 /** How the run ended, and the statement at which it did. */
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
-  const { id, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
-  const { FixWithAi } = gridSlots
-  const isFailedSql = tab.kind === 'sql' && queryLifecycle.phase === 'failed'
+  const { queryLifecycle, queryError, queryErrorSql, queryResults } = tab
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
         {hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
-        {FixWithAi && isFailedSql && queryErrorSql && queryError && (
-          <FixWithAi tabId={id} sql={queryErrorSql} error={queryError ?? ''} />
-        )}
         {queryErrorSql && (
           <section>
             <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>
@@ -33,7 +28,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
 function EarlierStatements({ count }: { count: number }) {
   return (
     <p>
-      {count.toLocaleString()} earlier {count === 1 ? 'statement' : 'statements'} succeeded — open{' '}
+      {count.toLocaleString()} earlier {plural(count, 'statement')} succeeded — open{' '}
       {count === 1 ? 'its result tab' : 'their result tabs'} above.
     </p>
   )

@@ -1,3 +1,4 @@
+import { counted } from '../../shared/plural'
 import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { Popover, PopoverContent, PopoverTrigger } from '../ui/popover'
@@ -38,8 +39,4 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
       </PopoverContent>
     </Popover>
   )
-}
-
-function counted(count: number, noun: string): string {
-  return `${count.toLocaleString('en-US')} ${noun}${count === 1 ? '' : 's'}`
 }

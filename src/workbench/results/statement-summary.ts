@@ -2,6 +2,7 @@
 // command without rows leaves. Servers report little more than a tag such as INSERT, so the name of a
 // created or dropped object comes from the SQL text.
 
+import { plural } from '../../shared/plural'
 import type { QueryResult } from '../../shared/results/query-result'
 
 /** "CREATE VIEW", "UPDATE". */
@@ -22,7 +23,7 @@ export function commandTitle(command: string | undefined, sql?: string): string 
 export function commandDetail(command: string | undefined, rowCount: number): string {
   const tag = tagOf(command)
   if (!ROW_COUNT_COMMANDS.has(tag)) return 'Query executed successfully'
-  const rows = `${rowCount.toLocaleString()} ${rowCount === 1 ? 'row' : 'rows'}`
+  const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
   return tag === 'SELECT' || tag === 'FETCH' ? rows : `${rows} affected`
 }
 

@@ -1,7 +1,7 @@
 import { useMemo } from 'react'
 import { useSession } from '../store/use-session'
 import { tableColumns } from '../store/tables/table-key'
-import type { ToolProps } from './result-slots'
+import type { ToolProps } from './tool-props'
 
 export interface ToolColumn {
   readonly name: string

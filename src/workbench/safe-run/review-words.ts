@@ -1,5 +1,6 @@
 // The counts, times and warnings of a review, in the words that both of its forms share.
 
+import { plural } from '../../shared/plural'
 import {
   SAFE_RUN_DEFAULT_ROW_THRESHOLD,
   type SafeRunBodyFields,
@@ -29,11 +30,11 @@ export function countLabel(count: number, isExact = true): string {
 }
 
 export function rowsLabel(count: number, isExact = true): string {
-  return `${countLabel(count, isExact)} ${count === 1 ? 'row' : 'rows'}`
+  return `${countLabel(count, isExact)} ${plural(count, 'row')}`
 }
 
 export function statementsLabel(count: number): string {
-  return `${grouped(count)} ${count === 1 ? 'statement' : 'statements'}`
+  return `${grouped(count)} ${plural(count, 'statement')}`
 }
 
 export function grouped(count: number): string {

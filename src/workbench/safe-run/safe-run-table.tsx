@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useState } from 'react'
+import { plural } from '../../shared/plural'
 import { detectMaskedColumns, NO_MASKS } from '../store/presentation/detect-masked-columns'
 import { usePresentation } from '../store/presentation/presentation-config'
 import { DataTable } from '../ui/data-table'
@@ -90,7 +91,7 @@ export function UnchangedSwitch({ diff, showsUnchanged, onToggle }: UnchangedSwi
     >
       {showsUnchanged
         ? 'Hide unchanged rows'
-        : `${grouped(count)} unchanged ${count === 1 ? 'row' : 'rows'} hidden`}
+        : `${grouped(count)} unchanged ${plural(count, 'row')} hidden`}
     </button>
   )
 }

@@ -1,5 +1,6 @@
 import { Check, Undo2 } from 'lucide-react'
 import { useState } from 'react'
+import { plural } from '../../shared/plural'
 import type { SafeRunReport, SafeRunStep } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
@@ -65,7 +66,7 @@ function ScriptHeader({ run, report, steps }: ReviewProps & { steps: SafeRunStep
       figure={
         <>
           <Count>{countLabel(affected, affectedExact)}</Count>
-          {affected === 1 ? 'row' : 'rows'} changed in total
+          {plural(affected, 'row')} changed in total
           <span className={cn('ml-2 text-13', hasFailed ? 'text-danger-text' : 'text-fg-2')}>
             {statusOf(run, report)}
           </span>

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { useMemo, useState, type ReactNode } from 'react'
+import { plural } from '../../shared/plural'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
 import { Spinner } from '../ui/spinner'
@@ -83,7 +84,7 @@ function ReviewHeader({ run, report }: ReviewProps) {
       figure={
         <>
           <Count>{countLabel(affected, affectedExact)}</Count>
-          {affected === 1 ? 'row' : 'rows'} {outcomeOf(run, affected === 1)} {VERB[kind].verb}
+          {plural(affected, 'row')} {outcomeOf(run, affected === 1)} {VERB[kind].verb}
         </>
       }
       facts={

@@ -1,5 +1,6 @@
 // What a screen reader says of a change that others see: how a run ended, and whether there is a connection.
 
+import { plural } from '../../shared/plural'
 import type { QueryResult } from '../../shared/results/query-result'
 import { activeTab } from '../store/tabs/patch-tab'
 import type { QueryPhase } from '../store/query/query-lifecycle'
@@ -35,7 +36,7 @@ export function describeQueryOutcome(
   if (error) return `Query failed: ${error}`
   if (!result) return 'Query finished'
   const { command, rowCount, truncated, durationMs } = result
-  const rows = `${rowCount.toLocaleString()} ${rowCount === 1 ? 'row' : 'rows'}`
+  const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
   return [
     command && command !== 'SELECT' && command,
     truncated ? `${rows} (truncated)` : rows,

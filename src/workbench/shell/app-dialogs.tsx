@@ -29,6 +29,12 @@ const MigrationCheckDialog = lazyNamed(
   'MigrationCheckDialog',
 )
 
+/** The dialogs of which only one is open at a time. */
+const overlays: Partial<Record<Overlay, ComponentType<OverlayProps>>> = {
+  cheatSheet: ShortcutCheatSheet,
+  dbSearch: DbSearchDialog,
+}
+
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
 export function AppDialogs() {
   const checksMigration = useMigrationDialog(({ open }) => open)
@@ -45,8 +51,9 @@ export function AppDialogs() {
         <MigrationCheckDialog />
       </LazyOnOpen>
       <PlanDialog />
-      <OverlayDialog name="cheatSheet" dialog={ShortcutCheatSheet} />
-      <OverlayDialog name="dbSearch" dialog={DbSearchDialog} />
+      {Object.entries(overlays).map(([name, Dialog]) => (
+        <OverlayDialog key={name} name={name as Overlay} dialog={Dialog} />
+      ))}
     </>
   )
 }
@@ -61,7 +68,6 @@ interface OverlayProps {
   onOpenChange: (open: boolean) => void
 }
 
-/** Of these only one is open at a time. */
 function OverlayDialog({
   name,
   dialog: Dialog,

@@ -1,7 +1,7 @@
 import { Activity, Database, History, Settings, type LucideIcon } from 'lucide-react'
 import { databaseLabel } from '../../shared/connections/database-label'
 import { engineCaps } from '../../shared/engines/engine-caps'
-import type { CanvasMode } from '../store/session'
+import type { CanvasMode } from '../store/ui-slice'
 import { useSession } from '../store/use-session'
 import { offersHealth } from './offers-health'
 

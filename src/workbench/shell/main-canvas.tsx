@@ -1,14 +1,30 @@
-import { Activity } from 'react'
+import { Activity, type ComponentType } from 'react'
 import { DisconnectedHome } from '../connections/disconnected-home'
+import type { CanvasMode } from '../store/ui-slice'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { ConnectionsCanvas, EngineCanvas, HistoryCanvas, SettingsCanvas } from './lazy-screens'
+
+interface FullPage {
+  readonly Screen: ComponentType
+  readonly withoutConnection?: true
+}
+
+/** What takes the whole main area, by mode. The database's own canvas lies below it. */
+const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage | undefined> = {
+  connections: { Screen: ConnectionsCanvas, withoutConnection: true },
+  history: { Screen: HistoryCanvas },
+  settings: { Screen: SettingsCanvas, withoutConnection: true },
+  monitor: undefined,
+}
 
 /** The screen that fills the main area. */
 export function MainCanvas() {
   const mode = useSession((session) => session.canvasMode)
   const connected = useSession((session) => session.connectionState === 'connected')
   const hasLaunched = useWorkbench((view) => view.hasLaunched)
+  const page = mode === 'database' ? undefined : fullPages[mode]
+  const Screen = connected || page?.withoutConnection ? page?.Screen : undefined
   return (
     <>
       {connected && (
@@ -17,12 +33,7 @@ export function MainCanvas() {
           <EngineCanvas />
         </Activity>
       )}
-      {connected && mode === 'history' && <HistoryCanvas />}
-      {mode === 'connections' && <ConnectionsCanvas />}
-      {mode === 'settings' && <SettingsCanvas />}
-      {!connected && hasLaunched && mode !== 'connections' && mode !== 'settings' && (
-        <DisconnectedHome />
-      )}
+      {Screen ? <Screen /> : !connected && hasLaunched && <DisconnectedHome />}
     </>
   )
 }

@@ -1,3 +1,4 @@
+import type { ComponentType } from 'react'
 import { EditorResizer } from '../editor/editor-resizer'
 import { SqlCanvas } from '../editor/sql-canvas'
 import { TabStrip } from '../editor/tab-strip/tab-strip'
@@ -6,6 +7,7 @@ import type { Pane } from '../store/tabs/pane-layout'
 import { ResultFooter } from '../results/result-footer'
 import { ResultTabs } from '../results/result-tabs'
 import { SafeRunPanel } from '../safe-run/safe-run-panel'
+import type { TabKind } from '../store/tabs/workbench-tab'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
@@ -17,6 +19,11 @@ const ErDiagramView = lazyNamed(
   () => import('../structure/diagram/er-diagram-view'),
   'ErDiagramView',
 )
+
+/** What fills a tab of its own kind. Tabs of SQL and of a table are made of several parts, below. */
+const views: Partial<Record<TabKind, ComponentType>> = {
+  'er-diagram': ErDiagramView,
+}
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */
 export function PaneCanvas({ pane }: { pane?: Pane }) {
@@ -41,6 +48,7 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
   // An editor without results has nothing to make room for.
   const showsEditor = kind === 'sql' && (!editorHidden || !hasOutcome)
   const showsResults = kind === 'table' || (kind === 'sql' && hasResults && !hasReview)
+  const View = kind && views[kind]
   return (
     <>
       <TabStrip pane={pane} />
@@ -52,7 +60,7 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
         </>
       )}
       {kind === 'sql' && hasReview && <SafeRunPanel />}
-      {kind === 'er-diagram' && <ErDiagramView />}
+      {View && <View />}
       {showsResults && (
         <>
           {kind === 'sql' && <ResultTabs />}

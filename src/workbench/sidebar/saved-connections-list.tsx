@@ -11,7 +11,6 @@ import { SectionHeading } from '../ui/section-heading'
 import { SidebarEmpty } from '../ui/sidebar-empty'
 import { sidebarRowClass } from '../ui/sidebar-row-class'
 import { SidebarContextMenu, type MenuEntry, type SidebarMenu } from './sidebar-context-menu'
-import { sidebarSlots } from './sidebar-slots'
 
 /** What the sidebar shows while no connection is open. */
 export function SavedConnectionsList() {
@@ -107,13 +106,8 @@ function ConnectionRow({
 }
 
 function menuOf(connection: ConnectionConfig): MenuEntry[] {
-  const { id, name } = connection
-  const { openMemory } = sidebarSlots
-  const memory: MenuEntry[] = openMemory
-    ? [{ type: 'item', label: 'Database memory…', onSelect: () => openMemory(id, name) }]
-    : []
+  const { id } = connection
   return [
-    ...memory,
     { type: 'item', label: 'Edit', onSelect: () => edit(id) },
     { type: 'item', label: 'Duplicate', onSelect: () => void duplicateConnection(connection) },
   ]

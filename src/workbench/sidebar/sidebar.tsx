@@ -5,7 +5,6 @@ import { useWorkbench } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { SavedConnectionsList } from './saved-connections-list'
 import { SidebarModeSwitch } from './sidebar-mode-switch'
-import { sidebarSlots } from './sidebar-slots'
 import { EntityList } from './tree/entity-list'
 
 const SavedQueriesList = lazyNamed(() => import('./saved/saved-queries-list'), 'SavedQueriesList')
@@ -14,24 +13,20 @@ const HistoryList = lazyNamed(() => import('./history/history-list'), 'HistoryLi
 /** The left column beside the open connection. */
 export function Sidebar() {
   const engine = useSession(({ activeConfig }) => activeConfig?.engine ?? null)
-  const { WorkspaceSection } = sidebarSlots
   return (
     <>
       {engine && engineCaps(engine).sql && <SidebarModeSwitch />}
       <div className="flex min-h-0 flex-1 flex-col">
         <SidebarContent engine={engine} />
       </div>
-      {WorkspaceSection && <WorkspaceSection />}
     </>
   )
 }
 
 function SidebarContent({ engine }: { engine: string | null }): ReactNode {
   const mode = useWorkbench((view) => view.sidebarMode)
-  const { RedisSidebar, OpenSearchSidebar } = sidebarSlots
   if (engine === null) return <SavedConnectionsList />
-  if (engine === 'redis') return RedisSidebar && <RedisSidebar />
-  if (engine === 'opensearch') return OpenSearchSidebar && <OpenSearchSidebar />
+  if (!engineCaps(engine).sql) return null
   if (mode === 'queries') return <SavedQueriesList />
   if (mode === 'history') return <HistoryList />
   return <EntityList />

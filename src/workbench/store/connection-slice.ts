@@ -6,7 +6,13 @@
 
 import type { SavedConnection } from '../../shared/bridge/bridge-methods'
 import { readConnectError } from '../../shared/connections/connect-error'
+import type {
+  ConnectDiagnosisSchema,
+  ConnectTestResult,
+} from '../../shared/connections/connect-test'
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
+import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
+import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
@@ -16,17 +22,60 @@ import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
 import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
-import type {
-  ConnectionActionGate,
-  ConnectionSlice,
-  Session,
-  SessionGet,
-  SessionSet,
-  SliceOf,
-} from './session'
+import type { Session, SessionGet, SessionSet, SliceOf } from './session'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
+
+export interface ConnectionSlice {
+  // Without its password. Every session has a record of its own, which a recovery keeps: an answer
+  // belongs to the open session while this is the record that was there when it was asked for.
+  activeConfig: ConnectionConfig | null
+  connectionState: 'idle' | 'connecting' | 'connected' | 'error'
+  tried: Pick<ConnectionConfig, 'id' | 'name'> | null // what a connect was last asked for
+  connectionError: string | null
+  connectionDiagnosis: ConnectDiagnosisSchema | null
+  serverVersion: string | null
+  connectionGen: number // 0 without a session
+  /** Held back by staged edits or an open transaction. `refusal` tells why the edits cannot be committed on this way. */
+  connectionActionGate:
+    | (ConnectionActionGate & {
+        readonly refusal?: string
+        readonly endsTransaction?: true
+        readonly reconnects?: boolean
+      })
+    | null
+  savedConnections: readonly ConnectionConfig[] // most recently updated first
+
+  testConnection(
+    config: ConnectionConfig,
+    ssh: ConnectionSshConfig | null | undefined,
+  ): Promise<ConnectionTestOutcome>
+  connect(config: ConnectionConfig): Promise<void>
+  connectSaved(id: string): Promise<void>
+  disconnect(): Promise<void>
+  handleWorkerReset(): void
+  handleConnectionRecovered(event: ConnectionRecovered): void
+  loadSavedConnections(): Promise<void>
+  saveConnectionOnly(config: ConnectionConfig): Promise<void>
+  duplicateSaved(id: string): Promise<ConnectionConfig>
+  deleteSaved(id: string): Promise<void>
+  editConnection(id: string): Promise<void>
+  resolveConnectionAction(choice: 'commit' | 'discard'): Promise<void>
+  cancelConnectionAction(): void
+}
+
+/** A connect or disconnect that waits, because staged edits or an open transaction would be lost. */
+export type ConnectionActionGate =
+  | { readonly kind: 'connect'; readonly config: ConnectionConfig }
+  | { readonly kind: 'connectSaved'; readonly id: string }
+  | { readonly kind: 'disconnect' }
+
+export interface ConnectionTestOutcome extends Pick<ConnectTestResult, 'ok' | 'stages'> {
+  readonly message: string
+  readonly warning?: ConnectDiagnosisSchema | undefined
+  readonly diagnosis?: ConnectDiagnosisSchema | undefined
+}
 
 interface Opened {
   readonly info: ConnectResult

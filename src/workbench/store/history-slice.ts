@@ -1,8 +1,29 @@
 // The statements that were run, as the application recorded them.
 
+import type { HistoryEntry } from '../../shared/history/query-history'
 import { ipc } from '../base/ipc'
 import { addSqlQuery } from './saved-queries-slice'
-import type { HistorySlice, SliceOf } from './session'
+import type { SliceOf } from './session'
+
+export interface HistorySlice {
+  history: readonly HistoryEntry[] // newest first
+  historyFilter: HistoryFilter
+
+  loadHistory(options?: Partial<HistoryFilter>): Promise<void>
+  setHistoryFilter(patch: Partial<HistoryFilter>): void
+  clearHistory(): Promise<void>
+  deleteHistoryEntry(id: number): Promise<void>
+  reuseHistoryQuery(sql: string): void
+  saveHistoryAsSnippet(sql: string, name: string, connectionId?: string): Promise<boolean>
+}
+
+export interface HistoryFilter {
+  readonly status: 'all' | 'ok' | 'error'
+  readonly duration: 'all' | 'fast' | 'medium' | 'slow'
+  readonly limit?: number
+  readonly search?: string
+  readonly connectionId?: string // absent: the open connection; empty: all
+}
 
 const DEFAULT_LIMIT = 500
 

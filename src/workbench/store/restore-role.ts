@@ -3,7 +3,7 @@
 
 import { setRoleSql } from '../../shared/sql/set-role-sql'
 import { ipc } from '../base/ipc'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import type { SessionGet, SessionSet } from './session'
 
 /** `occasion` begins the sentence that the user reads when it fails. */

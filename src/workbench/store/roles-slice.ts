@@ -1,11 +1,20 @@
 // The role of the primary PostgreSQL session, and the roles that the user may take.
 
 import { ipc } from '../base/ipc'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import { loadTableTab } from './tables/load-table-tab'
 import { activeTab } from './tabs/patch-tab'
-import type { RolesSlice, SliceOf } from './session'
+import type { SliceOf } from './session'
 import { restoreRole, takeRole } from './restore-role'
+
+export interface RolesSlice {
+  activeRole: string | null // null for the login role
+  roleError: string | null
+  availableRoles: readonly string[]
+
+  loadAvailableRoles(): Promise<void>
+  setActiveRole(role: string | null): Promise<void>
+}
 
 const ROLE_NAMES = String.raw`SELECT rolname FROM pg_roles WHERE rolname NOT LIKE 'pg\_%' ORDER BY rolname`
 

@@ -4,9 +4,22 @@ import type { SavedQuery } from '../../shared/settings/saved-query'
 import { loadTableTab } from './tables/load-table-tab'
 import { activeTab, patchTabById } from './tabs/patch-tab'
 import { patchSavedQuery, replaceSavedQuery, savedQueryFromTab } from './saved-query'
-import type { SavedQueriesSlice, SessionGet, SliceOf } from './session'
+import type { SessionGet, SliceOf } from './session'
 import { useWorkbench } from './use-workbench'
 import { createEmptyTab, createTableTab, freshId, type WorkbenchTab } from './tabs/workbench-tab'
+
+export interface SavedQueriesSlice {
+  saveCurrentTab(name: string): Promise<void>
+  updateSavedQueryFromTab(id: string): Promise<void>
+  updateSavedQuery(
+    id: string,
+    patch: { name?: string; folder?: string | null; favorite?: boolean },
+  ): Promise<void>
+  /** False when it was not stored. */
+  saveSqlAsQuery(name: string, sql: string): Promise<boolean>
+  deleteSavedQuery(id: string): Promise<void>
+  openSavedQuery(id: string): void
+}
 
 export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) => {
   function savedQueries(): readonly SavedQuery[] {

@@ -5,9 +5,23 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { ipc } from '../base/ipc'
-import { errorText } from '../base/error-text'
-import type { SchemaSlice, SliceOf } from './session'
+import { errorText } from '../../shared/errors/error-text'
+import type { SliceOf } from './session'
 import { toggled } from '../base/toggled'
+
+export interface SchemaSlice {
+  schema: SchemaInfo | null
+  schemaLoading: boolean
+  schemaError: string | null
+  columnSchemas: ReadonlySet<string> // schemas whose columns, keys and indexes are loaded
+  expandedSchemas: ReadonlySet<string>
+  activeTable: { readonly schema: string; readonly name: string } | null
+
+  refreshSchema(): Promise<void>
+  ensureSchemaColumns(schema: string): Promise<void>
+  ensureAllSchemaColumns(): Promise<void>
+  toggleSchema(schema: string): void
+}
 
 type SessionConfig = ConnectionConfig | null
 

@@ -2,15 +2,34 @@
 // as a whole, so none may be written before the stored one was read: it would be replaced by what
 // little the page knows.
 
-import { SettingsShape } from '../../shared/settings/settings-shape'
+import type { SettingsPatch } from '../../shared/settings/settings-patch'
+import { SettingsShape, type ConnectionTag } from '../../shared/settings/settings-shape'
 import { applyFonts } from '../base/appearance/apply-fonts'
 import { applyRowStripes, applyTheme } from '../base/appearance/apply-theme'
 import { ipc } from '../base/ipc'
 import { DEFAULT_SETTINGS, withDefaults } from './default-settings'
-import { errorText } from '../base/error-text'
-import type { SettingsSlice, SliceOf } from './session'
+import { errorText } from '../../shared/errors/error-text'
+import type { SliceOf } from './session'
 import { toggled } from '../base/toggled'
 import { useUpdateToasts } from './use-update-toasts'
+
+export interface SettingsSlice {
+  settings: SettingsShape // secrets are never in it
+
+  loadSettings(): Promise<void>
+  /** Sends new values and shows them once they are stored. Gives why they were not, or null. */
+  updateSettings(patch: SettingsPatch): Promise<string | null>
+  /** Shows new values at once and then stores them. For maps and lists, which grow from the present ones. */
+  changeSettings(change: (settings: SettingsShape) => SettingsPatch): Promise<string | null>
+  clearAiApiKey(): Promise<void>
+  setSidebarWidth(width: number): void
+  setRightSidebarWidth(width: number): void
+  toggleSidebar(): Promise<void>
+  toggleTheme(): Promise<void>
+  toggleFavoriteSchema(connectionId: string, schema: string): Promise<void>
+  toggleFavoriteTable(connectionId: string, schema: string, table: string): Promise<void>
+  setConnectionTag(connectionId: string, tag: ConnectionTag | null): Promise<void>
+}
 
 export const SETTINGS_TOAST = 'settings-not-saved'
 

@@ -1,9 +1,51 @@
 // What fills the main area and the right rail, and which of the app-wide screens is open.
 
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { activeTab } from './tabs/patch-tab'
-import type { SliceOf, UiSlice } from './session'
+import type { SliceOf } from './session'
 import { toggled } from '../base/toggled'
 import { useWorkbench } from './use-workbench'
+
+export interface UiSlice {
+  canvasMode: CanvasMode
+  currentSchema: string | null
+  entityFilter: ReadonlySet<EntityKind>
+  rightPanelMode: RightPanelMode | null // null hides the rail
+  editMode: boolean // rows of table tabs may be edited
+  dialogOpen: boolean // the connection editor
+  dialogPrefill: ConnectionConfig | null
+  dialogNonce: number // raised at each opening, which resets the form
+  canvasModeBeforeConnections: CanvasMode
+  paletteOpen: boolean
+  deleteConfirmConnectionId: string | null
+
+  openDialog(prefill?: ConnectionConfig): void
+  closeDialog(): void
+  setCanvasMode(mode: CanvasMode): void
+  setPaletteOpen(open: boolean): void
+  togglePalette(): void
+  toggleEditMode(): void
+  requestDeleteConnection(id: string | null): void
+  setRightPanelMode(mode: RightPanelMode | null): void
+  setCurrentSchema(schema: string | null): void
+  toggleEntityFilter(kind: EntityKind): void
+  toggleEditor(): void
+  setEditorExpanded(expanded: boolean): void
+}
+
+export type CanvasMode = 'database' | 'connections' | 'history' | 'settings' | 'monitor'
+export type RightPanelMode = 'details' | 'ai' | 'query' | 'role' | 'rls'
+export type EntityKind =
+  | 'table'
+  | 'view'
+  | 'matview'
+  | 'foreign'
+  | 'partitioned'
+  | 'function'
+  | 'procedure'
+  | 'sequence'
+  | 'type'
+  | 'extension'
 
 export const createUiSlice: SliceOf<UiSlice> = (set, get) => ({
   canvasMode: 'database',

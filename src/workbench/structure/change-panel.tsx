@@ -1,5 +1,5 @@
 import { useState, type FormEvent } from 'react'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'

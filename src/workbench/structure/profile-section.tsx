@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { useColumnMasking, type ShownValue } from '../store/presentation/use-column-masking'
-import { errorText } from '../base/error-text'
+import { errorText } from '../../shared/errors/error-text'
 import { DataTable, type DataTableColumn } from '../ui/data-table'
 import { FieldError } from '../ui/field-error'
 import { Pill } from '../ui/pill'

@@ -1,23 +1,11 @@
 import { clsx } from 'clsx'
-import {
-  memo,
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-  type KeyboardEvent,
-  type ReactNode,
-} from 'react'
-import { computeRowWindow, ROW_HEIGHT_PX } from './row-window'
+import { memo, useId, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { cn } from './cn'
 import { NullText } from './null-text'
+import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
+import { useRowWindow } from './use-row-window'
 
-const HEADER_PX = 26
 const NUMBERS_PX = 44
-const STEP_PX = 4 * ROW_HEIGHT_PX
-const SPARE_ROWS = 12
 const SPARE_PX = 360 // of columns on each side
 
 export interface DataTableColumn<Row> {
@@ -66,15 +54,11 @@ export function DataTable<Row>({
 }: DataTableProps<Row>) {
   const area = useRef<HTMLDivElement>(null)
   const idBase = useId()
-  const view = useScrolledPart(area)
-  const { start, end, topPadPx, bottomPadPx } = computeRowWindow(
-    rows.length,
-    view.top,
-    view.height,
-    ROW_HEIGHT_PX,
-    SPARE_ROWS,
-  )
-  const [from, to] = fixedWidths ? columnsNear(columns, view.left, view.width) : [0, columns.length]
+  const { start, end, topPadPx, bottomPadPx, left, width } = useRowWindow(area, rows.length, {
+    headerPx: HEADER_HEIGHT_PX,
+    focusedRow: selectedIndex,
+  })
+  const [from, to] = fixedWidths ? columnsNear(columns, left, width) : [0, columns.length]
   const drawn = useMemo(
     () => ({
       columns: columns.slice(from, to),
@@ -84,7 +68,6 @@ export function DataTable<Row>({
     }),
     [columns, from, to, rowNumbers],
   )
-  useSelectionInView(area, selectedIndex)
 
   const selectable = onSelect !== undefined
   const selected = selectedIndex === null ? undefined : rows[selectedIndex]
@@ -319,47 +302,4 @@ function nextSelection(key: string, current: number, count: number, area: HTMLEl
     default:
       return undefined
   }
-}
-
-/** In steps, since the table is drawn anew at every change, and there are rows and columns to spare. */
-function useScrolledPart(area: React.RefObject<HTMLDivElement | null>) {
-  const [top, setTop] = useState(0)
-  const [left, setLeft] = useState(0)
-  const [height, setHeight] = useState(0) // measured before anything is painted
-  const [width, setWidth] = useState(0)
-  useLayoutEffect(() => {
-    const element = area.current
-    if (!element) return
-    const measure = () => {
-      if (element.clientHeight === 0) return
-      setHeight(element.clientHeight)
-      setWidth(element.clientWidth)
-    }
-    const scrolled = () => {
-      setTop(element.scrollTop - (element.scrollTop % STEP_PX))
-      setLeft(element.scrollLeft - (element.scrollLeft % STEP_PX))
-    }
-    const sizes = new ResizeObserver(measure)
-    measure()
-    sizes.observe(element)
-    element.addEventListener('scroll', scrolled, { passive: true })
-    return () => {
-      sizes.disconnect()
-      element.removeEventListener('scroll', scrolled)
-    }
-  }, [area])
-  return { top, left, height, width }
-}
-
-function useSelectionInView(area: React.RefObject<HTMLDivElement | null>, index: number | null) {
-  useEffect(() => {
-    const element = area.current
-    if (!element || index === null) return
-    const top = HEADER_PX + index * ROW_HEIGHT_PX
-    const bottom = top + ROW_HEIGHT_PX
-    if (top < element.scrollTop + HEADER_PX) element.scrollTop = top - HEADER_PX
-    else if (bottom > element.scrollTop + element.clientHeight) {
-      element.scrollTop = bottom - element.clientHeight
-    }
-  }, [area, index])
 }

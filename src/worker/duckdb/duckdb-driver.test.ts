@@ -207,6 +207,7 @@ describe('a long statement', () => {
 describe('the session is sealed', () => {
   const target = inFolder('written')
   const outside = 'rejected: this statement reaches outside the session'
+  const refused = /^rejected: this statement reaches outside the session|^syntax error at or near/
 
   test('no statement writes a file, reads another one or changes a setting', async () => {
     writeFileSync(inFolder('secret.csv'), 'id\n3')
@@ -220,9 +221,9 @@ describe('the session is sealed', () => {
       if (sql.startsWith('COPY')) forms.push(`PREPARE p AS ${sql}`, `PREPARE "as" AS /**/ ${sql}`)
       for (const form of forms) {
         await expect(worker.query(form), form).rejects.toThrow(
-          form === sql || sql.startsWith('COPY') ? outside : /./,
+          form === sql || sql.startsWith('COPY') ? outside : refused,
         )
-        await expect(side(form), form).rejects.toThrow()
+        await expect(side(form), form).rejects.toThrow(form === sql ? outside : refused)
       }
     }
     await expect(worker.query('EXECUTE p')).rejects.toThrow('does not exist')
@@ -235,11 +236,19 @@ describe('the session is sealed', () => {
   })
 
   test('a read-only one runs every read and nothing else', async () => {
-    await connect([], { database: shop, readOnly: true })
+    const plain = inFolder('plain.duckdb')
+    const instance = await DuckDBInstance.create(plain)
+    const connection = await instance.connect()
+    await connection.run('CREATE TABLE orders (id integer); INSERT INTO orders VALUES (1), (2)')
+    connection.closeSync()
+    instance.closeSync()
+    await connect([], { database: plain, readOnly: true })
+    const refused =
+      /read-only|reaches outside the session|disabled by config|has been locked|multiple statements/
     for (const { sql, verdict } of readOnlyStatements('duckdb', target)) {
       for (const run of [worker.query(sql), side(sql)]) {
         if (verdict === 'reads') await run
-        else await expect(run, sql).rejects.toThrow()
+        else await expect(run, sql).rejects.toThrow(refused)
       }
       expect(existsSync(target), sql).toBe(false)
     }
@@ -247,7 +256,7 @@ describe('the session is sealed', () => {
     await expect(worker.query('CREATE TEMP TABLE x (a int)')).rejects.toThrow(
       'cannot execute this statement in a read-only session',
     )
-    expect(await rowsOf('PIVOT orders ON id USING count(*) GROUP BY "Name"')).toHaveLength(2)
+    expect(await rowsOf('PIVOT orders ON id USING count(*)')).toEqual([[1, 1]])
   })
 
   test('side reads cannot write, nor end the transaction of the user', async () => {

@@ -1,10 +1,11 @@
 // DuckDB's messages as the user reads them.
 
+import { errorText } from '../../shared/errors/error-text'
 import { DUCKDB_ERROR } from '../../shared/errors/server-answer'
 import { CANCELLED_BY_USER } from '../statement-refusals'
 
 export function friendlyError(error: unknown): string {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = errorText(error)
   if (/^interrupt error/i.test(message)) return CANCELLED_BY_USER
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
 }

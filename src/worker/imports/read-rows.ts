@@ -5,7 +5,7 @@ import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import type { ImportJobSpec } from '../../shared/jobs/import'
-import { errorText } from '../error-text'
+import { messageWithDetail } from '../message-with-detail'
 import { RowError, sampleOfText } from './row-error'
 
 const MAX_ROW_CHARS = 128 * 1_024 * 1_024
@@ -67,7 +67,7 @@ function jsonCells(text: string, row: number, columns: Columns): CsvCell[] {
   try {
     object = parseJsonObject(text)
   } catch (error) {
-    throw new RowError(errorText(error), row, sampleOfText(text), { cause: error })
+    throw new RowError(messageWithDetail(error), row, sampleOfText(text), { cause: error })
   }
   return columns.map(({ source }) => jsonCell(object[source]))
 }
@@ -86,7 +86,7 @@ async function* readChunks<Item>(
   unfinishedRow: () => number,
 ): AsyncGenerator<Iterable<ImportRow>> {
   const refusal = (error: unknown) =>
-    new RowError(errorText(error), unfinishedRow(), undefined, { cause: error })
+    new RowError(messageWithDetail(error), unfinishedRow(), undefined, { cause: error })
 
   let unfinishedChars = 0
   for await (const chunk of chunks) {

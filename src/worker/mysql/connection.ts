@@ -4,6 +4,7 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
@@ -139,7 +140,7 @@ export class MysqlConnection {
       throw new CancelFailedError(`no answer in ${KILL_TIMEOUT_MS}ms`)
     }
     await answer.catch((error: unknown) => {
-      const reason = error instanceof Error ? error.message : String(error)
+      const reason = errorText(error)
       throw new CancelFailedError(reason, { cause: error })
     })
   }

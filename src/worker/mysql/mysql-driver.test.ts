@@ -210,7 +210,7 @@ describe('cancelling', () => {
     const slow = worker.query(slowSql)
     await expect.poll(slowOnServer).toHaveLength(1)
     await worker.ask('disconnect', {})
-    await expect(slow).rejects.toThrow()
+    await expect(slow).rejects.toThrow('the connection was closed')
     await expect.poll(slowOnServer).toEqual([]) // left alone, it would run for hours
   })
 

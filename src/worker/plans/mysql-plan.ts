@@ -1,12 +1,13 @@
 // Turns the EXPLAIN FORMAT=JSON document of MySQL or MariaDB into the plan that we show.
 
+import { isRecord } from '../../shared/is-record'
 import type { Plan, PlanNode } from './plan'
 
 export function mysqlPlanToJson(document: unknown): Plan {
   const parsed: unknown = typeof document === 'string' ? JSON.parse(document) : document
-  const block = isObject(parsed) ? parsed.query_block : undefined
-  if (!isObject(block)) throw new Error('unexpected EXPLAIN payload')
-  const cost = isObject(block.cost_info) ? toNumber(block.cost_info.query_cost) : undefined
+  const block = isRecord(parsed) ? parsed.query_block : undefined
+  if (!isRecord(block)) throw new Error('unexpected EXPLAIN payload')
+  const cost = isRecord(block.cost_info) ? toNumber(block.cost_info.query_cost) : undefined
   return [
     {
       Plan: {
@@ -50,7 +51,7 @@ function childrenOf(step: PlanObject): { Plans?: PlanNode[] } {
   const children = OPERATION_KEYS.flatMap((key) =>
     [step[key]]
       .flat()
-      .filter(isObject)
+      .filter(isRecord)
       .map((child) => toNode(key, child)),
   )
   return children.length > 0 ? { Plans: children } : {}
@@ -59,7 +60,7 @@ function childrenOf(step: PlanObject): { Plans?: PlanNode[] } {
 function toNode(key: string, step: PlanObject): PlanNode {
   if (key === 'table') return tableNode(step)
   // A join of plain tables shows the tables alone.
-  if (key === 'nested_loop' && isObject(step.table) && Object.keys(step).length === 1) {
+  if (key === 'nested_loop' && isRecord(step.table) && Object.keys(step).length === 1) {
     return tableNode(step.table)
   }
   const name = key.replaceAll('_', ' ')
@@ -69,7 +70,7 @@ function toNode(key: string, step: PlanObject): PlanNode {
 function tableNode(table: PlanObject): PlanNode {
   const access = typeof table.access_type === 'string' ? table.access_type : 'ALL'
   const rows = toNumber(table.rows_examined_per_scan) ?? toNumber(table.rows)
-  const cost = isObject(table.cost_info) ? toNumber(table.cost_info.prefix_cost) : undefined
+  const cost = isRecord(table.cost_info) ? toNumber(table.cost_info.prefix_cost) : undefined
   return {
     'Node Type': access.toUpperCase() === 'ALL' ? 'Full scan' : `${access} scan`,
     ...(table.table_name ? { 'Relation Name': String(table.table_name) } : {}),
@@ -79,10 +80,6 @@ function tableNode(table: PlanObject): PlanNode {
     ...(typeof table.attached_condition === 'string' && { Filter: table.attached_condition }),
     ...childrenOf(table),
   }
-}
-
-function isObject(value: unknown): value is PlanObject {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** MySQL writes its costs as texts. */

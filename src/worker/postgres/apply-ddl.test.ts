@@ -75,7 +75,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(await relations()).toBe('t,u')
 
     await worker.ask('beginTxn', {})
-    await expect(worker.query('SELECT 1 / 0')).rejects.toThrow()
+    await expect(worker.query('SELECT 1 / 0')).rejects.toThrow('division by zero')
     expect((await apply(['CREATE TABLE v ()'])).error?.message).toMatch(/has failed \(aborted\)/)
   })
 })

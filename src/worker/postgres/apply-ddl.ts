@@ -2,7 +2,7 @@
 // their table refuse to run in a transaction, so each of them runs alone afterwards.
 
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
-import { errorText, serverErrorText } from '../error-text'
+import { messageWithDetail, serverErrorText } from '../message-with-detail'
 import { TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
 import type { PostgresSession } from './session'
@@ -46,7 +46,7 @@ export async function applyDdl(
     try {
       await session.run(statement)
     } catch (error) {
-      return stopped(index, index, errorText(error), statement)
+      return stopped(index, index, messageWithDetail(error), statement)
     }
   }
   return { executed: transactional.length + concurrent.length }

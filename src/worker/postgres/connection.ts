@@ -10,6 +10,7 @@ import {
 import { formatStatementTimeoutSql } from '../../shared/engines/format-statement-timeout-sql'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
@@ -280,7 +281,7 @@ export class PostgresConnection {
       if (session.role !== 'control') this.#lastAnswerAt = Date.now()
       return error
     }
-    const message = error instanceof Error ? error.message : String(error)
+    const message = errorText(error)
     // The server ends the session. Marking it now keeps the state of the transaction that died with it.
     if (isSqlstate(info?.code)) this.markLost(`${session.role}: ${message}`, session.client)
     if (this.#lostReason === undefined || error instanceof ConnectionLostError) return error
@@ -304,7 +305,7 @@ export class PostgresConnection {
         await session.run(statement)
       } catch (error) {
         const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
-        const message = error instanceof Error ? error.message : String(error)
+        const message = errorText(error)
         throw new Error(`Bootstrap SQL failed at "${preview}": ${message}`, { cause: error })
       }
     }
@@ -345,7 +346,7 @@ export class PostgresConnection {
         this.markLost(`cancel (${target.role}) unanswered`, control.client)
       }
       console.error(`[ketrel] pg_cancel_backend (${target.role}) failed:`, error)
-      throw new CancelFailedError(error instanceof Error ? error.message : String(error), {
+      throw new CancelFailedError(errorText(error), {
         cause: error,
       })
     }

@@ -1,6 +1,7 @@
 // A rollback undoes SET ROLE too, while the page goes on naming the role that the user took. The next
 // statement may be waiting here already, so it is here that the session gets the role back.
 
+import { errorText } from '../../shared/errors/error-text'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import type { PostgresSession } from './session'
 
@@ -30,7 +31,7 @@ export class KeptRole {
     try {
       await this.session.run(sql)
     } catch (cause) {
-      const why = cause instanceof Error ? cause.message : String(cause)
+      const why = errorText(cause)
       throw new Error(`The statement was not sent: ${sql} could not be restored (${why}).`, {
         cause,
       })

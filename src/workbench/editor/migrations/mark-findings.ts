@@ -1,20 +1,16 @@
 // Marks in the text what the migration linter finds, while one writes. A long script is read after a pause and
 // in slices, so that no key waits for it.
 
-import { editorSlots, type EditorFix } from '../editor-slots'
 import { monaco } from '../monaco'
-import { replaceText } from '../replace-text'
 import { useSession } from '../../store/use-session'
 import { checkLongMigration } from './check-migration'
 import { checkOptions, learnLockTimeout, loadMissingColumns } from './check-options'
-import { applyFix, type LintFinding, type LintFix } from './finding'
+import type { LintFinding } from './finding'
+import { applyFixTo, marked } from './fix-at-caret'
 
 const PAUSE_MS = 500
 const MOST_MARKS = 300
 const FIX_COMMAND = 'ketrel.fixMigration'
-
-/** What was found in a text, as long as nobody changed it. */
-const marked = new WeakMap<monaco.editor.ITextModel, { version: number; findings: LintFinding[] }>()
 
 /** From now on, until what it gives back is called. */
 export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () => void {
@@ -67,26 +63,6 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
     unsubscribe()
     marks.clear()
   }
-}
-
-function fixAtCaret(editor: monaco.editor.ICodeEditor): EditorFix | undefined {
-  const model = editor.getModel()
-  const position = editor.getPosition()
-  const found = model && marked.get(model)
-  if (!found || !position || found.version !== model.getVersionId()) return undefined
-  const fix = found.findings.find(
-    ({ fix, start, end }) =>
-      fix &&
-      model.getPositionAt(start).lineNumber <= position.lineNumber &&
-      model.getPositionAt(end).lineNumber >= position.lineNumber,
-  )?.fix
-  return fix && { label: fix.label, apply: () => applyFixTo(model, fix) }
-}
-
-editorSlots.fixAtCaret = fixAtCaret
-
-function applyFixTo(model: monaco.editor.ITextModel, fix: LintFix): void {
-  replaceText(model, applyFix(model.getValue(), fix))
 }
 
 function decoration(

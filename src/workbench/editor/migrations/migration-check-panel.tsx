@@ -1,6 +1,7 @@
 // What a change of the structure would do to those who use the database, before it is run.
 
 import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { counted } from '../../../shared/plural'
 import { Checkbox } from '../../ui/checkbox'
 import { cn } from '../../ui/cn'
 import type { LintFinding } from './finding'
@@ -73,7 +74,7 @@ function AcceptRisks({
 export function countFindings(findings: readonly LintFinding[]): string {
   const count = (severity: string, one: string, many: string) => {
     const number = findings.filter(({ rule }) => rule.severity === severity).length
-    return number === 0 ? [] : [`${number.toLocaleString('en-US')} ${number === 1 ? one : many}`]
+    return number === 0 ? [] : [counted(number, one, many)]
   }
   return [
     ...count('error', 'error', 'errors'),

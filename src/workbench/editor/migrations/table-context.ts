@@ -1,6 +1,7 @@
 // How large are these tables, and who uses them right now? A lock that takes a moment on an idle table
 // brings an application to a stop behind one long transaction.
 
+import { doubleQuoted } from '../../../shared/sql/double-quoted'
 import { ipc } from '../../base/ipc'
 import type { LockMode } from './lock-mode'
 import type { RelationName } from './token-reader'
@@ -60,8 +61,7 @@ export async function readTableContext(
 
 /** The name as PostgreSQL looks it up. */
 export function tableKey({ schema, name }: RelationName): string {
-  const quoted = (part: string) => `"${part.replaceAll('"', '""')}"`
-  return schema === undefined ? quoted(name) : `${quoted(schema)}.${quoted(name)}`
+  return schema === undefined ? doubleQuoted(name) : `${doubleQuoted(schema)}.${doubleQuoted(name)}`
 }
 
 export interface Waiting {

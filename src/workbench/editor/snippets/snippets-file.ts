@@ -1,6 +1,7 @@
 // Snippets as a JSON file, to keep or to give to others. Files of other editors are read as well: they map
 // names to snippets, and write a body as a list of lines.
 
+import { isRecord } from '../../../shared/is-record'
 import type { Snippet } from './snippet'
 import { validateSnippet } from './validate-snippet'
 
@@ -73,10 +74,6 @@ function readSnippet(key: string, entry: Record<string, unknown>): Snippet {
     description: textOf(description).slice(0, 300),
     body: lines?.join('\n') ?? textOf(body),
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function textOf(value: unknown): string {

@@ -9,9 +9,10 @@ import {
   Upload,
 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
+import { plural } from '../../../shared/plural'
 import type { UserSnippetShape } from '../../../shared/settings/user-snippet'
 import { pickTextFile, saveTextFile } from '../../base/text-files'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
@@ -242,7 +243,7 @@ async function exportFile(): Promise<string> {
   const text = exportSnippetsJson(snippets)
   const saved = await saveTextFile(snippetFiles, text, 'ketrel-snippets.json')
   if (!saved) return ''
-  return `Exported ${snippets.length} ${snippets.length === 1 ? 'snippet' : 'snippets'}`
+  return `Exported ${snippets.length} ${plural(snippets.length, 'snippet')}`
 }
 
 async function changeSnippets(

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import { memo, type KeyboardEvent, type MouseEvent } from 'react'
+import { plural } from '../../../shared/plural'
 import { shortcut } from '../../ui/shortcut'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { isTabDirty } from '../../store/tabs/is-tab-dirty'
@@ -145,5 +146,5 @@ function focusEditor(): void {
 }
 
 function stagedChanges(count: number): string {
-  return `${count.toLocaleString()} staged ${count === 1 ? 'change' : 'changes'}`
+  return `${count.toLocaleString()} staged ${plural(count, 'change')}`
 }

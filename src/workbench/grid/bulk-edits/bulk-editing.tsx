@@ -1,11 +1,12 @@
 import { useState } from 'react'
+import { plural } from '../../../shared/plural'
 import { clearGridMessage, showGridError } from '../cells/grid-messages'
 import { stageWrites } from '../cells/stage-cells'
 import { parseClipboardBlock } from '../clipboard-block'
 import type { GridModel } from '../grid-model'
 import { positionOf, selectedCells, type GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { FindReplaceDialog } from './find-replace-dialog'
 import { PasteOverflowDialog } from './paste-overflow-dialog'
@@ -128,7 +129,7 @@ function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows:
             ),
           ),
         )
-      endings.push(`${added} new ${added === 1 ? 'row' : 'rows'} staged as inserts.`)
+      endings.push(`${added} new ${plural(added, 'row')} staged as inserts.`)
     }
   } catch (error) {
     showGridError(tab.id, errorText(error))
@@ -143,7 +144,7 @@ function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows:
 function columnLabel({ anchor, range, result }: GridModel): string {
   if (range) {
     const count = range.p1 - range.p0 + 1
-    return `${count} ${count === 1 ? 'column' : 'columns'}`
+    return `${count} ${plural(count, 'column')}`
   }
   return result.columns[anchor?.col ?? -1]?.name ?? 'the selection'
 }

@@ -1,4 +1,5 @@
 import { useMemo, useState, type FormEvent, type ReactNode } from 'react'
+import { counted } from '../../../shared/plural'
 import { loadedRowsNote } from '../cells/bulk-result'
 import { stageWrites } from '../cells/stage-cells'
 import { useCellTypes } from '../cells/use-cell-types'
@@ -152,9 +153,7 @@ export function FindReplaceDialog({
               Cancel
             </Button>
             <Button type="submit" variant="primary" disabled={count === 0}>
-              {count === 0
-                ? 'Replace'
-                : `Stage ${count.toLocaleString('en-US')} ${count === 1 ? 'replacement' : 'replacements'}`}
+              {count === 0 ? 'Replace' : `Stage ${counted(count, 'replacement')}`}
             </Button>
           </DialogFooter>
         </form>

@@ -1,3 +1,4 @@
+import { counted } from '../../../shared/plural'
 import { Button } from '../../ui/button'
 import {
   Dialog,
@@ -54,8 +55,4 @@ export function PasteOverflowDialog({
       </DialogContent>
     </Dialog>
   )
-}
-
-function counted(count: number, noun: string): string {
-  return `${count.toLocaleString('en-US')} ${noun}${count === 1 ? '' : 's'}`
 }

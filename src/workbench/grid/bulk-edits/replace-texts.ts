@@ -1,6 +1,8 @@
 // What finding and replacing makes of a list of texts. It knows nothing of cells, so that it can run beside
 // the page: a badly chosen expression may search for minutes.
 
+import { plural } from '../../../shared/plural'
+
 export interface FindOptions {
   readonly find: string
   readonly replace: string
@@ -61,7 +63,7 @@ function compile({ find, caseSensitive, wholeCell, regex }: FindOptions): RegExp
 export function describeReplacements({ changed, occurrences, error }: Replacements): string {
   if (error !== undefined) return error
   if (changed.length === 0) return 'No matches.'
-  const cells = changed.length === 1 ? 'cell' : 'cells'
+  const cells = plural(changed.length, 'cell')
   const count = (value: number) => value.toLocaleString('en-US')
   return occurrences === changed.length
     ? `${count(changed.length)} ${cells} will change.`

@@ -1,4 +1,5 @@
 import { useState, type FormEvent } from 'react'
+import { plural } from '../../../shared/plural'
 import { Button } from '../../ui/button'
 import { Checkbox } from '../../ui/checkbox'
 import {
@@ -37,8 +38,8 @@ export function SetValueDialog({ cellCount, columnLabel, onApply, onClose }: Set
         <DialogHeader>
           <DialogTitle>Set value</DialogTitle>
           <DialogDescription>
-            Stage one value for {count} {cellCount === 1 ? 'cell' : 'cells'} in {columnLabel}.
-            Nothing is written until you commit.
+            Stage one value for {count} {plural(cellCount, 'cell')} in {columnLabel}. Nothing is
+            written until you commit.
           </DialogDescription>
         </DialogHeader>
         <form onSubmit={apply} className="grid gap-3">
@@ -65,7 +66,7 @@ export function SetValueDialog({ cellCount, columnLabel, onApply, onClose }: Set
               Cancel
             </Button>
             <Button type="submit" variant="primary">
-              Stage {count} {cellCount === 1 ? 'edit' : 'edits'}
+              Stage {count} {plural(cellCount, 'edit')}
             </Button>
           </DialogFooter>
         </form>

@@ -1,5 +1,7 @@
 // Bytes as the texts in which they are stored, shown and typed: \x00ff, lines of hexadecimal pairs, base64.
 
+import { plural } from '../../../shared/plural'
+
 /** Longer values are shown in part and cannot be edited as text. */
 export const BYTEA_EDIT_MAX_BYTES = 4096
 
@@ -47,7 +49,7 @@ export function formatHexView(bytes: Uint8Array): string {
 }
 
 export function formatByteSize(count: number): string {
-  if (count < 1024) return `${count} ${count === 1 ? 'byte' : 'bytes'}`
+  if (count < 1024) return `${count} ${plural(count, 'byte')}`
   return count < 1024 ** 2
     ? `${(count / 1024).toFixed(1)} KB`
     : `${(count / 1024 ** 2).toFixed(1)} MB`

@@ -1,5 +1,7 @@
 // The sentence that ends a change of many cells.
 
+import { plural } from '../../../shared/plural'
+
 export interface BulkResult {
   readonly verb: string
   readonly staged: number
@@ -18,7 +20,7 @@ export function describeBulkResult({
   const count = (value: number) => value.toLocaleString('en-US')
   const parts =
     staged > 0
-      ? [`${verb}: ${count(staged)} ${staged === 1 ? 'cell' : 'cells'} staged`]
+      ? [`${verb}: ${count(staged)} ${plural(staged, 'cell')} staged`]
       : [
           unchanged > 0
             ? 'Nothing to change — the cells already hold that value'

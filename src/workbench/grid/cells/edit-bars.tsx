@@ -1,5 +1,10 @@
 import { useEffect } from 'react'
-import { NOTHING_SAVED } from '../../store/edits/commit-edits'
+import {
+  saysMaybeApplied,
+  saysNothingSaved,
+  withoutNothingSaved,
+} from '../../../shared/errors/may-have-committed'
+import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
 import { keyOfEdit, type EditConflictReview } from '../../store/edits/pending-edit'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import type { GridModel } from '../grid-model'
@@ -70,7 +75,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
         }
       >
         <strong className="text-danger-text">{headline(failure.message, review)}</strong>{' '}
-        {failure.message.replace(NOTHING_SAVED, '')}
+        {withoutNothingSaved(failure.message)}
       </Bar>
     )
   }
@@ -87,8 +92,9 @@ function Bar(notice: NoticeProps) {
 
 function headline(message: string, review: EditConflictReview | null): string {
   if (review?.items.some(({ kind }) => kind === 'maybe-saved')) return 'Commit held back.'
-  if (review || NOTHING_SAVED.test(message)) return 'Commit failed — nothing was saved.'
-  return /may or may not/.test(message) ? 'Outcome unknown.' : 'Commit failed.'
+  if (review || saysNothingSaved(message)) return 'Commit failed — nothing was saved.'
+  const isUnknown = message === UNKNOWN_OUTCOME || saysMaybeApplied(message)
+  return isUnknown ? 'Outcome unknown.' : 'Commit failed.'
 }
 
 function firstFailedCell(

@@ -2,7 +2,7 @@
 
 import type { CellText } from '../cell-display'
 import type { GridModel } from '../grid-model'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { exactTextAt } from './exact-text'
 import { showGridError, showGridNote } from './grid-messages'
 import { stageWrites, type CellWrite } from './stage-cells'

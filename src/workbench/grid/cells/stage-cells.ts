@@ -2,7 +2,7 @@
 // is said above the rows.
 
 import { discardPendingEdits } from '../../store/edits/stage-edits'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import type { DisplayRow } from '../display-rows'

@@ -7,7 +7,6 @@ import { Button } from '../../ui/button'
 import { Strip } from '../../ui/strip'
 import { EditableFilterChip } from './filter-chip'
 import { FilterPopover } from './filter-form'
-import { filterSlots } from './filter-slots'
 import { SqlPreview } from './sql-preview'
 import { useFilterColumns } from './use-filter-columns'
 
@@ -17,7 +16,6 @@ export function FilterRow() {
   const tab = useActiveTab()
   if (tab?.kind !== 'table') return null
   const { filters, sql, queryError } = tab
-  const { AskFilter } = filterSlots
   return (
     <>
       <Strip className="bg-background">
@@ -34,7 +32,6 @@ export function FilterRow() {
           </>
         )}
         <span className="flex-1" />
-        {AskFilter && <AskFilter />}
         {filters.length > 0 && <SqlPreview sql={sql} />}
       </Strip>
       {showsOldRows(tab) && (

@@ -3,7 +3,7 @@
 import { useEffect, useState } from 'react'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { buildPeekSql } from './foreign-key-sql'
 import { binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'

@@ -2,7 +2,14 @@ import { ChevronDown } from 'lucide-react'
 import { useState } from 'react'
 import { EMPTY_MASK_RULES, namesColumn } from '../../../shared/masking/mask-rules'
 import { columnsToFreeze } from '../columns-to-freeze'
-import type { ColumnMenuProps } from '../grid-slots'
+import type { GridModel } from '../grid-model'
+import type { PlacedColumn } from '../visible-columns'
+
+interface ColumnMenuProps {
+  readonly grid: GridModel
+  readonly column: PlacedColumn
+  readonly onFit: () => void
+}
 import { setColumnMaskRule } from '../../store/presentation/set-column-mask-rule'
 import { changeSort } from '../change-sort'
 import { useSession } from '../../store/use-session'

@@ -7,8 +7,9 @@ import type {
   ExportSaveRequest,
   ExportSaveResult,
 } from '../../../shared/jobs/export'
+import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { takePrimary } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
@@ -95,7 +96,7 @@ export function describeExportProgress({
 }
 
 export function countRows(count: number): string {
-  return `${count.toLocaleString()} ${count === 1 ? 'row' : 'rows'}`
+  return `${count.toLocaleString()} ${plural(count, 'row')}`
 }
 
 function tell(title: string, detail: string): void {

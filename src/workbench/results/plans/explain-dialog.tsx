@@ -1,5 +1,4 @@
-import { Check, Copy, Sparkles } from 'lucide-react'
-import { useState } from 'react'
+import { Check, Copy } from 'lucide-react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -15,7 +14,6 @@ import { Spinner } from '../../ui/spinner'
 import { StatTile } from '../../ui/stat-tile'
 import { useCopied } from '../../ui/use-copied'
 import { formatMs } from '../../store/plans/plan-node'
-import { planSlots } from './plan-slots'
 import { PlanTree } from './plan-tree'
 import type { ShownPlan } from '../../store/plans/read-plan'
 import type { ExplainTarget } from '../../store/plans/request-plan'
@@ -29,8 +27,6 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
   const canAnalyze = useSession(
     (session) => engineCaps(session.activeConfig?.engine).explainAnalyze,
   )
-  const [asksAi, setAsksAi] = useState(false)
-  const { ExplainPlanAi } = planSlots
   const steps = plan?.kind === 'steps' ? plan : undefined
   const analyzed = steps?.analyzed === true
   const isRefused = writes && isReadOnly
@@ -67,31 +63,11 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
             <>
               {analyzed && <Timings {...steps} />}
               <PlanTree key={String(analyzed)} root={steps.root} />
-              {asksAi && ExplainPlanAi && (
-                <ExplainPlanAi
-                  key={`ai-${analyzed}`}
-                  sql={target.sql}
-                  payload={steps.payload}
-                  analyzed={analyzed}
-                  closeDialog={close}
-                />
-              )}
             </>
           )}
         </div>
         <footer className="flex shrink-0 items-center gap-2 border-t border-line px-5 py-3">
           <CopyPlanButton plan={plan} />
-          {ExplainPlanAi && (
-            <Button
-              type="button"
-              variant="ghost"
-              disabled={!steps || asksAi}
-              title="Plain-English walk-through of this plan, with index suggestions"
-              onClick={() => setAsksAi(true)}
-            >
-              <Sparkles /> Explain with AI
-            </Button>
-          )}
           <span className="flex-1" />
           {canAnalyze && !analyzed && (
             <Button

@@ -1,6 +1,7 @@
 // What closing these tabs would lose, in words.
 
-import type { CloseTabsRequest } from '../../store/session'
+import { plural } from '../../../shared/plural'
+import type { CloseTabsRequest } from '../../store/tabs/tabs-slice'
 
 export function closeTabsQuestion({
   dirtyTitles,
@@ -10,9 +11,9 @@ export function closeTabsQuestion({
   const isSingle = dirtyTitles.length === 1
   const titles = dirtyTitles.join(', ')
   if (editCount > 0) {
-    const changes = `${editCount} uncommitted ${editCount === 1 ? 'change' : 'changes'}`
+    const changes = `${editCount} uncommitted ${plural(editCount, 'change')}`
     return {
-      title: `Discard ${editCount} ${editCount === 1 ? 'change' : 'changes'}?`,
+      title: `Discard ${editCount} ${plural(editCount, 'change')}?`,
       description: isSingle
         ? `“${first}” has ${changes}. Closing it discards ${editCount === 1 ? 'it' : 'them'}.`
         : `${changes} (and any unsaved SQL) in ${titles} will be discarded.`,

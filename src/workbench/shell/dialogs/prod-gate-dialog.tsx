@@ -9,7 +9,7 @@ import {
 } from '../../store/safe-mode/clickhouse-mutation'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import { statementFirstLine } from '../../safe-run/review-words'
-import type { ProdGate } from '../../store/session'
+import type { ProdGate } from '../../store/safe-mode/prod-gate-slice'
 import { useSession } from '../../store/use-session'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 

@@ -1,5 +1,6 @@
 // What the user reads about work that came back after a crash, and about what did not.
 
+import { plural } from '../../../shared/plural'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 
 export interface RecoveryOutcome {
@@ -18,7 +19,10 @@ const titles = {
 
 export function recoveryNotice(outcome: RecoveryOutcome): { title: string; detail: string } {
   const { cause, tabs, edits, txnActive, maybeCommitted = 0, omitted } = outcome
-  const restored = [tabs && plural(tabs, 'tab'), edits && plural(edits, 'unsaved edit')]
+  const restored = [
+    tabs && `${tabs} ${plural(tabs, 'tab')}`,
+    edits && `${edits} ${plural(edits, 'unsaved edit')}`,
+  ]
   const lostEdits = omitted?.edits ?? 0
   const lostTabs = omitted?.tabs ?? []
   const sentences = [
@@ -28,17 +32,13 @@ export function recoveryNotice(outcome: RecoveryOutcome): { title: string; detai
     txnActive &&
       'Your open transaction was rolled back, so its changes are gone. Run it again if you still need them.',
     maybeCommitted > 0
-      ? `${plural(maybeCommitted, 'edit')} ${maybeCommitted === 1 ? 'was' : 'were'} being committed when Ketrel stopped and may already be saved. Check the data before committing.`
+      ? `${maybeCommitted} ${plural(maybeCommitted, 'edit')} ${maybeCommitted === 1 ? 'was' : 'were'} being committed when Ketrel stopped and may already be saved. Check the data before committing.`
       : edits > 0 && 'Staged edits are not committed until you commit them.',
     lostEdits > 0 &&
-      `${plural(lostEdits, 'edit')} could not be saved and ${lostEdits === 1 ? 'is' : 'are'} lost.`,
+      `${lostEdits} ${plural(lostEdits, 'edit')} could not be saved and ${lostEdits === 1 ? 'is' : 'are'} lost.`,
     lostTabs.length > 0 &&
-      `${plural(lostTabs.length, 'SQL tab')} (${lostTabs.slice(0, 3).join(', ')}) ${lostTabs.length === 1 ? 'was' : 'were'} too large to save.`,
+      `${lostTabs.length} ${plural(lostTabs.length, 'SQL tab')} (${lostTabs.slice(0, 3).join(', ')}) ${lostTabs.length === 1 ? 'was' : 'were'} too large to save.`,
   ]
   const title = cause ? titles[cause] : 'Restored unsaved work from an earlier session'
   return { title, detail: sentences.filter(Boolean).join(' ') }
-}
-
-export function plural(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? '' : 's'}`
 }

@@ -1,10 +1,11 @@
 // What the user is told about unsaved work of earlier runs, and what can be done with it there and then.
 
+import { plural } from '../../../shared/plural'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 import type { Toast, ToastAction, ToastStack } from '../../store/use-update-toasts'
 import { isRecoveryPending, type RestoredWork } from '../../store/recovery/pending-recoveries'
 import type { RecoveryOffer } from './plan-recovery-boot'
-import { plural, recoveryNotice } from './recovery-notice'
+import { recoveryNotice } from './recovery-notice'
 
 const TOAST_ID = 'crash-recovery'
 const OFFER_ID = `${TOAST_ID}-offer`
@@ -112,8 +113,8 @@ function decisions(
 
 function describeSnapshot({ strip, edits, connectionName }: RecoveryJournal): string {
   const work = [
-    plural(strip.tabs.length, 'tab'),
-    edits.length > 0 && plural(edits.length, 'unsaved edit'),
+    `${strip.tabs.length} ${plural(strip.tabs.length, 'tab')}`,
+    edits.length > 0 && `${edits.length} ${plural(edits.length, 'unsaved edit')}`,
   ]
   const origin = connectionName ? ` from connection “${connectionName}”` : ''
   return work.filter(Boolean).join(' and ') + origin

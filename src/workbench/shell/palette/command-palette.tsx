@@ -5,7 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { useSession } from '../../store/use-session'
 import { focusReturn } from '../../ui/focus-return'
 import { paletteEntries } from './palette-entries'
-import { GROUP_ORDER, paletteSources, type PaletteEntry } from './palette-entry'
+import { GROUP_ORDER, type PaletteEntry } from './palette-entry'
 import { PaletteFrame } from './palette-frame'
 import { PaletteList, type PaletteRow } from './palette-list'
 import { rankItems } from './rank-items'
@@ -98,7 +98,6 @@ function usePaletteEntries(): readonly PaletteEntry[] {
       session.savedConnections,
       session.settings.savedQueries,
       session.tabs,
-      ...paletteSources.map((source) => source.watch(session)),
     ]),
   )
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the entries are made from these

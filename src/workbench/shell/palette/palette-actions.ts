@@ -1,7 +1,9 @@
 // The commands that the palette offers, in the order in which it lists them.
 
+import type { CommandId } from '../../../shared/keymap/command-id'
+
 export interface PaletteAction {
-  readonly id: string // of the command
+  readonly id: CommandId
   readonly label: string
   readonly keywords: readonly string[]
 }
@@ -90,8 +92,11 @@ export const ACTIONS: readonly PaletteAction[] = [
   action('openWorkspace', 'Open workspace folder…', 'team, shared, git, .ketrel, project'),
   action('supportBundle', 'Create support bundle…', 'help, logs, debug, diagnostics, report, zip'),
   action('disconnect', 'Disconnect'),
+  action('newTable', 'New table…', 'create, create table, structure'),
+  action('newView', 'New view…', 'create, create view, materialized'),
+  action('importData', 'Import into table…', 'csv, tsv, json, ndjson, sql, load, file'),
 ]
 
-function action(id: string, label: string, keywords?: string): PaletteAction {
+function action(id: CommandId, label: string, keywords?: string): PaletteAction {
   return { id, label, keywords: keywords?.split(', ') ?? [] }
 }

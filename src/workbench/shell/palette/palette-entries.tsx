@@ -11,10 +11,9 @@ import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
 import { opensFile } from '../../connections/field-element-id'
-import { sidebarSlots } from '../../sidebar/sidebar-slots'
 import type { Session } from '../../store/session'
 import { ACTIONS } from './palette-actions'
-import { paletteSources, type PaletteEntry } from './palette-entry'
+import type { PaletteEntry } from './palette-entry'
 
 const ACTION_BOOST = 2
 const ACTION_ICON = <Command />
@@ -24,11 +23,9 @@ export function paletteEntries(session: Session): readonly PaletteEntry[] {
   const engine = engineOf()
   const speaksSql = engine !== undefined && engineCaps(engine).sql
   return commandEntries().concat(
-    structureEntries(session),
     engine ? tabEntries(session, speaksSql) : [],
     speaksSql ? tableEntries(session) : [],
     speaksSql ? savedQueryEntries(session) : [],
-    ...paletteSources.map((source) => source.entries(session)),
     session.savedConnections.map((connection) => connectionEntry(session, connection)),
   )
 }
@@ -42,37 +39,6 @@ function commandEntries(): PaletteEntry[] {
 
 function isBinding(id: string): id is BindingId {
   return KEYMAP.some((binding) => binding.id === id)
-}
-
-function structureEntries({ activeConfig, currentSchema, schema }: Session): PaletteEntry[] {
-  const dialogs = sidebarSlots.structureDialogs
-  const engine = engineOf()
-  if (!dialogs || !engine || !engineCaps(engine).structureEditor || activeConfig?.readOnly)
-    return []
-  const target = currentSchema ?? schema?.schemas[0]?.name ?? 'public'
-  const entries: [id: string, label: string, keywords: string, run: () => void][] = [
-    [
-      'newTable',
-      'New table…',
-      'create, create table, structure',
-      () => dialogs.openCreateTable(target),
-    ],
-    [
-      'newView',
-      'New view…',
-      'create, create view, materialized',
-      () => dialogs.openCreateView(target),
-    ],
-    [
-      'importData',
-      'Import into table…',
-      'csv, tsv, json, ndjson, sql, load, file',
-      () => dialogs.openImport(target, null),
-    ],
-  ]
-  return entries.map(([id, label, keywords, run]) =>
-    actionEntry(id, label, keywords.split(', '), run),
-  )
 }
 
 function actionEntry(

@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react'
-import type { Session } from '../../store/session'
 
 // In the order in which the groups are listed.
 export const GROUP_ORDER = [
@@ -24,13 +23,3 @@ export interface PaletteEntry {
   readonly boost?: number // added to the score of a match
   readonly run: () => unknown // nobody waits for it
 }
-
-/** Entries of another subject, such as the keys of Redis. */
-export interface PaletteSource {
-  /** What of the session they are made from: they are made anew when this changes. */
-  readonly watch: (session: Session) => unknown
-  readonly entries: (session: Session) => readonly PaletteEntry[]
-}
-
-/** Filled by other subjects when their modules load. */
-export const paletteSources: PaletteSource[] = []

@@ -2,6 +2,7 @@
 
 import { Check, Eye, X } from 'lucide-react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { plural } from '../../../shared/plural'
 import { kbd } from '../../ui/shortcut'
 import { discardEdits } from '../../store/edits/discard-edits'
 import { editsOf } from '../../store/edits/edits-by-tab'
@@ -29,7 +30,7 @@ export function ChangesCluster() {
   if (count === 0 && !isBusy && error === undefined) return null
 
   const failure = error === undefined ? undefined : `Commit failed: ${error}`
-  const label = count === 0 ? 'Commit' : `Commit ${count} ${count === 1 ? 'change' : 'changes'}`
+  const label = count === 0 ? 'Commit' : `Commit ${count} ${plural(count, 'change')}`
   const keys = kbd('S')
   return (
     <ToolbarGroup className={cn(count > 0 && 'inset-ring-accent')}>

@@ -1,8 +1,9 @@
 import { Download, RefreshCw, ShieldCheck } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { AuditEntry, AuditVerification } from '../../../shared/audit/audit-log'
+import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { DataTable } from '../../ui/data-table'
@@ -242,6 +243,6 @@ function Detail({ entry: { id, statement, error, hash, prevHash } }: { entry: Au
 }
 
 function howMany(listed: number): string {
-  const entries = `${listed.toLocaleString()} ${listed === 1 ? 'entry' : 'entries'}`
+  const entries = `${listed.toLocaleString()} ${plural(listed, 'entry', 'entries')}`
   return listed === PAGE ? `${entries} (newest ${PAGE})` : entries
 }

@@ -1,5 +1,6 @@
+import type { HistoryFilter } from '../../store/history-slice'
 import { useDeferredValue, useMemo, useState } from 'react'
-import type { HistoryFilter, Session } from '../../store/session'
+import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
 import { SidebarSearch } from '../../ui/sidebar-search'

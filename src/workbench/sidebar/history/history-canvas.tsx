@@ -2,6 +2,7 @@
 
 import { X } from 'lucide-react'
 import { useState } from 'react'
+import { plural } from '../../../shared/plural'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
@@ -79,6 +80,6 @@ export function HistoryCanvas() {
 
 /** The list is filtered and ends after its first entries, and clearing stops at neither. */
 function whatIsCleared(listed: number): string {
-  const entries = `${listed.toLocaleString()} ${listed === 1 ? 'entry' : 'entries'}`
+  const entries = `${listed.toLocaleString()} ${plural(listed, 'entry', 'entries')}`
   return `The statements of every connection will be removed from the local store, not only the ${entries} listed here. This cannot be undone.`
 }

@@ -4,7 +4,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { HistoryEntry } from '../../../shared/history/query-history'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 
 const LIMIT = 200

@@ -1,13 +1,12 @@
 import { useEffect, type ComponentType } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import { kbd } from '../../ui/shortcut'
+import { DetailsPanel } from '../details/details-panel'
 import { SidebarResizer } from '../sidebar-resizer'
-import type { RightPanelMode } from '../../store/session'
+import type { RightPanelMode } from '../../store/ui-slice'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { Segmented } from '../../ui/segmented'
 import { QueryPanel } from './query-panel'
-import { rightRailSlots } from './right-rail-slots'
 import { RlsPanel } from './rls-panel'
 import { RolePanel } from './role-panel'
 import { SessionToolsMenu } from './session-tools-menu'
@@ -23,7 +22,7 @@ export function RightRail() {
   useLeaveTableTools()
   if (mode === null) return null
   const shown = shownPanel(mode, engine)
-  const Panel = panelOf(shown)
+  const Panel = panels[shown]
   if (!Panel) return null
   return (
     <>
@@ -43,20 +42,13 @@ export function RightRail() {
 function Head({ shown }: { shown: RightPanelMode }) {
   const caps = useSession((session) => engineCaps(session.activeConfig?.engine))
   const setMode = useSession((session) => session.setRightPanelMode)
-  const { DetailsPanel, AiPanel } = rightRailSlots
-  const options = [
-    ...(DetailsPanel ? [{ value: 'details', label: 'Details' } as const] : []),
-    ...(AiPanel
-      ? [{ value: 'ai', label: 'Assistant', title: `Assistant (${kbd('L')})` } as const]
-      : []),
-  ]
   return (
     <div className="grid h-9 shrink-0 grid-cols-[1fr_auto_1fr] items-center px-2">
       <Segmented<RightPanelMode>
         ariaLabel="Right sidebar pane"
         value={shown}
         onChange={setMode}
-        options={options}
+        options={[{ value: 'details', label: 'Details' }]}
         className="col-start-2"
       />
       {caps.sql && (
@@ -68,11 +60,12 @@ function Head({ shown }: { shown: RightPanelMode }) {
   )
 }
 
-function panelOf(mode: RightPanelMode): ComponentType | undefined {
-  const { DetailsPanel, AiPanel } = rightRailSlots
-  return { details: DetailsPanel, ai: AiPanel, query: QueryPanel, role: RolePanel, rls: RlsPanel }[
-    mode
-  ]
+const panels: Record<RightPanelMode, ComponentType | undefined> = {
+  details: DetailsPanel,
+  ai: undefined,
+  query: QueryPanel,
+  role: RolePanel,
+  rls: RlsPanel,
 }
 
 /** The tools for a table go with its tab. */

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { Badge } from '../../ui/badge'
 import { CodeBlock } from '../../ui/code-block'

@@ -1,6 +1,7 @@
 import { Code, Ellipsis, Shield, ShieldCheck, ShieldOff, User } from 'lucide-react'
 import type { EngineCaps } from '../../../shared/engines/engine-caps'
-import type { RightPanelMode } from '../../store/session'
+import { plural } from '../../../shared/plural'
+import type { RightPanelMode } from '../../store/ui-slice'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/icon-button'
@@ -64,5 +65,5 @@ export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
 }
 
 function policyCount(count: number): string {
-  return `${count} ${count === 1 ? 'policy' : 'policies'}`
+  return `${count} ${plural(count, 'policy', 'policies')}`
 }

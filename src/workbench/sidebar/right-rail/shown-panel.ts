@@ -3,7 +3,7 @@
 
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import type { RightPanelMode } from '../../store/session'
+import type { RightPanelMode } from '../../store/ui-slice'
 
 export function shownPanel(
   mode: RightPanelMode,

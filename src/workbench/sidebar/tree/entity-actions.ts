@@ -3,7 +3,7 @@
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { tableColumns } from '../../store/tables/table-key'
 import { qualified } from '../../structure/scripts/script-names'

@@ -3,7 +3,7 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { hasScreen } from '../../../shared/keymap/commands-to-come'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
-import { tableViewFor } from '../../grid/grid-slots'
+import { tableViewFor } from '../../grid/table-view-for'
 import { loadRelationCreateScript } from '../../structure/scripts/create-script'
 import { buildDropScript } from '../../structure/scripts/drop-script'
 import { qualified } from '../../structure/scripts/script-names'
@@ -14,7 +14,7 @@ import {
 } from '../../structure/scripts/table-scripts'
 import { useSession } from '../../store/use-session'
 import type { MenuEntry } from '../sidebar-context-menu'
-import { sidebarSlots, type StructureDialogs } from '../sidebar-slots'
+import { useStructureDialogs } from '../../store/structure/use-structure-dialogs'
 import { loadColumns, type EntityActions } from './entity-actions'
 import type { EntityRow, ObjectRow, RelationRow } from './entity-rows'
 import { loadDefinition, objectIdentity } from './object-identity'
@@ -32,12 +32,12 @@ export function menuFor(
 
 /** Empty where Ketrel cannot create anything. */
 export function creationEntries(schema: string): MenuEntry[] {
-  const dialogs = structureDialogs()
-  if (!dialogs) return []
+  if (!createsTables()) return []
+  const { open } = useStructureDialogs.getState()
   return [
-    write('New table…', () => dialogs.openCreateTable(schema)),
-    write('New view…', () => dialogs.openCreateView(schema)),
-    write('Import…', () => dialogs.openImport(schema, null)),
+    write('New table…', () => open({ kind: 'createTable', schema })),
+    write('New view…', () => open({ kind: 'createView', schema })),
+    write('Import…', () => open({ kind: 'import', schema, table: null })),
   ]
 }
 
@@ -55,7 +55,8 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
   const dialect = dialectFor(engine)
   const target = qualified(schema, name, dialect)
   const holdsRows = kind !== 'view' && kind !== 'matview'
-  const dialogs = structureDialogs()
+  const openImport = () =>
+    useStructureDialogs.getState().open({ kind: 'import', schema, table: name })
   const copyScript = (what: string, script: () => string | Promise<string>) =>
     item(what, () => actions.copy(`${what} script`, script()))
   const truncate = (cascade = false) => buildTruncateScript(schema, name, { cascade }, dialect)
@@ -93,7 +94,7 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
       copyScript('DROP', () => drop()),
     ],
     [
-      ...(dialogs && holdsRows ? [write('Import…', () => dialogs.openImport(schema, name))] : []),
+      ...(createsTables() && holdsRows ? [write('Import…', openImport)] : []),
       item('Export as CSV…', () => actions.exportRelation(table, 'csv')),
       item('Export as JSON…', () => actions.exportRelation(table, 'json')),
     ],
@@ -136,9 +137,9 @@ function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
 }
 
 /** The dialogs write PostgreSQL's statements. */
-function structureDialogs(): StructureDialogs | undefined {
+function createsTables(): boolean {
   const { engine } = useSession.getState().activeConfig ?? {}
-  return engineCaps(engine).structureEditor ? sidebarSlots.structureDialogs : undefined
+  return hasScreen('newTable') && engineCaps(engine).structureEditor
 }
 
 function hasDiagrams(): boolean {

@@ -8,7 +8,7 @@ import type {
   SchemaTable,
   SchemaType,
 } from '../../../shared/schema/schema-info'
-import type { EntityKind } from '../../store/session'
+import type { EntityKind } from '../../store/ui-slice'
 import { fuzzyFilter } from '../../ui/fuzzy-match'
 
 export type SectionKind = Exclude<EntityKind, SchemaTable['kind']>

@@ -10,11 +10,13 @@ import {
   type Ref,
 } from 'react'
 import { useSession } from '../../store/use-session'
+import { useRowWindow } from '../../ui/use-row-window'
 import type { EntityActions } from './entity-actions'
 import type { EntityRow } from './entity-rows'
 import { treeKeyAction, typedRow } from './tree-key-action'
 import { TreeRowView } from './tree-row-view'
-import { useTreeWindow } from './use-tree-window'
+
+const PAD_PX = 4 // above the first row and below the last
 
 export interface SchemaTreeHandle {
   /** Gives the keyboard to the first row. */
@@ -50,14 +52,16 @@ export function SchemaTree({
   const [focus, setFocus] = useState<{ key: string; index: number } | null>(null)
   const activeTable = useSession((session) => session.activeTable)
   const places = useMemo(() => placesOf(rows), [rows])
-  const { start, end, topPadPx, bottomPadPx, scrollIntoView } = useTreeWindow(tree, rows.length)
+  const { start, end, topPadPx, bottomPadPx, scrollToRow } = useRowWindow(tree, rows.length, {
+    headerPx: PAD_PX,
+  })
   const focused = focus ? currentIndex(rows, focus) : -1
 
   function focusRow(index: number): void {
     const row = rows[index]
     if (!row) return
     setFocus({ key: row.key, index })
-    scrollIntoView(index)
+    scrollToRow(index)
   }
 
   function activate(row: EntityRow): void {
@@ -128,7 +132,7 @@ export function SchemaTree({
       className="group/tree min-h-0 flex-1 overflow-auto px-2 outline-none"
     >
       {children}
-      <div style={{ height: topPadPx }} />
+      <div style={{ height: PAD_PX + topPadPx }} />
       {rows.slice(start, end).map((row, offset) => {
         const index = start + offset
         return (
@@ -158,7 +162,7 @@ export function SchemaTree({
           />
         )
       })}
-      <div style={{ height: bottomPadPx }} />
+      <div style={{ height: bottomPadPx + PAD_PX }} />
     </div>
   )
 }

@@ -10,7 +10,7 @@ import type { DataFilePickResult } from '../../../shared/data-files/data-file-pi
 import { isDataFileSession } from '../../../shared/data-files/is-data-file-session'
 import { useConnectionDraft } from '../use-connection-draft'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import {
   flushPersistedTabs,
   loadPersistedTabs,

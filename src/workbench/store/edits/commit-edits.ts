@@ -3,14 +3,17 @@
 // are sent again.
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
+import {
+  mayHaveCommitted,
+  saysMaybeApplied,
+  saysNothingSaved,
+} from '../../../shared/errors/may-have-committed'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables/load-table-tab'
-import { mayHaveCommitted } from '../query/may-have-committed'
 import { patchTabById } from '../tabs/patch-tab'
 import { sendForTab } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
-import { NOT_APPLIED_UNKNOWN } from '../query/query-lifecycle'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { resultPatch } from '../query/tab-results'
 import { ipc } from '../../base/ipc'
@@ -26,10 +29,7 @@ import { readCurrentRow, reviewConflicts } from './review-conflicts'
 import { afterFailure, afterSave } from './settle-edits'
 import { summarizeEdits } from './summarize-edits'
 
-/** How the worker ends the message of a batch that it has rolled back. */
-export const NOTHING_SAVED = /\s*nothing was saved\.?\s*$/i
-
-const UNKNOWN_OUTCOME =
+export const UNKNOWN_OUTCOME =
   'The connection dropped while the changes were being saved, so they may or may not have been saved. ' +
   'Check the table before you commit them again.'
 
@@ -117,15 +117,14 @@ async function send(
   } catch (error) {
     const message = errorText(error)
     // Within a transaction of the user nothing is saved before that transaction is.
-    const isUnknown =
-      txnState === 'none' && !NOTHING_SAVED.test(message) && mayHaveCommitted(message)
+    const isUnknown = txnState === 'none' && !saysNothingSaved(message) && mayHaveCommitted(message)
     // An earlier review would go on saying that nothing was saved.
     if (get().editConflicts?.tabId === tabId) set(closedReview)
     settle((present, sent) => afterFailure(present, sent, isUnknown))
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
     if (isUnknown && isBack) void reloadTableTab(set, get, tabId)
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
-    const explains = !isUnknown || NOT_APPLIED_UNKNOWN.test(message)
+    const explains = !isUnknown || saysMaybeApplied(message)
     throw tellFailure(set, tabId, explains ? message : UNKNOWN_OUTCOME, failed)
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })

@@ -1,5 +1,6 @@
 // Gives up a tab's staged edits. One press may throw away an hour of work, so it can be taken back for a while.
 
+import { counted } from '../../../shared/plural'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'
@@ -24,7 +25,7 @@ export function discardEdits(tabId = useSession.getState().activeTabId): void {
   const toast = push(
     {
       ...{ id: 'discarded-edits', tone: 'info' },
-      title: `Discarded ${count.toLocaleString('en-US')} ${count === 1 ? 'change' : 'changes'}.`,
+      title: `Discarded ${counted(count, 'change')}.`,
       actions: [{ label: 'Undo', run: undo }],
     },
     UNDO_WITHIN_MS,

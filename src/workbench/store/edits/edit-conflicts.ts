@@ -2,6 +2,7 @@
 // look like once the user has decided about them.
 
 import type { EditConflict } from '../../../shared/edits/edit-batch'
+import { plural } from '../../../shared/plural'
 import { cellToText } from '../tables/cell-to-text'
 import type { EditBatch } from './build-edit-batch'
 import {
@@ -81,13 +82,13 @@ export function conflictSummary(items: readonly EditConflictItem[]): string {
     items.filter(({ kind }) => kinds.includes(kind)).length
   const restored = items.filter(({ isRestored }) => isRestored).length
   const mayBeSaved = (rows: number, when: string) =>
-    counted(rows, 'new row may', 'new rows may', `already be saved ${when}`)
+    part(rows, 'new row may', 'new rows may', `already be saved ${when}`)
   const parts = [
-    counted(count('changed', 'unknown'), 'row was', 'rows were', 'changed by someone else'),
-    counted(count('gone'), 'row was', 'rows were', 'deleted'),
+    part(count('changed', 'unknown'), 'row was', 'rows were', 'changed by someone else'),
+    part(count('gone'), 'row was', 'rows were', 'deleted'),
     mayBeSaved(restored, 'from before Ketrel stopped'),
     mayBeSaved(count('maybe-saved') - restored, 'by an interrupted commit'),
-    counted(count('duplicate'), 'new row uses', 'new rows use', 'a key that already exists'),
+    part(count('duplicate'), 'new row uses', 'new rows use', 'a key that already exists'),
   ]
   return `${parts.filter((part) => part !== '').join('; ')}. Review them to continue.`
 }
@@ -181,6 +182,6 @@ function withoutFlag(edit: PendingEdit, flag: 'maybeCommitted' | 'oldNoEquality'
   return others
 }
 
-function counted(count: number, one: string, many: string, what: string): string {
-  return count === 0 ? '' : `${count} ${count === 1 ? one : many} ${what}`
+function part(count: number, one: string, many: string, what: string): string {
+  return count === 0 ? '' : `${count} ${plural(count, one, many)} ${what}`
 }

@@ -5,7 +5,7 @@
 // replaces its edit and keeps the value as loaded, which the commit compares.
 
 import { activeTab } from '../tabs/patch-tab'
-import type { CellChange, SessionGet, SessionSet } from '../session'
+import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
 import { requirePk, requireTableTarget, type EditTarget } from './edit-target'
@@ -13,6 +13,12 @@ import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { editKind, keyOfEdit, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
+
+export interface CellChange {
+  readonly rowIndex: number
+  readonly columnIndex: number
+  readonly value: string | null
+}
 
 type Outcome = 'queued' | 'unchanged' | 'deleted' | 'set-by-server' | 'missing'
 

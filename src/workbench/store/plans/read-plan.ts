@@ -1,5 +1,6 @@
 // Makes a plan that can be shown of an engine's answer to EXPLAIN.
 
+import { isRecord } from '../../../shared/is-record'
 import type { QueryResult } from '../../../shared/results/query-result'
 import type { PlanNode } from './plan-node'
 
@@ -39,8 +40,4 @@ function parsed(text: string): unknown {
   } catch {
     return undefined
   }
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -3,7 +3,7 @@
 
 import { create } from 'zustand'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import type { Session } from '../session'
 import { useSession } from '../use-session'
 import { inlineVariables } from '../variables/bind-variables'

@@ -2,6 +2,7 @@
 // so that a late answer to a run that was already settled cannot move the tab again.
 
 import { isConnectionLostMessage } from '../../../shared/errors/connection-lost'
+import { saysMaybeApplied, saysRolledBack } from '../../../shared/errors/may-have-committed'
 
 export type BusyPhase = 'queued' | 'running' | 'cancelling'
 export type SettledPhase = 'succeeded' | 'failed' | 'cancelled' | 'disconnected' | 'unknown' // the statement may or may not have taken effect
@@ -38,8 +39,6 @@ export interface FailureOutcome {
 export const IDLE_LIFECYCLE: QueryLifecycle = { phase: 'idle', since: 0 }
 export const CANCEL_STUCK_MS = 5_000
 export const CANCELLED_NOTE = 'Cancelled before it finished.'
-export const NOT_APPLIED_UNKNOWN = /may or may not have been applied/i
-export const TXN_ROLLED_BACK = /rolled back/i
 
 /** Gives back the same record when the event does not fit the phase. */
 export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent): QueryLifecycle {
@@ -77,8 +76,8 @@ export function classifyFailure(
   options: { isWrite?: boolean; commitLike?: boolean; wasCancelling?: boolean } = {},
 ): FailureOutcome {
   const lost = isConnectionLostMessage(message)
-  const rolledBack = TXN_ROLLED_BACK.test(message)
-  const maybeApplied = NOT_APPLIED_UNKNOWN.test(message)
+  const rolledBack = saysRolledBack(message)
+  const maybeApplied = saysMaybeApplied(message)
   if (options.commitLike && (lost || maybeApplied)) {
     return {
       phase: 'unknown',
@@ -108,10 +107,6 @@ export function classifyFailure(
 
 export function isBusyPhase(phase: QueryPhase): phase is BusyPhase {
   return phase === 'queued' || phase === 'running' || phase === 'cancelling'
-}
-
-export function isSettledPhase(phase: QueryPhase): phase is SettledPhase {
-  return phase !== 'idle' && !isBusyPhase(phase)
 }
 
 /** Whether the run keeps other tabs from the connection's one primary session. */

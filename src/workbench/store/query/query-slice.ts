@@ -1,5 +1,6 @@
 // Running SQL from the active tab, and the transaction of the session it runs in.
 
+import type { PgNotice } from '../../../shared/results/query-result'
 import { rememberVariableValues } from '../../../shared/settings/variable-values'
 import type { TxnState } from '../../../shared/history/txn-state'
 import { ipc } from '../../base/ipc'
@@ -10,20 +11,42 @@ import { inlineVariables, variableProblem } from '../variables/bind-variables'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { holdsPrimary } from './query-lifecycle'
 import { FRESH_GRID, runStatements } from './run-statements'
-import { resolveRunTarget, trustedCaret, type RunTarget } from './run-target'
-import type { QuerySlice, RunMode, RunQueryOptions, SliceOf } from '../session'
+import { resolveRunTarget, trustedCaret, type RunTarget, type RunMode } from './run-target'
+import type { SliceOf } from '../session'
 import { reloadTableTab } from '../tables/load-table-tab'
 import { resultPatch } from './tab-results'
 import { useUpdateToasts } from '../use-update-toasts'
 import { useWorkbench } from '../use-workbench'
 import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
+
+export interface QuerySlice {
+  txnState: TxnState
+
+  setSql(sql: string, tabId?: string): void // of the active tab, unless one is named
+  runQuery(options?: RunQueryOptions): Promise<void>
+  setActiveResultIndex(index: number): void
+  cycleActiveResult(delta: 1 | -1): void
+  appendPgNotice(notice: PgNotice): void
+  cancelQuery(): Promise<void>
+  beginTxn(): Promise<void>
+  commitTxn(): Promise<void>
+  rollbackTxn(): Promise<void>
+  formatActiveSql(): Promise<void>
+}
+
+export interface RunQueryOptions {
+  readonly sql?: string // run this text unchanged: it was confirmed
+  readonly base?: number // where it begins in the tab's text
+  readonly mode?: RunMode
+  readonly all?: boolean // the same as mode 'buffer'
+}
 
 const MAX_TAB_NOTICES = 2_000
 

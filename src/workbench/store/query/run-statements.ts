@@ -11,7 +11,7 @@ import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sq
 import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
 import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { holdProgress } from './held-progress'
 import { patchTabById } from '../tabs/patch-tab'
 import {

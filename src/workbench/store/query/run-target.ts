@@ -1,9 +1,11 @@
 // Which part of an editor's text runs? The selection, the statement at the caret, or all of it.
 
 import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sql/split-statements'
-import type { RunMode } from '../session'
 import type { Caret } from '../use-workbench'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
+
+/** 'smart' runs the selection when there is one, else the statement at the caret. */
+export type RunMode = 'smart' | 'selection' | 'current' | 'buffer'
 
 export interface RunTarget {
   readonly sql: string

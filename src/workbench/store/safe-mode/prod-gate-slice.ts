@@ -3,7 +3,38 @@
 
 import { evaluateGate } from './evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
-import type { ConfirmOutcome, ProdGate, ProdGateSlice, SessionSet, SliceOf } from '../session'
+import type { SessionSet, SliceOf } from '../session'
+
+export interface ProdGateSlice {
+  prodGate: ProdGate | null
+
+  confirmProdGate(): void
+  cancelProdGate(): void
+  /** Resolves to true when the caller may run the text. */
+  confirmUserSql(sql: string, options?: ConfirmOptions): Promise<boolean>
+  confirmUserSqlDetailed(sql: string, options?: ConfirmOptions): Promise<ConfirmOutcome>
+}
+
+/** The one statement that waits for the user's confirmation. */
+export interface ProdGate {
+  readonly sql: string
+  readonly tabId: string
+  readonly kind?: 'commitEdits' | 'external' // absent for a run from the editor
+  readonly reason: 'prod' | 'safe-mode'
+  readonly summary?: string
+  readonly base?: number // where the text begins in its tab
+  readonly safe?: boolean // run it as a Safe Run
+  readonly connectionGen: number
+}
+
+export interface ConfirmOptions {
+  readonly force?: boolean // a write, whatever the text says
+  readonly summary?: string
+}
+
+export type ConfirmOutcome =
+  | { readonly ok: true }
+  | { readonly ok: false; readonly reason: 'refused' | 'declined'; readonly message: string }
 
 export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
   let answerCaller: ((confirmed: boolean) => void) | undefined // of the open request from outside

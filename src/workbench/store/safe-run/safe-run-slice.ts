@@ -4,6 +4,7 @@
 // Each step waits for an answer, and meanwhile the tab may close, the connection may drop or a new run may
 // take the place of this one. So every run has a token, and an answer changes only the run that asked.
 
+import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import {
   SAFE_RUN_DEFAULT_TIMEOUT_SEC,
   SAFE_RUN_STILL_OPEN,
@@ -16,15 +17,26 @@ import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { ipc } from '../../base/ipc'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending, type SafeRunState } from './safe-run-state'
-import { errorText } from '../../base/error-text'
-import { mayHaveCommitted } from '../query/may-have-committed'
+import { errorText } from '../../../shared/errors/error-text'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { executingTabId, sendForTab } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
-import type { SafeRunSlice, Session, SliceOf } from '../session'
+import type { Session, SliceOf } from '../session'
 import { resultPatch } from '../query/tab-results'
 import { useWorkbench } from '../use-workbench'
+
+export interface SafeRunSlice {
+  safeRun: SafeRunState | null
+
+  noteSafeRunBlocked(tabId: string): void
+  runSafeRun(options?: { sql?: string; base?: number; gated?: boolean }): Promise<void>
+  commitSafeRun(): Promise<void>
+  commitSafeRunPartial(): Promise<void>
+  undoSafeRun(): Promise<void>
+  rollbackSafeRun(reason?: 'user' | 'timeout' | 'tab'): Promise<void>
+  dismissSafeRun(): Promise<void>
+}
 
 export const SAFE_RUN_BLOCKED_NOTE =
   'A Safe Run is waiting for Commit or Roll back. Other statements on this connection are paused until ' +

@@ -2,6 +2,7 @@
 
 import { commitPendingEdits } from '../edits/commit-edits'
 import { duplicateRow } from '../edits/duplicate-row'
+import type { EditConflictReview, PendingEdits, PendingEditsError } from '../edits/pending-edit'
 import { resolveEditConflict } from '../edits/resolve-edit-conflict'
 import {
   discardPendingEdits,
@@ -11,6 +12,7 @@ import {
   queueRowDeletes,
   revertPendingEdits,
   updatePendingInserts,
+  type CellChange,
 } from '../edits/stage-edits'
 import { filterForValue } from './filter-draft'
 import { insertValues } from './insert-values'
@@ -18,10 +20,78 @@ import { tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
 import { loadTableTab, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
-import type { SliceOf, TableSlice } from '../session'
+import type { SliceOf } from '../session'
 import { rememberedColumns, saveColumnState } from './table-column-state'
 import { toggled } from '../../base/toggled'
-import { createTableTab, freshId, type TabPatch, type WorkbenchTab } from '../tabs/workbench-tab'
+import {
+  createTableTab,
+  freshId,
+  type TabPatch,
+  type WorkbenchTab,
+  type TableFilter,
+} from '../tabs/workbench-tab'
+
+export interface TableSlice {
+  pendingEditsByTab: PendingEdits
+  pendingEditsBusy: boolean
+  pendingEditsError: PendingEditsError | null
+  commitInFlightIds: readonly string[]
+  editConflicts: EditConflictReview | null
+  editConflictsOpen: boolean
+
+  openTable(
+    schema: string,
+    table: string,
+    options?: { newTab?: boolean; preview?: boolean },
+  ): Promise<void>
+  openForeignRow(
+    schema: string,
+    table: string,
+    column: string,
+    value: unknown,
+    more?: readonly { column: string; value: unknown }[],
+  ): Promise<void>
+  setPage(page: number): void
+  setPageSize(size: number): void
+  setSort(columnIndex: number): void
+  setSelectedCell(cell: WorkbenchTab['selectedCell']): void
+  toggleRowSelected(row: number): void
+  setSelectedRows(rows: ReadonlySet<number>): void
+  clearSelectedRows(): void
+  setColumnWidth(columnIndex: number, width: number): void
+  addFilter(filter: TableFilter): void
+  updateFilter(id: string, patch: Partial<Omit<TableFilter, 'id'>>): void
+  removeFilter(id: string): void
+  clearFilters(): void
+  setHiddenColumns(columns: ReadonlySet<string>): void
+  toggleColumnHidden(column: string): void
+  showAllColumns(): void
+  toggleStickyColumn(column: string): void
+  clearStickyColumns(): void
+  refreshTable(): void
+
+  updateCell(rowIndex: number, columnIndex: number, value: string | null): void
+  updateCells(cells: readonly CellChange[]): {
+    queued: number
+    unchanged: number
+    skipped: number
+  }
+  insertRow(values: Readonly<Record<string, string | undefined>>): void
+  insertRows(rows: readonly Readonly<Record<string, string | null>>[]): number
+  deleteRow(rowIndex: number): void
+  deleteRows(rowIndexes: readonly number[]): void
+  duplicateRow(rowIndex: number): Promise<void>
+  updatePendingInsert(editId: string, column: string, value: string | null): void
+  updatePendingInserts(
+    changes: readonly { id: string; column: string; value: string | null }[],
+  ): void
+  discardPendingEdit(editId: string): void
+  commitPendingEdits(options?: { tabId?: string; confirmed?: boolean }): Promise<void>
+  revertPendingEdits(options?: { tabId?: string }): void
+  resolveEditConflict(itemId: string, choice: 'mine' | 'theirs'): void
+  closeEditConflicts(): void
+  openEditConflicts(): void
+}
 
 const WIDTH_SAVE_DELAY_MS = 300
 

@@ -7,7 +7,7 @@ import {
   reduceLifecycle,
   type QueryLifecycle,
 } from '../query/query-lifecycle'
-import type { SessionGet, SessionSet } from '../session'
+import type { SessionSet } from '../session'
 import type { TabPatch, WorkbenchTab } from './workbench-tab'
 
 interface TabStrip {
@@ -25,10 +25,6 @@ export function patchTabById(set: SessionSet, tabId: string, patch: TabPatch): v
     const tab = session.tabs[index]
     return tab ? { tabs: session.tabs.with(index, patchedTab(tab, patch)) } : {}
   })
-}
-
-export function patchActiveTab(set: SessionSet, get: SessionGet, patch: TabPatch): void {
-  patchTabById(set, get().activeTabId, patch)
 }
 
 export function patchedTab(tab: WorkbenchTab, patch: TabPatch): WorkbenchTab {

@@ -7,10 +7,60 @@ import { isTabDirty } from './is-tab-dirty'
 import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from './patch-tab'
 import { executingTabId } from '../query/primary-requests'
-import type { SessionGet, SliceOf, TabsSlice } from '../session'
+import type { SessionGet, SliceOf } from '../session'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from '../use-workbench'
-import { createEmptyTab, createTableTab, type TabPatch, type WorkbenchTab } from './workbench-tab'
+import {
+  createEmptyTab,
+  createTableTab,
+  type TabPatch,
+  type WorkbenchTab,
+  type TabViewMode,
+} from './workbench-tab'
+
+/** The tabs of a connection that was left, when storage could not bring all of them back. */
+export interface TabsSetAside {
+  readonly tabs: readonly WorkbenchTab[]
+  readonly activeTabId: string
+  readonly unsavedCount: number // of texts that would be gone with the window
+}
+
+export interface TabsSlice {
+  tabs: readonly WorkbenchTab[] // never empty
+  activeTabId: string
+  tabsConnectionId: string | null // whose strip this is
+  tabStripStored: boolean // false after a write of the strip failed
+  tabsSetAside: ReadonlyMap<string, TabsSetAside> // by connection
+  closeTabsRequest: CloseTabsRequest | null
+
+  addTab(): void
+  openSqlInNewTab(
+    sql: string,
+    options?: { title?: string; clean?: boolean; fileName?: string },
+  ): string
+  openErDiagram(scope: { schema?: string; tables?: readonly string[] }): void
+  openPgListen(): void
+  closeTab(id: string): void
+  closeTabsNow(ids: readonly string[]): void
+  requestCloseTabs(ids: readonly string[]): void
+  confirmCloseTabs(): void
+  cancelCloseTabs(): void
+  duplicateTab(id: string): void
+  renameTab(id: string, title: string): void
+  renameActiveTab(title: string): void
+  pinTab(id: string): void
+  moveTab(id: string, index: number): void
+  /** `sql` is the text that was saved, when the tab may have gone on since. */
+  markTabClean(id: string, patch?: { title?: string; fileName?: string; sql?: string }): void
+  setActiveTab(id: string): void
+  setTabViewMode(mode: TabViewMode): void
+}
+
+export interface CloseTabsRequest {
+  readonly ids: readonly string[]
+  readonly dirtyTitles: readonly string[]
+  readonly editCount?: number
+}
 
 export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
   const initialTab = createEmptyTab(DEFAULT_SETTINGS.defaultPageSize)

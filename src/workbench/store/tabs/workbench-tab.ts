@@ -5,7 +5,7 @@ import type { PgNotice, QueryResult } from '../../../shared/results/query-result
 import type { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
 import type { SavedVariableValue } from '../../../shared/settings/variable-values'
 import { IDLE_LIFECYCLE, type QueryLifecycle } from '../query/query-lifecycle'
-import type { RunMode } from '../session'
+import type { RunMode } from '../query/run-target'
 
 export type TabKind =
   | 'sql'

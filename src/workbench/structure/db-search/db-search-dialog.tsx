@@ -1,6 +1,7 @@
 // Finds a value when nobody knows in which table it is.
 
 import { useCallback, useRef, useState, type FormEvent } from 'react'
+import { plural } from '../../../shared/plural'
 import { useSession } from '../../store/use-session'
 import { toggled } from '../../base/toggled'
 import { tablePkNames } from '../../store/tables/table-key'
@@ -224,7 +225,7 @@ function StatusLine({
   if (!progress && !note) return null
   const rows = hits.reduce((sum, hit) => sum + hit.rows.length, 0)
   const tables = hits.filter(({ error }) => error === undefined).length
-  const found = `${rows} ${rows === 1 ? 'row' : 'rows'} in ${tables} ${tables === 1 ? 'table' : 'tables'}.`
+  const found = `${rows} ${plural(rows, 'row')} in ${tables} ${plural(tables, 'table')}.`
   return (
     <div
       aria-live="polite"

@@ -1,6 +1,7 @@
 import { ChevronRight } from 'lucide-react'
 import { memo, useMemo, type KeyboardEvent } from 'react'
 import { maskValue } from '../../../shared/masking/mask-value'
+import { plural } from '../../../shared/plural'
 import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { Badge } from '../../ui/badge'
@@ -26,7 +27,7 @@ interface HitSectionProps {
 export const SearchHitSection = memo(function SearchHitSection(props: HitSectionProps) {
   const { hit, term, isFolded, onToggle, onOpenRow } = props
   const { key, error, rows, limited } = hit
-  const count = `${rows.length}${limited ? '+' : ''} ${rows.length === 1 ? 'row' : 'rows'}`
+  const count = `${rows.length}${limited ? '+' : ''} ${plural(rows.length, 'row')}`
   return (
     <section aria-label={key} className="border-b border-line-soft last:border-b-0">
       <button

@@ -2,10 +2,11 @@
 // dialog is closed, and ends with the session that it was started in.
 
 import { useRef, useState } from 'react'
+import { plural } from '../../../shared/plural'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import {
   buildTableSearch,
@@ -77,7 +78,7 @@ export function useDbSearch() {
       setNote(
         isOver()
           ? `Canceled after ${done} of ${total} tables.`
-          : `Searched ${total} ${total === 1 ? 'table' : 'tables'}.`,
+          : `Searched ${total} ${plural(total, 'table')}.`,
       )
     } catch (error) {
       setNote(errorText(error))

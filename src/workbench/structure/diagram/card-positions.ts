@@ -1,5 +1,6 @@
 // Where the user has put the cards, as it is stored: a JSON object of places by table id.
 
+import { isRecord } from '../../../shared/is-record'
 import type { Point, Positions } from './card-geometry'
 
 export function mergePositions(automatic: Positions, saved: Positions): Positions {
@@ -23,7 +24,7 @@ function parsed(text: string | null | undefined): object {
   if (!text) return {}
   try {
     const value: unknown = JSON.parse(text)
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value : {}
+    return isRecord(value) ? value : {}
   } catch {
     return {}
   }

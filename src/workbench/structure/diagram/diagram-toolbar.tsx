@@ -1,4 +1,5 @@
 import { Download, Ellipsis, Maximize, RotateCcw, ZoomIn, ZoomOut } from 'lucide-react'
+import { plural } from '../../../shared/plural'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { MenuSeparator } from '../../ui/menu'
@@ -48,7 +49,7 @@ export function DiagramToolbar(props: DiagramToolbarProps) {
       />
       {matchCount !== null && (
         <span role="status" className="shrink-0 text-12 text-fg-2 tabular-nums">
-          {matchCount} {matchCount === 1 ? 'match' : 'matches'}
+          {matchCount} {plural(matchCount, 'match', 'matches')}
         </span>
       )}
       {!isCompact && (

@@ -1,7 +1,7 @@
 // The screen of a diagram tab: the tables of a schema, or some of them, and what refers to what.
 
 import { useEffect, useMemo, useState, type FocusEvent } from 'react'
-import { errorText } from '../../base/error-text'
+import { errorText } from '../../../shared/errors/error-text'
 import { remember, remembered } from '../../base/page-storage'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'

@@ -4,7 +4,7 @@
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
 import type { ImportJobSpec } from '../../../shared/jobs/import'
 import { checkIdent, qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
-import { errorText } from '../../error-text'
+import { messageWithDetail } from '../../message-with-detail'
 import type { ImportProgress } from '../../imports/import-progress'
 import type { ImportRow } from '../../imports/read-rows'
 import { RowError, sampleOfCells } from '../../imports/row-error'
@@ -95,7 +95,7 @@ async function insertBatch(
     else if (part.length > 1) suspects = part
     else {
       const { row, cells } = part[0]!
-      throw new RowError(errorText(error), row, sampleOfCells(cells), { cause: error })
+      throw new RowError(messageWithDetail(error), row, sampleOfCells(cells), { cause: error })
     }
   }
   throw batchError // although every part of it went in

@@ -2,7 +2,7 @@
 
 import { stat } from 'node:fs/promises'
 import type { ImportJobSpec, ImportResult } from '../../../shared/jobs/import'
-import { errorText, serverErrorText } from '../../error-text'
+import { messageWithDetail, serverErrorText } from '../../message-with-detail'
 import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
 import { readRows } from '../../imports/read-rows'
 import { RowError } from '../../imports/row-error'
@@ -32,7 +32,7 @@ export async function runImport(
   try {
     totalBytes = (await stat(job.filePath)).size
   } catch (error) {
-    return refuse(`Cannot read the file: ${errorText(error)}`)
+    return refuse(`Cannot read the file: ${messageWithDetail(error)}`)
   }
 
   const file = new TextFile(job.filePath)
@@ -72,7 +72,7 @@ export async function runImport(
 }
 
 function failureOf(error: unknown): ImportResult['error'] {
-  if (!(error instanceof RowError)) return { message: errorText(error) }
+  if (!(error instanceof RowError)) return { message: messageWithDetail(error) }
   const { message, row, sample } = error
   return { message, row, ...(sample !== undefined && { sample }) }
 }

@@ -6,7 +6,7 @@ import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
 import { codeStart } from '../../../shared/sql/sql-reading'
 import { sqlSkeleton } from '../../../shared/sql/sql-skeleton'
 import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
-import { errorText } from '../../error-text'
+import { messageWithDetail } from '../../message-with-detail'
 import type { ImportProgress } from '../../imports/import-progress'
 import { RowError, sampleOfText } from '../../imports/row-error'
 import type { PostgresSession } from '../session'
@@ -72,7 +72,7 @@ async function runStatement(
     // CREATE TABLE AS calls itself a SELECT too, but stores its rows.
     progress.rowsImported += command === 'SELECT' ? rowCount - returned : rowCount
   } catch (error) {
-    throw error instanceof ConnectionLostError ? error : fail(errorText(error), error)
+    throw error instanceof ConnectionLostError ? error : fail(messageWithDetail(error), error)
   }
   progress.statements = progress.rowsRead = statements + 1
 }

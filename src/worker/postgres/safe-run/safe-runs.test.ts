@@ -232,7 +232,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(await names()).toBe('mine')
 
     await worker.query('BEGIN')
-    await expect(worker.query('SELECT 1 / 0')).rejects.toThrow()
+    await expect(worker.query('SELECT 1 / 0')).rejects.toThrow('division by zero')
     await expect(start('DELETE FROM items')).rejects.toThrow(
       'The current transaction has failed (aborted). Roll it back before running a Safe Run.',
     )
@@ -327,7 +327,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       const request = { sql: 'DELETE FROM items', connectionGen: connection.generation }
       await safeRuns.start('aborted', request)
       const primary = await connection.checkOut('primary')
-      await expect(primary.run('SELECT 1 / 0')).rejects.toThrow()
+      await expect(primary.run('SELECT 1 / 0')).rejects.toThrow('division by zero')
       await expect(safeRuns.finish('aborted', 'commit')).rejects.toThrow('committed nothing')
       expect(connection.txnState).toBe('none')
     } finally {

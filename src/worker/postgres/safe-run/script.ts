@@ -1,6 +1,7 @@
 // A Safe Run of several statements. Each has a savepoint of its own, so that a failed one leaves those
 // before it for review, and the last one that ran can be undone by itself.
 
+import { errorText } from '../../../shared/errors/error-text'
 import {
   SAFE_RUN_ROW_CAP,
   SAFE_RUN_TOTAL_BYTES,
@@ -53,7 +54,7 @@ export async function runScript(
       kept.after += body.after.length
     } catch (error) {
       if (run.isCancelled()) throw new Error(CANCELLED_MESSAGE, { cause: error })
-      const message = error instanceof Error ? error.message : String(error)
+      const message = errorText(error)
       if (index === 1) {
         throw new Error(`Statement 1 failed and was rolled back: ${message}. Nothing was saved.`, {
           cause: error,

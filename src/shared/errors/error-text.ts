@@ -1,4 +1,5 @@
-// The sentence of a failure, for the user. A call over the bridge fails with nothing but this sentence.
+// The sentence of a failure, for the user. Whatever was thrown has one, even if it is no Error.
+
 export function errorText(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }

@@ -1,5 +1,5 @@
 /** The server's message, and its detail when it gave one. */
-export function errorText(error: unknown): string {
+export function messageWithDetail(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   const { detail } = error as { detail?: unknown }
   return detail ? `${error.message} — ${String(detail)}` : error.message
@@ -7,5 +7,5 @@ export function errorText(error: unknown): string {
 
 /** Without the full stop, so that a sentence can go on. */
 export function serverErrorText(error: unknown): string {
-  return errorText(error).replace(/[.\s]+$/, '')
+  return messageWithDetail(error).replace(/[.\s]+$/, '')
 }

@@ -1,0 +1,12 @@
+// The footer's menu "More": tools that only some results have a use for, in order.
+
+import type { ComponentType } from 'react'
+import type { DialogProps, ToolProps } from './tool-props'
+
+export interface MoreEntry {
+  readonly label: string
+  readonly isOffered: (props: ToolProps & { readonly canWrite: boolean }) => boolean
+  readonly Dialog: ComponentType<DialogProps> // wrapped in `lazyNamed`
+}
+
+export const moreEntries: readonly MoreEntry[] = []

@@ -20,6 +20,7 @@ import { connect, createServer } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { installClickhouse } from './clickhouse/install-clickhouse.mjs'
 import { ensurePrograms, findProgram } from './system-packages.mjs'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -28,15 +29,20 @@ const isRoot = process.getuid?.() === 0
 const account = isRoot ? { uid: 65534, gid: 65534 } : {}
 const password = 'pw-of-throwaway-servers' // in no path, so that tests can search files for it
 
-/** Where a long-running set of servers announces itself. */
-export const announcementFile = join(root, 'node_modules', '.cache', 'test-servers.json')
+/** Where a long-running set of servers announces itself. A second set needs a file of its own. */
+export const announcementFile =
+  process.env.KETREL_TEST_SERVERS || join(root, 'node_modules', '.cache', 'test-servers.json')
 
 /**
  * @typedef {{ host: string, port: number, user: string, password: string }} ServerAddress
  * @typedef {{
  *   pid: number, folder: string,
  *   postgres15: ServerAddress, postgres18: ServerAddress, mariadb: ServerAddress,
- *   redis: ServerAddress, ssh: ServerAddress & { privateKeyFile: string },
+ *   clickhouse: ServerAddress,
+ *   redis: ServerAddress & { socket: string, reader: { user: string, password: string } },
+ *   redisCluster: ServerAddress[], redisTls: ServerAddress,
+ *   redisSentinel: ServerAddress & { master: ServerAddress & { name: string } },
+ *   ssh: ServerAddress & { privateKeyFile: string },
  *   tls: { caFile: string, certFile: string, keyFile: string },
  * }} TestServers
  */
@@ -56,7 +62,10 @@ export function findRunningServers() {
 /** What must be on the machine, for `ensurePrograms`. */
 export const serverPrograms = [
   { program: 'mariadbd', package: 'mariadb-server', purpose: 'the MariaDB tests' },
+  { program: 'python3', package: 'python3', purpose: 'the ClickHouse tests' },
   { program: 'redis-server', package: 'redis-server', purpose: 'the Redis tests' },
+  { program: 'redis-cli', package: 'redis-tools', purpose: 'the Redis tests, to form a cluster' },
+  { program: 'redis-sentinel', package: 'redis-sentinel', purpose: 'the Redis tests' },
   { program: 'sshd', package: 'openssh-server', purpose: 'the SSH tunnel tests' },
   { program: 'openssl', package: 'openssl', purpose: 'the TLS tests' },
   {
@@ -84,12 +93,28 @@ async function startTestServers() {
       startPostgres(folder, 'postgres15', /** @type {string} */ (findPostgres15()), tls, processes),
       startPostgres(folder, 'postgres18', copyPostgres18(folder), undefined, processes),
       startMariaDb(folder, processes),
+      startClickhouse(folder, processes),
       startRedis(folder, processes),
+      startRedisCluster(folder, processes),
+      startRedisTls(folder, tls, processes),
+      startRedisSentinel(folder, processes),
       startSsh(folder, processes),
     ])
     await Promise.allSettled(starts) // so that none is still starting when the others are stopped
-    const [postgres15, postgres18, mariadb, redis, ssh] = await Promise.all(starts)
-    const servers = { pid: process.pid, folder, postgres15, postgres18, mariadb, redis, ssh, tls }
+    const [
+      postgres15,
+      postgres18,
+      mariadb,
+      clickhouse,
+      redis,
+      redisCluster,
+      redisTls,
+      redisSentinel,
+      ssh,
+    ] = await Promise.all(starts)
+    const sqlServers = { postgres15, postgres18, mariadb, clickhouse }
+    const redisServers = { redis, redisCluster, redisTls, redisSentinel }
+    const servers = { pid: process.pid, folder, ...sqlServers, ...redisServers, ssh, tls }
     return { servers, stop }
   } catch (error) {
     await stop()
@@ -213,19 +238,127 @@ async function startMariaDb(folder, processes) {
 }
 
 /**
+ * It runs as whoever starts it, since no other account may read the cache that holds its program.
+ * @param {string} folder
+ * @param {import('node:child_process').ChildProcess[]} processes
+ */
+async function startClickhouse(folder, processes) {
+  const library = await installClickhouse()
+  const data = join(folder, 'clickhouse')
+  mkdirSync(data, { mode: 0o700 })
+  const port = await freePort()
+  const script = join(root, 'scripts', 'clickhouse', 'start.py')
+  const env = { ...process.env, KETREL_TEST_PASSWORD: password }
+  const python = findProgram('python3') ?? 'python3'
+  const args = [script, library, data, String(port)]
+  processes.push(startProcess(folder, 'clickhouse', python, args, { env }))
+  await waitForPort(port, 'clickhouse', folder)
+  return { host: '127.0.0.1', port, user: 'ketrel', password }
+}
+
+/**
+ * One server with a socket of its own, and a user who may read some of the keys but change none.
  * @param {string} folder
  * @param {import('node:child_process').ChildProcess[]} processes
  */
 async function startRedis(folder, processes) {
+  const reader = { user: 'reader', password: `${password}-of-reader` }
+  const socket = join(folder, 'redis', 'socket')
+  const rights = ['~public:*', '&*', '+@read', '+@connection', '+info', '+memory|usage']
+  const address = await runRedis(folder, 'redis', processes, [
+    ...['--unixsocket', socket],
+    ...['--user', reader.user, 'on', `>${reader.password}`, ...rights],
+  ])
+  return { ...address, socket, reader }
+}
+
+/**
+ * Three masters that share the keys.
+ * @param {string} folder
+ * @param {import('node:child_process').ChildProcess[]} processes
+ */
+async function startRedisCluster(folder, processes) {
+  const nodes = await Promise.all(
+    [1, 2, 3].map(async (number) => {
+      const busPort = String(await freePort())
+      const options = ['--cluster-enabled', 'yes', '--cluster-port', busPort]
+      return runRedis(folder, `redis-cluster-${number}`, processes, options)
+    }),
+  )
+  await runToEnd(findProgram('redis-cli') ?? 'redis-cli', [
+    ...['-a', password, '--no-auth-warning', '--cluster-yes'],
+    ...['--cluster', 'create', ...nodes.map(({ host, port }) => `${host}:${port}`)],
+  ])
+  return nodes
+}
+
+/**
+ * @param {string} folder
+ * @param {{ caFile: string, certFile: string, keyFile: string }} tls
+ * @param {import('node:child_process').ChildProcess[]} processes
+ */
+async function startRedisTls(folder, { caFile, certFile, keyFile }, processes) {
   const port = await freePort()
-  const data = ownFolder(folder, 'redis')
+  const address = await runRedis(
+    folder,
+    'redis-tls',
+    processes,
+    [
+      ...['--port', '0', '--tls-port', String(port), '--tls-auth-clients', 'no'],
+      ...['--tls-ca-cert-file', caFile, '--tls-cert-file', certFile, '--tls-key-file', keyFile],
+    ],
+    port,
+  )
+  return { ...address, host: 'localhost' } // the name in the certificate
+}
+
+/**
+ * A sentinel that wants a login of its own, and the master that it knows.
+ * @param {string} folder
+ * @param {import('node:child_process').ChildProcess[]} processes
+ */
+async function startRedisSentinel(folder, processes) {
+  const master = { ...(await runRedis(folder, 'redis-master', processes, [])), name: 'shop/main' }
+  const place = ownFolder(folder, 'redis-sentinel')
+  const port = await freePort()
+  const login = { user: 'watcher', password: `${password}-of-sentinel` }
+  const config = join(place, 'sentinel.conf') // which the sentinel rewrites
+  writeFileSync(
+    config,
+    [
+      `port ${port}`,
+      'bind 127.0.0.1',
+      `dir ${place}`,
+      `user ${login.user} on >${login.password} allchannels allkeys +@all`,
+      'user default off',
+      `sentinel monitor ${master.name} ${master.host} ${master.port} 1`,
+      `sentinel auth-pass ${master.name} ${password}`,
+    ].join('\n') + '\n',
+  )
+  if (account.uid) chownSync(config, account.uid, account.gid)
+  const program = findProgram('redis-sentinel') ?? 'redis-sentinel'
+  processes.push(startProcess(folder, 'redis-sentinel', program, [config]))
+  await waitForPort(port, 'redis-sentinel', folder)
+  return { host: '127.0.0.1', port, ...login, master }
+}
+
+/**
+ * @param {string} folder
+ * @param {string} name
+ * @param {import('node:child_process').ChildProcess[]} processes
+ * @param {string[]} options
+ * @param {number} [givenPort]
+ */
+async function runRedis(folder, name, processes, options, givenPort) {
+  const port = givenPort ?? (await freePort())
+  const data = ownFolder(folder, name)
   processes.push(
-    startProcess(folder, 'redis', findProgram('redis-server') ?? 'redis-server', [
+    startProcess(folder, name, findProgram('redis-server') ?? 'redis-server', [
       ...['--port', String(port), '--bind', '127.0.0.1', '--dir', data, '--save', ''],
-      ...['--requirepass', password],
+      ...['--requirepass', password, '--masterauth', password, ...options],
     ]),
   )
-  await waitForPort(port, 'redis', folder)
+  await waitForPort(port, name, folder)
   return { host: '127.0.0.1', port, user: '', password }
 }
 

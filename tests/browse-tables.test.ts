@@ -36,7 +36,6 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await expect.poll(() => firstColumn().first().textContent()).toBe('1')
 
   await page.getByRole('button', { name: 'Filter by id, total, note' }).click()
-  await page.getByRole('combobox', { name: 'Column' }).click()
   await keyboard.type('tot')
   await keyboard.press('Enter')
   await page.getByRole('combobox', { name: 'Operator' }).click()

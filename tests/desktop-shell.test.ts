@@ -1,6 +1,6 @@
 // The window among the user's other windows: who may open it, close it, and take its place.
 import { once } from 'node:events'
-import { readFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -13,6 +13,8 @@ import {
   startApplication,
   type RunningApplication,
 } from './support/application'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase } from './support/servers'
 import { shellScreen } from './support/shell-screen'
 
 declare const ketrel: KetrelApi
@@ -77,6 +79,22 @@ test.each([
   expect(readFileSync(join(dataFolder, 'logs', 'main.log'), 'utf8')).toContain(words)
 })
 
+test('a browser that does not start has the last word, and the next start speaks of no crash', async () => {
+  const dataFolder = newDataFolder()
+  const browser = join(newDataFolder(), 'browser')
+  // As a browser ends where ordinary users may create no namespaces.
+  writeFileSync(
+    browser,
+    '#!/bin/sh\necho "FATAL: No usable sandbox! See the docs." >&2\nexit 133\n',
+  )
+  chmodSync(browser, 0o755)
+  const app = await launch(dataFolder, { KETREL_BROWSER: browser })
+  expect(await app.ended).toBe(1)
+  expect(app.output()).toContain('allow them to create user namespaces')
+  expect(app.output()).toContain('No usable sandbox! See the docs.')
+  expect(existsSync(join(dataFolder, 'session-marker.json'))).toBe(false)
+})
+
 test('a window that is closed as soon as it shows ends the application quietly', async () => {
   const app = await launch(newDataFolder(), { KETREL_DEVTOOLS_PORT: '0' })
   await vi.waitUntil(() => app.output().includes('spawning worker'))
@@ -120,8 +138,11 @@ test('what the page stores survives a restart', async () => {
 test('closing with unsaved work asks once, and only "Discard and close" closes', async () => {
   const app = await start()
   const { page } = app
-  await page.getByText('No saved connections yet').waitFor() // by now it reported its own state
-  await page.evaluate(() => ketrel.app.setUnsavedState({ openTransaction: true, pendingEdits: 0 }))
+  await connectInWindow(page, await createPostgresDatabase('postgres18'))
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.insertText('BEGIN')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: 'Roll back' }).waitFor()
   await app.pressKeys('alt+F4')
   await questionTakesKeys(page, true)
   await Promise.all([page.waitForEvent('dialog'), app.pressKeys('alt+F4')])

@@ -26,6 +26,8 @@ test('the code editor and the large screens come later', () => {
     'er-diagram-view',
     'explain-dialog',
     'migration-check-dialog',
+    'ai-panel',
+    'memory-dialog',
   ]
   expect(screens.filter((name) => !laterFiles.some((file) => file.startsWith(name)))).toEqual([])
 })

@@ -1,6 +1,6 @@
 // What the user meets when the store or the keyring fails them, from the start of the application on.
 
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -60,6 +60,35 @@ test('who stores no secrets without a keyring connects all the same, and leaves 
   for (const secret of [password, ssh.password]) {
     expect(written.filter((file) => readFileSync(file).includes(secret))).toEqual([])
     expect(app.output()).not.toContain(secret)
+  }
+})
+
+test('a full disk costs no stored tab, and closing names the text that could not be stored', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  let app = await startApplication()
+  const editor = () => app.page.locator('.monaco-editor .view-lines')
+  const folder = app.dataFolder
+  await connectInWindow(app.page, database)
+  await editor().click()
+  await app.page.keyboard.type('select 42')
+  await vi.waitFor(() => expect(readTabs()).toContain('select 42'))
+  await app.quit()
+  rmSync(join(folder, 'window/Default/Local Storage'), { recursive: true }) // as the browser does then
+
+  app = await startApplication(folder)
+  await expect.poll(() => editor().innerText()).toMatch(/select\s42/)
+  rmSync(join(folder, 'tabs'), { recursive: true })
+  writeFileSync(join(folder, 'tabs'), '') // from now on nothing can be written there
+  await editor().click()
+  await app.page.keyboard.press('Control+End')
+  const screen = await shellScreen(app.page)
+  await app.page.keyboard.type(' + 1')
+  await app.pressKeys('alt+F4')
+  await screen.shows('1 SQL tab with unsaved text that cannot be restored')
+
+  function readTabs(): string {
+    const names = readdirSync(join(folder, 'tabs'))
+    return names.map((name) => readFileSync(join(folder, 'tabs', name), 'utf8')).join()
   }
 })
 

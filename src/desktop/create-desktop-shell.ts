@@ -1,8 +1,10 @@
 // Puts the shell together: an installed browser shows the window, a script of ours in its page draws
 // menu and questions, and plain Node does the rest.
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { SHELL_BINDING, SHELL_WORLD } from '../shared/shell/ui-messages'
 import { findBrowser } from './browser/find-browser'
 import type { DesktopShell } from './desktop-shell'
@@ -20,6 +22,8 @@ import { systemActions } from './system/system-actions'
 import { userFolders } from './system/user-folders'
 import { RequestTable } from './window/page-requests'
 import { Stage } from './window/stage'
+
+const END_WITHIN_MS = 5000
 
 export function createDesktopShell(log: ShellLog): DesktopShell {
   setShellLog(log)
@@ -77,10 +81,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       },
       closedAtOnce: () => void quit({ force: true }),
       downloaded: (file, name) => void keepDownload(file, name),
-      unusable: (error) => {
-        log.error('[ketrel]', error.message)
-        process.exit(1)
-      },
+      unusable: (error) => void endWithoutWindow(error),
     },
   )
   const ui: ShellUi = new ShellUi({
@@ -129,6 +130,15 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     quitHandlersRun ??= runQuitHandlers()
     await quitHandlersRun
     process.exit(0)
+  }
+
+  /** In order, or the next start would speak of a crash. */
+  async function endWithoutWindow(error: Error): Promise<void> {
+    log.error('[ketrel]', error.message)
+    leaving = true
+    quitHandlersRun ??= runQuitHandlers()
+    await Promise.race([quitHandlersRun, pause(END_WITHIN_MS)])
+    process.exit(1)
   }
 
   async function runQuitHandlers(): Promise<void> {
@@ -181,12 +191,14 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     onQuit: (handler) => void quitHandlers.push(handler),
     quit: () => void quit({ force: false }),
     exitNow: (status) => process.exit(status),
-    startAgain: (program) => {
+    startAgain: async (program) => {
       lock.release() // the new one may be faster than our end
       const [command, ...args] = program
         ? [program]
         : [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
-      spawn(command, args, { detached: true, stdio: 'ignore' }).unref()
+      const next = spawn(command, args, { detached: true, stdio: 'ignore' })
+      next.unref()
+      await once(next, 'spawn') // rejects with the reason why it did not start
     },
   }
   return shell

@@ -41,8 +41,11 @@ export interface DesktopShell {
   quit(): void
   /** Ends at once and runs no handler. */
   exitNow(status: number): never
-  /** Starts the application again, as a process of its own; the caller ends this one. */
-  startAgain(program?: string): void
+  /**
+   * Starts the application again, as a process of its own; the caller ends this one. Rejects when the
+   * program cannot be started.
+   */
+  startAgain(program?: string): Promise<void>
 }
 
 export interface ShellFacts {
@@ -153,6 +156,8 @@ export interface Keychain {
   readonly backend: string
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
+  /** Encrypted before there was a keyring: doing it again protects the text better. */
+  isWeak(bytes: Uint8Array): boolean
 }
 
 export interface SystemActions {

@@ -6,10 +6,13 @@ import type { EventChannel } from '../shared/bridge/channels'
 import type { EventPayloads } from '../shared/bridge/event-payloads'
 import type { ConnectionServices } from './connections/connection-services'
 import type { HostKeyQuestions } from './connections/host-key-questions'
+import type { McpHost } from './mcp/mcp-host'
 import type { RecoveryRuntime } from './recovery/recovery-runtime'
+import type { TabCopies } from './recovery/tab-copies'
 import type { DatabaseSession } from './session/database-session'
 import type { IsolatedSessions } from './session/isolated-sessions'
 import type { Store } from './store/store'
+import type { UpdateService } from './updates/updater'
 import type { MainWindow } from './window/main-window'
 
 /** Nobody hears it while no window is open. */
@@ -24,7 +27,10 @@ export interface AppContext extends Omit<Store, 'close'> {
   readonly push: PushToPage
   readonly session: DatabaseSession
   readonly recovery: RecoveryRuntime
+  readonly tabCopies: TabCopies
   readonly isolated: IsolatedSessions
   readonly connections: ConnectionServices
   readonly hostKeys: HostKeyQuestions
+  readonly mcp: McpHost
+  readonly updater: UpdateService
 }

@@ -8,6 +8,12 @@ import { fileURLToPath } from 'node:url'
 import { errorText } from '../shared/errors/error-text'
 import type { DesktopShell } from '../desktop/desktop-shell'
 import type { WorkerEvent } from '../shared/protocol/worker-response'
+import { cancelAllAiChats } from './ai/actions/running-chats'
+import { removeLeftOverRunFiles } from './ai/agents/agent-folder'
+import { closeCodingAgents, runCliChat } from './ai/agents/run-cli-chat'
+import { setAiToolExecutor } from './ai/chat/execute-tool-call'
+import { setCliChatRunner } from './ai/chat/pump-cli'
+import { createAiToolExecutor } from './ai/tools/tool-executor'
 import type { AppContext, PushToPage } from './app-context'
 import { createConnectionServices } from './connections/create-connection-services'
 import { HostKeyQuestions } from './connections/host-key-questions'
@@ -17,12 +23,15 @@ import { acceptDroppedFiles } from './handlers/data-file-handlers'
 import { acceptJournals } from './handlers/recovery-handlers'
 import { registerHandlers } from './handlers/register-handlers'
 import { logger } from './log/logger'
+import { createMcpHost } from './mcp/mcp-host'
 import { RecoveryRuntime } from './recovery/recovery-runtime'
+import { TabCopies } from './recovery/tab-copies'
 import { DatabaseSession } from './session/database-session'
 import { createIsolatedSessions } from './session/isolated-sessions'
 import { buildAppMenu } from './menu/app-menu'
 import { openStore } from './store/open-store'
 import type { Store } from './store/store'
+import { createUpdater } from './updates/create-updater'
 import { continuesAfterUpdate } from './updates/restart-marker'
 import { pageRules } from './window/app-page'
 import { MainWindow } from './window/main-window'
@@ -40,6 +49,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   workerReady.catch(() => {}) // awaited below
   const recovery = beginRecovery(shell)
   const { facts } = shell
+  const tabCopies = new TabCopies(facts.dataFolder, (message) => logger.warn('[ketrel]', message))
   const devUrl = facts.packaged ? undefined : process.env.KETREL_DEV_URL
   const page = { file: join(builtFolder, 'workbench/index.html'), ...(devUrl && { devUrl }) }
   const rules = pageRules(shell.system, page)
@@ -65,8 +75,13 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     settings,
     page,
     bridgeScript: readFileSync(join(builtFolder, 'bridge.js'), 'utf8'),
-    pageDied: () => recovery.pageDied(),
+    pageReloads: cancelAllAiChats,
+    pageDied: () => {
+      cancelAllAiChats()
+      recovery.pageDied()
+    },
     closed: (how) => {
+      cancelAllAiChats()
       recovery.windowClosed(how)
       sessionEnd = session.end()
     },
@@ -77,7 +92,18 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   const session = new DatabaseSession({ worker, settings, vault, connections, push })
   worker.setBroadcastHandler((event) => forwardEvent(event, push))
   worker.setCrashHandler(() => session.forget())
+  setAiToolExecutor(createAiToolExecutor({ session, settings }))
+  removeLeftOverRunFiles(facts.dataFolder)
+  setCliChatRunner(runCliChat)
 
+  const isolated = createIsolatedSessions({
+    resolveConfig: vault.getFullConnection,
+    settings,
+    vault,
+    history,
+    connections,
+    callWorker: session.callWorker.bind(session),
+  })
   const app: AppContext = {
     ...store,
     shell,
@@ -85,15 +111,14 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     push,
     session,
     recovery,
+    tabCopies,
     connections,
     hostKeys,
-    isolated: createIsolatedSessions({
-      resolveConfig: vault.getFullConnection,
-      settings,
-      vault,
-      history,
-      connections,
-      callWorker: session.callWorker.bind(session),
+    isolated,
+    mcp: createMcpHost({ ...store, shell, mainWindow, push, session, isolated }),
+    updater: createUpdater({
+      ...{ shell, mainWindow, push },
+      activeConnectionId: () => session.retainedSession?.id ?? null,
     }),
   }
 
@@ -104,6 +129,8 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   acceptDroppedFiles(app)
   acceptJournals(app)
   removeOldAuditRows(app.audit)
+  void app.mcp.reapply()
+  app.updater.start()
 
   shell.onSecondLaunch(() => mainWindow.current?.comeForward())
   shell.onActivate(() => {
@@ -112,12 +139,17 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   shell.onAllWindowsClosed(() => {
     if (facts.platform !== 'darwin') shell.quit()
   })
+  shell.onQuit(cancelAllAiChats)
+  shell.onQuit(closeCodingAgents)
+  shell.onQuit(() => app.mcp.stop())
+  shell.onQuit(() => tabCopies.settled())
   shell.onQuit(async () => {
     await Promise.race([sessionEnd, pause(SESSION_END_MS)])
     connections.tunnels.closeAllTunnels()
     worker.stop()
     store.close()
   })
+  shell.onQuit(() => app.updater.installAtQuit()) // the last one: it replaces what the others use
 }
 
 /** The first to quit as well: what is lost after that was given up. */

@@ -18,18 +18,46 @@ export function replaceBigInts(
   json: string,
   write: (digits: string) => string,
 ): string | undefined {
-  if (!/\d{16}/.test(json)) return undefined
-  JSON.parse(json) // a syntax error is reported as it stands in the text, not behind our changes
-  let inString = false
-  let found = false
-  const rewritten = json.replace(ESCAPE_QUOTE_OR_NUMBER, (token) => {
-    if (token === '"') inString = !inString
-    if (inString || !/^-?\d+$/.test(token) || Number.isSafeInteger(Number(token))) return token
-    found = true
-    return write(token)
-  })
-  return found ? rewritten : undefined
+  if (!LONG_INTEGER.test(json)) return undefined
+  const isRounded = (number: string) =>
+    /^-?\d+$/.test(number) && !Number.isSafeInteger(Number(number))
+  return replaceNumbers(json, isRounded, write)
 }
 
-// Strings are not matched whole: one with millions of escapes would exhaust the pattern's stack.
-const ESCAPE_QUOTE_OR_NUMBER = /\\.|"|-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
+/** Also undefined when nothing was replaced, and fails on a text that is no JSON. */
+export function replaceNumbers(
+  json: string,
+  isMeant: (number: string) => boolean,
+  write: (number: string) => string,
+): string | undefined {
+  JSON.parse(json) // a syntax error is reported as it stands in the text, not behind our changes
+  let rewritten = ''
+  let copied = 0
+  // Numbers lie between the strings, which are stepped over.
+  for (let at = 0; at < json.length;) {
+    const quote = json.indexOf('"', at)
+    const end = quote < 0 ? json.length : quote
+    // Most gaps are a comma or a colon.
+    for (const found of end - at > 1 ? json.slice(at, end).matchAll(NUMBER) : []) {
+      const [number] = found
+      if (!isMeant(number)) continue
+      const place = at + found.index
+      rewritten += json.slice(copied, place) + write(number)
+      copied = place + number.length
+    }
+    at = quote < 0 ? json.length : stringEnd(json, quote)
+  }
+  return copied === 0 ? undefined : rewritten + json.slice(copied)
+}
+
+function stringEnd(json: string, start: number): number {
+  for (let quote = json.indexOf('"', start + 1); ; quote = json.indexOf('"', quote + 1)) {
+    let before = quote
+    while (json[before - 1] === '\\') before--
+    if ((quote - before) % 2 === 0) return quote + 1
+  }
+}
+
+const NUMBER = /-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/g
+// May also stand in a string. A decimal does not look like this.
+const LONG_INTEGER = /(?:^|[:[,])\s*-?\d{16,}\s*(?:[,\]}]|$)/

@@ -36,7 +36,7 @@ export interface SqlEngineDriver extends EngineDriver {
   sidebandQuery(
     sql: string,
     params?: unknown[],
-    options?: { timeoutMs?: number | undefined },
+    options?: { timeoutMs?: number | undefined; isChange?: boolean | undefined },
   ): Promise<QueryResult>
   /** Exactly one statement that cannot write. */
   aiQuery(

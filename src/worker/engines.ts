@@ -5,7 +5,9 @@ import type { EngineDriver, SqlEngineDriver } from './driver'
 import { ClickhouseDriver } from './clickhouse/clickhouse-driver'
 import { DuckdbDriver } from './duckdb/duckdb-driver'
 import { MysqlDriver } from './mysql/mysql-driver'
+import { OpenSearchDriver } from './opensearch/opensearch-driver'
 import { PostgresDriver } from './postgres/postgres-driver'
+import { RedisDriver } from './redis/redis-driver'
 import { SqliteDriver } from './sqlite/sqlite-driver'
 
 const newDriver = {
@@ -14,6 +16,8 @@ const newDriver = {
   sqlite: () => new SqliteDriver(),
   duckdb: () => new DuckdbDriver(),
   clickhouse: () => new ClickhouseDriver(),
+  opensearch: () => new OpenSearchDriver(),
+  redis: () => new RedisDriver(),
 } satisfies { [Engine in ConnectionEngine]?: () => EngineDriver }
 
 export type Engine = keyof typeof newDriver

@@ -14,6 +14,8 @@ import type { RequestHandlers } from './request-handlers'
 import { RequestScheduler, runsOnPrimary } from './request-scheduler'
 import { exportRequests } from './requests/export-requests'
 import { notificationRequests } from './requests/notification-requests'
+import { opensearchRequests } from './requests/opensearch-requests'
+import { redisRequests } from './requests/redis-requests'
 import { safeRunRequests } from './requests/safe-run-requests'
 import { sessionRequests } from './requests/session-requests'
 import { sqliteRequests } from './requests/sqlite-requests'
@@ -36,6 +38,8 @@ export function startMessageLoop(
     ...exportRequests(context),
     ...notificationRequests(context),
     ...sqliteRequests(context),
+    ...opensearchRequests(context),
+    ...redisRequests(context),
   }
 
   return async (message) => {

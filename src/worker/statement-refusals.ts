@@ -13,6 +13,8 @@ export const TRANSACTION_ABORTED =
   'The current transaction has failed (aborted). Roll it back before running this.'
 export const READ_ONLY_SWITCHED_MESSAGE =
   'Read-only connection: this transaction was switched to read-write, so it has been rolled back.'
+export const READ_ONLY_WROTE_MESSAGE =
+  'Read-only connection: this statement changes the database, so its transaction has been rolled back.'
 
 export type PreparedWrite = 'edit batch' | 'Safe Run' | 'structure change' | 'import'
 

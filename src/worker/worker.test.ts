@@ -1,11 +1,13 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { countSleepers, createPostgresDatabase, runOnPostgres } from '../../tests/support/servers'
 import {
+  fileConfig,
   postgresConfig,
   startWorker,
   WorkerRequestError,
   type TestWorker,
 } from '../../tests/support/worker'
+import { settledWithin } from './settled-within'
 
 let worker: TestWorker
 let database: string
@@ -114,4 +116,18 @@ test('side reads run beside a long statement', async () => {
   await untilAsleep()
   expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
   await expect(long).rejects.toThrow('canceling statement due to user request')
+})
+
+test('the worker ends with the application, also in the middle of an endless query on DuckDB', async () => {
+  const orphan = await startWorker()
+  await orphan.ask('connect', { config: fileConfig('duckdb', ':memory:') })
+  const ended = new Promise((resolve) => orphan.process.once('exit', resolve))
+  orphan.query('SELECT count(*) FROM range(10000000) a, range(10000000) b WHERE a.range < b.range')
+  await new Promise((resolve) => setTimeout(resolve, 500)) // nothing tells that it has begun
+  orphan.process.disconnect() // as when the application is killed
+  try {
+    expect(await settledWithin(10_000, ended)).toBe(true)
+  } finally {
+    orphan.process.kill('SIGKILL')
+  }
 })

@@ -12,6 +12,9 @@ const handleMessage = startMessageLoop(send)
 process.on('message', (message) => void handleMessage(message))
 process.on('disconnect', () => process.exit(0)) // nobody is left to work for
 
+// An orderly end would wait for the threads of DuckDB and SQLite, which may be in an endless query.
+process.on('exit', () => process.kill(process.pid, 'SIGKILL'))
+
 for (const failure of ['uncaughtException', 'unhandledRejection']) {
   process.on(failure, (error: unknown) => {
     console.error('[ketrel-worker] uncaught:', error)

@@ -1,5 +1,5 @@
-// Stands in for a ClickHouse server: it speaks the HTTP protocol, gives prepared answers and records what it
-// was asked.
+// Stands in for a ClickHouse server that the real one cannot be made to be: it speaks the HTTP protocol, gives
+// prepared answers and records what it was asked.
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -9,8 +9,6 @@ export interface ClickhouseAnswer {
   /** The first two are the names and the types of the columns. */
   readonly rows?: readonly (readonly unknown[])[]
   readonly text?: string // in place of rows, or behind them
-  readonly status?: number
-  readonly headers?: Record<string, string>
   readonly neverEnds?: boolean // until the client closes the request
 }
 
@@ -52,10 +50,10 @@ export async function startClickhouse(answers: readonly [RegExp, ClickhouseAnswe
 
 function write(
   response: ServerResponse,
-  { rows = [], text = '', status = 200, headers = {}, neverEnds }: ClickhouseAnswer,
+  { rows = [], text = '', neverEnds }: ClickhouseAnswer,
   format = 'TabSeparated',
 ): void {
-  response.writeHead(status, { 'X-ClickHouse-Format': format, ...headers })
+  response.writeHead(200, { 'X-ClickHouse-Format': format })
   response.write(rows.map((row) => `${JSON.stringify(row)}\n`).join('') + text)
   if (!neverEnds) response.end()
 }

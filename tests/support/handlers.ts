@@ -1,12 +1,15 @@
 // Answers requests as the application does, on a real store and a real worker but without a window: for
 // requests that ask the user for a file. `choose('/tmp/orders.csv')` is what the next dialog answers.
+import { dirname } from 'node:path'
 import { afterAll } from 'vitest'
-import type { PageSender } from '../../src/desktop/desktop-shell'
+import type { HelperProcess, PageSender, ShellWindow } from '../../src/desktop/desktop-shell'
 import { startHelper } from '../../src/desktop/system/helper-process'
 import type { AppContext } from '../../src/main/app-context'
 import { createConnectionServices } from '../../src/main/connections/create-connection-services'
 import { allHandlers } from '../../src/main/handlers/all-handlers'
+import { createMcpHost } from '../../src/main/mcp/mcp-host'
 import { DatabaseSession } from '../../src/main/session/database-session'
+import { createIsolatedSessions } from '../../src/main/session/isolated-sessions'
 import { WorkerSupervisor } from '../../src/main/worker/worker-supervisor'
 import type { RequestAnswer, RequestArgs, RequestChannel } from '../../src/shared/bridge/ketrel-api'
 import { openTestStore } from './store'
@@ -14,7 +17,10 @@ import { workerScript } from './worker'
 
 export async function startHandlers() {
   const store = openTestStore()
-  const worker = new WorkerSupervisor((entry) => startHelper(entry, 'ketrel-db-worker'))
+  let workerProcess: HelperProcess | undefined
+  const worker = new WorkerSupervisor((entry) => {
+    return (workerProcess = startHelper(entry, 'ketrel-db-worker'))
+  })
   afterAll(() => worker.stop())
   await worker.start(await workerScript())
   const connections = createConnectionServices({ ...store, askHostKey: async () => false })
@@ -30,7 +36,19 @@ export async function startHandlers() {
     chooseOpen: async (question: unknown) => answer(question),
     chooseSave: async (question: unknown) => answer(question)[0],
   }
-  const app = { ...store, session, connections, shell: { dialogs } } as unknown as AppContext
+  const pushed: { channel: string; payload: unknown }[] = []
+  const push: ShellWindow['push'] = (channel, payload) => void pushed.push({ channel, payload })
+  const facts = { dataFolder: dirname(store.file), appVersion: '1.0.0' }
+  const parts = {
+    ...{ ...store, session, connections, push },
+    mainWindow: { current: { isDestroyed: false, isFocused: true, push, comeForward() {} } },
+    shell: { dialogs, facts },
+    isolated: createIsolatedSessions({
+      ...{ ...store, connections, resolveConfig: store.vault.getFullConnection },
+      callWorker: session.callWorker.bind(session),
+    }),
+  } as unknown as AppContext
+  const app = { ...parts, mcp: createMcpHost(parts) }
   const handlers = allHandlers(app)
 
   return {
@@ -38,7 +56,10 @@ export async function startHandlers() {
     session,
     /** What the dialogs were asked to show, the latest last. */
     questions,
+    /** The events that the page got, oldest first. */
+    pushed,
     choose: (path: string) => void chosen.push(path),
+    killWorker: () => workerProcess?.kill(),
     ask: async <Channel extends RequestChannel>(
       channel: Channel,
       ...args: RequestArgs<Channel>

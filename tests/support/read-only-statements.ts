@@ -58,6 +58,10 @@ const statements: Statements = {
       "SELECT E'it\\'s', ' into '",
       "SELECT query_to_xml('SELECT count(*) FROM orders', true, true, '')",
       'SELECT 1 /* one /* two */ into */',
+      // Only these two take a transaction id without a change.
+      'SELECT txid_current() > 0',
+      "SELECT txid_current_if_assigned(), pg_read_file('PG_VERSION'), to_regclass('x')",
+      "SELECT query_to_xml(format('SELECT count(*) FROM %I', 'orders'), true, true, '')",
     ],
     writes: [
       ...everywhere.writes,
@@ -101,6 +105,8 @@ const statements: Statements = {
        END $$`,
       "COPY orders TO '{file}'",
       "COPY (SELECT 1) TO PROGRAM 'touch {file}'",
+      "DO $$ BEGIN COPY orders /* all */ TO '{file}'; END $$",
+      "DO 'BEGIN COPY (SELECT 1) TO PROGRAM $x$touch {file}$x$; END'",
     ],
   },
 
@@ -133,7 +139,10 @@ const statements: Statements = {
       '/* /* */ SET SESSION TRANSACTION READ WRITE',
       "# it's\nSET SESSION TRANSACTION READ WRITE",
       "EXECUTE IMMEDIATE 'BEGIN NOT ATOMIC SET SESSION TRANSACTION READ WRITE; DELETE FROM orders; END'",
+      "SET STATEMENT max_statement_time = 9 FOR EXECUTE IMMEDIATE 'SET SESSION TRANSACTION READ WRITE'",
       "SELECT 1 INTO OUTFILE '{file}'",
+      "SELECT \\NINTO OUTFILE '{file}'",
+      "SELECT 1e5INTO DUMPFILE '{file}'",
       "SELECT 1 AS $$ INTO OUTFILE '{file}' -- $$",
       "SELECT 1.5INTO OUTFILE '{file}'",
       "SELECT 5--1 INTO OUTFILE '{file}'",

@@ -3,12 +3,12 @@
 import { vi } from 'vitest'
 import { scriptBridge, stubStorage } from './scripted-bridge'
 
-let flushFormerStore = () => {}
+let flushFormerStore = async () => {}
 
 export async function openSessionStore(
   answers: Record<string, (...args: never[]) => unknown> = {},
 ) {
-  flushFormerStore() // or its timer would put its tabs into this store's storage
+  void flushFormerStore() // or its timer would put its tabs into this store's storage
   vi.resetModules()
   stubPage()
   const storage = stubStorage()
@@ -30,6 +30,8 @@ export async function openSessionStore(
     'conn.disconnect': () => undefined,
     'conn.introspect': () => schemaOf('public'),
     'query.sideband': () => ({ rows: [] }),
+    'recovery.keepTabs': () => true,
+    'recovery.keptTabs': () => [],
     ...answers,
   })
   const { useSession } = await import('../../src/workbench/store/use-session')

@@ -4,13 +4,16 @@ import { DuckDBInstance } from '@duckdb/node-api'
 import Database from 'better-sqlite3'
 import mysql from 'mysql2/promise'
 import pg from 'pg'
+import { dialectFor } from '../../src/shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../src/shared/engines/translate-placeholders'
+import { sqlReading } from '../../src/shared/sql/sql-reading'
+import { createClickhouseDatabase, runOnClickhouse } from './clickhouse'
 import { createPostgresDatabase, servers } from './servers'
 
 /** Gives the rows, with their cells in column order. */
 export type RunSql = (sql: string, params?: unknown[]) => Promise<unknown[][]>
 
-export type SqlEngineName = 'postgres' | 'postgres15' | 'mysql' | 'sqlite' | 'duckdb'
+export type SqlEngineName = 'postgres' | 'postgres15' | 'mysql' | 'sqlite' | 'duckdb' | 'clickhouse'
 
 /** Each time a database of its own. `schema` is the name under which its tables are found. */
 export async function withSqlEngine(
@@ -48,6 +51,16 @@ export async function withSqlEngine(
       } finally {
         await connection.end()
       }
+    }
+    case 'clickhouse': {
+      const database = await createClickhouseDatabase()
+      const options = {
+        reading: sqlReading('clickhouse'),
+        inline: dialectFor('clickhouse').literal,
+      }
+      const run: RunSql = (sql, params) =>
+        runOnClickhouse(database, translatePlaceholders(sql, params, options).sql)
+      return use(run, database)
     }
     case 'sqlite': {
       const database = new Database(':memory:')

@@ -11,6 +11,7 @@ export const testKeychain: Keychain = {
   backend: 'gnome_libsecret',
   encrypt: (text) => Buffer.from(text).reverse(),
   decrypt: (bytes) => Buffer.from(bytes).reverse().toString(),
+  isWeak: () => false,
 }
 
 export interface TestStoreSetup {

@@ -77,11 +77,8 @@ export class BrowserPage {
         throw new BrowserGoneError('The window went as soon as it was there.', { cause })
       }
       browser.process.kill('SIGKILL')
-      throw new Error(
-        `${setup.program} did not open a window that Ketrel can drive. ` +
-          'Is there a display, and does a policy of this machine forbid remote debugging?',
-        { cause },
-      )
+      await browser.ended
+      throw new Error(notOpened(setup.program, browser.lastWords()), { cause })
     }
   }
 
@@ -305,6 +302,16 @@ interface ExecutionContext {
   id: number
   name: string
   auxData?: { frameId?: string }
+}
+
+/** In the browser's own words where it has any: it knows best what this machine lacks. */
+function notOpened(program: string, words: string): string {
+  const reason = /no usable sandbox/i.test(words)
+    ? 'This machine forbids its sandbox to ordinary users: allow them to create user namespaces, or ' +
+      'install a browser that brings its own sandbox.'
+    : 'Is there a display, and does a policy of this machine forbid remote debugging?'
+  const said = words === '' ? '' : ` It said:\n${words}`
+  return `${program} did not open a window that Ketrel can drive. ${reason}${said}`
 }
 
 function goneReason(status: string): GoneReason {

@@ -1,6 +1,6 @@
 // Starts the browser with one app window of ours and nothing that a browser offers by itself.
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import type { WindowBounds } from '../desktop-shell'
@@ -11,6 +11,8 @@ export interface BrowserSetup {
   readonly profileFolder: string
   readonly firstPage: string
   readonly bounds: WindowBounds
+  /** The browser paints the window in one of its own two grounds before there is a page. */
+  readonly isDark: boolean
   /** Lets tests attach to the page as well. */
   readonly devToolsPort?: number
 }
@@ -19,7 +21,11 @@ export interface Browser {
   readonly devTools: DevToolsConnection
   readonly process: ChildProcess
   readonly ended: Promise<{ exitCode: number | null; signal: NodeJS.Signals | null }>
+  /** What it last wrote to its terminal: why it would not start, for example. */
+  lastWords(): string
 }
+
+const MOST_WORDS = 2000
 
 const SWITCHED_OFF = [
   'BackForwardCache', // a page left behind would keep its bridge
@@ -33,7 +39,7 @@ const SWITCHED_OFF = [
 ]
 
 export function startBrowser(setup: BrowserSetup): Browser {
-  writePreferences(setup.profileFolder)
+  writePreferences(setup)
   const { x, y, width, height } = setup.bounds
   const args = [
     '--remote-debugging-pipe',
@@ -70,7 +76,7 @@ export function startBrowser(setup: BrowserSetup): Browser {
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
   const child = spawn(setup.program, args, {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // Ctrl+C in the terminal must reach only us, who then close the window in order.
     detached: process.platform !== 'win32',
   })
@@ -80,26 +86,52 @@ export function startBrowser(setup: BrowserSetup): Browser {
       child.on('error', () => resolve({ exitCode: null, signal: null }))
     },
   )
+  let words = ''
+  child.stderr?.setEncoding('utf8').on('data', (text: string) => {
+    words = (words + text).slice(-MOST_WORDS)
+  })
   const devTools = new DevToolsConnection(child.stdio[3] as Writable, child.stdio[4] as Readable)
   void ended.then(() => devTools.close())
-  return { devTools, process: child, ended }
+  return { devTools, process: child, ended, lastWords: () => words.trim() }
 }
 
-/** Only for a new profile: later the browser keeps this file itself. */
-function writePreferences(profileFolder: string): void {
+const FIRST_PREFERENCES = {
+  autofill: { credit_card_enabled: false, profile_enabled: false },
+  browser: { enable_spellchecking: false, has_seen_welcome_page: true },
+  credentials_enable_service: false,
+  download: { prompt_for_download: false },
+  profile: { password_manager_enabled: false },
+  search: { suggest_enabled: false },
+  session: { restore_on_startup: 5 },
+  translate: { enabled: false },
+}
+
+/** The browser keeps this file itself while it runs; between two runs only the theme may have changed. */
+function writePreferences({ profileFolder, isDark }: BrowserSetup): void {
   const folder = join(profileFolder, 'Default')
   const file = join(folder, 'Preferences')
-  if (existsSync(file)) return
-  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const kept = readPreferences(file)
+  const before = kept ?? FIRST_PREFERENCES
+  const colorScheme = isDark ? 2 : 1
+  if (kept?.browser?.theme?.color_scheme2 === colorScheme) return
   const preferences = {
-    autofill: { credit_card_enabled: false, profile_enabled: false },
-    browser: { enable_spellchecking: false, has_seen_welcome_page: true },
-    credentials_enable_service: false,
-    download: { prompt_for_download: false },
-    profile: { password_manager_enabled: false },
-    search: { suggest_enabled: false },
-    session: { restore_on_startup: 5 },
-    translate: { enabled: false },
+    ...before,
+    browser: { ...before.browser, theme: { color_scheme2: colorScheme } },
+    extensions: { ...kept?.extensions, theme: { system_theme: 0 } }, // the desktop's would win
   }
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
   writeFileSync(file, JSON.stringify(preferences))
+}
+
+interface KeptPreferences {
+  readonly browser?: { readonly theme?: { readonly color_scheme2?: number } }
+  readonly extensions?: object
+}
+
+function readPreferences(file: string): KeptPreferences | undefined {
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as KeptPreferences
+  } catch {
+    return undefined // a new profile
+  }
 }

@@ -65,6 +65,10 @@ export class SystemKeychain implements Keychain {
     return Buffer.concat([decipher.update(content), decipher.final()]).toString('utf8')
   }
 
+  isWeak(bytes: Uint8Array): boolean {
+    return this.#keyringKey !== undefined && bytes[0] === BY_FILE
+  }
+
   #keyFor(owner: number | undefined): Buffer {
     if (owner === BY_FILE) return this.#fileKey({ create: false })
     if (owner !== BY_KEYRING) throw new Error('These bytes are no secret of Ketrel.')

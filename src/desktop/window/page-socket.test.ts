@@ -61,6 +61,24 @@ test('only the page that was just loaded is let in, and only once', async () => 
   expect(warn).toHaveBeenCalled()
 })
 
+test('a stranger cannot make us keep a large message before the token is checked', async () => {
+  const { socket } = await openSocket()
+  socket.expectPage()
+  const stranger = new WebSocket(socket.url, { origin })
+  await once(stranger, 'open')
+  const since = performance.now()
+  stranger.on('error', () => {})
+  stranger.send(Buffer.alloc(1024 ** 2), { fin: false }) // and the rest never comes
+  await once(stranger, 'close')
+  expect(performance.now() - since).toBeLessThan(8_000) // silence alone is borne for 10 s
+
+  const { page, heard } = connect(socket.url, { kind: 'hello', token: socket.token })
+  await once(page, 'open')
+  const args = ['x'.repeat(1024 ** 2)]
+  page.send(encodeFrame({ kind: 'request', id: 1, channel: 'echo', args }))
+  await vi.waitFor(() => expect(heard).toEqual([{ kind: 'answer', id: 1, value: args }]))
+})
+
 test('answers, failures and pushes reach the page, those from before it connected too', async () => {
   const { socket, told } = await openSocket()
   socket.push('lost', []) // no page, no reader

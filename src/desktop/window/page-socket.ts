@@ -16,6 +16,7 @@ import type { PageFile } from './page-files'
 
 const HELLO_WITHIN_MS = 10_000
 const LARGEST_MESSAGE = 1024 ** 3
+const MOST_BEFORE_HELLO = 256 * 1024 // the token is far shorter, but more may follow it at once
 
 export interface PageService {
   /** A file of the page, for the browser alone: see `filesUrl`. */
@@ -66,7 +67,7 @@ export class PageSocket {
         return false
       },
     })
-    server.on('connection', (connection) => socket.#greet(connection))
+    server.on('connection', (connection, request) => socket.#greet(connection, request))
     return socket
   }
 
@@ -95,13 +96,21 @@ export class PageSocket {
     else if (this.#admits) this.#waitingFrames.push(frame) // the page loads and connects in a moment
   }
 
-  #greet(connection: WebSocket): void {
+  #greet(connection: WebSocket, { socket }: IncomingMessage): void {
     connection.binaryType = 'nodebuffer'
     connection.on('error', () => connection.terminate())
     const silent = setTimeout(() => connection.terminate(), HELLO_WITHIN_MS)
+    // Whoever has not shown the token yet must not fill our memory with one endless message.
+    let received = 0
+    const count = (bytes: Buffer) => {
+      received += bytes.length
+      if (received > MOST_BEFORE_HELLO) connection.terminate()
+    }
+    socket.on('data', count)
     connection.once('close', () => clearTimeout(silent))
     connection.once('message', (bytes: Buffer) => {
       clearTimeout(silent)
+      socket.off('data', count)
       if (!this.#admits || !this.#isHello(bytes)) {
         shellLog.warn('[ketrel] refused a connection to the bridge without a valid token')
         connection.terminate()

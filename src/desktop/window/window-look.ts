@@ -28,3 +28,8 @@ export function saveWindowLook(profileFolder: string, { bounds, background }: Wi
     shellLog.warn('[ketrel] could not remember how the window looked:', error)
   }
 }
+
+/** Of a ground such as '#1a1a1a'. */
+export function isDark(background: string): boolean {
+  return parseInt(background.slice(1, 3), 16) < 0x80
+}

@@ -1,18 +1,18 @@
-// Which values may a model or another program see? A model sees what the audience of a presentation sees,
-// and everything otherwise; an MCP client sees masked values unless its connection says differently.
+// Which values may a model or another program see? A model sees what the audience of a presentation sees; so
+// does an MCP client, unless its connection says differently.
 
 import { maskResultRows } from '../../shared/masking/mask-result-rows'
+import type { MaskableColumn } from '../../shared/masking/masked-columns'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import type { SettingsStore } from '../store/store'
 
 export function maskRowsForAi(
   settings: Pick<SettingsStore, 'read'>,
   connectionId: string,
-  columns: readonly ColumnMeta[],
+  columns: readonly MaskableColumn[],
   rows: readonly Row[],
 ): readonly Row[] {
-  const { presentationMode, maskStyle, maskRules } = settings.read()
-  if (!presentationMode) return rows
+  const { maskStyle, maskRules } = settings.read()
   return maskResultRows(columns, rows, { style: maskStyle, rules: maskRules[connectionId] })
 }
 

@@ -2,6 +2,7 @@
 // not chosen.
 
 import { ConnectionConfig } from '../../shared/connections/connection-config'
+import { withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 import type { Vault } from '../store/store'
 import type { ConnectionServices } from './connection-services'
 
@@ -16,7 +17,7 @@ export function parseConnectionConfig(
     const field = problem?.path.join('.') || 'connection'
     throw new Error(`Invalid ${field}: ${problem?.message || 'check the connection details'}`)
   }
-  const config = withoutAttachments(parsed.data)
+  const config = withoutLoginInHost(withoutAttachments(parsed.data))
   if (config.engine !== 'sqlite' && config.engine !== 'duckdb') return config
   const saved = vault
     .listConnections()

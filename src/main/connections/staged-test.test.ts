@@ -29,7 +29,7 @@ afterAll(async () => {
 
 async function testConnect(config: ConnectionConfig): Promise<TestedServer> {
   const { engine } = config
-  if (engine !== 'postgres') return logIn(config).then(() => ({ serverVersion: engine, engine }))
+  if (engine === 'mysql') return logIn(config).then(() => ({ serverVersion: engine, engine }))
   return worker.ask('testConnect', { config }).catch((error: unknown) => {
     throw error instanceof WorkerRequestError ? workerFailure(error.reply) : error
   })
@@ -62,12 +62,14 @@ const postgres = { ...servers.postgres15, database: 'postgres' }
 const withoutTls = { ...servers.postgres18, database: 'postgres' }
 const mariadb = { engine: 'mysql', ...servers.mariadb }
 const redis = { engine: 'redis', ...servers.redis }
+const redisTls = { engine: 'redis', ...servers.redisTls }
 const { privateKeyFile: privateKeyPath, ...sshServer } = servers.ssh
 const ssh = { ...sshServer, privateKeyPath }
 const { caFile } = servers.tls
 const mailServer = await listen(
   createServer((socket) => socket.write('220 mail.example ready\r\n')),
 )
+const silentServer = await listen(createServer())
 
 test.each<[string, object, object?]>([
   ['dns tcp login database', postgres],
@@ -96,6 +98,11 @@ test.each<[string, object, object?]>([
   ['ssh tcp login database', mariadb, ssh],
   ['tcp !login! wrong-service', { ...mariadb, port: servers.redis.port }], // silent, not unreachable
   ['tcp login database', redis],
+  ['ssh tcp login database', redis, ssh],
+  ['dns tcp tls login database', { ...redisTls, ssl: true, tls: { caFile } }],
+  ['tcp login !database! database-unknown', { ...redis, database: '99' }],
+  ['tcp !login! wrong-service', { ...redis, ...silentServer }],
+  ['login !database! database-unknown', { ...redis, host: `unix:${redis.socket}`, database: '99' }],
   ['ssh tcp !login! password-rejected', { ...redis, password: 'wrong' }, ssh],
 ])('%s: %o', async (expected, config, tunnel = undefined) => {
   const result = await run(config, tunnel)

@@ -1,6 +1,8 @@
 // Every family of requests that the application answers.
 
 import type { AppContext } from '../app-context'
+import { agentHandlers } from './agent-handlers'
+import { aiHandlers } from './ai-handlers'
 import { appHandlers } from './app-handlers'
 import { auditHandlers } from './audit-handlers'
 import { compareHandlers } from './compare-handlers'
@@ -9,6 +11,8 @@ import { dataFileHandlers } from './data-file-handlers'
 import { editHandlers } from './edit-handlers'
 import { exportHandlers } from './export-handlers'
 import { importHandlers } from './import-handlers'
+import { mcpHandlers } from './mcp-handlers'
+import { memoryHandlers } from './memory-handlers'
 import { notificationHandlers } from './notification-handlers'
 import { opensearchHandlers } from './opensearch-handlers'
 import { queryHandlers } from './query-handlers'
@@ -19,6 +23,7 @@ import type { Handlers } from './register-handlers'
 import { safeRunHandlers } from './safe-run-handlers'
 import { settingsHandlers } from './settings-handlers'
 import { structureHandlers } from './structure-handlers'
+import { updateHandlers } from './update-handlers'
 import { vaultHandlers } from './vault-handlers'
 
 export function allHandlers(app: AppContext): Handlers {
@@ -37,9 +42,14 @@ export function allHandlers(app: AppContext): Handlers {
     ...importHandlers(app),
     ...redisHandlers(app),
     ...opensearchHandlers(app),
+    ...memoryHandlers(app),
+    ...mcpHandlers(app),
     ...notificationHandlers(app),
     ...recordHandlers(app),
     ...auditHandlers(app),
     ...recoveryHandlers(app),
+    ...aiHandlers(app),
+    ...agentHandlers(app),
+    ...updateHandlers(app),
   }
 }

@@ -20,16 +20,6 @@ export function appHandlers({ shell, mainWindow, session }: AppContext) {
       mainWindow.unsavedState = validated(AppUnsavedState, unsaved)
     },
 
-    // Ketrel does not update itself, so no start follows an update.
-    'ketrel:update:launchInfo': () => ({
-      resume: false,
-      connectionId: null,
-      outcome: 'none',
-      version: null,
-      logPath: null,
-      downloadUrl: null,
-    }),
-
     'ketrel:window:minimize': ({ window }) => window.minimize(),
     'ketrel:window:maximizeToggle': ({ window }) => window.toggleMaximize(),
     'ketrel:window:close': ({ window }) => window.close(),

@@ -5,13 +5,19 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startHandlers } from '../../../tests/support/handlers'
-import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import {
+  countSleepers,
+  createPostgresDatabase,
+  runOnPostgres,
+} from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
+import { errorText } from '../../shared/errors/error-text'
+import { mayHaveCommitted } from '../../shared/errors/may-have-committed'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-files-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-const { ask, choose, questions, store } = await startHandlers()
+const { ask, choose, killWorker, questions, store } = await startHandlers()
 let database: string
 let connectionGen: number
 
@@ -96,4 +102,31 @@ test('a SQLite file is created or checked before it may be opened', async () => 
   choose(join(folder, 'people.csv'))
   await expect(ask('ketrel:conn:pickSqlite', 'open')).rejects.toThrow('not a SQLite database')
   await expect(ask('ketrel:sqlite:backupCopy')).rejects.toThrow('No SQLite database is open.')
+})
+
+test('when the worker dies during the commit of an import, nobody is told that it failed', async () => {
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE TABLE slow (id int);
+    CREATE FUNCTION dawdle() RETURNS trigger LANGUAGE plpgsql AS
+      $$ BEGIN PERFORM pg_sleep(1); RETURN NULL; END $$;
+    CREATE CONSTRAINT TRIGGER dawdle AFTER INSERT ON slow
+      DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION dawdle()`,
+  )
+  const filePath = join(folder, 'slow.json')
+  writeFileSync(filePath, '[{"id": 1}]')
+  choose(filePath)
+  await ask('ketrel:import:pickFile')
+  const columns = [{ target: 'id', source: 'id' }]
+  const target = { schema: 'public', table: 'slow', columns, preStatements: [] }
+  const job = { jobId: 'slow', connectionGen, filePath, format: 'json', ...target } as const
+  const failure = ask('ketrel:import:run', job).then(String, errorText)
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  killWorker()
+  expect(mayHaveCommitted(await failure)).toBe(true)
+  expect(await failure).toContain('Check whether they are there before you import them again.')
+  expect((await audited())[0]).toEqual(['IMPORT JSON slow.json INTO public.slow', await failure])
+  const rows = () => runOnPostgres('postgres18', database, 'SELECT id FROM slow')
+  await expect.poll(rows).toEqual([{ id: 1 }])
 })

@@ -1,4 +1,8 @@
-import { expect, test } from 'vitest'
+import { beforeAll, describe, expect, test } from 'vitest'
+import { createClickhouseDatabase, runOnClickhouse } from '../../../tests/support/clickhouse'
+import { createMariaDbDatabase, runOnMariaDb } from '../../../tests/support/mariadb'
+import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { formatSql } from './format-sql'
 
 test.each(['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse'] as const)(
@@ -12,4 +16,65 @@ test.each(['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse'] as const)(
 test('casts, slices and bodies hold no variables', async () => {
   const formatted = await formatSql('select x::int, a[1:n], $f$ :b $f$')
   expect(formatted.split('\n  ')).toEqual(['SELECT', 'x::int,', 'a[1:n],', '$f$ :b $f$'])
+})
+
+describe('a new layout says the same to the server', () => {
+  const run: Partial<Record<ConnectionEngine, (sql: string) => Promise<unknown>>> = {}
+
+  beforeAll(async () => {
+    const postgres = await createPostgresDatabase('postgres18')
+    run.postgres = (sql) => runOnPostgres('postgres18', postgres, sql)
+    await run.postgres(`
+      CREATE FUNCTION twice(int, int) RETURNS int LANGUAGE sql AS 'SELECT $1 * $2 * 2';
+      CREATE OPERATOR *= (LEFTARG = int, RIGHTARG = int, FUNCTION = twice);
+      CREATE OPERATOR ?@> (LEFTARG = int, RIGHTARG = int, FUNCTION = twice);
+      CREATE OPERATOR <<->> (LEFTARG = int, RIGHTARG = int, FUNCTION = twice)`)
+    const mysql = await createMariaDbDatabase()
+    run.mysql = (sql) => runOnMariaDb(mysql, sql)
+    await run.mysql('CREATE TABLE `groups` (`key` int, count int, Name text)')
+    await run.mysql("INSERT INTO `groups` VALUES (1, 2, 'a')")
+    const clickhouse = await createClickhouseDatabase()
+    run.clickhouse = (sql) => runOnClickhouse(clickhouse, sql)
+  })
+
+  test.each<[ConnectionEngine, string]>([
+    [
+      'clickhouse',
+      `select name, database, table as key from system.columns order by key, name limit 3`,
+    ],
+    [
+      'clickhouse',
+      `select map('a', 1)['a'], tuple(1, 'b').2, [1, 2][1], 1 ? 2 : 3 as rows format JSONEachRow`,
+    ],
+    [
+      'mysql',
+      'select groups.`key`, Name as end from groups where count in (1, 2) order by end desc',
+    ],
+    [
+      'mysql',
+      `select case when count = 2 then 'a''b' end, count(*), 5--1, @x := 1 from groups -- all`,
+    ],
+    [
+      'postgres',
+      `select 2*-3, - -1, 'a'||'b', (array[1, 2])[1], b'1', 1.5e-1, .5 /* half */ as value`,
+    ],
+    ['postgres', `select '{"a": 1}'::jsonb->>'a', e'it\\'s', $$ b  c $$, interval '1 day'`],
+  ])('%s: %s', async (engine, sql) => {
+    const formatted = await formatSql(sql, engine)
+    expect(formatted).not.toBe(sql)
+    expect(await run[engine]!(formatted)).toEqual(await run[engine]!(sql))
+  })
+
+  // The formatter would take these apart, or put together what belongs apart.
+  test.each<[ConnectionEngine, string]>([
+    ['postgres', 'select 1 *= 2'],
+    ['postgres', 'select 1 ?@> 2'],
+    ['postgres', 'select 1 <<->> 2'],
+    ['postgres', `select n'x'`],
+    ['postgres', `select 'a'\n'b'`],
+    ['mysql', `insert into groups (count) select count (1) from groups`],
+  ])('%s keeps its layout: %s', async (engine, sql) => {
+    expect(await formatSql(sql, engine)).toBe(sql)
+    await run[engine]!(sql)
+  })
 })

@@ -2,6 +2,8 @@
 
 import { stat } from 'node:fs/promises'
 import { baseName, formatFromPath } from '../../shared/data-files/data-file-kind'
+import { errorText } from '../../shared/errors/error-text'
+import { IMPORT_UNANSWERED, isWorkerLoss } from '../../shared/errors/may-have-committed'
 import { ImportJobSpec, ImportPreviewRequest, type ImportResult } from '../../shared/jobs/import'
 import type { AppContext } from '../app-context'
 import { buildImportPreview } from '../imports/build-import-preview'
@@ -42,18 +44,22 @@ export function importHandlers({ session, audit, shell }: AppContext) {
       if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
       assertPicked(job.filePath)
       const ts = Date.now()
-      const { result } = await session.callWorker({ kind: 'importRun', job }, 'importResult')
       const { format, filePath, schema, table } = job
-      const statement = {
-        sql: `IMPORT ${format.toUpperCase()} ${baseName(filePath)} INTO ${schema}.${table}`,
-        source: 'import',
-        error: failureOf(result),
-        affectedRows: result.rowsImported,
-        durationMs: Date.now() - ts,
-        ts,
-      } as const
-      audit.recordAuditStatements(origin, [statement])
-      return result
+      const record = (error: string | undefined, affectedRows?: number) => {
+        const sql = `IMPORT ${format.toUpperCase()} ${baseName(filePath)} INTO ${schema}.${table}`
+        const times = { durationMs: Date.now() - ts, ts }
+        const statement = { sql, source: 'import', error, affectedRows, ...times } as const
+        audit.recordAuditStatements(origin, [statement])
+      }
+      try {
+        const { result } = await session.callWorker({ kind: 'importRun', job }, 'importResult')
+        record(failureOf(result), result.rowsImported)
+        return result
+      } catch (error) {
+        if (!isWorkerLoss(errorText(error))) throw error
+        record(IMPORT_UNANSWERED) // it may have changed the table
+        throw new Error(IMPORT_UNANSWERED, { cause: error })
+      }
     },
     'ketrel:import:cancel': async (_sender, jobId) => {
       if (!jobId || typeof jobId !== 'string') return

@@ -2,13 +2,14 @@
 // page by itself.
 
 import { singleQuoted } from '../../shared/engines/text-literals'
-import { errorText } from '../../shared/errors/error-text'
 import { PgListenRequest, PgNotifyRequest } from '../../shared/notifications/listen-notify'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
+import { runAudited } from './run-recorded'
 import { validated } from './validated'
 
-export function notificationHandlers({ session, audit }: AppContext) {
+export function notificationHandlers(app: AppContext) {
+  const { session } = app
   return {
     'ketrel:pg:listen': async (_sender, sent) => {
       const { channel } = validated(PgListenRequest, sent)
@@ -20,20 +21,10 @@ export function notificationHandlers({ session, audit }: AppContext) {
     },
     'ketrel:pg:notify': async (_sender, sent) => {
       const { channel, payload } = validated(PgNotifyRequest, sent)
-      const origin = await session.origin()
-      const ts = Date.now()
-      const record = (error?: string) => {
-        const sql = `SELECT pg_notify(${singleQuoted(channel)}, ${singleQuoted(payload)})`
-        const durationMs = Date.now() - ts
-        audit.recordAuditStatements(origin, [{ sql, source: 'notify', error, durationMs, ts }])
-      }
-      try {
-        await session.callWorker({ kind: 'pgNotify', channel, payload }, 'pgListenAck')
-      } catch (failure) {
-        record(errorText(failure))
-        throw failure
-      }
-      record()
+      const sql = `SELECT pg_notify(${singleQuoted(channel)}, ${singleQuoted(payload)})`
+      await runAudited(app, { sql, source: 'notify' }, () =>
+        session.callWorker({ kind: 'pgNotify', channel, payload }, 'pgListenAck'),
+      )
     },
   } satisfies Handlers
 }

@@ -1,6 +1,5 @@
 // The OpenSearch screens: searches, SQL, raw requests, and creating or deleting one index.
 
-import { isRecord } from '../../shared/is-record'
 import { assertOsSingleIndexName } from '../../shared/opensearch/single-index-name'
 import type { AppContext } from '../app-context'
 import {
@@ -65,7 +64,7 @@ export function opensearchHandlers({ session }: AppContext) {
     'ketrel:os:createIndex': async (_sender, sent) => {
       const { name: sentName, body } = obj(sent)
       const name = indexName(sentName)
-      const request = { kind: 'osCreateIndex', name, ...(isRecord(body) && { body }) } as const
+      const request = { kind: 'osCreateIndex', name, body: optText(body) } as const
       const { acknowledged, index } = await session.callWorker(request, 'osCreateIndex')
       return { acknowledged, index }
     },

@@ -1,14 +1,12 @@
 // The statements of the user and of the page's own look-ups, on their way to the database and back.
 
-import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
-import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { ExplainRequest } from '../../shared/results/explain-request'
 import { MAX_RESULT_ROWS } from '../../shared/results/result-bounds'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
-import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
-import { runRecorded } from './run-recorded'
+import { runAudited, runRecorded } from './run-recorded'
+import { READ_ONLY_MESSAGE } from './structure-handlers'
 import { validated } from './validated'
 
 const MEGABYTE = 1_024 * 1_024
@@ -48,10 +46,16 @@ export function queryHandlers(app: AppContext) {
     },
 
     'ketrel:query:sideband': async (_sender, sent) => {
-      const { sql, params, timeoutMs: wanted } = readStatement(sent, 'sideband')
+      const { sql, params, timeoutMs: wanted, isChange } = readStatement(sent, 'sideband')
       const timeoutMs = isCount(wanted) ? Math.min(wanted, LONGEST_SIDE_QUERY_MS) : undefined
-      const request = { kind: 'sidebandQuery', sql, params, timeoutMs } as const
-      return (await session.callWorker(request, 'queryResult')).result
+      const request = { kind: 'sidebandQuery', sql, params } as const
+      if (isChange === true) {
+        if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
+        return runAudited(app, { sql, source: 'health' }, async () => {
+          return (await session.callWorker({ ...request, isChange }, 'queryResult')).result
+        })
+      }
+      return (await session.callWorker({ ...request, timeoutMs }, 'queryResult')).result
     },
     'ketrel:query:cancelAux': async () => {
       await session.callWorker({ kind: 'cancelAux' }, 'cancelled')
@@ -71,18 +75,6 @@ export function queryHandlers(app: AppContext) {
     'ketrel:txn:begin': () => changeTransaction('beginTxn'),
     'ketrel:txn:commit': () => changeTransaction('commitTxn'),
     'ketrel:txn:rollback': () => changeTransaction('rollbackTxn'),
-
-    'ketrel:ai:run-readonly': async (_sender, sent) => {
-      const sql = typeof sent === 'string' ? sent : ''
-      const { engine } = (await session.origin()) ?? {}
-      if (!isSqlEngine(engine)) throw new Error('no SQL connection')
-      if (!isSingleSqlStatement(sql, engine) || !isAgentReadSql(sql, engine)) {
-        throw new Error('rejected: only one read-only statement is allowed here')
-      }
-      return runRecorded(app, { sql, source: 'ai' }, async () => {
-        return (await session.callWorker({ kind: 'aiQuery', sql }, 'queryResult')).result
-      })
-    },
   } satisfies Handlers
 
   async function changeTransaction(kind: 'beginTxn' | 'commitTxn' | 'rollbackTxn') {

@@ -3,11 +3,16 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { TabCopy } from '../../shared/recovery/tab-copy'
 import type { AppContext } from '../app-context'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
 
-export function recoveryHandlers({ recovery, shell }: Pick<AppContext, 'recovery' | 'shell'>) {
+export function recoveryHandlers({
+  recovery,
+  tabCopies,
+  shell,
+}: Pick<AppContext, 'recovery' | 'tabCopies' | 'shell'>) {
   const logFile = () => join(shell.facts.dataFolder, 'logs', 'main.log')
   return {
     'ketrel:recovery:flush': (_sender, journal) => recovery.save(journal, { durable: true }),
@@ -19,6 +24,8 @@ export function recoveryHandlers({ recovery, shell }: Pick<AppContext, 'recovery
       else recovery.resolve(connectionId)
     },
     'ketrel:recovery:showLog': () => shell.system.showInFolder(logFile()),
+    'ketrel:recovery:keepTabs': (_sender, copy) => tabCopies.keep(validated(TabCopy, copy)),
+    'ketrel:recovery:keptTabs': () => tabCopies.readAll(),
   } satisfies Handlers
 }
 

@@ -38,3 +38,23 @@ export async function runRecorded(
     throw failure
   }
 }
+
+/** For what the user does by a button of its own, which is no statement to be found in the history. */
+export async function runAudited<Answer>(
+  { session, audit }: Pick<AppContext, 'session' | 'audit'>,
+  { sql, source }: Pick<RecordedStatement, 'sql' | 'source'>,
+  run: () => Promise<Answer>,
+): Promise<Answer> {
+  const origin = await session.origin()
+  const ts = Date.now()
+  const record = (error?: string) =>
+    audit.recordAuditStatements(origin, [{ sql, source, error, durationMs: Date.now() - ts, ts }])
+  try {
+    const answer = await run()
+    record()
+    return answer
+  } catch (failure) {
+    record(errorText(failure))
+    throw failure
+  }
+}

@@ -5,7 +5,7 @@ import type { AppContext } from '../app-context'
 import { logger } from '../log/logger'
 import type { Handlers } from './register-handlers'
 
-export function settingsHandlers({ settings, vault, session, mainWindow }: AppContext) {
+export function settingsHandlers({ settings, vault, session, mainWindow, mcp }: AppContext) {
   return {
     'ketrel:settings:get': () => settings.getPublicSettings(),
     'ketrel:settings:set': (_sender, patch) => {
@@ -13,6 +13,9 @@ export function settingsHandlers({ settings, vault, session, mainWindow }: AppCo
       const changed = settings.applySettingsPatch(patch)
       if (changed.theme !== before.theme) mainWindow.applyTheme(changed.theme)
       if (changed.queryTimeoutMs !== before.queryTimeoutMs) applyTimeout(changed.queryTimeoutMs)
+      const { mcpEnabled, mcpPort } = before
+      if (changed.mcpEnabled !== mcpEnabled || changed.mcpPort !== mcpPort) void mcp.reapply()
+      mcp.recheck()
       return changed
     },
     'ketrel:settings:clearApiKey': () => {

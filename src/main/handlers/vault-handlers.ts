@@ -8,7 +8,7 @@ import { plainStoreError } from '../store/plain-store-error'
 import type { Handlers } from './register-handlers'
 import { requireId } from './validated'
 
-export function vaultHandlers({ vault, settings, connections, database }: AppContext) {
+export function vaultHandlers({ vault, settings, connections, database, mcp }: AppContext) {
   return {
     'ketrel:vault:list': () => vault.listConnections(),
     'ketrel:vault:getConfig': (_sender, id) => vault.getConnectionForEdit(requireId(id)),
@@ -17,7 +17,10 @@ export function vaultHandlers({ vault, settings, connections, database }: AppCon
       vault.saveConnection(config)
       return vault.redactConnectionForRenderer(config)
     },
-    'ketrel:vault:delete': (_sender, id) => vault.deleteConnection(requireId(id)),
+    'ketrel:vault:delete': (_sender, id) => {
+      vault.deleteConnection(requireId(id))
+      mcp.recheck()
+    },
     'ketrel:vault:duplicate': (_sender, sent) => {
       const id = requireId(sent)
       const newId = randomUUID()

@@ -6,6 +6,7 @@ import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, jsonKeys, parseJsonObject } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
+import { SAMPLE_STATEMENT_LENGTH, SAMPLE_STATEMENTS } from '../../shared/imports/script-sample'
 import { inferColumnTypes } from '../../shared/imports/type-inferrer'
 import type { ImportPreviewRequest, ImportPreviewResult } from '../../shared/jobs/import'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
@@ -13,7 +14,6 @@ import type { FileHead } from './read-head'
 
 const PREVIEW_ROWS = 20
 const INFER_ROWS = 500
-const LONGEST_STATEMENT = 400
 
 type Content = Omit<ImportPreviewResult, 'path' | 'format' | 'size' | 'truncated'>
 
@@ -43,8 +43,8 @@ function previewSql(text: string, truncated: boolean): Content {
   const found = splitSqlStatements(text)
   const whole = truncated ? found.slice(0, -1) : found
   const statements = whole
-    .slice(0, PREVIEW_ROWS)
-    .map((statement) => statement.slice(0, LONGEST_STATEMENT))
+    .slice(0, SAMPLE_STATEMENTS)
+    .map((statement) => statement.slice(0, SAMPLE_STATEMENT_LENGTH))
   return { columns: [], rows: [], types: [], statements }
 }
 
@@ -95,9 +95,12 @@ function previewJson(records: readonly string[]): Content {
   const objects = records.slice(0, INFER_ROWS).map(parseJsonObject)
   const columns = jsonKeys(objects)
   const rows = objects.map((object) => columns.map((column) => jsonCell(object[column])))
+  const types = inferColumnTypes(rows, columns.length)
+  // A text that looks like JSON is still a text, and would become one within the JSON column.
+  const isText = (column: string) => objects.some((object) => typeof object[column] === 'string')
   return {
     columns,
     rows: rows.slice(0, PREVIEW_ROWS),
-    types: inferColumnTypes(rows, columns.length),
+    types: types.map((type, at) => (type === 'jsonb' && isText(columns[at]!) ? 'text' : type)),
   }
 }

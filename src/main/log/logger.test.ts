@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -41,6 +41,18 @@ test('a line has its local time, its level and its values, and no secret in any 
     }
   } finally {
     vi.useRealTimers()
+  }
+})
+
+test('only its owner reads the log, also one that an earlier version made', async () => {
+  mkdirSync(join(folder, 'logs'))
+  writeFileSync(join(folder, 'logs', 'main.log'), 'earlier\n', { mode: 0o644 })
+  const { initLogger } = await import('./logger')
+  const logger = initLogger(folder)
+  logger.info('x'.repeat(5 * 1_024 * 1_024))
+  logger.info('in a new file')
+  for (const name of ['main.log', 'main.old.log']) {
+    expect(statSync(join(folder, 'logs', name)).mode & 0o777).toBe(0o600)
   }
 })
 

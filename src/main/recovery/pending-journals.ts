@@ -95,12 +95,17 @@ export function keepAsRestored(dataFolder: string, connectionId: string, now: nu
   }
 }
 
-/** What a crash during a write left; it holds the user's data like the file it was to become. */
-export function removePartialFiles(dataFolder: string): void {
+/**
+ * What a crash during a write left, and damaged journals after a while: both hold the user's data like the
+ * files that they were to be.
+ */
+export function removeRemains(dataFolder: string, now: number): void {
   for (const folder of [dirname(liveJournalFile(dataFolder)), pendingFolder(dataFolder)]) {
     if (!existsSync(folder)) continue
     for (const name of readdirSync(folder)) {
-      if (name.endsWith('.tmp')) rmSync(join(folder, name), { force: true })
+      const file = join(folder, name)
+      const isOld = name.endsWith('.corrupt') && ageOf(file, now) > PENDING_MAX_AGE_MS
+      if (isOld || name.endsWith('.tmp')) rmSync(file, { force: true })
     }
   }
 }
@@ -121,9 +126,11 @@ function readJournal(file: string): RecoveryJournal | undefined {
   }
 }
 
+/** Somebody may still save what is in it, for two weeks from now. */
 function quarantine(file: string): void {
   try {
     renameSync(file, `${file}.corrupt`)
+    utimesSync(`${file}.corrupt`, new Date(), new Date())
   } catch {
     // It is passed over again the next time.
   }

@@ -122,13 +122,24 @@ test('damaged and forgotten files hold nothing up', async () => {
   writeFileSync(join(folder, 'recovery/journal.json'), '{"v":1,')
   writeFileSync(join(folder, 'recovery/journal.json.99.tmp'), 'secret')
   writeFileSync(join(pending, 'a.json'), JSON.stringify({ ...journal('a'), v: 2 }))
+  utimesSync(join(pending, 'a.json'), 0, 0) // the two weeks begin when it is found
   const { previous, runtime } = begin()
   expect(previous).toEqual({ kind: 'unclean', version: null, startedAt: null })
   expect(await launchInfo(runtime)).toEqual({ cause: 'exit', texts: [], announce: [] })
-  expect(files().filter((file) => /\.(?:corrupt|tmp)$/.test(file))).toEqual([
-    'recovery/journal.json.corrupt',
-    'recovery/pending/a.json.corrupt',
-  ])
+  const remains = () => files().filter((file) => /\.(?:corrupt|tmp)$/.test(file))
+  const damaged = ['recovery/journal.json.corrupt', 'recovery/pending/a.json.corrupt']
+  expect(remains()).toEqual(damaged)
+
+  begin()
+  expect(remains()).toEqual(damaged)
+  const age = (file: string, days: number) => {
+    const then = new Date(Date.now() - days * DAY_MS)
+    utimesSync(join(folder, 'recovery', file), then, then)
+  }
+  age('journal.json.corrupt', 15)
+  age('pending/a.json.corrupt', 13)
+  begin()
+  expect(remains()).toEqual(damaged.slice(1))
 })
 
 test('old work goes after it was offered, never before', async () => {

@@ -10,7 +10,7 @@ import {
   liveJournalHasEdits,
   markOffered,
   readPending,
-  removePartialFiles,
+  removeRemains,
   removePending,
   stageJournal,
 } from './pending-journals'
@@ -52,7 +52,7 @@ export class RecoveryRuntime {
     this.#try('mark the beginning of this run', () =>
       writeMarker(this.dataFolder, { ...run, startedAt: now }),
     )
-    this.#try('clean up after the previous run', () => removePartialFiles(this.dataFolder))
+    this.#try('clean up after previous runs', () => removeRemains(this.dataFolder, Date.now()))
     this.#setAside()
     return previous
   }

@@ -4,6 +4,7 @@
 import { errorText } from '../../shared/errors/error-text'
 import { NOT_RERUN, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
 import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
+import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
 import { isLostConnection, isTxnLost } from './worker-failure'
@@ -13,6 +14,8 @@ export interface RecoverableSession {
   readonly retainedSession: RetainedSession | undefined
   /** Changes as soon as the user asks for another connection, or for none. */
   readonly sessionEpoch: number
+  /** Asks the worker, which answers at once for a connection that it knows to be dead. */
+  isLost(): Promise<boolean>
   /** Opens the same session again, behind any change that the user asked for. */
   reopen(lost: RetainedSession): Promise<void>
   /** The session is gone for good. */
@@ -37,7 +40,7 @@ export class ConnectionRecovery {
 
   constructor(private readonly session: RecoverableSession) {}
 
-  async run<Answer>(
+  async run<Answer extends WorkerReply>(
     request: SentRequest,
     judge: () => RecoveryPolicy,
     send: () => Promise<Answer>,
@@ -46,7 +49,10 @@ export class ConnectionRecovery {
     const untold = this.#takeUntoldLoss(request)
     if (untold) throw new NotReplayedError(untold, true)
     try {
-      return await send()
+      const answer = await send()
+      // The user reads in it that the change is gone. What they run next must not fail for the same reason.
+      if (endedWithConnection(answer) && (await this.session.isLost())) void this.#recover(sentOn)
+      return answer
     } catch (error) {
       // Of a connection that the user has left meanwhile there is nothing to recover.
       const isOurs = () => this.session.sessionEpoch === epoch
@@ -112,6 +118,13 @@ export class ConnectionRecovery {
       return false
     }
   }
+}
+
+/** Whether the connection took a Safe Run along before the user had decided. */
+function endedWithConnection(answer: unknown): boolean {
+  const reply = answer as WorkerReply
+  if (reply.kind === 'safeRunDone') return reply.outcome.reason === 'disconnect'
+  return reply.kind === 'safeRunUndone' && reply.result.outcome?.reason === 'disconnect'
 }
 
 const TRANSACTION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([

@@ -20,7 +20,7 @@ import { ConnectionRecovery, type RecoverableSession } from './connection-recove
 import { prepareConnection } from './prepare-connection'
 import { SessionGate } from './session-gate'
 import type { StatementOrigin } from './statement-origin'
-import { workerFailure } from './worker-failure'
+import { isLostConnection, workerFailure } from './worker-failure'
 
 /** What it takes to open the session again. Each opening makes a new record. */
 export interface RetainedSession {
@@ -55,6 +55,8 @@ const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerReq
   'testConnect',
   'ping',
 ])
+
+const LOOK_UP_MS = 5_000
 
 export class DatabaseSession implements RecoverableSession {
   readonly #parts: SessionParts
@@ -210,6 +212,11 @@ export class DatabaseSession implements RecoverableSession {
   forget(): void {
     this.clearSession()
     this.#parts.push('ketrel:worker:reset')
+  }
+
+  async isLost(): Promise<boolean> {
+    const lookUp = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: LOOK_UP_MS } as const
+    return this.#send(lookUp, 'queryResult').then(() => false, isLostConnection)
   }
 
   reopen(lost: RetainedSession): Promise<void> {

@@ -6,7 +6,9 @@ import {
   ConnectionEngine,
   ConnectionTls,
   OpenSearchOptions,
+  RedisOptions,
 } from '../../shared/connections/connection-config'
+import { withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 
 export interface ConnectionRow {
   readonly id: string
@@ -47,7 +49,7 @@ export function toConnectionRow(config: ConnectionConfig, password: Uint8Array):
 export function fromConnectionRow(row: ConnectionRow): ConnectionConfig {
   const { id, name, host, port, database, user } = row
   const tls = ConnectionTls.safeParse(parsedJson(row.tls_json)).data
-  return {
+  return withoutLoginInHost({
     id,
     name,
     host,
@@ -60,13 +62,17 @@ export function fromConnectionRow(row: ConnectionRow): ConnectionConfig {
     readOnly: row.read_only !== 0,
     ...(tls && { tls }),
     ...extrasFromJson(row.extra_json),
-  }
+  })
 }
 
 /** The chosen files, without the keys and certificates that were read from them. */
 export function publicTls(tls: ConnectionTls): ConnectionTls {
   const { mode, caFile, certFile, keyFile, servername } = tls
   return withoutAbsent({ mode, caFile, certFile, keyFile, servername })
+}
+
+export function publicRedis({ sentinelUser }: RedisOptions): RedisOptions | undefined {
+  return sentinelUser ? { sentinelUser } : undefined
 }
 
 /** Undefined when nothing differs from what is usual. */
@@ -83,21 +89,26 @@ export function publicOpenSearch(options: OpenSearchOptions): OpenSearchOptions 
   return Object.keys(shown).length > 0 ? shown : undefined
 }
 
-function extrasToJson({ engine, group, bootstrapSql, opensearch }: ConnectionConfig) {
+function extrasToJson({ engine, group, bootstrapSql, opensearch, redis }: ConnectionConfig) {
   const extras = withoutAbsent({
     group: group?.trim() || undefined,
     bootstrapSql: bootstrapSql?.trim() ? bootstrapSql : undefined,
     opensearch: engine === 'opensearch' && opensearch ? publicOpenSearch(opensearch) : undefined,
+    redis: engine === 'redis' && redis ? publicRedis(redis) : undefined,
   })
   return Object.keys(extras).length > 0 ? JSON.stringify(extras) : null
 }
 
 function extrasFromJson(json: string | null) {
-  const { group, bootstrapSql, opensearch } = Object(parsedJson(json)) as Record<string, unknown>
+  const { group, bootstrapSql, opensearch, redis } = Object(parsedJson(json)) as Record<
+    string,
+    unknown
+  >
   return withoutAbsent({
     group: typeof group === 'string' && group ? group : undefined,
     bootstrapSql: typeof bootstrapSql === 'string' && bootstrapSql ? bootstrapSql : undefined,
     opensearch: OpenSearchOptions.safeParse(opensearch).data,
+    redis: RedisOptions.safeParse(redis).data,
   })
 }
 

@@ -24,19 +24,28 @@ const search = ConnectionConfig.parse({
   ...{ id: 'os', name: 'Logs', engine: 'opensearch', host: 'node1', port: 9200, password: '' },
   opensearch: { auth: 'apiKey', apiKey: 'os-secret', nodes: [' node2 ', ''], awsService: 'es' },
 })
+const sentinels = ConnectionConfig.parse({
+  ...{ id: 'cache', name: 'Cache', engine: 'redis', host: 'sentinel://h1,h2/main', port: 6379 },
+  ...{ password: 'master-secret', redis: { sentinelUser: 'me', sentinelPassword: 's3-secret' } },
+})
 
 test('a connection comes back as it was saved, and no secret is readable outside the vault', () => {
   const { vault } = store
   vault.saveConnection(postgres)
   vault.saveConnection(search)
+  vault.saveConnection(sentinels)
   const tls = { mode: 'verify-ca', caFile: '/ca.pem' }
   expect(vault.getFullConnection('pg_1')).toEqual({ ...postgres, group: 'Team', tls })
   expect(vault.getFullConnection('os')?.opensearch).toEqual({
     ...{ auth: 'apiKey', apiKey: 'os-secret', nodes: ['node2'] },
   })
+  expect(vault.getFullConnection('cache')).toEqual(sentinels)
   expect(vault.getConnectionForEdit('os')).toMatchObject({
     password: '',
     opensearch: { hasApiKey: true, hasAwsSessionToken: false },
+  })
+  expect(vault.getConnectionForEdit('cache')?.redis).toEqual({
+    ...{ sentinelUser: 'me', hasSentinelPassword: true },
   })
   expect(vault.getFullConnection('gone')).toBeNull()
 
@@ -46,11 +55,12 @@ test('a connection comes back as it was saved, and no secret is readable outside
     vault.getConnectionForEdit('os'),
     vault.redactConnectionForRenderer(postgres),
     vault.redactConnectionForRenderer(search),
+    vault.redactConnectionForRenderer(sentinels),
   ]
   expect(JSON.stringify(shown)).not.toContain('secret')
   expect(shown[3]).not.toHaveProperty('password')
   const onDisk = readFileSync(store.file, 'latin1') + readFileSync(`${store.file}-wal`, 'latin1')
-  expect(onDisk).not.toMatch(/(pg|os|key)-secret/)
+  expect(onDisk).not.toMatch(/(pg|os|key|master|s3)-secret/)
 })
 
 test.each<[string, Partial<ConnectionConfig>, boolean]>([
@@ -77,6 +87,23 @@ test.each<[string, Partial<ConnectionConfig>, boolean]>([
       store.database.prepare("SELECT count(*) FROM secrets WHERE key LIKE 'os:%'").pluck().get(),
     ).toBe(apiKey ? 1 : 0)
   }
+})
+
+test('the login for sentinels leaves the host, where earlier versions kept it', () => {
+  const { vault, database } = store
+  vault.saveConnection({ ...sentinels, redis: undefined })
+  const host = 'sentinel://me:s3-secret@h1,h2/main'
+  database.prepare('UPDATE connections SET host = ?').run(host)
+  expect(JSON.stringify(vault.listConnections())).not.toContain('secret')
+  expect(vault.getFullConnection('cache')).toEqual(sentinels)
+  expect(vault.migrateLingeringPlaintextSecrets()).toBe(true)
+  expect(readFileSync(store.file, 'latin1')).not.toContain('s3-secret')
+  expect(vault.getFullConnection('cache')).toEqual(sentinels)
+
+  const blank = { ...sentinels, name: 'Renamed', redis: { sentinelUser: 'me' } }
+  expect(vault.withStoredPassword(blank).redis).toEqual(sentinels.redis)
+  const elsewhere = vault.withStoredPassword({ ...blank, host: 'sentinel://evil/main' })
+  expect(elsewhere.redis).toEqual({ sentinelUser: 'me' })
 })
 
 test('a copy has its own secrets and comes first; deleting takes exactly its own', () => {

@@ -11,6 +11,7 @@ import {
   fromConnectionRow,
   OS_SECRET_FIELDS,
   publicOpenSearch,
+  publicRedis,
   publicTls,
   toConnectionRow,
 } from './connection-row'
@@ -24,6 +25,8 @@ const PRESENCE_FLAG = {
   awsSecretAccessKey: 'hasAwsSecretAccessKey',
   awsSessionToken: 'hasAwsSessionToken',
 } as const
+
+const sentinelSecret = (connectionId: string) => `redis:${connectionId}:sentinelPassword`
 
 /** Leaves no bytes at all, since that needs no keychain. */
 export function forgetPassword(database: Database, connectionId: string): void {
@@ -60,8 +63,8 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
   const vault: Connections = {
     listConnections: () =>
       selectAll.all().map((row) => {
-        const { password: _, ...config } = fromConnectionRow(row)
-        return config
+        const { password: _, redis, ...config } = fromConnectionRow(row)
+        return { ...config, ...(redis && { redis: publicRedis(redis) }) }
       }),
 
     getFullConnection: (id) => {
@@ -74,6 +77,12 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
         password: ciphertext.length === 0 ? '' : secrets.decryptString(ciphertext),
         ...(config.engine === 'opensearch' && {
           opensearch: { ...savedOpenSearchSecrets(id), ...config.opensearch },
+        }),
+        ...(secrets.hasSecret(sentinelSecret(id)) && {
+          redis: {
+            ...config.redis,
+            sentinelPassword: secrets.getSecret(sentinelSecret(id)) ?? undefined,
+          },
         }),
       }
     },
@@ -91,8 +100,11 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
         const row = selectOne.get(config.id)
         if (row && !canReuseStoredPassword(fromConnectionRow(row), config)) {
           secrets.deleteSecretsByPrefix(`os:${config.id}:`)
+          secrets.deleteSecret(sentinelSecret(config.id))
         }
         upsert.run({ ...toConnectionRow(config, password), now: Date.now() })
+        const { sentinelPassword } = config.redis ?? {}
+        if (sentinelPassword) secrets.putSecret(sentinelSecret(config.id), sentinelPassword)
         if (config.engine !== 'opensearch') return
         for (const field of OS_SECRET_FIELDS) {
           const secret = config.opensearch?.[field]
@@ -106,6 +118,7 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
       const changes = database.transaction(() => {
         secrets.deleteSecretsByPrefix(`ssh:${id}:`)
         secrets.deleteSecretsByPrefix(`os:${id}:`)
+        secrets.deleteSecret(sentinelSecret(id))
         deleteNotes.run(id)
         return deleteOne.run(id).changes
       })()
@@ -127,14 +140,25 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
       ...(config.engine === 'opensearch' && {
         opensearch: { ...publicOpenSearch(config.opensearch ?? {}), ...openSearchFlags(config.id) },
       }),
+      ...(config.engine === 'redis' && {
+        redis: {
+          ...publicRedis(config.redis ?? {}),
+          hasSentinelPassword: secrets.hasSecret(sentinelSecret(config.id)),
+        },
+      }),
     }),
 
     withStoredPassword: (config) => {
-      if (config.engine !== 'opensearch' && config.password) return config
+      const { engine } = config
+      if (engine !== 'opensearch' && engine !== 'redis' && config.password) return config
       const saved = readSaved(config.id)
       if (!saved || !canReuseStoredPassword(saved, config)) return config
       const password = config.password || saved.password
-      if (config.engine !== 'opensearch') return { ...config, password }
+      if (engine === 'redis' && saved.redis?.sentinelPassword) {
+        const sentinelPassword = config.redis?.sentinelPassword || saved.redis.sentinelPassword
+        return { ...config, password, redis: { ...config.redis, sentinelPassword } }
+      }
+      if (engine !== 'opensearch') return { ...config, password }
       const opensearch = { ...config.opensearch }
       for (const field of OS_SECRET_FIELDS) opensearch[field] ||= saved.opensearch?.[field]
       return { ...config, password, opensearch }

@@ -4,6 +4,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import BetterSqlite3, { type Database } from 'better-sqlite3'
+import { createForOwner, keepForOwner } from '../files/owner-only'
 import { logger } from '../log/logger'
 import { SCHEMA_VERSION, schemaVersion } from './migrate'
 import { plainStoreError } from './plain-store-error'
@@ -11,7 +12,9 @@ import { plainStoreError } from './plain-store-error'
 export function openDatabase(file: string, prepare: (database: Database) => void): Database {
   logger.info('[ketrel] opening sqlite database at', file)
   try {
-    mkdirSync(dirname(file), { recursive: true })
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+    createForOwner(file) // SQLite gives the files beside it the same rights
+    for (const beside of ['-wal', '-shm']) keepForOwner(file + beside)
     return open(file, prepare, 'NORMAL')
   } catch (error) {
     throw plainStoreError(error, file)

@@ -1,9 +1,18 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import BetterSqlite3 from 'better-sqlite3'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openTestStore, testKeychain } from '../../../tests/support/store'
+import { fileConfig } from '../../../tests/support/worker'
 
 let folder: string
 const file = () => join(folder, 'ketrel.db')
@@ -224,6 +233,44 @@ test('a full disk fails the change in plain words, and what was saved can still 
   store.database.pragma(`max_page_count = ${pages}`)
   expect(() => store.settings.setSetting('pgBinDir', 'x'.repeat(100_000))).toThrow(/disk is full/)
   expect(store.settings.read()).toMatchObject({ theme: 'dark', pgBinDir: '' })
+  store.close()
+})
+
+test('nobody else reads the store, whatever the folder allows', () => {
+  chmodSync(folder, 0o755)
+  openTestStore({ folder }).close()
+  chmodSync(file(), 0o644) // as an earlier version left it
+  const store = openTestStore({ folder })
+  store.settings.setSetting('theme', 'dark')
+  const modes = readdirSync(folder).map((name) => [name, statSync(join(folder, name)).mode & 0o777])
+  expect(Object.fromEntries(modes)).toEqual({
+    ...{ 'ketrel.db': 0o600, 'ketrel.db-wal': 0o600, 'ketrel.db-shm': 0o600 },
+  })
+  store.close()
+})
+
+test('a keyring that was installed later protects what was stored before', async () => {
+  const weak = { ...testKeychain, encrypt: (text: string) => Buffer.from(`weak ${text}`) }
+  const connection = fileConfig('sqlite', '/shop.db', { id: 'a', password: 'of-connection' })
+  const before = openTestStore({ folder, keychain: weak })
+  before.vault.putSecret('key', 'of-key')
+  before.vault.saveConnection(connection)
+  before.close()
+
+  const isWeak = (bytes: Uint8Array) => Buffer.from(bytes).toString().startsWith('weak ')
+  const store = openTestStore({
+    folder,
+    keychain: {
+      ...{ ...testKeychain, isWeak },
+      decrypt: (bytes) =>
+        isWeak(bytes) ? Buffer.from(bytes).toString().slice(5) : testKeychain.decrypt(bytes),
+    },
+  })
+  expect(everythingOnDisk()).toContain('weak of-key')
+  await store.vault.confirmWeakSecretStorage()
+  expect(everythingOnDisk()).not.toContain('weak ')
+  expect(store.vault.getSecret('key')).toBe('of-key')
+  expect(store.vault.getFullConnection('a')?.password).toBe('of-connection')
   store.close()
 })
 

@@ -6,9 +6,14 @@ import { createAuditLog } from './audit-log'
 import { createConnectionVault } from './connection-vault'
 import { migrate } from './migrate'
 import { openDatabase } from './open-database'
-import { moveLingeringPlaintextSecrets, movePlaintextSecrets } from './plaintext-secrets'
+import {
+  moveLingeringPlaintextSecrets,
+  moveLoginsOutOfHosts,
+  movePlaintextSecrets,
+} from './plaintext-secrets'
 import { plainStoreError } from './plain-store-error'
 import { createQueryHistory } from './query-history'
+import { renewWeakSecrets } from './renew-weak-secrets'
 import { createSchemaSnapshots, migrateSettingsSnapshots } from './schema-snapshots'
 import { createSecrets } from './secrets'
 import { createSettingsRows } from './settings-rows'
@@ -30,12 +35,18 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
   )
   const secrets = createSecrets(database, desktop.keychain)
   const rows = createSettingsRows(database)
+  const connections = createConnectionVault(database, secrets)
   return {
     vault: inPlainWords(file, {
-      ...createConnectionVault(database, secrets),
-      confirmWeakSecretStorage: () => confirmWeakSecretStorage(desktop, rows, secrets),
-      migrateLingeringPlaintextSecrets: () =>
-        moveLingeringPlaintextSecrets(database, rows, secrets),
+      ...connections,
+      confirmWeakSecretStorage: async () => {
+        await confirmWeakSecretStorage(desktop, rows, secrets)
+        renewWeakSecrets(database, desktop.keychain)
+      },
+      migrateLingeringPlaintextSecrets: () => {
+        const moved = moveLingeringPlaintextSecrets(database, rows, secrets)
+        return moveLoginsOutOfHosts(database, connections) || moved
+      },
     }),
     settings: inPlainWords(file, createSettingsStore(database, rows, secrets)),
     history: inPlainWords(file, createQueryHistory(database)),

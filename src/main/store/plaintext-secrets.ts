@@ -8,6 +8,7 @@ import { logger } from '../log/logger'
 import { wipeFreedPages } from './migrate'
 import type { Secrets } from './secrets'
 import type { SettingsRows } from './settings-rows'
+import type { Vault } from './store'
 
 interface SecretsMove {
   readonly secrets: ReadonlyMap<string, string> // by name
@@ -67,6 +68,22 @@ export function moveLingeringPlaintextSecrets(
   movePlaintextSecrets(database, rows, secrets)
   wipeFreedPages(database)
   logger.info('[ketrel] vault: moved lingering plaintext secrets out of settings')
+  return true
+}
+
+/** Of Redis sentinels, whose login was once stored as a part of the host. True when there were any. */
+export function moveLoginsOutOfHosts(
+  database: Database,
+  vault: Pick<Vault, 'getFullConnection' | 'saveConnection'>,
+): boolean {
+  const ids = database
+    .prepare("SELECT id FROM connections WHERE engine = 'redis' AND host LIKE '%sentinel://%@%'")
+    .pluck()
+    .all() as string[]
+  if (ids.length === 0) return false
+  for (const id of ids) vault.saveConnection(vault.getFullConnection(id)!)
+  wipeFreedPages(database)
+  logger.info('[ketrel] vault: moved sentinel logins out of the hosts of connections')
   return true
 }
 

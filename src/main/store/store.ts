@@ -37,7 +37,7 @@ export interface Store {
 export type SshConnections = SettingsShape['connectionSsh']
 
 export interface Vault {
-  /** May ask the user, when the machine has no real keyring. */
+  /** May ask the user, when the machine has no real keyring; with one, protects all secrets by it. */
   confirmWeakSecretStorage(): Promise<void>
   /** True when it moved anything. */
   migrateLingeringPlaintextSecrets(): boolean

@@ -1,9 +1,11 @@
 // The note that a process leaves behind when it ends so that an update can be installed. The next start
-// tells by it that the old process may need a moment longer to go.
+// tells by it that the old process may need a moment longer to go, and whether the update took effect.
 
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { z } from 'zod'
+import { compareVersions } from '../../shared/updates/compare-versions'
+import { writeFileAtomic } from '../files/write-file-atomic'
 
 const RESTART_MARKER_FILE = 'update-restart.json'
 const INSTALL_HANDOVER_MS = 120_000
@@ -23,6 +25,14 @@ const RestartMarker = z.object({
 })
 export type RestartMarker = z.infer<typeof RestartMarker>
 
+export function writeRestartMarker(dataFolder: string, marker: RestartMarker): void {
+  writeFileAtomic(join(dataFolder, RESTART_MARKER_FILE), JSON.stringify(marker))
+}
+
+export function clearRestartMarker(dataFolder: string): void {
+  rmSync(join(dataFolder, RESTART_MARKER_FILE), { force: true })
+}
+
 /** Null also when the file cannot be read as a marker. */
 export function readRestartMarker(dataFolder: string): RestartMarker | null {
   const file = join(dataFolder, RESTART_MARKER_FILE)
@@ -41,6 +51,15 @@ export function installHandoverPending(dataFolder: string, now: number): boolean
 
 /** Whether the last run ended for an update, so that this one goes on where it stopped. */
 export function continuesAfterUpdate(dataFolder: string, now: number): boolean {
-  const marker = readRestartMarker(dataFolder)
-  return marker !== null && now >= marker.at && now - marker.at <= RESUME_WITHIN_MS
+  return restartOutcome(readRestartMarker(dataFolder), '', now) !== 'none'
+}
+
+/** `none` when there was no restart for an update, or when it was too long ago to matter. */
+export function restartOutcome(
+  marker: RestartMarker | null,
+  runningVersion: string,
+  now: number,
+): 'none' | 'updated' | 'failed' {
+  if (!marker || now < marker.at || now - marker.at > RESUME_WITHIN_MS) return 'none'
+  return compareVersions(runningVersion, marker.expectedVersion) >= 0 ? 'updated' : 'failed'
 }

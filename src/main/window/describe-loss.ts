@@ -12,11 +12,18 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
     pendingEdits,
     safeRunPending,
     runningQuery,
+    structureChanges = 0,
     unsavedSqlTabs = 0,
   } = unsaved
   const losses: string[] = []
   if (openTransaction) losses.push('an open transaction (it will be rolled back)')
   if (pendingEdits > 0) losses.push(`${pendingEdits} unsaved grid ${plural(pendingEdits, 'edit')}`)
+  if (structureChanges > 0) {
+    const changes = plural(structureChanges, 'structure change')
+    losses.push(
+      `${structureChanges} ${changes} that ${structureChanges === 1 ? 'was' : 'were'} not applied`,
+    )
+  }
   if (safeRunPending) {
     losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
   }

@@ -49,7 +49,8 @@ describe('the window', () => {
       openWindow: (setup: WindowSetup) => (shellWindow = new FakeWindow(setup)),
     } as unknown as DesktopShell
     const page = { file: '/app/index.html' }
-    window = new MainWindow({ shell, settings, page, bridgeScript: '', closed, pageDied })
+    const events = { closed, pageDied, pageReloads: () => {} }
+    window = new MainWindow({ shell, settings, page, bridgeScript: '', ...events })
     window.open()
   }
 
@@ -72,9 +73,13 @@ describe('the window', () => {
   })
 
   test('asks before it closes over unsaved work, and again the next time', async () => {
+    let unsaved = { openTransaction: false, pendingEdits: 0 }
+    shellWindow.push = (channel) => {
+      if (channel === 'ketrel:window:closing') window.unsavedState = unsaved
+    }
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
     expect(ask).not.toHaveBeenCalled()
-    window.unsavedState = { openTransaction: true, pendingEdits: 0 }
+    unsaved = { openTransaction: true, pendingEdits: 0 }
     ask.mockResolvedValueOnce(0)
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(false)
     ask.mockResolvedValueOnce(1)
@@ -84,6 +89,12 @@ describe('the window', () => {
     expect(closed).toHaveBeenCalledExactlyOnceWith({ wasAgreed: true, losesWork: false }) // it was given up
     expect(window.unsavedState.openTransaction).toBe(false)
     expect(window.current).toBeUndefined()
+  })
+
+  test('closes by what it heard last when the page hangs', async () => {
+    const closing = shellWindow.tell.closeAsked()
+    await vi.advanceTimersByTimeAsync(1_000)
+    await expect(closing).resolves.toBe(true)
   })
 
   test.each([
@@ -120,6 +131,8 @@ class FakeWindow implements Partial<ShellWindow> {
   state: ShellWindow['state'] = 'normal'
   bounds: ShellWindow['bounds']
   readonly reload = vi.fn()
+  /** Hears what is pushed to the page. */
+  push = (_channel: string) => {}
   readonly tell = {
     boundsChanged: () => {},
     pageGone: (_reason: GoneReason, _exitCode: number) => {},
@@ -134,6 +147,7 @@ class FakeWindow implements Partial<ShellWindow> {
     this.tell.boundsChanged = listener
   }
   onMaximizedChanged() {}
+  onNavigation() {}
   onPageGone(listener: (reason: GoneReason, exitCode: number) => void) {
     this.tell.pageGone = listener
   }

@@ -19,12 +19,15 @@ import { ReloadBudget } from './reload-budget'
 const BACKGROUND = { light: '#e9e9e9', dark: '#1a1a1a' }
 const SAVE_BOUNDS_AFTER_MS = 500
 const RELOAD_AFTER_MS = 300
+const LAST_REPORT_WITHIN_MS = 1_000
 
 interface Parts {
   readonly shell: DesktopShell
   readonly settings: Pick<SettingsStore, 'getSetting' | 'setSetting'>
   readonly page: WindowSetup['page']
   readonly bridgeScript: string
+  /** The page is being replaced by another load of it, and will not answer any more. */
+  readonly pageReloads: () => void
   /** Its page died; the next one may follow soon. */
   readonly pageDied: () => void
   /** The window has closed, although the application may go on without one. */
@@ -32,12 +35,13 @@ interface Parts {
 }
 
 export class MainWindow {
-  /** As the page last reported it. */
-  unsavedState: AppUnsavedState = nothingUnsaved
+  #unsavedState: AppUnsavedState = nothingUnsaved
+  #heardReport = () => {}
   readonly #parts: Parts
   readonly #reloads = new ReloadBudget()
   #window: ShellWindow | undefined
   #mayLoseWork = false
+  #closesUnasked = false
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -46,6 +50,16 @@ export class MainWindow {
   /** Undefined while no window is open. */
   get current(): ShellWindow | undefined {
     return this.#window?.isDestroyed ? undefined : this.#window
+  }
+
+  /** As the page last reported it. */
+  get unsavedState(): AppUnsavedState {
+    return this.#unsavedState
+  }
+
+  set unsavedState(reported: AppUnsavedState) {
+    this.#unsavedState = reported
+    this.#heardReport()
   }
 
   open(): void {
@@ -65,9 +79,15 @@ export class MainWindow {
     window.onMaximizedChanged((maximized) => {
       this.push('ketrel:window:maximizedChanged', maximized)
     })
+    window.onNavigation(() => this.#parts.pageReloads())
     window.onPageGone((reason, exitCode) => this.#pageGone(window, reason, exitCode))
     window.guardClose(() => this.#mayClose())
     window.onClosed(() => this.#closed(window))
+  }
+
+  /** The user has already agreed to lose what is not saved. */
+  closeWithoutQuestion(): void {
+    this.#closesUnasked = true
   }
 
   readonly push: PushToPage = (channel, ...payload) => {
@@ -100,9 +120,22 @@ export class MainWindow {
   }
 
   async #mayClose(): Promise<boolean> {
+    if (this.#closesUnasked) return (this.#mayLoseWork = true)
+    await this.#lastReport()
     const loss = describeUnsaved(this.unsavedState)
     this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss))
     return this.#mayLoseWork
+  }
+
+  /** Only the page knows what was typed a moment ago, and whether it could be stored. It may hang. */
+  async #lastReport(): Promise<void> {
+    let timer: NodeJS.Timeout | undefined
+    await new Promise<void>((resolve) => {
+      this.#heardReport = resolve
+      timer = setTimeout(resolve, LAST_REPORT_WITHIN_MS)
+      this.push('ketrel:window:closing')
+    })
+    clearTimeout(timer)
   }
 
   async #agreesToLose(loss: string): Promise<boolean> {

@@ -5,6 +5,11 @@ import { z } from 'zod'
 export const AiCliProvider = z.enum(['codex', 'claude-code'])
 export type AiCliProvider = z.infer<typeof AiCliProvider>
 
+export const AGENT_NAMES: Readonly<Record<AiCliProvider, string>> = {
+  codex: 'Codex',
+  'claude-code': 'Claude Code',
+}
+
 export const AiCliStatusRequest = z.object({ provider: AiCliProvider })
 export type AiCliStatusRequest = z.infer<typeof AiCliStatusRequest>
 

@@ -18,10 +18,7 @@ export type MemoryNote = z.infer<typeof MemoryNote>
 export const MemoryAddRequest = z.object({
   connectionId: id,
   text,
-  source: z
-    .string()
-    .regex(/^(?:user|agent|mcp:.{1,80})$/)
-    .default('user'),
+  source: z.string().refine(isMemorySource, 'Unknown source for a note.').default('user'),
 })
 export type MemoryAddRequest = z.infer<typeof MemoryAddRequest>
 
@@ -30,6 +27,10 @@ export type MemoryUpdateRequest = z.infer<typeof MemoryUpdateRequest>
 
 export const MemoryDeleteRequest = z.object({ connectionId: id, id })
 export type MemoryDeleteRequest = z.infer<typeof MemoryDeleteRequest>
+
+export function isMemorySource(source: string): boolean {
+  return /^(?:user|agent|mcp:.{1,80})$/.test(source)
+}
 
 export function memorySourceLabel(source: string): string {
   if (source === 'user') return 'You'

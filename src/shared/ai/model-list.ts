@@ -2,7 +2,29 @@
 
 import { z } from 'zod'
 
-const option = { id: z.string(), label: z.string() }
+const option = { id: z.string().min(1), label: z.string() }
+
+/** What can be set for a model, such as how much it thinks. */
+export const ModelCapabilities = z.object({
+  optionDescriptors: z.array(
+    z.discriminatedUnion('type', [
+      z.object({
+        type: z.literal('select'),
+        ...option,
+        options: z.array(
+          z.object({
+            ...option,
+            description: z.string().optional(),
+            isDefault: z.boolean().optional(),
+          }),
+        ),
+        currentValue: z.string().optional(),
+      }),
+      z.object({ type: z.literal('boolean'), ...option }),
+    ]),
+  ),
+})
+export type ModelCapabilities = z.infer<typeof ModelCapabilities>
 
 export const AiModelSchema = z.object({
   id: z.string(),
@@ -22,27 +44,7 @@ export const AiModelSchema = z.object({
   isDefault: z.boolean().optional(),
   isLegacy: z.boolean().optional(),
   badge: z.literal('new').optional(),
-  capabilities: z
-    .object({
-      optionDescriptors: z.array(
-        z.discriminatedUnion('type', [
-          z.object({
-            type: z.literal('select'),
-            ...option,
-            options: z.array(
-              z.object({
-                ...option,
-                description: z.string().optional(),
-                isDefault: z.boolean().optional(),
-              }),
-            ),
-            currentValue: z.string().optional(),
-          }),
-          z.object({ type: z.literal('boolean'), ...option }),
-        ]),
-      ),
-    })
-    .optional(),
+  capabilities: ModelCapabilities.optional(),
 })
 export type AiModelSchema = z.infer<typeof AiModelSchema>
 

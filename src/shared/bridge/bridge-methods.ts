@@ -14,6 +14,7 @@ import type {
   MemoryUpdateRequest,
 } from '../ai/memory-notes'
 import type { AiModelsResultSchema } from '../ai/model-list'
+import { schemaForAi } from '../ai/schema-for-ai'
 import type {
   AuditEntry,
   AuditExportRequest,
@@ -40,6 +41,7 @@ import type {
   ImportResult,
 } from '../jobs/import'
 import type { McpSetup, McpStatus } from '../mcp/mcp-status'
+import { openHits } from '../opensearch/open-hits'
 import type {
   OsAlias,
   OsFieldStats,
@@ -47,11 +49,11 @@ import type {
   OsMappingNode,
   OsOverview,
   OsRawResponse,
-  OsSearchResult,
   OsSqlResult,
 } from '../opensearch/records'
 import type { WorkerRequestInput, WorkerRequestKind } from '../protocol/worker-request'
 import type { LaunchRecoveryInfo, SentJournal } from '../recovery/recovery-journal'
+import type { TabCopy } from '../recovery/tab-copy'
 import type {
   RedisAnalyzeResult,
   RedisBulkDeleteResult,
@@ -226,8 +228,9 @@ export const bridgeMethods = {
     sideband: request(
       IpcChannel.QuerySideband,
       openRows,
-      (sql: string, params?: unknown[], opts?: { timeoutMs?: number }) =>
-        params || opts ? [{ sql, params, timeoutMs: opts?.timeoutMs }] : [sql],
+      // `isChange`: the user administers the server. It is audited, and may take as long as it needs.
+      (sql: string, params?: unknown[], opts?: { timeoutMs?: number; isChange?: boolean }) =>
+        params || opts ? [{ sql, params, ...opts }] : [sql],
     ),
   },
 
@@ -343,9 +346,7 @@ export const bridgeMethods = {
   os: {
     overview: request(IpcChannel.OsOverview, answer<OsOverview>),
     mapping: request(IpcChannel.OsMapping, answer<OsMappingNode>, (index: string) => [index]),
-    search: request(IpcChannel.OsSearch, answer<OsSearchResult>, (opts: FieldsOf<'osSearch'>) => [
-      opts,
-    ]),
+    search: request(IpcChannel.OsSearch, openHits, (opts: FieldsOf<'osSearch'>) => [opts]),
     sql: request(
       IpcChannel.OsSql,
       answer<OsSqlResult>,
@@ -361,7 +362,7 @@ export const bridgeMethods = {
     createIndex: request(
       IpcChannel.OsCreateIndex,
       answer<{ acknowledged: boolean; index: string }>,
-      (name: string, body?: Record<string, unknown>) => [{ name, body }],
+      (name: string, body?: string) => [{ name, body }],
     ),
     deleteIndex: request(
       IpcChannel.OsDeleteIndex,
@@ -379,7 +380,9 @@ export const bridgeMethods = {
     chat: request(
       IpcChannel.AiChat,
       answer<{ accepted: boolean }>,
-      (req: Draft<typeof AiChatRequest>) => [req],
+      (req: Draft<typeof AiChatRequest>) => [
+        { ...req, schema: req.schema && schemaForAi(req.schema) },
+      ],
     ),
     cancel: request(IpcChannel.AiCancel, answer<void>, (requestId: string) => [requestId]),
     listModels: request(
@@ -528,6 +531,9 @@ export const bridgeMethods = {
       (connectionId?: string, keepAsRestored?: boolean) => [connectionId, keepAsRestored === true],
     ),
     showLog: request(IpcChannel.RecoveryShowLog, answer<void>),
+    /** Whether the copy is on disk. */
+    keepTabs: request(IpcChannel.RecoveryKeepTabs, answer<boolean>, (copy: TabCopy) => [copy]),
+    keptTabs: request(IpcChannel.RecoveryKeptTabs, answer<readonly TabCopy[]>),
   },
 
   workspace: {

@@ -143,6 +143,8 @@ export const IpcChannel = {
   RecoveryLaunchInfo: 'ketrel:recovery:launchInfo',
   RecoveryResolve: 'ketrel:recovery:resolve',
   RecoveryShowLog: 'ketrel:recovery:showLog',
+  RecoveryKeepTabs: 'ketrel:recovery:keepTabs',
+  RecoveryKeptTabs: 'ketrel:recovery:keptTabs',
 
   PingMain: 'ketrel:ping:main',
   PingWorker: 'ketrel:ping:worker',
@@ -237,6 +239,7 @@ export const eventChannels = [
   ...MENU_OPERATIONS.map(menuChannel),
   IpcChannel.DataFilesDroppedEvent,
   'ketrel:window:maximizedChanged',
+  'ketrel:window:closing',
   IpcChannel.UpdateStatus,
   'ketrel:update:prepare',
   'ketrel:ai:event',

@@ -19,6 +19,7 @@ import type { EventChannel, MenuChannel } from './channels'
 interface Payloads extends Record<MenuChannel, []> {
   'ketrel:datafile:dropped': [result: DataFilePickResult]
   'ketrel:window:maximizedChanged': [maximized: boolean]
+  'ketrel:window:closing': [] // answered with the latest unsaved state
   'ketrel:update:status': [status: UpdateStatus]
   'ketrel:update:prepare': []
   'ketrel:ai:event': [event: AiEvent]

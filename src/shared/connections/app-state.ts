@@ -7,6 +7,7 @@ export const AppUnsavedState = z.object({
   pendingEdits: z.int().min(0),
   runningQuery: z.boolean().optional(),
   safeRunPending: z.boolean().optional(),
+  structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
 })
 export type AppUnsavedState = z.infer<typeof AppUnsavedState>

@@ -57,6 +57,14 @@ export const OpenSearchOptions = z.object({
 })
 export type OpenSearchOptions = z.infer<typeof OpenSearchOptions>
 
+export const RedisOptions = z.object({
+  // of the sentinels, which know nothing of the connection's own user and password
+  sentinelUser: z.string().optional(),
+  sentinelPassword: z.string().optional(),
+  hasSentinelPassword: z.boolean().optional(), // in copies that leave the password out
+})
+export type RedisOptions = z.infer<typeof RedisOptions>
+
 // A saved PostgreSQL connection that a DuckDB session reads as a catalog of its own.
 export const DuckdbAttach = z.object({
   alias: z.string().min(1),
@@ -95,6 +103,7 @@ export const ConnectionConfig = z.object({
   bootstrapSql: z.string().optional(),
   opensearch: OpenSearchOptions.optional(),
   duckdb: DuckdbOptions.optional(),
+  redis: RedisOptions.optional(),
 })
 export type ConnectionConfig = z.infer<typeof ConnectionConfig>
 

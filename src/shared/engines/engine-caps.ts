@@ -12,6 +12,7 @@ export interface EngineCaps {
   readonly er: boolean
   readonly safeRun: boolean
   readonly explainAnalyze: boolean
+  readonly concurrentIndexes: boolean // built while others go on writing
   readonly schemaSwitcher: boolean
   readonly structureEditor: boolean
   readonly pgExtras: boolean // LISTEN/NOTIFY, database search, schema diff, row-level security, …
@@ -35,6 +36,7 @@ const nothing: EngineCaps = {
   er: false,
   safeRun: false,
   explainAnalyze: false,
+  concurrentIndexes: false,
   schemaSwitcher: false,
   structureEditor: false,
   pgExtras: false,
@@ -56,6 +58,7 @@ export const PG_CAPS: EngineCaps = {
   er: true,
   safeRun: true,
   explainAnalyze: true,
+  concurrentIndexes: true,
   schemaSwitcher: true,
   structureEditor: true,
   pgExtras: true,

@@ -7,7 +7,7 @@ import { formatStatementTimeoutSql } from './format-statement-timeout-sql'
 import { dialectFor, type LikeOperator, type SqlDialect } from './sql-dialect'
 import { stripTrailingSemicolon } from './strip-trailing-semicolon'
 
-const engines = ['postgres', 'mysql', 'sqlite', 'duckdb'] as const
+const engines = ['postgres', 'mysql', 'sqlite', 'duckdb', 'clickhouse'] as const
 
 test.each(engines)('%s matches escaped patterns and reads quoted names', async (engine) => {
   const dialect = dialectFor(engine)

@@ -1,8 +1,11 @@
 // Ketrel writes the parameters of its own SQL as $1, $2, … for every engine. MySQL and SQLite want
 // question marks, and ClickHouse gets the values themselves: this translates for them.
 
+import { spanEnd, sqlReading, type SqlReading } from '../sql/sql-reading'
+
 export interface PlaceholderOptions {
-  readonly backslashEscapes?: boolean // a backslash inside '…' and "…" escapes the next character
+  readonly reading?: SqlReading // tells where comments and quoted texts end
+  readonly backslashEscapes?: boolean // without a `reading`: one inside '…' and "…" escapes the next character
   readonly inline?: (value: unknown) => string // writes the value into the SQL in place of a ?
 }
 
@@ -11,23 +14,29 @@ export interface TranslatedSql {
   readonly params: unknown[] // one for each question mark; empty when the values were written inline
 }
 
+const plain: SqlReading = { ...sqlReading('sqlite'), bracketedNames: false }
+const withBackslashes: SqlReading = { ...plain, backslashes: '\'"' }
+
 export function translatePlaceholders(
   statement: string,
   params: readonly unknown[] = [],
-  { backslashEscapes = false, inline }: PlaceholderOptions = {},
+  { backslashEscapes, reading, inline }: PlaceholderOptions = {},
 ): TranslatedSql {
   if (!/\$\d/.test(statement)) return { sql: statement, params: [] }
+  const rules = reading ?? (backslashEscapes ? withBackslashes : plain)
   const used: unknown[] = []
   const pieces: string[] = []
   let copied = 0
-  const next = /['"`]|--|\/\*|\$\d+/g
+  const next = /['"`‘“#/-]|\$\d+|\$/g
   for (let found = next.exec(statement); found; found = next.exec(statement)) {
     const [token] = found
-    if (!token.startsWith('$')) {
-      next.lastIndex = endOfOpaqueText(statement, found.index, token, backslashEscapes)
+    const isPartOfName = token.startsWith('$') && /[\w$]/.test(statement[found.index - 1] ?? '')
+    if (isPartOfName) continue
+    if (!/\d/.test(token)) {
+      const end = spanEnd(statement, found.index, rules)
+      next.lastIndex = end < 0 ? statement.length : Math.max(end, next.lastIndex)
       continue
     }
-    if (found.index > 0 && /[\w$]/.test(statement[found.index - 1]!)) continue // part of a name
     const number = Number(token.slice(1))
     if (number < 1 || number > params.length) {
       throw new Error(`placeholder $${number} has no bound value (${params.length} given)`)
@@ -47,29 +56,4 @@ export function translatePlaceholders(
   }
   pieces.push(statement.slice(copied))
   return { sql: pieces.join(''), params: used }
-}
-
-/** Where the quoted text or comment that `opening` begins at `start` is over. */
-function endOfOpaqueText(
-  statement: string,
-  start: number,
-  opening: string,
-  backslashEscapes: boolean,
-): number {
-  if (opening === '--') return endAfter(statement, '\n', start)
-  if (opening === '/*') return endAfter(statement, '*/', start + 2)
-  const escapes = backslashEscapes && opening !== '`'
-  for (let at = start + 1; at < statement.length; at++) {
-    if (escapes && statement[at] === '\\') at++
-    else if (statement[at] === opening) {
-      if (statement[at + 1] !== opening) return at + 1
-      at++
-    }
-  }
-  return statement.length
-}
-
-function endAfter(statement: string, closing: string, from: number): number {
-  const at = statement.indexOf(closing, from)
-  return at < 0 ? statement.length : at + closing.length
 }

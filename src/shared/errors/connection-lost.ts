@@ -22,6 +22,8 @@ const LOST_PATTERNS = [
   'connection is already closed',
   'max retries per request limit reached',
   'reached the max retries per request limit',
+  'command aborted due to connection close',
+  'none of startup nodes is available',
   // MySQL
   'connection lost: the server closed the connection',
   'connection is in closed state',

@@ -14,6 +14,11 @@ export const TRANSACTION_LOST =
 /** The connection died after a statement was sent that may change something. */
 export const NOT_RERUN = `Connection lost — the statement was not re-run; it ${MAYBE_APPLIED}.`
 
+/** The worker died, or stayed silent, while a file was imported: its COMMIT may have been on its way. */
+export const IMPORT_UNANSWERED =
+  `The import broke off without an answer; its rows ${MAYBE_APPLIED}. Check whether they are there ` +
+  'before you import them again.'
+
 /** Ends the message of an edit batch that was undone. */
 export const NOTHING_SAVED = 'Nothing was saved.'
 
@@ -27,12 +32,12 @@ export const WORKER_TIMED_OUT = 'worker request timed out'
  */
 export function mayHaveCommitted(message: string): boolean {
   if (saysRolledBack(message)) return false // it broke before the commit was sent
-  return (
-    isConnectionLostMessage(message) ||
-    saysMaybeApplied(message) ||
-    message.startsWith(WORKER_EXITED) ||
-    message.startsWith(WORKER_TIMED_OUT)
-  )
+  return isConnectionLostMessage(message) || saysMaybeApplied(message) || isWorkerLoss(message)
+}
+
+/** The process that talks to the database died, or was given up. */
+export function isWorkerLoss(message: string): boolean {
+  return message.startsWith(WORKER_EXITED) || message.startsWith(WORKER_TIMED_OUT)
 }
 
 /** Servers use these words too. */

@@ -10,6 +10,9 @@ test.each([
   ['MySQL: shutting down', { code: 'ER_SERVER_SHUTDOWN', errno: 1053, sqlstate: '08S01' }, false],
   ['MariaDB: killed', { code: 'ER_CONNECTION_KILLED', errno: 1927, sqlstate: '70100' }, false],
   ['ClickHouse: no such table', { code: '60', type: 'UNKNOWN_TABLE' }, true],
+  ['Redis: wrong type', { name: 'ReplyError' }, true],
+  ['Redis: hung up', { name: 'AbortError' }, false],
+  ['OpenSearch: no such index', { status: 404, name: 'ResponseError' }, true],
   ['no code at all', undefined, false],
 ])('%s', (_, info, isAnswer) => {
   expect(isServerAnswer(info)).toBe(isAnswer)

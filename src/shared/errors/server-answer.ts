@@ -19,7 +19,9 @@ export const DUCKDB_ERROR = 'DUCKDB_ERROR'
 
 export function isServerAnswer(info: ErrorInfoSchema | undefined): boolean {
   if (!info) return false
-  const { code, errno, sqlstate, type } = info
+  const { code, errno, sqlstate, type, status, name } = info
+  if (status !== undefined) return true // of HTTP
+  if (name === 'ReplyError') return true // of Redis
   if (code?.startsWith('SQLITE_') || code === DUCKDB_ERROR) return true
   if (sqlstate !== undefined && errno !== undefined && errno >= 1_000) {
     return !sqlstate.startsWith('08') && !FAREWELL_MYSQL_NUMBERS.includes(errno)

@@ -3,6 +3,7 @@
 
 import type { SqlDialect } from '../engines/sql-dialect'
 import type { CsvExportOptions, ExportFormat } from '../jobs/export'
+import { isJsonDocument } from '../results/is-json-document'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
 import { formatJsonRecord, uniqueColumnKeys } from './json-record'
@@ -56,7 +57,7 @@ function jsonStreamer(
   sink: (piece: string) => void,
 ): ExportStreamer {
   const keys = uniqueColumnKeys(columns)
-  const isDocument = columns.map(({ dataTypeName }) => /^jsonb?$/i.test(dataTypeName ?? ''))
+  const isDocument = columns.map(({ dataTypeName }) => isJsonDocument(dataTypeName))
   let separator = '  '
   return {
     begin() {

@@ -4,6 +4,7 @@
 
 import { jsonText } from '../engines/cell-text'
 import { DUCKDB } from '../engines/sql-dialect'
+import { typeArguments } from './type-arguments'
 
 /** `type` is the column's type as DuckDB names it, such as struct("a" integer, "b" blob[])[]. */
 export function duckdbNestedLiteral(value: unknown, type: string): string {
@@ -58,20 +59,4 @@ function membersOf(type: string): Map<string, string> {
   )
 }
 
-/** What stands between the outer parentheses, split at the commas that are not nested deeper. */
-function argumentsOf(type: string): string[] {
-  const found: string[] = []
-  const inside = type.slice(type.indexOf('(') + 1, -1)
-  let depth = 0
-  let start = 0
-  for (const { 0: token, index } of inside.matchAll(/"(?:[^"]|"")*"|'(?:[^']|'')*'|[(),]/g)) {
-    if (token === '(') depth++
-    else if (token === ')') depth--
-    else if (token === ',' && depth === 0) {
-      found.push(inside.slice(start, index).trim())
-      start = index + 1
-    }
-  }
-  found.push(inside.slice(start).trim())
-  return found
-}
+const argumentsOf = (type: string) => typeArguments(type, /"(?:[^"]|"")*"|'(?:[^']|'')*'/)

@@ -5,6 +5,7 @@ import { POSTGRES_DIALECT, type SqlDialect } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
 import { isJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
+import { clickhouseLiteral } from './clickhouse-literal'
 import { duckdbNestedLiteral } from './duckdb-nested-literal'
 
 export const DEFAULT_EXPORT_TABLE = 'target_table'
@@ -28,6 +29,7 @@ export function sqlLiteral(
 ): string {
   if (value === null || value === undefined) return 'NULL'
   if (dialect.engine === 'postgres') return postgresLiteral(value, dataTypeName)
+  if (dialect.engine === 'clickhouse') return clickhouseLiteral(value, dataTypeName)
   if (typeof value === 'string' && BINARY_TYPES.has(dataTypeName) && HEX_BYTES.test(value)) {
     return `X'${value.slice(2)}'`
   }

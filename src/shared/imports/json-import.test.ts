@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest'
 import { processorTime } from '../../../tests/support/processor-time'
 import { JsonArrayStream } from './json-array-stream'
-import { jsonCell, jsonKeys, parseJsonObject } from './json-objects'
+import { jsonCell, jsonKeys, parseJsonObject, type JsonCellKind } from './json-objects'
 import { LineSplitter } from './line-splitter'
 
 test('the objects of an array arrive whole, however the text is cut', () => {
@@ -53,21 +53,26 @@ test('a line that arrives in thousands of pieces is not searched anew for each',
   expect(splitter.push('\n')[0]).toHaveLength(30_000_000)
 })
 
-test('cells keep every digit of large integers', () => {
-  const object = parseJsonObject(
-    '{"id":9007199254740993,"meta":{"ids":[-9007199254740993,1.50],"text":"9007199254740993"},"rate":1.50,"ok":true,"no":null}',
-  )
-  const cells = ['id', 'meta', 'rate', 'ok', 'no', 'constructor'].map((key) =>
-    jsonCell(object[key]),
-  )
-  expect(cells).toEqual([
-    '9007199254740993',
-    '{"ids":[-9007199254740993,1.5],"text":"9007199254740993"}',
-    '1.5',
-    'true',
-    null,
-    null,
+test('cells hold numbers as they are written', () => {
+  const text =
+    '{"id":9007199254740993,"sum":12345678901234567.89,"far":[1.5e9999,-0,{"1":1.50}],' +
+    '"small":0.0000001,"text":"\\"1.50 9007199254740993","whole":1.0,"k":1e3,"ok":true,"no":null}'
+  const object = parseJsonObject(text)
+  const cells = (kind: JsonCellKind) =>
+    Object.keys(object).map((key) => jsonCell(object[key], kind))
+  const far = '[1.5e9999,-0,{"1":1.50}]'
+  expect(cells('text')).toEqual([
+    ...['9007199254740993', '12345678901234567.89', far, '0.0000001'],
+    ...['"1.50 9007199254740993', '1.0', '1e3', 'true', null],
   ])
+  expect(cells('json')).toEqual([
+    ...['9007199254740993', '12345678901234567.89', far, '0.0000001'],
+    ...['"\\"1.50 9007199254740993"', '1.0', '1e3', 'true', null],
+  ])
+  expect(['whole', 'k', 'id'].map((key) => jsonCell(object[key], 'integer'))).toEqual([
+    ...['1', '1000', '9007199254740993'],
+  ])
+  expect(jsonCell(object.constructor)).toBeNull()
   expect(
     jsonKeys([
       { b: 1, a: 1 },

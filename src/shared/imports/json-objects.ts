@@ -1,12 +1,18 @@
-// How do the objects of a JSON file fill the cells of a table?
+// How do the objects of a JSON file fill the cells of a table? Numbers are passed on as they are written: the
+// column's type may hold more of them than a JavaScript number does.
 
-import { replaceBigInts } from '../json-big-integers'
+import { replaceNumbers } from '../json-big-integers'
 import type { CsvCell } from './csv-parser'
 
-/** The object in a text. Integers that a number would round are big integers in it. */
+/** What a cell has to be for its column; other types read any text. */
+export type JsonCellKind = 'json' | 'integer' | 'text'
+
+/** The object in a text, for `jsonCell`: numbers that JavaScript would write in another way are marked. */
 export function parseJsonObject(text: string): Record<string, unknown> {
-  const marked = replaceBigInts(text, (digits) => `"\\u0000${digits}"`)
-  const value: unknown = marked === undefined ? JSON.parse(text) : JSON.parse(marked, unmark)
+  const marked = MAY_CHANGE.test(text)
+    ? replaceNumbers(text, changes, (number) => `"\\u0000${number}"`)
+    : undefined
+  const value: unknown = JSON.parse(marked ?? text)
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('Expected a JSON object')
   }
@@ -14,10 +20,18 @@ export function parseJsonObject(text: string): Record<string, unknown> {
   return Object.setPrototypeOf(value, null) as Record<string, unknown>
 }
 
-export function jsonCell(value: unknown): CsvCell {
+export function jsonCell(value: unknown, kind: JsonCellKind = 'text'): CsvCell {
   if (value === null || value === undefined) return null
-  if (typeof value !== 'object') return String(value)
-  return JSON.stringify(value, mark).replace(/"\\u0000(-?\d+)"/g, '$1')
+  if (typeof value === 'object' || kind === 'json') {
+    return JSON.stringify(value).replace(MARKED_IN_JSON, '$1')
+  }
+  const text = String(value)
+  if (!text.startsWith('\0')) return text
+  const number = text.slice(1)
+  // The server takes 1.0 and 1e3 for no integers, although they are.
+  return kind === 'integer' && Number.isSafeInteger(Number(number))
+    ? String(Number(number))
+    : number
 }
 
 /** Every member name of the objects, in the order in which they first occur. */
@@ -25,12 +39,10 @@ export function jsonKeys(objects: readonly object[]): string[] {
   return [...new Set(objects.flatMap((object) => Object.keys(object)))]
 }
 
-// JSON.parse and JSON.stringify know no big integers, so these pass them as a NUL and the digits.
+const changes = (number: string) => String(Number(number)) !== number
 
-function mark(_key: string, value: unknown): unknown {
-  return typeof value === 'bigint' ? `\0${value}` : value
-}
+/** Finds all texts with such a number, and few others: most files need no second look. */
+const MAY_CHANGE = /[\d.]{16}|\d[eE][+-]?\d|\.\d*0(?!\d)|0\.000000|-0(?![\d.])/
 
-function unmark(_key: string, value: unknown): unknown {
-  return typeof value === 'string' && /^\0-?\d+$/.test(value) ? BigInt(value.slice(1)) : value
-}
+// No JSON text of a database holds a NUL, so it marks the numbers.
+const MARKED_IN_JSON = /"\\u0000(-?\d[^"]*)"/g

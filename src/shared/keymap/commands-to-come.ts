@@ -3,11 +3,7 @@
 // command off this list.
 
 const COMMANDS_TO_COME = [
-  'toggleAi',
-  'askAi',
-  'codegen',
   'notebook',
-  'schemaDiff',
   'monitor',
   'backup',
   'sqliteBackup',
@@ -16,14 +12,9 @@ const COMMANDS_TO_COME = [
   'pgListen',
   'openWorkspace',
   'supportBundle',
-  'osRun',
   'redisCliHistory',
-  'compareResults',
   'openConnectionString',
   'redisKeyspace',
-  'newTable',
-  'newView',
-  'importData',
 ] as const
 export type CommandToCome = (typeof COMMANDS_TO_COME)[number]
 

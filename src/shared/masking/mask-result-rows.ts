@@ -1,9 +1,9 @@
 // Rows on their way out of Ketrel, to a model or to another program, with their sensitive cells masked.
 
-import type { ColumnMeta, Row } from '../results/query-result'
+import type { Row } from '../results/query-result'
 import type { MaskRule, MaskStyle } from '../settings/settings-shape'
 import { maskValue } from './mask-value'
-import { resolveMaskedColumns, SAMPLE_ROWS } from './masked-columns'
+import { resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
 
 export interface MaskOptions {
   readonly style?: MaskStyle | undefined
@@ -11,14 +11,13 @@ export interface MaskOptions {
 }
 
 export function maskResultRows(
-  columns: readonly ColumnMeta[],
+  columns: readonly MaskableColumn[],
   rows: readonly Row[],
   { style, rules }: MaskOptions = {},
 ): Row[] {
-  const sample = rows.slice(0, SAMPLE_ROWS)
   const masks = resolveMaskedColumns(
     columns,
-    (index) => sample.map((row) => plainText(row[index])),
+    (index) => sampleColumn(rows, index, plainText),
     rules,
   )
   return rows.map((row) =>

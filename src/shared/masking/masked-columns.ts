@@ -6,7 +6,7 @@ import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
 import { sensitiveKindBySamples } from './sensitive-values'
 
-export const SAMPLE_ROWS = 25
+const SAMPLE_ROWS = 25
 
 export interface ColumnMask {
   readonly kind: SensitiveKind
@@ -16,17 +16,25 @@ export interface ColumnMask {
 /** By index among the columns; those without an entry are shown as they are. */
 export type MaskedColumns = ReadonlyMap<number, ColumnMask>
 
-/** `sampleOf` is only asked for the columns that neither a rule nor their name decides. */
+/** The answer to an action only knows the names. */
+export type MaskableColumn = Pick<ColumnMeta, 'name'> & Partial<ColumnMeta>
+
+/**
+ * `sampleOf` is only asked for the columns that neither a rule nor their name decides. An alias hides nothing:
+ * the column of the table counts too, unless the user has called the alias harmless.
+ */
 export function resolveMaskedColumns(
-  columns: readonly (Pick<ColumnMeta, 'name'> & Partial<ColumnMeta>)[],
+  columns: readonly MaskableColumn[],
   sampleOf: (index: number) => readonly (string | null | undefined)[],
   rules: MaskRule = EMPTY_MASK_RULES,
 ): MaskedColumns {
   const masks = new Map<number, ColumnMask>()
-  columns.forEach(({ name, dataTypeName = '' }, index) => {
+  columns.forEach(({ name, sourceName = name, dataTypeName = '' }, index) => {
     if (namesColumn(rules.plain, name)) return
-    const byName = sensitiveKindByName(name)
-    if (namesColumn(rules.sensitive, name)) {
+    const isPlainSource = namesColumn(rules.plain, sourceName)
+    const byName =
+      sensitiveKindByName(name) ?? (isPlainSource ? undefined : sensitiveKindByName(sourceName))
+    if (namesColumn(rules.sensitive, name) || namesColumn(rules.sensitive, sourceName)) {
       masks.set(index, { kind: byName ?? 'custom', reason: 'rule' })
     } else if (byName) {
       masks.set(index, { kind: byName, reason: 'name' })
@@ -36,6 +44,21 @@ export function resolveMaskedColumns(
     }
   })
   return masks
+}
+
+/** The first texts of a column, whose first cells may well be empty. */
+export function sampleColumn(
+  rows: readonly (readonly unknown[])[],
+  index: number,
+  toText: (value: unknown) => string | null | undefined,
+): string[] {
+  const texts: string[] = []
+  for (const row of rows) {
+    const value = row[index]
+    const text = value === null || value === undefined || value === '' ? '' : toText(value)
+    if (text && texts.push(text) === SAMPLE_ROWS) break
+  }
+  return texts
 }
 
 const NON_TEXT_TYPES = new Set(

@@ -84,6 +84,25 @@ test.each([
   expect(maskValue(text, kind, 'full')).toBe(text && '•••')
 })
 
+test('neither empty cells nor an alias hide what a column holds', () => {
+  const text = { dataTypeID: 0, dataTypeName: 'text' }
+  const columns = [
+    { ...text, name: 'note' },
+    { ...text, name: 'p', sourceName: 'password' },
+    { ...text, name: 'q', sourceName: 'Nickname' },
+    { ...text, name: 'shown', sourceName: 'email' },
+    { ...text, name: 'fine', sourceName: 'phone' },
+  ]
+  const rows = [
+    ...Array.from({ length: 40 }, () => [null, 'x', '', 'x', 'x']),
+    ['ada@x.org', 'hunter2', 'Countess', 'x', 'x'],
+  ]
+  const rules = { sensitive: ['nickname'], plain: ['shown', 'phone'] }
+  expect(maskResultRows(columns, rows, { rules }).at(-1)).toEqual([
+    ...['a•••@x.org', '•••', 'C•••', 'x', 'x'],
+  ])
+})
+
 test('rows that leave keep everything but their sensitive cells', () => {
   const columns = ['id', 'email'].map((name) => ({ name, dataTypeID: 0, dataTypeName: 'text' }))
   const rows = [

@@ -28,16 +28,22 @@ export const OsOverview = z.object({
 export type OsOverview = z.infer<typeof OsOverview>
 
 // A tree: the root carries the name of the index or the pattern that was asked for.
-export const OsMappingNode = z.object({
+export interface OsMappingNode {
+  readonly name: string
+  readonly type: string | null
+  readonly children: readonly OsMappingNode[]
+  readonly multiFields?: readonly { name: string; type: string | null }[] | undefined
+  readonly conflicts?: readonly string[] | undefined // every type, when indices map the field differently
+}
+export const OsMappingNode: z.ZodType<OsMappingNode> = z.object({
   name: z.string(),
   type: z.string().nullable(),
   get children() {
     return z.array(OsMappingNode)
   },
   multiFields: z.array(z.object({ name: z.string(), type: z.string().nullable() })).optional(),
-  conflicts: z.array(z.string()).optional(), // every type seen, when indices map the field differently
+  conflicts: z.array(z.string()).optional(),
 })
-export type OsMappingNode = z.infer<typeof OsMappingNode>
 
 export const OsHit = z.object({
   index: z.string(),
@@ -55,8 +61,15 @@ export const OsSearchResult = z.object({
   hits: z.array(OsHit),
   aggregations: z.unknown(), // null when there are none
   fields: z.array(z.string()),
+  incomplete: z.string().optional(), // why hits may be missing
 })
 export type OsSearchResult = z.infer<typeof OsSearchResult>
+
+export const OsSearchInTransit = z.object({
+  ...OsSearchResult.shape,
+  hits: z.union([z.instanceof(Uint8Array), z.array(OsHit)]), // see open-hits.ts
+})
+export type OsSearchInTransit = z.infer<typeof OsSearchInTransit>
 
 export const OsSqlResult = z.object({
   columns: z.array(z.object({ name: z.string(), type: z.string() })),

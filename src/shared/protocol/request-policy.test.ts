@@ -34,6 +34,7 @@ test.each<[WorkerRequestInput, WorkerRequestInput | null]>([
   ],
   [{ ...osSql, requestId: '' }, null],
   [osSql, null],
+  [{ kind: 'redisScan', id: 'a' }, null], // a pattern delete may be running
   [{ kind: 'exportQuery', id: 'a', sql: 'SELECT 1', format: 'csv', filePath: '/tmp/a.csv' }, null],
 ])('what stops %o', (request, cancel) => {
   expect(cancelRequestFor(request, 'stop')).toEqual(cancel)

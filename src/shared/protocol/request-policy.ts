@@ -90,8 +90,7 @@ export function cancelRequestFor(
     case 'osSearch':
     case 'osSql':
       return request.requestId ? { kind: 'osCancel', id, requestId: request.requestId } : null
-    case 'redisScan':
-    case 'redisCommand':
+    // Not for a scan or a command of Redis: it would not stop them, but what else runs there.
     case 'redisAnalyze':
     case 'redisDeleteByPattern':
     case 'redisBulkDelete':

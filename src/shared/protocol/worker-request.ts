@@ -73,7 +73,12 @@ const primarySession = [
 // Reads of the application itself: an open transaction of the user never holds them back.
 const sideReads = [
   request('introspect', { opts: IntrospectOpts.optional() }),
-  request('sidebandQuery', { sql: z.string(), params, timeoutMs: z.int().min(1).optional() }),
+  request('sidebandQuery', {
+    sql: z.string(),
+    params,
+    timeoutMs: z.int().min(1).optional(),
+    isChange: z.boolean().optional(), // of PostgreSQL, by the user: it may take as long as it needs
+  }),
   request('aiQuery', { sql: z.string(), params, maxRows: maxRows.optional() }),
   request('cancelAux'),
   // On a throwaway read-only session of its own:
@@ -162,7 +167,7 @@ const opensearch = [
   request('osIlm'),
   request('osCreateIndex', {
     name: z.string().min(1),
-    body: z.record(z.string(), z.unknown()).optional(),
+    body: z.string().optional(), // JSON
   }),
   request('osDeleteIndex', { name: z.string().min(1) }),
   request('osFieldStats', {

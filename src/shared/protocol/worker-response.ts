@@ -18,7 +18,7 @@ import {
   OsMappingNode,
   OsOverview,
   OsRawResponse,
-  OsSearchResult,
+  OsSearchInTransit,
   OsSqlResult,
 } from '../opensearch/records'
 import {
@@ -75,7 +75,7 @@ const replies = [
   message('redisSlowlog', { entries: z.array(RedisSlowlogEntry) }),
   message('osOverview', { info: OsOverview }),
   message('osMapping', { root: OsMappingNode }),
-  message('osSearch', { result: OsSearchResult }),
+  message('osSearch', { result: OsSearchInTransit }),
   message('osSql', { result: OsSqlResult }),
   message('osResponse', { response: OsRawResponse }),
   message('osAliases', { aliases: z.array(OsAlias) }),

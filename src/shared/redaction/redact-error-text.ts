@@ -4,14 +4,23 @@
 import { maskPasswordLiterals } from './mask-password-literals'
 
 const PASSWORD_PARAMETER =
-  /\b(password=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+  /\b((?:ssl|master_|source_)?password=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+
+// Within a text, where the parameters of a connection may also have blanks around the equals sign.
+const TEXT = /'[^']*(?:''[^']*)*'/g
+const SPACED_PARAMETER = /\b((?:ssl)?password\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
+
+const URL_PASSWORD = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:'"]*:)(?:[^\s/?#'"]|'')*@/gi
 
 const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]+: )"[^"]*(?:""[^"]*)*"/gi
 const KEY_VALUE = /(Key \([^)\n]*\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
 const FAILING_ROW = /(Failing row contains )\(.*\)/g
 
 export function redactSqlSecrets(sql: string): string {
-  return maskPasswordLiterals(sql).replace(PASSWORD_PARAMETER, '$1***')
+  return maskPasswordLiterals(sql)
+    .replace(PASSWORD_PARAMETER, '$1***')
+    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, '$1***'))
+    .replace(URL_PASSWORD, '$1***@')
 }
 
 export function redactErrorText(text: string): string {

@@ -13,6 +13,35 @@ test.each([
   ],
   ["ALTER ROLE a PASSWORD E'x\\'y'; SELECT 1", "ALTER ROLE a PASSWORD '***'; SELECT 1"],
   ['ALTER ROLE a PASSWORD $p$x$$y$p$; SELECT 1', "ALTER ROLE a PASSWORD '***'; SELECT 1"],
+  ["ALTER ROLE a PASSWORD U&'x\\0041' UESCAPE '!'", "ALTER ROLE a PASSWORD '***' UESCAPE '!'"],
+  ["ALTER ROLE a PASSWORD'x' LOGIN", "ALTER ROLE a PASSWORD'***' LOGIN"],
+  [
+    "ALTER ROLE a PASSWORD /*it's*/ -- c\n 'x'\n  'y' LOGIN",
+    "ALTER ROLE a PASSWORD /*it's*/ -- c\n '***' LOGIN",
+  ],
+  ["ALTER ROLE a PASSWORD '' VALID UNTIL 'x'", "ALTER ROLE a PASSWORD '***' VALID UNTIL 'x'"],
+  [
+    "EXECUTE 'ALTER ROLE a PASSWORD ''it''''s'' LOGIN'",
+    "EXECUTE 'ALTER ROLE a PASSWORD ''***'' LOGIN'",
+  ],
+  [
+    "EXECUTE IMMEDIATE 'ALTER USER a IDENTIFIED BY \\'x\\''",
+    "EXECUTE IMMEDIATE 'ALTER USER a IDENTIFIED BY \\'***\\''",
+  ],
+  [
+    "CREATE SUBSCRIPTION s CONNECTION 'postgres://u:it''s@h/d' PUBLICATION p",
+    "CREATE SUBSCRIPTION s CONNECTION 'postgres://u:***@h/d' PUBLICATION p",
+  ],
+  [
+    "CREATE SUBSCRIPTION s CONNECTION 'host=h password = ''x y'' user=u'",
+    "CREATE SUBSCRIPTION s CONNECTION 'host=h password = *** user=u'",
+  ],
+  ["CHANGE MASTER TO MASTER_PASSWORD='x'", 'CHANGE MASTER TO MASTER_PASSWORD=***'],
+  ["CREATE SECRET (TYPE s3, SECRET 'x')", "CREATE SECRET (TYPE s3, SECRET '***')"],
+  [
+    "SELECT 'http://h:80','a@b' FROM t WHERE t.password = u.password",
+    "SELECT 'http://h:80','a@b' FROM t WHERE t.password = u.password",
+  ],
   ["ALTER ROLE a PASSWORD 'never closed", "ALTER ROLE a PASSWORD '***'"],
   ["CREATE USER a IDENTIFIED BY 'x\\'y' REPLACE \"z\"", "CREATE USER a IDENTIFIED BY '***'"],
   [
@@ -75,7 +104,20 @@ test('a known secret is found in every spelling, and whole', () => {
 
 test('long texts are redacted without a noticeable wait', () => {
   const spent = processorTime()
-  for (const piece of ['a-a.', 'x', "password 'x' ", "E'", 'https://a:', 'Key (a)=(', ' ', '$a$']) {
+  for (const piece of [
+    'a-a.',
+    'x',
+    "password 'x' ",
+    "E'",
+    'https://a:',
+    'Key (a)=(',
+    ' ',
+    '$a$',
+    "password ''",
+    'password /*',
+    'password --',
+    "password \\'",
+  ]) {
     const text = piece.repeat(500_000 / piece.length)
     redactErrorText(text)
     redactSecrets(text)

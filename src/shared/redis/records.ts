@@ -70,7 +70,7 @@ export interface RedisValues {
   zset: { items: [member: RedisCell, score: string][]; total: number }
   hash: { items: [field: RedisCell, value: RedisCell][]; total: number }
   stream: RedisStreamPage | { error: string }
-  json: unknown // the parsed document, a RedisTooLargeValue without preview, or { error }
+  json: string | null | RedisTooLargeValue | { error: string } // the document as it is stored
   none: null
   unknown: null
 }
@@ -178,6 +178,8 @@ export const RedisPubsubMessage = z.object({
   channel: z.string(), // "(ketrel)" for the worker's own notices
   message: z.string(),
   pattern: z.boolean(),
+  // The channel or the pattern that it came for: the server sends it once for each. Absent on notices.
+  subscription: z.string().optional(),
   timestamp: z.number(),
 })
 export type RedisPubsubMessage = z.infer<typeof RedisPubsubMessage>

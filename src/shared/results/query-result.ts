@@ -7,6 +7,7 @@ export const ColumnMeta = z.object({
   name: z.string(),
   dataTypeID: z.int(), // the engine's own number for the type; 0 where it has none
   dataTypeName: z.string(),
+  sourceName: z.string().optional(), // of the table's column, where an alias hides it
   noEquality: z.literal(true).optional(), // an edit cannot compare the column's old value
 })
 export type ColumnMeta = z.infer<typeof ColumnMeta>

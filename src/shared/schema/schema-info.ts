@@ -8,7 +8,10 @@ export const SchemaTable = z.object({
   name: z.string(),
   kind: z.enum(['table', 'view', 'matview', 'foreign', 'partitioned']),
   rowCountEstimate: z.number().nullable(),
-  partitionOf: z.object({ schema: z.string(), name: z.string() }).nullable().optional(),
+  partitionOf: z
+    .object({ schema: z.string(), name: z.string(), isDefault: z.boolean().optional() })
+    .nullable()
+    .optional(),
   implicitRowid: z.string().optional(), // SQLite: finds the rows of a table without primary key
   details: z.array(z.object({ label: z.string(), value: z.string() })).optional(),
 })

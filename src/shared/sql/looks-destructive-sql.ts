@@ -26,16 +26,31 @@ function destroys(skeleton: string): boolean {
     case 'update':
       return !has(/\bwhere\b/)
     case 'alter':
-      return has(/\b(drop|rename)\b/)
+      return has(/\b(drop|rename|truncate)\b/)
     case 'copy':
-      return has(/\bfrom\b/)
+      return has(/\bfrom\b/) || has(CHANGE_WITHIN)
     case 'with':
       return has(/\b(delete|update|merge|truncate)\b/)
+    case 'execute':
+      return has(/^execute immediate\b/) // its text may be put together
+    case 'prepare': {
+      const statement = preparedStatement(skeleton)
+      return has(/^prepare \S+ from\b/) || (!/^prepare\b/.test(statement) && destroys(statement))
+    }
     case 'explain': {
       const target = explainTarget(skeleton)
       return explainAnalyzes(skeleton) && skeletonKeyword(target) !== 'explain' && destroys(target)
     }
     default:
-      return false
+      return has(/^create or replace (temp(orary)? )?table\b/) || has(CHANGE_WITHIN)
   }
+}
+
+// A statement may hold another one in parentheses that changes rows, however it begins itself. The columns
+// of a table may have the same names.
+const CHANGE_WITHIN = /\( ?(delete from|merge into|update [^(),;]{1,300} set)\b/
+
+/** Of `PREPARE name (types) AS statement`, which nobody asks about when it is executed. */
+function preparedStatement(skeleton: string): string {
+  return skeleton.replace(/^prepare \S+ ?(\([^)]*\) ?)?as /, '')
 }

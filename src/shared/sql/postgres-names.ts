@@ -30,7 +30,8 @@ export class DdlError extends Error {
 export function checkIdent(name: string, what = 'Name'): string {
   if (typeof name !== 'string' || name === '') throw new DdlError(`${what} is empty`)
   if (name.includes('\0')) throw new DdlError(`${what} contains a NUL character`)
-  if (new TextEncoder().encode(name).length > MAX_IDENT_BYTES) {
+  const mayBeTooLong = name.length * 3 > MAX_IDENT_BYTES // counting bytes takes longer than all the rest
+  if (mayBeTooLong && new TextEncoder().encode(name).length > MAX_IDENT_BYTES) {
     throw new DdlError(`${what} "${name}" is longer than ${MAX_IDENT_BYTES} bytes`)
   }
   return name

@@ -1,6 +1,8 @@
 // Could a statement leave a read-only session, or change something although the session is read-only?
 // The answer names what is refused, and is null otherwise. Ordinary writes are refused by the server.
 
+import { hasUnknownCall } from './function-calls'
+import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
 import {
   EXECUTED_COMMENT,
@@ -8,11 +10,13 @@ import {
   hasInOrder,
   skeletonOf,
   skeletonsToJudge,
+  sqlSkeleton,
   sqlSkeletonWithNames,
 } from './sql-skeleton'
+import { tokenize } from './tokenize'
 
 export function pgReadOnlyEscapeReason(sql: string): string | null {
-  return commonReason(sql, 'postgres')
+  return sqlReadOnlyEscapeReason('postgres', sql)
 }
 
 export function sqlReadOnlyEscapeReason(engine: string, sql: string): string | null {
@@ -36,7 +40,7 @@ function skeletonReason(skeleton: string, sql: string): string | null {
   if (has(/\b(default_)?transaction_read_only\b/)) return SETTING
   if (has(/\bread\s+write\b/)) return 'starting a read-write transaction'
   if (has(/\bset_config\s*\(/)) return 'set_config()'
-  if (has(/\bu&"_" ?(uescape '' ?)?\(/)) return 'a function called by an escaped name'
+  if (has(/\bu&"_" ?(uescape '' ?)?\(|\. ?u&"_"/)) return 'a function called by an escaped name'
   if (has(/^set\s+(session\s+|local\s+)?(u&)?"/)) return 'setting a quoted parameter'
   if (has(/^reset all\b/)) return 'RESET ALL'
   if (has(/^discard all\b/)) return 'DISCARD ALL'
@@ -55,9 +59,9 @@ function skeletonReason(skeleton: string, sql: string): string | null {
 }
 
 // A block that commits starts its next transaction with settings that it may have changed, by ways
-// that its text does not show.
+// that its text does not show. And some languages reach everything that the server's account does.
 const changesSession =
-  /\b(execute|set_config|(spi_)?(commit|rollback))\b|read_only\b|\bread\s+write\b/i
+  /\b(execute|set_config|spi_\w+|commit|rollback|plperlu|plpython\d?u|pltclu|read\s+write)\b|read_only\b/i
 
 /** MySQL may have been told that a backslash is an ordinary character. */
 function withoutBackslashes(sql: string): string {
@@ -68,8 +72,13 @@ function engineReason(sql: string, engine: string): string | null {
   const named = sqlSkeletonWithNames(sql, engine)
   const skeletons = skeletonsToJudge(sql, engine)
   switch (engine) {
+    case 'postgres':
+      return firstReason(skeletons, (skeleton) => postgresReason(skeleton, sql))
     case 'mysql':
-      return firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason)
+      return (
+        firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason) ??
+        quotedMysqlSetting(named)
+      )
     case 'clickhouse':
       return clickhouseReason(named)
     case 'duckdb':
@@ -94,6 +103,30 @@ function firstReason(
   return null
 }
 
+function postgresReason(skeleton: string, sql: string): string | null {
+  const has = (words: RegExp) => words.test(skeleton)
+  if (has(/^(commit|rollback) prepared\b/)) return 'finishing a prepared transaction'
+  if (has(/^notify\b/)) return 'notifying listeners'
+  const maintenance = /^(vacuum|analy[sz]e|cluster|reindex)\b/.exec(skeleton)?.[0]
+  if (maintenance) return maintenance.toUpperCase()
+  const isBlock = has(/^do\b/)
+  if (isBlock && blockCopiesToFile(sql)) return FILES
+  const call = isBlock ? lastingCallInPieces(sql) : lastingCall(sql)
+  if (call !== null) return `${call}()`
+  // Its query runs when the transaction commits, after anyone could look at what it did.
+  if (has(/^declare\b.*\bwith hold\b/) && hasUnknownCall(sql)) {
+    return 'a cursor WITH HOLD that calls functions'
+  }
+  return null
+}
+
+function blockCopiesToFile(sql: string): boolean {
+  const bodies = (tokenize(sql) ?? []).filter(({ type }) => type === 'string')
+  return bodies
+    .flatMap(({ text }) => sqlSkeleton(literalText(text) ?? '').split(';'))
+    .some((statement) => hasInOrder(statement, /\bcopy\b/, /\bto ?(program ?)?''/))
+}
+
 function mysqlReason(skeleton: string): string | null {
   const has = (words: RegExp) => words.test(skeleton)
   if (skeleton.includes(EXECUTED_COMMENT)) return 'a version-specific comment'
@@ -103,9 +136,21 @@ function mysqlReason(skeleton: string): string | null {
   }
   if (has(/^set\b.*\b(global|persist|persist_only)\b/)) return 'changing server variables'
   if (has(/^(prepare|execute)\b|\bexecute immediate\b/)) return PREPARED
-  if (has(/\binto (outfile|dumpfile)\b/)) return FILES
-  if (has(/^(change|purge|reset (master|slave|replica))\b/)) return 'changing replication'
+  if (has(INTO_FILE)) return FILES
+  if (has(/^(change|purge|binlog|(reset|start|stop) (all )?(master|slave|replica)s?)\b/)) {
+    return 'changing replication'
+  }
+  // SET STATEMENT … FOR runs another statement, for which the same holds.
+  if (has(/^set statement\b/)) return firstReason(skeleton.split(/\bfor /).slice(1), mysqlReason)
   return null
+}
+
+/** Whatever stands before it: MySQL takes `\NINTO` and `1e5INTO` for two words. */
+export const INTO_FILE = /into (outfile|dumpfile)\b/
+
+/** The session may have been told that double quotes hold a name (ANSI_QUOTES). */
+function quotedMysqlSetting(named: string): string | null {
+  return /^set\b.*\b(tx|transaction)_read_only\b/.test(named) ? SETTING : null
 }
 
 function clickhouseReason(named: string): string | null {

@@ -4,6 +4,7 @@
 export interface SqlReading {
   readonly nestedComments: boolean
   readonly hashComments: boolean
+  readonly slashComments: boolean // from // to the end of the line
   readonly carriageReturnEndsComment: boolean
   readonly dashesNeedBlank: boolean // 5--1 subtracts
   readonly escapeStrings: boolean // E'…', where a backslash escapes
@@ -13,12 +14,14 @@ export interface SqlReading {
   readonly bracketedNames: boolean // [name]
   readonly wideBlanks: boolean // a no-break space separates words; elsewhere it is a letter
   readonly executedComments: boolean // /*! … */ holds code
+  readonly curledQuotes: boolean // ‘text’ and “name”, as word processors write them
 }
 
 // Also read where the engine is not known: it knows the quotes of all engines that share them.
 const postgres: SqlReading = {
   nestedComments: true,
   hashComments: false,
+  slashComments: false,
   carriageReturnEndsComment: true,
   dashesNeedBlank: false,
   escapeStrings: true,
@@ -28,6 +31,7 @@ const postgres: SqlReading = {
   bracketedNames: false,
   wideBlanks: false,
   executedComments: false,
+  curledQuotes: false,
 }
 
 const duckdb: SqlReading = { ...postgres, escapeStringsContinue: false, wideBlanks: true }
@@ -56,7 +60,13 @@ const sqlite: SqlReading = {
   bracketedNames: true,
 }
 
-const clickhouse: SqlReading = { ...plain, hashComments: true, backslashes: '\'"`' }
+const clickhouse: SqlReading = {
+  ...plain,
+  hashComments: true,
+  slashComments: true,
+  backslashes: '\'"`',
+  curledQuotes: true,
+}
 
 export function sqlReading(engine?: string | null): SqlReading {
   switch (engine) {
@@ -110,6 +120,9 @@ export function wordEnd(sql: string, start: number): number {
 export function spanEnd(sql: string, start: number, reading: SqlReading): number {
   const code = sql.charCodeAt(start)
   if (kinds[code] !== OPENER) {
+    if (reading.curledQuotes && (code === 0x2018 || code === 0x201c)) {
+      return after(sql.indexOf(code === 0x2018 ? '’' : '”', start), 1)
+    }
     return reading.escapeStrings && startsEscapeString(sql, start)
       ? escapeStringEnd(sql, start + 1, reading)
       : start
@@ -124,6 +137,8 @@ export function spanEnd(sql: string, start: number, reading: SqlReading): number
     case '#':
       return reading.hashComments ? lineCommentEnd(sql, start, reading) : start
     case '/':
+      if (reading.slashComments && sql[start + 1] === '/')
+        return lineCommentEnd(sql, start, reading)
       return sql[start + 1] === '*' ? blockCommentEnd(sql, start, reading.nestedComments) : start
     case '$':
       return reading.dollarBodies ? dollarBodyEnd(sql, start) : start

@@ -29,6 +29,12 @@ test.each([
   expect(leadingKeyword(sql)).toBe(keyword)
 })
 
+test('a word may follow a number or NULL without a blank', () => {
+  for (const sql of ["SELECT 1e5INTO OUTFILE 'f'", "SELECT \\NINTO OUTFILE 'f'"]) {
+    expect(looksLikeWriteSql(sql, 'mysql')).toBe(true)
+  }
+})
+
 // What a server can decide is tried on real ones, beside the guards of read-only sessions.
 test.each([
   ['', true],
@@ -67,6 +73,14 @@ test.each([
   ['WITH x AS (DELETE FROM t RETURNING *) SELECT * FROM x', true],
   ['EXPLAIN ANALYZE DELETE FROM t', true],
   ['EXPLAIN DELETE FROM t', false],
+  ['CREATE TABLE n AS WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d', true],
+  ['INSERT INTO n WITH d AS MATERIALIZED (/* all */ DELETE FROM t RETURNING *) TABLE d', true],
+  ["COPY (UPDATE ONLY s.t AS x SET a = 1 RETURNING *) TO '/f'", true],
+  ['( (WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d))', true],
+  ['EXPLAIN CREATE TABLE n AS WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d', false],
+  ['CREATE TABLE n (update int, set int, delete text)', false],
+  ['PREPARE p (int) AS DELETE FROM t', true],
+  ["PREPARE TRANSACTION 'p'", false],
 ])('whether %j destroys: %s', (sql, destroys) => {
   expect(looksDestructiveSql(sql)).toBe(destroys)
 })

@@ -22,7 +22,7 @@ export function sqlSkeleton(sql: string, engine?: string | null): string {
 
 /** The skeleton with the text of quoted names left in it, for finding one that is spelled so. */
 export function sqlSkeletonWithNames(sql: string, engine?: string | null): string {
-  return skeletonOf(sql, sqlReading(engine), true)
+  return skeletonOf(sql, sqlReading(engine), 'kept')
 }
 
 /**
@@ -52,7 +52,14 @@ export function hasInOrder(skeleton: string, first: RegExp, second: RegExp): boo
 /** Marks what MySQL runs although it stands in a comment. */
 export const EXECUTED_COMMENT = '/*!*/'
 
-export function skeletonOf(sql: string, reading: SqlReading, keepNames = false): string {
+/** What becomes of a quoted name. `unquoted`: a plain one stands there like any other word. */
+export type QuotedNames = 'hidden' | 'kept' | 'unquoted'
+
+export function skeletonOf(
+  sql: string,
+  reading: SqlReading,
+  names: QuotedNames = 'hidden',
+): string {
   if (reading.wideBlanks) sql = sql.replace(wideBlanks, ' ')
   let out = ''
   let copied = 0 // up to here the text is in `out`
@@ -62,7 +69,7 @@ export function skeletonOf(sql: string, reading: SqlReading, keepNames = false):
     const end = spanEnd(sql, i, reading)
     if (end !== i) {
       const next = end < 0 ? sql.length : end
-      const mark = markOf(sql, i, next, reading, keepNames)
+      const mark = markOf(sql, i, next, reading, names)
       if (mark !== undefined) {
         out += sql.slice(copied, i) + mark
         copied = next
@@ -71,15 +78,22 @@ export function skeletonOf(sql: string, reading: SqlReading, keepNames = false):
     } else if (isWordStart(code)) i = wordEnd(sql, i)
     else if (isDigit(code)) {
       while (isDigit(sql.charCodeAt(i))) i++
-      // 1.5INTO is a number and a word to MySQL and to older PostgreSQL.
-      if (/[a-z]/i.test(sql[i] ?? '') && /^[a-z]+$/i.test(sql.slice(i, wordEnd(sql, i)))) {
-        out += sql.slice(copied, i) + ' '
-        copied = i
-      }
+      // 1.5INTO and 1e5INTO are a number and a word to MySQL and to older PostgreSQL.
+      const next = sql[i] ?? ''
+      const word = /[a-z]/i.test(next) && /^(e\d+)?[a-z]+$/i.exec(sql.slice(i, wordEnd(sql, i)))
+      if (word) separate(i + (word[1]?.length ?? 0))
+    } else if (reading.executedComments && sql.startsWith('\\N', i)) {
+      separate(i + 2) // \N is NULL, and \NINTO that and a word
     } else i++
   }
   out += sql.slice(copied)
   return out.replace(/\s+/g, ' ').trim().toLowerCase()
+
+  function separate(end: number): void {
+    out += sql.slice(copied, end) + ' '
+    copied = end
+    i = end
+  }
 }
 
 const wideBlanks = /[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g
@@ -89,10 +103,14 @@ function markOf(
   start: number,
   end: number,
   reading: SqlReading,
-  keepNames: boolean,
+  names: QuotedNames,
 ): string | undefined {
   if (isComment(sql, start)) {
     return isExecutedComment(sql, start, reading) ? EXECUTED_COMMENT : ' '
+  }
+  if (names === 'unquoted' && '"`['.includes(sql[start]!)) {
+    const name = sql.slice(start + 1, end - 1)
+    return /^[a-z_][\w$]*$/i.test(name) ? ` ${name} ` : '"_"'
   }
   switch (sql[start]) {
     case "'":
@@ -103,7 +121,7 @@ function markOf(
       return undefined
     case '"':
     case '[':
-      return keepNames ? undefined : '"_"'
+      return names === 'kept' ? undefined : '"_"'
     default:
       return `${sql[start]}''`
   }

@@ -4,7 +4,7 @@ export type UpdateStatus =
   | { readonly kind: 'idle' }
   | { readonly kind: 'checking' }
   | { readonly kind: 'not-available'; readonly version: string; readonly checkedAt: number }
-  | { readonly kind: 'available'; readonly version: string; readonly releaseNotes: string | null }
+  | { readonly kind: 'available'; readonly version: string }
   | {
       readonly kind: 'available-manual' // this installation has to be updated by hand
       readonly version: string
@@ -18,7 +18,7 @@ export type UpdateStatus =
       readonly transferred: number
       readonly total: number
     }
-  | { readonly kind: 'downloaded'; readonly version: string; readonly releaseNotes: string | null }
+  | { readonly kind: 'downloaded'; readonly version: string }
   | { readonly kind: 'restarting'; readonly version: string }
   | { readonly kind: 'error'; readonly message: string }
 
@@ -29,4 +29,13 @@ export interface UpdateLaunchInfo {
   readonly version: string | null
   readonly logPath: string | null
   readonly downloadUrl: string | null
+}
+
+export const noUpdateLaunch: UpdateLaunchInfo = {
+  resume: false,
+  connectionId: null,
+  outcome: 'none',
+  version: null,
+  logPath: null,
+  downloadUrl: null,
 }

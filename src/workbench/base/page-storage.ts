@@ -10,9 +10,14 @@ export function remembered(key: string): string | null {
 
 export function remember(key: string, text: string | null): void {
   try {
-    if (text === null) localStorage.removeItem(key)
-    else localStorage.setItem(key, text)
+    store(key, text)
   } catch {
     // as above
   }
+}
+
+/** Throws when there is no room. On a full disk it does not: the browser writes later, and reports nothing. */
+export function store(key: string, text: string | null): void {
+  if (text === null) localStorage.removeItem(key)
+  else localStorage.setItem(key, text)
 }

@@ -9,11 +9,13 @@ import { activeTab } from '../store/tabs/patch-tab'
 import { editsOf } from '../store/edits/edits-by-tab'
 import { finishOpenEditor } from '../store/edits/open-editor'
 import { pickAndOpenDataFiles, useDataFiles } from '../store/data-files/use-data-files'
+import { useStructureDialogs, type StructureDialog } from '../store/structure/use-structure-dialogs'
 import { isSplit } from '../store/tabs/pane-layout'
 import { usePanes } from '../store/tabs/use-panes'
 import { useMigrationDialog } from '../store/use-migration-dialog'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { askAboutSql, toggleAssistant } from './assistant-commands'
 import { commandAvailable, engineOf } from './command-available'
 import { openSqlFileInTab, saveActiveSqlTab } from './sql-file-commands'
 import { cycleTab, selectTabAt } from './visible-tabs'
@@ -88,13 +90,24 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
 
   toggleSidebar: (session) => session.toggleSidebar(),
   toggleEditor: (session) => session.toggleEditor(),
+  toggleAi: toggleAssistant,
+  askAi: askAboutSql,
   toggleRightSidebar: (session) =>
     session.canvasMode === 'database' &&
     session.setRightPanelMode(session.rightPanelMode === null ? 'details' : null),
   history: (session) => toggleCanvas(session, 'history'),
 
   checkMigration: () => useMigrationDialog.getState().show(),
+  async compareResults() {
+    const { useCompare } = await import('../store/compare/use-compare')
+    useCompare.getState().open()
+  },
   dbSearch: () => toggleOverlay('dbSearch'),
+  schemaDiff: () => toggleOverlay('schemaDiff'),
+  codegen: () => toggleOverlay('codegen'),
+  newTable: (session) => openStructureDialog(session, 'createTable'),
+  newView: (session) => openStructureDialog(session, 'createView'),
+  importData: (session) => openStructureDialog(session, 'import'),
 
   erDiagram(session) {
     session.setCanvasMode('database')
@@ -137,10 +150,25 @@ function commitEdits(session: Session): boolean {
 }
 
 function refresh(session: Session): boolean {
+  if (engineOf() === 'opensearch') {
+    void session.refreshOsOverview()
+    return true
+  }
+  if (engineOf() === 'redis') {
+    void session.refreshRedisOverview()
+    void session.scanRedisKeys()
+    return true
+  }
   if (!engineCaps(engineOf()).sql) return false
   if (activeTab(session)?.kind === 'table') session.refreshTable()
   else void session.refreshSchema()
   return true
+}
+
+function openStructureDialog(session: Session, kind: StructureDialog['kind']): void {
+  const schema = session.currentSchema ?? session.schema?.schemas[0]?.name ?? 'public'
+  const { open } = useStructureDialogs.getState()
+  open(kind === 'import' ? { kind, schema, table: null } : { kind, schema })
 }
 
 function diagramSchema(session: Session): string {

@@ -35,11 +35,18 @@ export interface ConnectionForm {
   readonly tls: TlsForm
   readonly ssh: SshForm
   readonly search: SearchForm
+  readonly sentinel: SentinelForm
 
   readonly readOnly: boolean
   readonly safeMode: SafeModeLevel | null // null: as the settings say
   readonly alwaysSafeRun: boolean | null // null: on for production
   readonly startupSql: string
+}
+
+/** The login for the sentinels that a Redis host may name; its user and password above are the server's. */
+export interface SentinelForm {
+  readonly user: string
+  readonly password: string
 }
 
 export interface TlsForm {
@@ -106,6 +113,7 @@ export function newConnectionForm(): ConnectionForm {
     tls: { mode: USUAL.postgres.tls, caFile: '', certFile: '', keyFile: '', servername: '' },
     ssh: noTunnel,
     search: plainSearch,
+    sentinel: { user: '', password: '' },
     ...{ readOnly: false, safeMode: null, alwaysSafeRun: null, startupSql: '' },
   }
 }
@@ -134,6 +142,10 @@ export function formFromConnection(
     },
     ssh: sshFormOf(settings.connectionSsh[id]),
     search: searchFormOf(config.opensearch),
+    sentinel: {
+      user: config.redis?.sentinelUser ?? '',
+      password: config.redis?.sentinelPassword ?? '',
+    },
     readOnly: config.readOnly,
     safeMode: settings.connectionSafeMode[id] ?? null,
     alwaysSafeRun: settings.connectionAlwaysSafeRun[id] ?? null,

@@ -37,7 +37,9 @@ export function ConnectionUrlField() {
         <label htmlFor="conn-url" className="font-semibold">
           Connection URL
         </label>
-        <CopyButton text={url} label="Copy URL" copiedLabel="Copied without the password" />
+        {url && (
+          <CopyButton text={url} label="Copy URL" copiedLabel="Copied without the password" />
+        )}
       </div>
       <Input
         id="conn-url"

@@ -1,6 +1,6 @@
 // What the window shows while no connection is open: the saved connections and the ways to add one.
 
-import { Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
+import { Bot, Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { groupConnections } from './connection-groups'
@@ -10,6 +10,7 @@ import { duplicateConnection } from './duplicate-connection'
 import { ENGINE_LABEL } from './engine-look'
 import { focusFieldOnceShown } from './focus-field'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
+import { openSettingsSection } from '../store/open-settings-section'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Badge } from '../ui/badge'
@@ -177,6 +178,14 @@ function ConnectionRow({
           onClick={() => void duplicateConnection(connection)}
         >
           <Copy />
+        </IconButton>
+        <IconButton
+          label={`Allow AI tools on ${name}`}
+          title="Allow AI tools…"
+          variant="plain"
+          onClick={() => openSettingsSection('mcp')}
+        >
+          <Bot />
         </IconButton>
       </span>
     </div>

@@ -2,9 +2,11 @@
 
 import { DEFAULT_PORT } from '../../shared/connections/connection-url'
 import { isUnverifiedTlsMode } from '../../shared/connections/tls-policy'
+import { splitSentinelLogin } from '../../shared/redis/split-sentinel-login'
 import type { ConnectionForm } from './connection-form'
 import { fieldElementId, opensFile, type DiagnosisField } from './field-element-id'
 import { hasTunnel } from './has-tunnel'
+import { namesSentinels } from './names-sentinels'
 import { parseSshAddress } from './ssh-address'
 import type { StoredSecret } from './stored-secrets'
 
@@ -47,6 +49,11 @@ export function formProblems(
     addTo('host', 'The port has a field of its own.', {
       label: `Move ${digits} there`,
       apply: split,
+    })
+  } else if (namesSentinels(form) && splitSentinelLogin(host).login) {
+    addTo('host', 'The login for the sentinels has fields of its own.', {
+      label: 'Move it there',
+      apply: withLoginMoved,
     })
   } else if (/\s/.test(host)) {
     addTo('host', 'An address has no blanks.')
@@ -91,4 +98,11 @@ export function formProblems(
     }
   }
   return problems
+}
+
+/** Out of the host, which is shown and stored as it stands. */
+function withLoginMoved(form: ConnectionForm): ConnectionForm {
+  const { host, login } = splitSentinelLogin(form.host)
+  const { sentinelUser: user, sentinelPassword: password } = login ?? {}
+  return { ...form, host, sentinel: { user: user ?? '', password: password ?? '' } }
 }

@@ -14,6 +14,7 @@ export function formatConnectionUrl(
 ): string {
   const { engine, host, port, database, user, password } = config
   if (engine === 'sqlite') return `sqlite://${database}`
+  if (engine === 'redis' && /^(unix:|\/|\w+:\/\/)/.test(host)) return '' // sockets and lists have none
   const secret = includePassword && password ? `:${encodeURIComponent(password)}` : ''
   const login = user || secret ? `${encodeURIComponent(user)}${secret}@` : ''
   const server = host.includes(':') ? `[${host}]` : host

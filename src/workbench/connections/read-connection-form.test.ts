@@ -26,7 +26,10 @@ test.each([
   { engine: 'postgres', ...server, ssl: true, tls: pem, bootstrapSql: 'SET x = 1;', group: 'Shop' },
   { engine: 'mysql', ...server, readOnly: true },
   { engine: 'clickhouse', ...server, ssl: true, tls: { mode: 'require' } },
-  { engine: 'redis', ...server, host: 'sentinel://a,b/main', database: '3' },
+  {
+    ...{ engine: 'redis', ...server, host: 'sentinel://a,b/main', database: '3' },
+    redis: { sentinelUser: 'watcher' },
+  },
   { engine: 'opensearch', ...server, database: '', opensearch: { auth: 'sigv4', nodes: ['b:1'] } },
   { engine: 'sqlite', ...file, database: '/data/shop.db' },
   { engine: 'duckdb', ...file, database: ':memory:' },
@@ -55,6 +58,12 @@ test.each<[string, Partial<ConnectionForm>, string, Partial<ConnectionForm>]>([
   ['conn-host', { host: 'db1:6000' }, 'field of its own', { host: 'db1', port: '6000' }],
   ['conn-host', { host: ' ' }, 'Enter the address', { host: 'localhost' }],
   ['conn-port', { port: '70000' }, 'from 1 to 65535', { port: '5432' }],
+  [
+    'conn-host',
+    { engine: 'redis', host: 'sentinel://me:p%40ss@a/main', database: '0' },
+    'fields of its own',
+    { host: 'sentinel://a/main', sentinel: { user: 'me', password: 'p@ss' } },
+  ],
   ['conn-db', { engine: 'redis', database: 'x' }, 'numbers its databases', { database: '0' }],
   ['conn-ssl', { tag: 'prod' }, 'checked certificate', {}], // "prefer" checks none
 ])('%s of %o is mended with one click', (id, wrong, words, mended) => {

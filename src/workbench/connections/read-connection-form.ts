@@ -5,9 +5,11 @@ import type {
   ConnectionConfig,
   ConnectionTls,
   OpenSearchOptions,
+  RedisOptions,
 } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { baseName } from '../../shared/data-files/data-file-kind'
+import { splitSentinelLogin, withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 import type { SettingsPatch } from '../../shared/settings/settings-patch'
 import type { SshSecretField } from '../../shared/settings/settings-secrets'
 import { normaliseGroup } from './connection-groups'
@@ -16,12 +18,14 @@ import {
   type ConnectionForm,
   type ConnectionSettings,
   type SearchForm,
+  type SentinelForm,
   type TlsForm,
 } from './connection-form'
 import { ENGINE_LABEL } from './engine-look'
 import { opensFile } from './field-element-id'
 import { parseSshAddress } from './ssh-address'
 import { hasTunnel } from './has-tunnel'
+import { namesSentinels } from './names-sentinels'
 
 export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
   const { id, engine, group, readOnly, startupSql } = form
@@ -42,7 +46,7 @@ export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
     return { ...common, ...nowhere, database }
   }
   const ssl = form.tls.mode !== 'disable'
-  return {
+  return withoutLoginInHost({
     ...common,
     host: form.host.trim(),
     port: Number(form.port),
@@ -53,7 +57,8 @@ export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
     ...(ssl && { tls: tlsFromForm(form.tls) }),
     ...(engine === 'postgres' && startupSql.trim() && { bootstrapSql: startupSql }),
     ...(engine === 'opensearch' && { opensearch: searchFromForm(form.search) }),
-  }
+    ...(namesSentinels(form) && { redis: sentinelsFromForm(form.sentinel) }),
+  })
 }
 
 /** Null for a connection without a tunnel. Empty secrets stand for the stored ones. */
@@ -100,7 +105,7 @@ export function settingsFromForm(
 export function suggestedName({ engine, file, host, database }: ConnectionForm): string {
   if (engine === 'sqlite') return baseName(file) || 'SQLite database'
   if (engine === 'duckdb') return baseName(file) || 'DuckDB in memory'
-  const server = host.trim() || ENGINE_LABEL[engine]
+  const server = splitSentinelLogin(host.trim()).host || ENGINE_LABEL[engine]
   const names = engine === 'opensearch' || engine === 'redis' ? '' : database.trim()
   return names ? `${names} on ${server}` : `${ENGINE_LABEL[engine]} on ${server}`
 }
@@ -111,6 +116,13 @@ function tlsFromForm({ mode, ...texts }: TlsForm): ConnectionTls {
     return value ? [[field, value]] : []
   })
   return { mode, ...Object.fromEntries(filled) }
+}
+
+function sentinelsFromForm({ user, password }: SentinelForm): RedisOptions {
+  return {
+    ...(user.trim() && { sentinelUser: user.trim() }),
+    ...(password && { sentinelPassword: password }),
+  }
 }
 
 function searchFromForm({ nodes, ...options }: SearchForm): OpenSearchOptions {

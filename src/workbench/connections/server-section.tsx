@@ -4,6 +4,7 @@ import { Input } from '../ui/input'
 import { fieldLabel } from './field-label'
 import { FormRow, TextRow } from './form-row'
 import { useFormView } from './form-view'
+import { namesSentinels } from './names-sentinels'
 import { SearchLoginRows } from './search-login-rows'
 import { changeForm } from './use-connection-editor'
 
@@ -12,7 +13,12 @@ export function ServerSection() {
   const { engine } = form
   return (
     <>
-      <FormRow id="conn-host" label={fieldLabel('host')} beside="conn-port">
+      <FormRow
+        id="conn-host"
+        label={fieldLabel('host')}
+        beside="conn-port"
+        hint={engine === 'redis' ? REDIS_HOSTS : undefined}
+      >
         {(control) => (
           <>
             <Input
@@ -49,9 +55,12 @@ export function ServerSection() {
         />
       )}
       {engine === 'opensearch' ? <SearchLoginRows /> : <LoginRows />}
+      {namesSentinels(form) && <SentinelRows />}
     </>
   )
 }
+
+const REDIS_HOSTS = 'Or unix:/path, cluster://host,host or sentinel://host,host/master.'
 
 const DATABASE_HINT: Partial<Record<string, string>> = {
   postgres: 'The one named like the user',
@@ -87,6 +96,30 @@ export function LoginRows() {
             : undefined
         }
         onChange={(to, password) => ({ ...to, password })}
+      />
+    </>
+  )
+}
+
+function SentinelRows() {
+  const { form, stored } = useFormView()
+  const { sentinel } = form
+  return (
+    <>
+      <TextRow
+        id="conn-sentinel-user"
+        label="Sentinel user"
+        value={sentinel.user}
+        placeholder="None"
+        onChange={(to, user) => ({ ...to, sentinel: { ...to.sentinel, user } })}
+      />
+      <TextRow
+        id="conn-sentinel-password"
+        label="Sentinel password"
+        secret
+        value={sentinel.password}
+        placeholder={stored.has('sentinelPassword') ? 'Unchanged' : 'None'}
+        onChange={(to, password) => ({ ...to, sentinel: { ...to.sentinel, password } })}
       />
     </>
   )

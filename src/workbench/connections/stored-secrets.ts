@@ -13,6 +13,7 @@ export type StoredSecret =
   | 'apiKey'
   | 'awsSecretAccessKey'
   | 'awsSessionToken'
+  | 'sentinelPassword'
   | 'sshPassword'
   | 'sshKey'
   | 'sshPassphrase'
@@ -32,6 +33,7 @@ export function storedSecrets(
     if (hasApiKey) stored.add('apiKey')
     if (hasAwsSecretAccessKey) stored.add('awsSecretAccessKey')
     if (hasAwsSessionToken) stored.add('awsSessionToken')
+    if (saved.redis?.hasSentinelPassword) stored.add('sentinelPassword')
   }
   const address = parseSshAddress(form.ssh.address)
   if (tunnel && address && canReuseStoredSshSecrets(tunnel, address)) {

@@ -1,4 +1,5 @@
-import { TextAlignStart } from 'lucide-react'
+import { Sparkles, TextAlignStart } from 'lucide-react'
+import { runCommand } from '../commands/run-command'
 import { shortcut } from '../ui/shortcut'
 import { SafeRunButton } from './safe-run-button'
 import { useSession } from '../store/use-session'
@@ -29,6 +30,13 @@ export function EditorActionBar() {
           onClick={() => void useSession.getState().formatActiveSql()}
         >
           <TextAlignStart />
+        </IconButton>
+        <IconButton
+          variant="plain"
+          label={`Ask AI about this SQL (${shortcut('askAi')})`}
+          onClick={() => runCommand('askAi')}
+        >
+          <Sparkles />
         </IconButton>
         <FileAndViewMenu />
       </div>

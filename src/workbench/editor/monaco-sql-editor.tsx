@@ -24,6 +24,7 @@ export interface MonacoSqlEditorProps {
   /** Whose text this is. Its undo steps, caret and scroll position then outlive the view. */
   tabId?: string
   engine?: string | undefined // of the open connection, unless given
+  languageId?: string // in place of the engine's SQL
   fontSize?: number // of the settings, unless given
   readOnly?: boolean
   runningRange?: TextRange | null
@@ -49,6 +50,8 @@ export interface MonacoSqlEditorProps {
 
 export type SqlEditor = monaco.editor.IStandaloneCodeEditor
 
+const MOST_TOLD = 50
+
 let answeredFocusNonce = 0
 
 export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
@@ -59,19 +62,21 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const editorRef = useRef<SqlEditor | null>(null)
   const documentRef = useRef<EditorDocument | null>(null)
   const textRef = useRef(value) // what the owner and the editor last agreed on
+  const toldRef = useRef<string[]>([]) // what the owner heard and has not given back yet
   const reporterRef = useRef<TextReporter | null>(null)
   const tellTextRef = useRef(props.onChange)
 
   const openEngine = useSession((session) => session.activeConfig?.engine)
   const settingsFontSize = useSession((session) => session.settings.editorFontSize)
   const wordWrap = useWorkbench((view) => view.wordWrap)
-  const languageId = sqlLanguageId(props.engine ?? openEngine)
+  const languageId = props.languageId ?? sqlLanguageId(props.engine ?? openEngine)
   const options: monaco.editor.IEditorOptions & monaco.editor.IGlobalEditorOptions = {
     readOnly,
     fontSize: props.fontSize ?? settingsFontSize,
     lineHeight: lineHeightOf(props.fontSize ?? settingsFontSize),
     wordWrap: wordWrap || isDocument ? 'on' : 'off',
     folding: !isDocument,
+    ...(isDocument && { lineDecorationsWidth: 21 }), // the room that folding marks keep elsewhere
     renderLineHighlight: isDocument ? 'none' : 'line',
     overviewRulerLanes: hideOverviewRuler ? 0 : 2,
     ariaLabel: props.ariaLabel ?? 'SQL editor',
@@ -114,6 +119,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     const reporter = createTextReporter(editor, (text) => {
       if (text === textRef.current) return
       textRef.current = text
+      toldRef.current = [...toldRef.current.slice(-MOST_TOLD), text]
       tellTextRef.current?.(text)
       tellCaret(editor)
     })
@@ -163,6 +169,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     const editor = editorRef.current!
     const shown = openText()
     textRef.current = shown.model.getValue()
+    toldRef.current = []
     editor.setModel(shown.model)
     if (shown.viewState) editor.restoreViewState(shown.viewState)
     else editor.handleInitialized?.() // or its lines are drawn twice, first without colours
@@ -183,7 +190,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
 
   // The text was changed elsewhere: formatted, filled in by the assistant, or inserted from the history.
   useEffect(() => {
-    if (value === textRef.current) return
+    const heard = toldRef.current.lastIndexOf(value)
+    toldRef.current = toldRef.current.slice(heard + 1)
+    // An owner that draws later than one types gives back each text after the next one was typed.
+    if (value === textRef.current || heard >= 0) return
     // Whoever is typing keeps what was typed.
     if (reporterRef.current?.flush()) return
     textRef.current = value

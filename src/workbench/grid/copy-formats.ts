@@ -2,6 +2,7 @@
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
 import { sqlLiteral } from '../../shared/exports/sql-insert'
+import { isJsonDocument } from '../../shared/results/is-json-document'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import { prettyJson } from '../../shared/json-text'
 import { cellToText } from '../store/tables/cell-to-text'
@@ -122,6 +123,6 @@ function jsonMember(value: unknown, typeName: string): string {
   if (typeof value === 'boolean' || Number.isFinite(value)) return String(value)
   const text = cellToText(value)
   // A document is laid out from its text, in which form some arrive, and so keeps its long numbers.
-  const document = text !== null && /^jsonb?$/i.test(typeName) ? prettyJson(text) : undefined
+  const document = text !== null && isJsonDocument(typeName) ? prettyJson(text) : undefined
   return document ?? JSON.stringify(text)
 }

@@ -10,6 +10,11 @@ const TableDefinitionView = lazyNamed(
   'TableDefinitionView',
 )
 
+const TableStructureView = lazyNamed(
+  () => import('../structure/editor/table-structure-view'),
+  'TableStructureView',
+)
+
 const SimpleStructureView = lazyNamed(
   () => import('../structure/simple-structure-view'),
   'SimpleStructureView',
@@ -18,7 +23,7 @@ const SimpleStructureView = lazyNamed(
 /** Undefined for the rows themselves, and for a view that the engine does not have. */
 export function tableViewFor(mode: TabViewMode, engine?: string): ComponentType | undefined {
   if (mode === 'structure') {
-    return engineCaps(engine).structureEditor ? undefined : SimpleStructureView
+    return engineCaps(engine).structureEditor ? TableStructureView : SimpleStructureView
   }
   return mode === 'definition' ? TableDefinitionView : undefined
 }

@@ -2,6 +2,7 @@ import { useState, type FormEvent } from 'react'
 import type { SchemaColumn } from '../../shared/schema/schema-info'
 import type { DialogProps } from './tool-props'
 import { errorText } from '../../shared/errors/error-text'
+import { selectNewestRow } from '../store/edits/select-newest-row'
 import { useSession } from '../store/use-session'
 import { isSetByServer } from '../store/tables/set-by-server'
 import { tableColumns } from '../store/tables/table-key'
@@ -48,6 +49,7 @@ function InsertForm({ tab, onDone }: { tab: DialogProps['tab']; onDone: () => vo
     event.preventDefault()
     try {
       useSession.getState().insertRow(Object.fromEntries(typed))
+      selectNewestRow()
       onDone()
     } catch (error) {
       setRefusal(errorText(error))

@@ -1,6 +1,7 @@
 // The footer's menu "More": tools that only some results have a use for, in order.
 
 import type { ComponentType } from 'react'
+import { lazyNamed } from '../ui/lazy-named'
 import type { DialogProps, ToolProps } from './tool-props'
 
 export interface MoreEntry {
@@ -9,4 +10,10 @@ export interface MoreEntry {
   readonly Dialog: ComponentType<DialogProps> // wrapped in `lazyNamed`
 }
 
-export const moreEntries: readonly MoreEntry[] = []
+export const moreEntries: readonly MoreEntry[] = [
+  {
+    label: 'Generate mock rows…',
+    isOffered: ({ canWrite }) => canWrite,
+    Dialog: lazyNamed(() => import('../structure/mock-data/mock-data-dialog'), 'MockDataDialog'),
+  },
+]

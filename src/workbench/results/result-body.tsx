@@ -3,6 +3,8 @@ import { ResultGrid } from './result-grid'
 import { ResultMessagesPanel } from './result-messages-panel'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useWorkbench } from '../store/use-workbench'
+import { EmptyState } from '../ui/empty-state'
+import { lazyNamed } from '../ui/lazy-named'
 
 /** The result area of a pane's tab, in the view that was chosen for it. */
 export function ResultBody() {
@@ -15,5 +17,26 @@ export function ResultBody() {
   const view = useWorkbench((view) => (id && view.resultViews.get(id)) || 'data')
   if (firstRun) return <RunProgressPanel lifecycle={firstRun} />
   if (isSql && view === 'message') return <ResultMessagesPanel />
+  if (isSql && view === 'chart') return <ResultChart />
   return <ResultGrid />
+}
+
+const ChartBody = lazyNamed(() => import('./charts/chart-body'), 'ChartBody')
+
+function ResultChart() {
+  const { id, index, generation, result } = useActiveTabSelect((tab) => ({
+    id: tab?.id,
+    index: tab?.activeResultIndex,
+    generation: tab?.queryGeneration,
+    result: tab?.queryResult,
+  }))
+  if (!result || result.columns.length === 0) {
+    return <EmptyState title="Nothing to chart — run a query that returns rows." />
+  }
+  return (
+    <div className="min-h-0 flex-1 overflow-auto">
+      {/* What was chosen for one run means nothing for the next. */}
+      <ChartBody key={`${id} ${index} ${generation}`} result={result} />
+    </div>
+  )
 }

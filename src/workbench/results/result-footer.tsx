@@ -1,4 +1,5 @@
 import {
+  ChartColumn,
   Code,
   ListTree,
   MessageSquareText,
@@ -28,6 +29,7 @@ import { Segmented } from '../ui/segmented'
 import { Strip } from '../ui/strip'
 import { isErrorTabActive } from '../store/query/error-view'
 import { ColumnsPopover } from './columns-popover'
+import { CompareMenu } from './compare/compare-menu'
 import { exportLoadedResult } from './exports/export-loaded-result'
 import { ExportPopover } from './exports/export-popover'
 import { ExportProgress } from './exports/export-progress'
@@ -68,7 +70,11 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
       >
         <div className="flex flex-1 basis-0 items-center gap-1">
           <ExportProgress />
-          {isTable ? <TableViews tab={tab} /> : <ResultViews tab={tab} view={view} />}
+          {isTable ? (
+            <TableViews tab={tab} />
+          ) : (
+            <ResultViews tab={tab} view={view} canChart={isTabular} />
+          )}
           {canWrite && showsData && <RowButtons tab={tab} />}
           <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums *:pl-2">
             <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
@@ -96,6 +102,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
               <FoldingTools>
                 <ColumnsPopover {...tool} />
                 <SortPopover {...tool} />
+                <CompareMenu {...tool} />
                 <MoreMenu {...tool} canWrite={canWrite} />
                 <ExportPopover {...tool} />
                 {refresh}
@@ -139,7 +146,15 @@ function TableViews({ tab }: { tab: WorkbenchTab }) {
   )
 }
 
-function ResultViews({ tab, view }: { tab: WorkbenchTab; view: ResultView }) {
+function ResultViews({
+  tab,
+  view,
+  canChart,
+}: {
+  tab: WorkbenchTab
+  view: ResultView
+  canChart: boolean
+}) {
   const hasNotices = useNoticeCount() > 0
   const tone = tab.queryError ? 'danger' : hasNotices ? 'warning' : undefined
   return (
@@ -159,6 +174,12 @@ function ResultViews({ tab, view }: { tab: WorkbenchTab; view: ResultView }) {
               {tone && <Dot tone={tone} className="size-1.5" />}
             </>
           ),
+        },
+        {
+          value: 'chart',
+          label: <ViewName icon={ChartColumn} name="Chart" />,
+          title: 'Chart',
+          disabled: !canChart,
         },
       ]}
     />

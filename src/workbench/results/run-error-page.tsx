@@ -2,16 +2,27 @@ import { plural } from '../../shared/plural'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { lazyNamed } from '../ui/lazy-named'
+
+const FixWithAi = lazyNamed(
+  () => import('../ai/tasks/fix-with-ai'),
+  'FixWithAi',
+  <div className="h-6" />,
+)
 
 /** How the run ended, and the statement at which it did. */
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
-  const { queryLifecycle, queryError, queryErrorSql, queryResults } = tab
+  const { id, kind, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
+  const { phase, since } = queryLifecycle
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
         {hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
+        {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
+          <FixWithAi key={`${id} ${since}`} tabId={id} sql={queryErrorSql} error={queryError} />
+        )}
         {queryErrorSql && (
           <section>
             <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>

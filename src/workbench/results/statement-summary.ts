@@ -2,8 +2,9 @@
 // command without rows leaves. Servers report little more than a tag such as INSERT, so the name of a
 // created or dropped object comes from the SQL text.
 
-import { plural } from '../../shared/plural'
+import { counted, plural } from '../../shared/plural'
 import type { QueryResult } from '../../shared/results/query-result'
+import { formatDuration } from '../base/format-duration'
 
 /** "CREATE VIEW", "UPDATE". */
 export function commandTitle(command: string | undefined, sql?: string): string {
@@ -36,7 +37,7 @@ export function commandBadge(command: string | undefined, rowCount: number, sql?
 }
 
 export function summarizeResult({ command, rowCount, durationMs }: QueryResult): string {
-  return `${command ?? 'OK'} · ${rowCount} rows · ${durationMs} ms`
+  return `${command ?? 'OK'} · ${counted(rowCount, 'row')} · ${formatDuration(durationMs)}`
 }
 
 export function stripLeadingComments(sql: string): string {

@@ -37,11 +37,11 @@ export function ReviewHead(props: ReviewHeadProps) {
           className="pointer-events-none absolute inset-0 animate-nudge outline-2 -outline-offset-2 outline-warning outline-solid"
         />
       )}
-      <div className="flex flex-wrap items-center gap-x-8 gap-y-2">
-        <div className="min-w-0 flex-1 whitespace-nowrap">
+      <div className="flex flex-wrap items-center gap-x-8 gap-y-2 @max-[460px]/review:gap-x-4">
+        <div className="min-w-0 flex-1 overflow-hidden whitespace-nowrap">
           <p className="flex items-center gap-1.5 text-12 text-fg-2">
             <ShieldCheck className="text-accent" />
-            {caption}
+            <span className="truncate">{caption}</span>
           </p>
           <h2 className="mt-1 flex items-baseline gap-2 text-15/8">{figure}</h2>
         </div>
@@ -121,7 +121,7 @@ export function DecisionBar({ children, buttons }: { children: ReactNode; button
       <div className="flex flex-1 basis-60 flex-wrap items-center gap-x-2 text-fg-2">
         {children}
       </div>
-      <div className="flex items-center gap-2">{buttons}</div>
+      <div className="flex min-w-0 flex-wrap items-center justify-end gap-2">{buttons}</div>
     </footer>
   )
 }

@@ -19,7 +19,10 @@ export function SafeRunPanel() {
   if (!run) return null
   const { phase, report, error } = run
   return (
-    <section aria-label="Safe Run review" className="flex min-h-0 flex-1 flex-col bg-background">
+    <section
+      aria-label="Safe Run review"
+      className="@container/review flex min-h-0 flex-1 flex-col bg-background"
+    >
       {phase === 'running' && <RunningBar run={run} />}
       {phase === 'failed' && <FailedBar run={run} />}
       {phase === 'rolledBack' && !report && (

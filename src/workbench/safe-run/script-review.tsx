@@ -138,7 +138,7 @@ function Decisions({ run, report }: ReviewProps) {
         onClick={() => void session.undoSafeRun()}
       >
         <Undo2 />
-        Undo last statement
+        <span className="@max-[460px]/review:sr-only">Undo last statement</span>
       </DecisionButton>
       <DecisionButton
         autoFocus={isInFront}

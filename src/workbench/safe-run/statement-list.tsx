@@ -43,7 +43,7 @@ export function StatementList({ steps, selected, onPick }: StatementListProps) {
       ref={list}
       aria-label="Statements"
       onKeyDown={moveFocus}
-      className="max-h-2/5 shrink-0 overflow-y-auto border-b border-line p-1 low:max-h-none low:w-2/5 low:border-r low:border-b-0"
+      className="max-h-2/5 shrink-0 overflow-y-auto border-b border-line p-1 low:max-h-none low:w-2/5 low:border-r low:border-b-0 low:@max-[460px]/review:w-auto"
     >
       {steps.map((step) => (
         <li key={step.index}>
@@ -61,7 +61,10 @@ export function StatementList({ steps, selected, onPick }: StatementListProps) {
           >
             <span className="w-4 text-right text-12 text-fg-2 tabular-nums">{step.index}</span>
             <StatusMark status={step.status} />
-            <span title={step.statement} className="min-w-0 flex-1 truncate font-mono text-12">
+            <span
+              title={step.statement}
+              className="min-w-0 flex-1 truncate font-mono text-12 low:@max-[460px]/review:hidden"
+            >
               {statementFirstLine(step.statement)}
             </span>
             <span

@@ -6,8 +6,11 @@ import { ProdGateDialog } from './dialogs/prod-gate-dialog'
 import { EditConflictDialog } from './dialogs/edit-conflict-dialog'
 import { useMigrationDialog } from '../store/use-migration-dialog'
 import { CommandPalette } from './palette/command-palette'
+import { useMemory } from '../store/ai/memory/use-memory'
 import { useExplain } from '../store/plans/use-explain'
 import { SnippetEditorDialog } from '../editor/snippets/snippet-editor-dialog'
+import { useStructureDialogs } from '../store/structure/use-structure-dialogs'
+import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
@@ -22,22 +25,46 @@ const DbSearchDialog = lazyNamed(
   'DbSearchDialog',
 )
 
+const SchemaDiffDialog = lazyNamed(
+  () => import('../structure/diff/schema-diff-dialog'),
+  'SchemaDiffDialog',
+)
+
+const CodegenDialog = lazyNamed(
+  () => import('../structure/codegen/codegen-dialog'),
+  'CodegenDialog',
+)
+
 const ExplainDialog = lazyNamed(() => import('../results/plans/explain-dialog'), 'ExplainDialog')
+
+const StructureDialogsHost = lazyNamed(
+  () => import('../structure/structure-dialogs-host'),
+  'StructureDialogsHost',
+)
+
+const MemoryDialog = lazyNamed(() => import('../ai/memory/memory-dialog'), 'MemoryDialog')
 
 const MigrationCheckDialog = lazyNamed(
   () => import('../editor/migrations/migration-check-dialog'),
   'MigrationCheckDialog',
 )
 
+const OsDialogs = lazyNamed(() => import('../opensearch/dialogs/os-dialogs'), 'OsDialogs')
+
 /** The dialogs of which only one is open at a time. */
 const overlays: Partial<Record<Overlay, ComponentType<OverlayProps>>> = {
   cheatSheet: ShortcutCheatSheet,
   dbSearch: DbSearchDialog,
+  schemaDiff: SchemaDiffDialog,
+  codegen: CodegenDialog,
 }
 
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
 export function AppDialogs() {
   const checksMigration = useMigrationDialog(({ open }) => open)
+  const buildsStructure = useStructureDialogs(({ dialog }) => dialog !== null)
+  const showsMemory = useMemory(({ viewing }) => viewing !== null)
+  const isCluster = useSession(({ activeConfig }) => activeConfig?.engine === 'opensearch')
   return (
     <>
       <CommandPalette />
@@ -49,6 +76,15 @@ export function AppDialogs() {
       <SnippetEditorDialog />
       <LazyOnOpen open={checksMigration}>
         <MigrationCheckDialog />
+      </LazyOnOpen>
+      <LazyOnOpen open={buildsStructure}>
+        <StructureDialogsHost />
+      </LazyOnOpen>
+      <LazyOnOpen open={showsMemory}>
+        <MemoryDialog />
+      </LazyOnOpen>
+      <LazyOnOpen open={isCluster}>
+        <OsDialogs />
       </LazyOnOpen>
       <PlanDialog />
       {Object.entries(overlays).map(([name, Dialog]) => (

@@ -10,7 +10,11 @@ export function IconRail() {
   const connection = useSession((session) => session.activeConfig)
   const engine = connection?.engine ?? 'postgres'
   const caps = engineCaps(engine)
-  const database = (connection && databaseLabel(connection)) || connection?.name || 'Database'
+  const redisDb = useSession((session) => session.redisDb)
+  const database =
+    engine === 'redis'
+      ? String(redisDb)
+      : (connection && databaseLabel(connection)) || connection?.name || 'Database'
   return (
     <>
       <Tile

@@ -3,14 +3,16 @@
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import { runCommand } from '../commands/run-command'
+import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
 import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import { flushPersistedTabs } from '../store/tabs/tab-persistence'
+import { tellLostTransaction } from '../store/tell-lost-transaction'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
-import { useUpdateToasts } from '../store/use-update-toasts'
 import { bridgePlatform } from '../base/page-platform'
+import { answerClosing } from './report-unsaved-state'
 
 /** Gives back what ends it. */
 export function listenToApplication(): () => void {
@@ -22,11 +24,15 @@ export function listenToApplication(): () => void {
       on(menuChannel(operation), () => void runCommand(operation)),
     ),
     on('ketrel:update:prepare', prepareForRestart),
+    answerClosing(useSession),
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
     on('ketrel:txn:state', (txnState) => {
       // The transaction of a Safe Run is not the user's, and its outcome tells the state.
       if (!safeRunPending(session().safeRun)) useSession.setState({ txnState })
+    }),
+    on('ketrel:ai:event', (event) => {
+      if (!routeAiTaskEvent(event)) session().aiApplyEvent(event)
     }),
     on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:recovered', (event) => {
@@ -46,12 +52,7 @@ function bringBackLostSession(): void {
     useSession.getState()
   handleWorkerReset()
   if (txnState !== 'none') {
-    useUpdateToasts.getState().push({
-      tone: 'warn',
-      title: 'The open transaction ended with the connection',
-      detail: 'What was not committed has been rolled back.',
-      actions: [],
-    })
+    tellLostTransaction()
   }
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
@@ -68,7 +69,7 @@ function retryAtOnce(): void {
 function prepareForRestart(): void {
   // A field hands over what was typed when it loses the focus.
   ;(document.activeElement as HTMLElement | null)?.blur()
-  flushPersistedTabs()
+  void flushPersistedTabs()
   const { connectionState, activeConfig } = useSession.getState()
   const connectionId = connectionState === 'connected' ? (activeConfig?.id ?? null) : null
   ipc.update.prepared({ connectionId }).catch((error) => {

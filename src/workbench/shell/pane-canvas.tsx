@@ -20,9 +20,12 @@ const ErDiagramView = lazyNamed(
   'ErDiagramView',
 )
 
+const CompareView = lazyNamed(() => import('../results/compare/compare-view'), 'CompareView')
+
 /** What fills a tab of its own kind. Tabs of SQL and of a table are made of several parts, below. */
 const views: Partial<Record<TabKind, ComponentType>> = {
   'er-diagram': ErDiagramView,
+  'result-compare': CompareView,
 }
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */

@@ -1,12 +1,13 @@
 // The application asks before it closes the window. What would be lost, only the page knows; it tells
-// whenever the answer changes.
+// whenever the answer changes, and once more when the window is about to close.
 
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session, SessionStore } from '../store/session'
-import { unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
+import { structureEditCount } from '../store/structure/structure-edits'
+import { flushPersistedTabs, unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
 
 export function reportUnsavedState(store: SessionStore): () => void {
   let lastSent = ''
@@ -19,14 +20,33 @@ export function reportUnsavedState(store: SessionStore): () => void {
   })
 }
 
+/** Gives back what ends it. */
+export function answerClosing(store: SessionStore): () => void {
+  return ketrelEvents.on('ketrel:window:closing', async () => {
+    // Whoever saves work as the page goes does so now, while there is still time to hear that it failed.
+    dispatchEvent(new Event('pagehide'))
+    await flushPersistedTabs()
+    await send(unsavedState(store.getState()))
+  })
+}
+
 function unsavedState(session: Session): AppUnsavedState {
+  const structureChanges = stagedStructureChanges(session)
   return {
     openTransaction: session.txnState !== 'none',
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
     runningQuery: session.tabs.some((tab) => tab.queryRunState === 'running'),
     safeRunPending: safeRunPending(session.safeRun),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
+    ...(structureChanges > 0 && { structureChanges }),
   }
+}
+
+function stagedStructureChanges({ tabs, tabsSetAside }: Session): number {
+  const strips = [tabs, ...[...tabsSetAside.values()].map((strip) => strip.tabs)]
+  return strips
+    .flat()
+    .reduce((sum, { structureEdits }) => sum + structureEditCount(structureEdits), 0)
 }
 
 async function send(state: AppUnsavedState): Promise<void> {

@@ -4,6 +4,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { groupConnections } from '../connections/connection-groups'
 import { duplicateConnection } from '../connections/duplicate-connection'
 import { ENGINE_ICON, ENGINE_LABEL } from '../connections/engine-look'
+import { useMemory } from '../store/ai/memory/use-memory'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -108,6 +109,11 @@ function ConnectionRow({
 function menuOf(connection: ConnectionConfig): MenuEntry[] {
   const { id } = connection
   return [
+    {
+      type: 'item',
+      label: 'Database memory…',
+      onSelect: () => useMemory.getState().open(id, connection.name),
+    },
     { type: 'item', label: 'Edit', onSelect: () => edit(id) },
     { type: 'item', label: 'Duplicate', onSelect: () => void duplicateConnection(connection) },
   ]

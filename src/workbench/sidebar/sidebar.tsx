@@ -8,6 +8,8 @@ import { SidebarModeSwitch } from './sidebar-mode-switch'
 import { EntityList } from './tree/entity-list'
 
 const SavedQueriesList = lazyNamed(() => import('./saved/saved-queries-list'), 'SavedQueriesList')
+const RedisSidebar = lazyNamed(() => import('../redis/sidebar/redis-sidebar'), 'RedisSidebar')
+const OsSidebar = lazyNamed(() => import('../opensearch/os-sidebar'), 'OsSidebar')
 const HistoryList = lazyNamed(() => import('./history/history-list'), 'HistoryList')
 
 /** The left column beside the open connection. */
@@ -26,6 +28,8 @@ export function Sidebar() {
 function SidebarContent({ engine }: { engine: string | null }): ReactNode {
   const mode = useWorkbench((view) => view.sidebarMode)
   if (engine === null) return <SavedConnectionsList />
+  if (engine === 'redis') return <RedisSidebar />
+  if (engine === 'opensearch') return <OsSidebar />
   if (!engineCaps(engine).sql) return null
   if (mode === 'queries') return <SavedQueriesList />
   if (mode === 'history') return <HistoryList />

@@ -17,6 +17,8 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
+import { noCluster } from './opensearch/opensearch-slice'
+import { noRedisServer, parseRedisDb } from './redis/redis-slice'
 import { sameTarget } from './recovery/pending-recoveries'
 import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
@@ -363,6 +365,8 @@ function freshSessionPatch(): Partial<Session> {
     availableRoles: [],
     roleError: null,
     txnState: 'none',
+    ...noCluster,
+    ...noRedisServer,
   }
 }
 
@@ -381,6 +385,7 @@ function beginSession(
     serverVersion,
     connectionGen: connectionGen ?? get().connectionGen + 1,
     connectionState: 'connected',
+    ...(config.engine === 'redis' && { redisDb: parseRedisDb(config.database) }),
     dialogOpen: false,
     dialogPrefill: null,
     canvasMode: get().canvasMode === 'connections' ? 'database' : get().canvasMode,
@@ -408,6 +413,11 @@ function rememberLastConnection(get: SessionGet, id: string): void {
 /** What the sidebar of this engine shows first. */
 async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<void> {
   const config = get().activeConfig
+  if (config?.engine === 'opensearch') return get().refreshOsOverview()
+  if (config?.engine === 'redis') {
+    await Promise.all([get().refreshRedisOverview(), get().scanRedisKeys()])
+    return
+  }
   if (!config || !engineCaps(config.engine).sql) return
   await get().refreshSchema()
   const { schema, activeConfig } = get()
@@ -444,6 +454,7 @@ function leadsBackTo(
   return wanted?.id === opened.id && sameTarget(wanted, opened)
 }
 
-function withoutPassword(config: SavedConnection): ConnectionConfig {
-  return { ...config, password: '' }
+function withoutPassword({ redis, ...config }: SavedConnection): ConnectionConfig {
+  const { sentinelPassword: _, ...shown } = redis ?? {}
+  return { ...config, ...(redis && { redis: shown }), password: '' }
 }

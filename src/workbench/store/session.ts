@@ -1,9 +1,12 @@
 // Of which slices is the session store made? Each declares its fields and actions in its own file.
 
 import type { StoreApi } from 'zustand'
+import type { AiSlice } from './ai/ai-slice'
 import type { ConnectionSlice } from './connection-slice'
 import type { HistorySlice } from './history-slice'
+import type { OpenSearchSlice } from './opensearch/opensearch-slice'
 import type { QuerySlice } from './query/query-slice'
+import type { RedisSlice } from './redis/redis-slice'
 import type { RolesSlice } from './roles-slice'
 import type { ProdGateSlice } from './safe-mode/prod-gate-slice'
 import type { SafeRunSlice } from './safe-run/safe-run-slice'
@@ -23,8 +26,11 @@ export type Session = ConnectionSlice &
   SavedQueriesSlice &
   SettingsSlice &
   HistorySlice &
+  AiSlice &
   ProdGateSlice &
   SafeRunSlice &
+  RedisSlice &
+  OpenSearchSlice &
   UiSlice
 
 /** Merges at the top level; listeners run at once, with the new and the previous record. */

@@ -1,10 +1,13 @@
 // The session store. Screens read it here and change it only through its actions.
 
 import { create } from 'zustand'
+import { createAiSlice } from './ai/ai-slice'
 import { createConnectionSlice } from './connection-slice'
 import { createHistorySlice } from './history-slice'
+import { createOpenSearchSlice } from './opensearch/opensearch-slice'
 import { createProdGateSlice } from './safe-mode/prod-gate-slice'
 import { createQuerySlice } from './query/query-slice'
+import { createRedisSlice } from './redis/redis-slice'
 import { createRolesSlice } from './roles-slice'
 import { createSafeRunSlice } from './safe-run/safe-run-slice'
 import { createSavedQueriesSlice } from './saved-queries-slice'
@@ -27,8 +30,11 @@ export const useSession = create<Session>()((set, get, store) => ({
   ...createSavedQueriesSlice(set, get, store),
   ...createSettingsSlice(set, get, store),
   ...createHistorySlice(set, get, store),
+  ...createAiSlice(set, get, store),
   ...createProdGateSlice(set, get, store),
   ...createSafeRunSlice(set, get, store),
+  ...createRedisSlice(set, get, store),
+  ...createOpenSearchSlice(set, get, store),
   ...createUiSlice(set, get, store),
 }))
 

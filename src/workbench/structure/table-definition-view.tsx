@@ -101,7 +101,7 @@ type LoadedDefinition =
 function useDefinition({ schema, name, engine }: Relation): LoadedDefinition {
   const [definition, setDefinition] = useState<LoadedDefinition>({ state: 'loading' })
   // Refreshing the tab reads the definition again as well, and keeps the old one meanwhile.
-  const generation = useActiveTabSelect((tab) => tab?.queryGeneration)
+  const refreshedAt = useActiveTabSelect((tab) => tab?.runStartedAt)
   useEffect(() => {
     let isWanted = true
     const show = (loaded: LoadedDefinition) => isWanted && setDefinition(loaded)
@@ -112,7 +112,7 @@ function useDefinition({ schema, name, engine }: Relation): LoadedDefinition {
     return () => {
       isWanted = false
     }
-  }, [schema, name, engine, generation])
+  }, [schema, name, engine, refreshedAt])
   return definition
 }
 

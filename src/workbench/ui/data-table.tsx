@@ -26,6 +26,7 @@ export interface DataTableProps<Row> {
   selectedIndex?: number | null
   onSelect?: (row: Row, index: number) => void // makes rows selectable, with the keyboard too
   onActivate?: (row: Row, index: number) => void // double click, or Enter on the selected row
+  opensOnClick?: boolean // one click activates, for rows that lead somewhere; keys still select first
   rowNumbers?: boolean
   rowNumberOffset?: number // the index of the first row of a page
   empty?: ReactNode
@@ -44,6 +45,7 @@ export function DataTable<Row>({
   selectedIndex = null,
   onSelect,
   onActivate,
+  opensOnClick = false,
   rowNumbers = true,
   rowNumberOffset = 0,
   empty = 'No rows',
@@ -164,6 +166,7 @@ export function DataTable<Row>({
               isSelected={start + offset === selectedIndex}
               onSelect={onSelect}
               onActivate={onActivate}
+              opensOnClick={opensOnClick}
             />
           ))}
           <Spacer height={bottomPadPx} />
@@ -201,7 +204,10 @@ function sumOfWidths(columns: readonly { width?: number }[]): number {
   return columns.reduce((sum, { width = 0 }) => sum + width, 0)
 }
 
-interface TableRowProps<Row> extends Pick<DataTableProps<Row>, 'onSelect' | 'onActivate'> {
+interface TableRowProps<Row> extends Pick<
+  DataTableProps<Row>,
+  'onSelect' | 'onActivate' | 'opensOnClick'
+> {
   id: string
   row: Row
   index: number
@@ -214,15 +220,16 @@ interface TableRowProps<Row> extends Pick<DataTableProps<Row>, 'onSelect' | 'onA
 const TableRow = memo(RowOfCells) as typeof RowOfCells
 
 function RowOfCells<Row>(props: TableRowProps<Row>) {
-  const { id, row, index, number, drawn, isSelected, onSelect, onActivate } = props
+  const { id, row, index, number, drawn, isSelected, onSelect, onActivate, opensOnClick } = props
+  const onPress = opensOnClick ? onActivate : onSelect
   return (
     <tr
       id={id}
       role="row"
       aria-rowindex={index + 2}
       aria-selected={onSelect ? isSelected : undefined}
-      onClick={onSelect && (() => onSelect(row, index))}
-      onDoubleClick={onActivate && (() => onActivate(row, index))}
+      onClick={onPress && (() => onPress(row, index))}
+      onDoubleClick={onActivate && !opensOnClick ? () => onActivate(row, index) : undefined}
       className={clsx(
         'isolate', // so that it is not painted anew when its neighbours come and go
         isSelected ? 'bg-(--row-selected)' : index % 2 === 0 ? 'bg-(--row-a)' : 'bg-(--row-b)',

@@ -50,7 +50,7 @@ function Panel({
       tabIndex={-1}
       data-modal="" // while it is open, keys give the window no commands
       className={cn(
-        'fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg animate-dialog gap-4 overflow-y-auto',
+        'fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg animate-dialog grid-cols-[minmax(0,1fr)] gap-4 overflow-y-auto',
         'rounded-lg bg-raised p-5 text-13 text-fg shadow-dialog outline-none',
         className,
       )}

@@ -2,14 +2,13 @@ import { useRef, type KeyboardEvent, type PointerEvent } from 'react'
 import { cn } from './cn'
 import { ResizeIndicator } from './resize-indicator'
 
-const KEY_STEP_PX = 8
-
 export interface ResizeHandleProps {
   label: string
   edge: 'left' | 'right' | 'top' | 'bottom' // the side of the resized panel on which the handle lies
   size: number
   min: number
   max: number
+  keyStepPx?: number
   onResize: (size: number) => void // while dragging; the caller keeps the bounds
   onResizeEnd: () => void // the moment to save
   className?: string
@@ -22,6 +21,7 @@ export function ResizeHandle({
   size,
   min,
   max,
+  keyStepPx = 8,
   onResize,
   onResizeEnd,
   className,
@@ -54,7 +54,7 @@ export function ResizeHandle({
     const [back, forward] = sideways ? ['ArrowLeft', 'ArrowRight'] : ['ArrowUp', 'ArrowDown']
     if (event.key !== back && event.key !== forward) return
     event.preventDefault()
-    onResize(size + (event.key === forward ? 1 : -1) * grows * KEY_STEP_PX)
+    onResize(size + (event.key === forward ? 1 : -1) * grows * keyStepPx)
     onResizeEnd()
   }
 

@@ -1,27 +1,141 @@
-// How ClickHouse's JSON values become the cells of a result.
+// How do the lines of a ClickHouse result become cells that hold what the server holds? Its numbers may be
+// longer than a JavaScript number, and its texts may be bytes in no encoding at all.
 
-/** Gives what turns the values of a column into cells; undefined when they stay as they are. */
-export function cellConverter(columnType: string): ((value: unknown) => unknown) | undefined {
-  const type = innerType(columnType)
+import { isUtf8 } from 'node:buffer'
+import { isClickhouseDocument, withoutWrappers } from '../../shared/engines/clickhouse-type'
+import type { Row } from '../../shared/results/query-result'
+
+/** Reads one line; undefined for one that is no row. In `areBytes` each character stands for a byte. */
+type ReadRow = (line: string, areBytes: boolean) => Row | undefined
+
+export function rowReader(types: readonly string[]): ReadRow {
+  const converters = types.map(cellConverter)
+  const written = types.map(writtenCellReader)
+  const needsText = written.some((read) => read !== undefined)
+  return (line, areBytes) => {
+    const row = parseList(line)
+    if (!row) return undefined
+    const texts = needsText ? elementTexts(line) : []
+    return row.map((value, at) => {
+      if (value === null) return null
+      const cell = areBytes ? readBytes(value) : value
+      const read = written[at]
+      if (!read) return converters[at]?.(cell) ?? cell
+      const text = areBytes ? bytesOf(texts[at]!) : undefined
+      if (text && !isUtf8(text)) return JSON.stringify(cell)
+      return read(text?.toString() ?? texts[at]!)
+    })
+  }
+}
+
+function cellConverter(columnType: string): ((value: unknown) => unknown) | undefined {
+  const type = withoutWrappers(columnType)
   if (/^U?Int(8|16|32|64|128|256)$/.test(type)) return toInteger
-  if (/^(Float|BFloat)\d+$/.test(type)) return toFloat
+  if (/^B?Float\d+$/.test(type)) return toFloat
   return undefined
 }
 
-/** Int64 of LowCardinality(Nullable(Int64)). */
-function innerType(type: string): string {
-  const wrapped = /^(?:Nullable|LowCardinality)\((.*)\)$/.exec(type)?.[1]
-  return wrapped === undefined ? type : innerType(wrapped)
+/** For cells that are shown as the server writes them, since a JavaScript value would differ. */
+function writtenCellReader(columnType: string): ((json: string) => string) | undefined {
+  const type = withoutWrappers(columnType)
+  if (isClickhouseDocument(type)) return withPlainSlashes
+  const scale = /^Decimal\(\d+, (\d+)\)$/.exec(type)?.[1]
+  return scale === undefined ? undefined : (json) => toDecimal(json, Number(scale))
 }
 
-/** Large integers arrive as texts, and only what a number holds exactly becomes one. */
+/** Only what a number holds exactly becomes one. */
 function toInteger(value: unknown): unknown {
   if (typeof value === 'string' && /^-?\d{1,15}$/.test(value)) return Number(value)
   return typeof value === 'number' && !Number.isSafeInteger(value) ? String(value) : value
 }
 
 function toFloat(value: unknown): unknown {
-  return typeof value === 'string' ? (notFinite[value] ?? value) : value
+  return typeof value === 'string' ? (notFinite[value] ?? Number(value)) : value
 }
 
-const notFinite: Record<string, number> = { nan: NaN, inf: Infinity, '-inf': -Infinity }
+const notFinite: Record<string, number> = { inf: Infinity, '-inf': -Infinity }
+
+/** With all digits of its type: 12.30 and not 12.3. */
+function toDecimal(json: string, scale: number): string {
+  const [whole, fraction = ''] = json.replaceAll('"', '').split('.')
+  return scale === 0 ? whole! : `${whole}.${fraction.padEnd(scale, '0')}`
+}
+
+/** The server may write \\/ in place of /. */
+function withPlainSlashes(json: string): string {
+  return json.replace(/\\(.)/g, (escape, character) => (character === '/' ? '/' : escape))
+}
+
+function parseList(line: string): unknown[] | undefined {
+  try {
+    const value: unknown = JSON.parse(/\d[\d.]{15}/.test(line) ? keepLongNumbers(line) : line)
+    return Array.isArray(value) ? value : undefined
+  } catch {
+    return undefined
+  }
+}
+
+/** Long numbers become texts, unless a JavaScript number has the same digits. */
+function keepLongNumbers(json: string): string {
+  let isInText = false
+  return json.replace(/\\.|"|-?\d[\d.]{15,}(?:e[+-]?\d+)?/g, (token) => {
+    if (token === '"') isInText = !isInText
+    const isShort = token.length < 16 || isInText
+    return isShort || String(Number(token)) === token ? token : `"${token}"`
+  })
+}
+
+/** The elements of a JSON list as they are written. */
+function elementTexts(list: string): string[] {
+  const texts: string[] = []
+  let depth = 0
+  let start = list.indexOf('[') + 1
+  for (let i = start; i < list.length; i++) {
+    const character = list[i]
+    if (character === '"') i = endOfText(list, i)
+    else if (character === '[' || character === '{') depth++
+    else if (depth > 0 && (character === ']' || character === '}')) depth--
+    else if (depth === 0 && (character === ',' || character === ']')) {
+      texts.push(list.slice(start, i).trim())
+      start = i + 1
+    }
+  }
+  return texts
+}
+
+function endOfText(json: string, start: number): number {
+  let end = json.indexOf('"', start + 1)
+  while (isEscaped(json, end)) end = json.indexOf('"', end + 1)
+  return end
+}
+
+function isEscaped(json: string, at: number): boolean {
+  let backslashes = 0
+  while (json[at - 1 - backslashes] === '\\') backslashes++
+  return backslashes % 2 === 1
+}
+
+/** Texts in their encoding again, and as \x00ff what has none. */
+function readBytes(value: unknown): unknown {
+  if (typeof value === 'string') return bytesAsText(value)
+  if (Array.isArray(value)) return value.map(readBytes)
+  if (typeof value !== 'object' || value === null) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, member]) => [bytesAsText(name), readBytes(member)]),
+  )
+}
+
+export function bytesAsText(characters: string): string {
+  const bytes = bytesOf(characters)
+  return isUtf8(bytes) ? bytes.toString() : `\\x${bytes.toString('hex')}`
+}
+
+/** Only characters that the server has escaped are more than a byte. */
+function bytesOf(characters: string): Buffer {
+  const isPlain = !/[^\0-\xff]/.test(characters)
+  return isPlain
+    ? Buffer.from(characters, 'latin1')
+    : Buffer.concat(
+        [...characters].map((one) => Buffer.from(one, one > '\xff' ? 'utf8' : 'latin1')),
+      )
+}

@@ -2,248 +2,243 @@ import { readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { startClickhouse } from '../../../tests/support/clickhouse-server'
+import {
+  clickhouseConfig,
+  createClickhouseDatabase,
+  runOnClickhouse,
+  type ClickhouseAccount,
+} from '../../../tests/support/clickhouse'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import type { ExportFormat } from '../../shared/jobs/export'
+import { openRows } from '../../shared/results/open-rows'
 
-const numbers = (count: number) => [
-  ['n'],
-  ['UInt64'],
-  ...Array.from({ length: count }, (_, n) => [`${n}`]),
-]
-const timeout = 'Code: 159. DB::Exception: Timeout exceeded: elapsed 2 s. (TIMEOUT_EXCEEDED)'
+const cancelled = 'canceling statement due to user request'
+const timedOut = 'canceling statement due to statement timeout'
 
-let clickhouse: Awaited<ReturnType<typeof startClickhouse>>
+let database: string
 let worker: TestWorker
 
-const connect = (settings = {}, statementTimeoutMs?: number) =>
-  worker.ask('connect', { config: { ...clickhouse.config, ...settings }, statementTimeoutMs })
+const connect = (settings?: Parameters<typeof clickhouseConfig>[1], statementTimeoutMs?: number) =>
+  worker.ask('connect', { config: clickhouseConfig(database, settings), statementTimeoutMs })
+
+async function exported(sql: string, format: ExportFormat): Promise<string> {
+  const filePath = join(tmpdir(), `${crypto.randomUUID()}.${format}`)
+  try {
+    await worker.ask('exportQuery', { sql, filePath, format })
+    return readFileSync(filePath, 'utf8')
+  } finally {
+    rmSync(filePath, { force: true })
+  }
+}
 
 beforeAll(async () => {
   worker = await startWorker()
-  clickhouse = await startClickhouse([
-    [/version\(\)/, { rows: [['version()'], ['String'], ['24.8.4.13 ']] }],
-    [
-      /all types/,
-      {
-        rows: [
-          ['big', 'small', 'id', 'price', 'maybe', 'ratio', 'list'],
-          [
-            'UInt64',
-            'LowCardinality(Nullable(Int64))',
-            'Int32',
-            'Decimal(10, 2)',
-            'Nullable(String)',
-          ].concat('Float64', 'Array(UInt8)'),
-          ['18446744073709551615', '42', 7, '12.30', null, 'nan', [1, 2]],
-        ],
-      },
-    ],
-    [/20000/, { rows: numbers(20_000) }],
-    [/^INSERT/, { headers: { 'X-ClickHouse-Summary': '{"written_rows":"3"}' } }],
-    [/FORMAT CSV/, { text: '1,"a"\n2,"b"\n', headers: { 'X-ClickHouse-Format': 'CSV' } }],
-    [/hangs/, { rows: numbers(5), neverEnds: true }],
-    [/too slow/, { status: 500, text: timeout, headers: { 'X-ClickHouse-Exception-Code': '159' } }],
-    [/late timeout/, { rows: numbers(5), text: timeout }],
-    [/late row/, { rows: [...numbers(5), [timeout]] }],
-    [
-      /late mark/,
-      {
-        rows: numbers(5),
-        text: `\r\n__exception__\r\nabcdefgh\r\n${timeout}\n83 abcdefgh\r\n__exception__\r\n`,
-      },
-    ],
-    [
-      /no_such/,
-      {
-        status: 404,
-        text: `Code: 60. DB::Exception: Table econnreset does not exist. (UNKNOWN_TABLE)`,
-      },
-    ],
-    [
-      /^EXPLAIN/,
-      { rows: [['explain'], ['String'], ['Expression'], ['  ReadFromMergeTree (shop.t)']] },
-    ],
-    [/system.databases/, { rows: [['name'], ['String'], ['shop']] }],
-    [
-      /system.tables/,
-      {
-        rows: [
-          [],
-          [],
-          [
-            'shop',
-            'hits',
-            'MergeTree',
-            '1000',
-            '153600',
-            'at',
-            'toYYYYMM(at)',
-            'at',
-            'CREATE TABLE shop.hits (at DateTime TTL at + 1) ENGINE = MergeTree ORDER BY at TTL at + toIntervalDay(1) SETTINGS x = 1',
-          ],
-          ['shop', 'live', 'MaterializedView', null, null, '', '', '', 'CREATE MATERIALIZED VIEW'],
-        ],
-      },
-    ],
-    [
-      /system.columns/,
-      {
-        rows: [
-          [],
-          [],
-          ['shop', 'hits', 'at', 'DateTime', '1', 1, '', ''],
-          [
-            'shop',
-            'hits',
-            'day',
-            'LowCardinality(Nullable(String))',
-            '2',
-            0,
-            'MATERIALIZED',
-            'toDate(at)',
-          ],
-        ],
-      },
-    ],
-    [/system.data_skipping/, { rows: [[], [], ['shop', 'hits', 'by`day', 'minmax', 'day', '4']] }],
-  ])
+  database = await createClickhouseDatabase()
+  await runOnClickhouse(database, 'CREATE TABLE kept (id UInt8) ORDER BY id')
 })
 beforeEach(async () => {
-  expect(await connect()).toMatchObject({ serverVersion: 'ClickHouse 24.8.4.13' })
+  const { serverVersion } = await connect()
+  expect(serverVersion).toMatch(/^ClickHouse \d+\.\d/)
 })
-afterAll(async () => {
-  await worker.stop()
-  clickhouse.stop()
-})
+afterAll(() => worker.stop())
 
-test('cells keep what a number cannot hold', async () => {
-  const { rows, columns } = await worker.query('SELECT all types')
-  expect(rows).toEqual([['18446744073709551615', 42, 7, '12.30', null, NaN, [1, 2]]])
-  expect(columns[1]).toEqual({
-    ...{ name: 'small', dataTypeID: 0, dataTypeName: 'LowCardinality(Nullable(Int64))' },
-  })
-})
+const allTypes = `SELECT 18446744073709551615::UInt64 AS big, 42::Nullable(Int64) AS small,
+  '-12.3'::Decimal(10, 2) AS price, '12345678901234567890.5'::Decimal(38, 4) AS exact,
+  [18446744073709551615, 1] AS list, map(2, 9007199254740993, 1, 2) AS m,
+  '{"a":1,"b":[1,9007199254740993],"url":"a/b"}'::JSON AS doc, 0.30000000000000004 AS ratio,
+  (1, 'x') AS pair, 'a, "b" [ \\\\' AS t, unhex('00ff') AS bytes, ['é', unhex('fe')] AS texts`
+
+const allCells = [
+  ...['18446744073709551615', 42, '-12.30', '12345678901234567890.5000'],
+  ...[['18446744073709551615', 1], '{"2":9007199254740993,"1":2}'],
+  ...['{"a":1,"b":[1,9007199254740993],"url":"a/b"}', 0.1 + 0.2],
+  ...[[1, 'x'], 'a, "b" [ \\', '\\x00ff', ['é', '\\xfe']],
+]
+
+test.each<ClickhouseAccount>(['ketrel', 'older', 'reader', 'careful_reader', 'older_reader'])(
+  'cells hold what the server holds, and the structure is read: %s',
+  async (user) => {
+    await connect({ user })
+    const { rows, columns } = await worker.query(allTypes)
+    expect(rows).toEqual([allCells])
+    expect(columns[1]).toEqual({
+      ...{ name: 'small', dataTypeID: 0, dataTypeName: 'Nullable(Int64)' },
+    })
+    expect((await worker.query('SELECT 1 WHERE 0')).columns).toHaveLength(1)
+    const { info } = await worker.ask('introspect', {})
+    expect(info).toMatchObject({
+      tables: expect.arrayContaining([
+        expect.objectContaining({ schema: database, name: 'kept' }),
+      ]) as object[],
+    })
+  },
+)
 
 test('results stop at the caps; statements without rows tell what they wrote', async () => {
-  expect(await worker.query('SELECT 20000')).toMatchObject({ rowCount: 10_000, truncated: true })
-  expect(await worker.query('FROM t SELECT 20000', { maxRows: 5 })).toMatchObject({ rowCount: 5 })
-  const { result } = await worker.ask('aiQuery', { sql: 'SELECT 20000', maxRows: 15_000 })
+  const sql = 'SELECT number AS n FROM numbers(20000)'
+  expect(await worker.query(sql)).toMatchObject({ rowCount: 10_000, truncated: true })
+  expect(await worker.query(sql, { maxRows: 5 })).toMatchObject({ rowCount: 5 })
+  const { result } = await worker.ask('aiQuery', { sql, maxRows: 15_000 })
   expect(result).toMatchObject({ rowCount: 15_000, truncated: true })
-  expect(await worker.query('INSERT INTO t SELECT 1')).toMatchObject({
+  expect(await worker.query('INSERT INTO kept SELECT 1 FROM numbers(3)')).toMatchObject({
     ...{ columns: [], rowCount: 3, command: 'INSERT', txnState: 'none' },
   })
-  expect(await worker.query('SELECT * FROM t FORMAT CSV SETTINGS max_threads = 1')).toMatchObject({
-    ...{ columns: [{ name: 'result' }], rows: [['1,"a"'], ['2,"b"']] },
+  expect(await worker.query(`SELECT 1, 'a' FORMAT CSV SETTINGS max_threads = 1`)).toMatchObject({
+    ...{ columns: [{ name: 'result' }], rows: [['1,"a"']] },
   })
+  expect(await exported(sql, 'csv')).toMatch(/^\ufeffn\r\n0\r\n1\r\n[^]*\n19999\r\n$/)
 })
 
 test('a script runs statement by statement, until one fails', async () => {
-  await expect(worker.query('INSERT 1; SELECT no_such; INSERT 2')).rejects.toMatchObject({
+  const count = async () => (await worker.query('SELECT count() FROM script')).rows[0]![0]
+  await worker.query('CREATE TABLE script (id UInt8) ORDER BY id')
+  const script = 'INSERT INTO script VALUES (1); SELECT no_such; INSERT INTO script VALUES (2)'
+  await expect(worker.query(script)).rejects.toMatchObject({
     reply: expect.not.objectContaining({ fatal: 'connection-lost' }) as object,
   })
-  expect(clickhouse.asked.slice(-2).map(({ sql }) => sql)).toEqual(['INSERT 1', 'SELECT no_such'])
+  expect(await count()).toBe(1)
   const params = [`it's`, [1, 2]]
-  await worker.query('SELECT $1, $2', { params })
-  expect(clickhouse.asked.at(-1)!.sql).toBe(`SELECT 'it\\'s', [1, 2]`)
+  expect((await worker.query('SELECT $1, $2 // $3', { params })).rows).toEqual([params])
   await expect(worker.query('SELECT 1; SELECT $1', { params })).rejects.toThrow(
     'a single statement',
   )
 })
 
-test.each(['too slow', 'late timeout', 'late row', 'late mark'])(
-  'a failure is reported, also behind the first rows: %s',
+test.each(['SELECT 1 // old; DROP TABLE kept', 'SELECT ‘a; DROP TABLE kept; b’'])(
+  'no statement is found in a comment or a text: %s',
   async (sql) => {
-    const reported = 'canceling statement due to statement timeout'
-    await expect(worker.query(`SELECT ${sql}`)).rejects.toThrow(reported)
-    await expect(worker.query(`OPTIMIZE ${sql}`)).rejects.toThrow(reported)
+    await worker.query(sql)
+    expect((await worker.query('EXISTS kept')).rows).toEqual([[1]])
   },
 )
 
-test('every request carries its limits and what keeps it from writing', async () => {
-  await connect({}, 1_500)
-  await worker.query('SELECT 1')
-  const settings = clickhouse.asked.at(-1)!.settings
-  expect(settings).toMatchObject({ database: 'shop', max_execution_time: '2' })
-  expect(settings).not.toHaveProperty('readonly')
-  const filePath = join(tmpdir(), `${crypto.randomUUID()}.csv`)
-  await worker.ask('sidebandQuery', { sql: 'SELECT 2', timeoutMs: 100 })
-  await worker.ask('aiQuery', { sql: 'SELECT 3' })
-  await worker.ask('explain', { sql: 'SELECT 4;', analyze: true })
-  expect(
-    await worker.ask('exportQuery', { sql: 'SELECT 20000', filePath, format: 'csv' }),
-  ).toMatchObject({ rowCount: 20_000 })
-  expect(readFileSync(filePath, 'utf8')).toMatch(/^\ufeff?n\r?\n0\r?\n1\r?\n/)
-  rmSync(filePath)
-  expect(
-    clickhouse.asked
-      .slice(-4)
-      .map(({ settings }) => [settings.readonly, settings.max_execution_time]),
-  ).toEqual([
-    ['1', '1'],
-    ['1', '2'],
-    ['1', '2'],
-    ['1', undefined],
-  ])
-  expect(clickhouse.lastAsked(/^EXPLAIN/)!.sql).toBe('EXPLAIN SELECT 4')
+test.each([
+  ['USE system', 'database.table'],
+  ['SET max_threads = 1', 'SETTINGS name = value'],
+  ['SET ROLE none', 'SET DEFAULT ROLE'],
+  ['create temporary table t (id UInt8)', 'ENGINE = Memory'],
+])('%s is refused before a script begins: it would do nothing', async (sql, advice) => {
+  await expect(worker.query(`DROP TABLE kept; ${sql}; SELECT 1`)).rejects.toThrow(advice)
+  expect((await worker.query('EXISTS kept')).rows).toEqual([[1]])
+})
 
+test.each<ClickhouseAccount>(['ketrel', 'older', 'older_reader'])(
+  'a failure behind the first rows is a failure in the words of the server: %s',
+  async (user) => {
+    await connect({ user })
+    for (const value of ['toString(number)', 'number', 'number, 1']) {
+      const sql = `SELECT ${value} FROM numbers(200000) WHERE throwIf(number = 150000, 'so late') = 0`
+      const late = { reply: { message: expect.stringContaining('so late') as string } }
+      const read = worker.ask('aiQuery', { sql, maxRows: 200_000 })
+      await expect(read).rejects.toMatchObject(late)
+      await expect(read).rejects.not.toMatchObject({ reply: { fatal: 'connection-lost' } })
+      await expect(exported(sql, 'csv')).rejects.toMatchObject(late)
+      await expect(exported(`${sql} FORMAT CSV`, 'csv')).rejects.toMatchObject(late)
+    }
+  },
+)
+
+test('a text that reads like a failure is only a text', async () => {
+  const text = 'Code: 60. DB::Exception: Unknown table. (UNKNOWN_TABLE)'
+  await connect({ user: 'older' })
+  expect((await worker.query(`SELECT '${text}'`)).rows).toEqual([[text]])
+})
+
+test('only the user’s own statements may write, and none on a read-only connection', async () => {
+  const write = 'INSERT INTO kept VALUES (9)'
+  for (const kind of ['sidebandQuery', 'aiQuery'] as const) {
+    await expect(worker.ask(kind, { sql: write })).rejects.toThrow('readonly')
+  }
   await connect({ readOnly: true })
-  await worker.query('INSERT INTO t SELECT 1')
-  expect(clickhouse.asked.at(-1)!.settings).toMatchObject({ readonly: '1' })
+  await expect(worker.query(write)).rejects.toThrow('readonly')
+  await connect({ user: 'careful_reader' })
+  await expect(worker.ask('aiQuery', { sql: write })).rejects.toThrow('readonly')
+})
+
+test('statements end at their time limit, if the account may have one', async () => {
+  const slow = 'SELECT sum(sleepEachRow(0.1)) FROM numbers(100) SETTINGS max_block_size = 1'
+  await connect({}, 500)
+  await expect(worker.query(slow)).rejects.toThrow(timedOut)
+  const aside = { sql: 'SELECT sleep(2), 1 FROM numbers(3)', timeoutMs: 300 }
+  await expect(worker.ask('sidebandQuery', aside)).rejects.toThrow(timedOut)
+  await connect({ user: 'careful_reader' }, 60_000) // its own limit is 2 seconds
+  await expect(worker.query(slow)).rejects.toThrow(timedOut)
+  await connect({ user: 'reader' }, 500)
+  expect((await worker.query('SELECT 1')).rows).toEqual([[1]])
 })
 
 test('a cancel ends the request and the statement on the server', async () => {
-  const cancelled = 'canceling statement due to user request'
-  const slow = worker.query('SELECT hangs')
-  const slowRead = worker.ask('sidebandQuery', { sql: 'SELECT hangs aside' })
-  for (const sql of [/hangs$/, /hangs aside/]) {
-    await expect.poll(() => clickhouse.lastAsked(sql)).toBeDefined()
+  const running = async (mark: string) => {
+    const sql = `SELECT count() FROM system.processes WHERE startsWith(query, 'SELECT ''${mark}''')`
+    return Number((await runOnClickhouse(database, sql))[0]![0])
   }
+  const [first, aside] = [`first ${database}`, `aside ${database}`]
+  const slow = worker.query(
+    `SELECT '${first}', sleepEachRow(0.5) FROM numbers(1000) SETTINGS max_block_size = 1`,
+  )
+  const slowRead = worker.ask('sidebandQuery', { sql: `SELECT '${aside}', sleep(3)` })
+  for (const mark of [first, aside]) await expect.poll(() => running(mark)).toBe(1)
   expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
   await expect(slow).rejects.toThrow(cancelled)
-  const { query_id } = clickhouse.lastAsked(/hangs$/)!.settings
-  expect(clickhouse.asked.at(-1)).toMatchObject({
-    sql: `KILL QUERY WHERE query_id = '${query_id}' ASYNC`,
-  })
+  await expect.poll(() => running(first)).toBe(0)
   expect(await worker.ask('cancel', {})).toMatchObject({ delivered: false })
   expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
   await expect(slowRead).rejects.toThrow(cancelled)
+  await expect.poll(() => running(aside)).toBe(0)
 })
 
 test('what the engine does not have', async () => {
-  const before = clickhouse.asked.length
   expect(await worker.ask('beginTxn', {})).toMatchObject({ state: 'none' })
   await expect(
-    worker.ask('commitEditBatch', { connectionGen: 1, updates: [{ sql: 'UPDATE t' }] }),
+    worker.ask('commitEditBatch', { connectionGen: 1, updates: [{ sql: 'DROP TABLE kept' }] }),
   ).rejects.toThrow('ClickHouse rows cannot be edited in the grid')
-  const filePath = join(tmpdir(), 'never-written')
-  await expect(
-    worker.ask('exportQuery', { sql: 'DROP TABLE t', filePath, format: 'csv' }),
-  ).rejects.toThrow('Export needs a statement that returns rows.')
-  expect(clickhouse.asked).toHaveLength(before)
+  await expect(exported('DROP TABLE kept', 'csv')).rejects.toThrow(
+    'Export needs a statement that returns rows.',
+  )
+  expect((await worker.query('EXISTS kept')).rows).toEqual([[1]])
+})
+
+test.each<ClickhouseAccount>(['ketrel', 'reader', 'older'])('a plan: %s', async (user) => {
+  await connect({ user })
+  const sql = 'SELECT id FROM kept WHERE id > 3 ORDER BY id;'
+  const { result } = await worker.ask('explain', { sql, analyze: true })
+  const plan = String(openRows(result).rows[0]![0])
+  expect(plan).toContain(`"Relation Name":"${database}.kept"`)
+  expect(plan).not.toMatch(/[│└├─]/)
 })
 
 test('the structure', async () => {
-  const { info } = await worker.ask('introspect', {})
-  expect(info).toMatchObject({
-    schemas: [{ name: 'shop' }],
-    tables: [
-      {
-        ...{ name: 'hits', kind: 'table', rowCountEstimate: 1_000 },
-        details: [
-          { label: 'Engine', value: 'MergeTree' },
-          { label: 'Sorting key', value: 'at' },
-          { label: 'Partition key', value: 'toYYYYMM(at)' },
-          { label: 'TTL', value: 'at + toIntervalDay(1)' },
-          { label: 'Size on disk', value: '150 KB' },
-        ],
-      },
-      { kind: 'matview', rowCountEstimate: null, details: [{ label: 'Engine' }] },
-    ],
-    columns: [
-      { name: 'at', isPrimaryKey: true, isNullable: false, hasDefault: false, defaultExpr: null },
-      { name: 'day', isNullable: true, defaultExpr: 'toDate(at)', isGenerated: true },
-    ],
-    indexes: [{ definition: 'INDEX `by\\`day` day TYPE minmax GRANULARITY 4' }],
-  })
-  expect(clickhouse.lastAsked(/system.columns/)!.sql).toContain(`database IN ['shop']`)
+  const shop = await createClickhouseDatabase()
+  await runOnClickhouse(
+    shop,
+    `CREATE TABLE hits (at DateTime, day LowCardinality(Nullable(String)) MATERIALIZED toDate(at),
+       INDEX \`by\\\`day\` day TYPE minmax GRANULARITY 4)
+     ENGINE = MergeTree PARTITION BY toYYYYMM(at) ORDER BY at TTL at + INTERVAL 1 DAY
+     SETTINGS index_granularity = 1000`,
+    'INSERT INTO hits SELECT now() FROM numbers(1000)',
+    'CREATE MATERIALIZED VIEW live ENGINE = MergeTree ORDER BY at AS SELECT at FROM hits',
+  )
+  const { info } = await worker.ask('introspect', { opts: { columnSchemas: [shop] } })
+  const { schemas, tables, columns, indexes } = info as unknown as Record<string, object[]>
+  expect(schemas).toContainEqual({ name: shop })
+  expect(schemas).not.toContainEqual({ name: 'system' })
+  expect(tables!.filter((table) => 'schema' in table && table.schema === shop)).toMatchObject([
+    { name: expect.stringMatching(/^\.inner/) as string },
+    {
+      ...{ name: 'hits', kind: 'table', rowCountEstimate: 1_000 },
+      details: [
+        { label: 'Engine', value: 'MergeTree' },
+        { label: 'Sorting key', value: 'at' },
+        { label: 'Partition key', value: 'toYYYYMM(at)' },
+        { label: 'TTL', value: 'at + toIntervalDay(1)' },
+        { label: 'Size on disk', value: expect.stringMatching(/^[\d.]+ K?B$/) as string },
+      ],
+    },
+    { name: 'live', kind: 'matview', rowCountEstimate: 0 },
+  ])
+  expect(columns!.filter((column) => 'table' in column && column.table === 'hits')).toMatchObject([
+    { name: 'at', isPrimaryKey: true, isNullable: false, hasDefault: false, defaultExpr: null },
+    { name: 'day', isNullable: true, defaultExpr: 'toDate(at)', isGenerated: true },
+  ])
+  expect(indexes).toMatchObject([{ definition: 'INDEX `by\\`day` day TYPE minmax GRANULARITY 4' }])
 })

@@ -7,6 +7,7 @@ import type { TxnState } from '../../shared/history/txn-state'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
+import { sqlReading } from '../../shared/sql/sql-reading'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { aiReadOpts } from '../ai-read-limits'
 import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
@@ -22,6 +23,7 @@ import {
 } from '../statement-refusals'
 import { ClickhouseConnection, returnsRows, type Batch, type RunOptions } from './connection'
 import { introspectClickhouse } from './introspect'
+import { sessionStatementRefusal } from './session-statement-refusal'
 
 type Result = Omit<QueryResult, 'durationMs'>
 
@@ -82,7 +84,11 @@ export class ClickhouseDriver implements SqlEngineDriver {
   async explain(sql: string, _analyze: boolean, params?: unknown[]): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'clickhouse', EXPLAIN_NEEDS_ONE_STATEMENT)
     const options = { access: 'readOnly', lane: 'primary' } as const
-    const { rows, durationMs } = await this.#execute(`EXPLAIN ${statement}`, params, options)
+    const { rows, durationMs } = await this.#execute(
+      `${this.#connection.explain} ${statement}`,
+      params,
+      options,
+    )
     const plan = clickhousePlanToJson(rows.map(([line]) => String(line ?? '')))
     return {
       columns: [{ name: 'QUERY PLAN', dataTypeID: 0, dataTypeName: 'json' }],
@@ -144,6 +150,10 @@ export class ClickhouseDriver implements SqlEngineDriver {
     const statements = splitSqlStatements(sql, 'clickhouse')
     const isScript = statements.length > 1
     if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
+    for (const statement of statements) {
+      const refusal = sessionStatementRefusal(statement)
+      if (refusal !== undefined) throw new Error(refusal)
+    }
     let result: Result = { columns: [], rows: [], rowCount: 0, command: '' }
     for (const [index, statement] of statements.entries()) {
       const isLast = index === statements.length - 1
@@ -176,6 +186,6 @@ export class ClickhouseDriver implements SqlEngineDriver {
 
 /** The server never sees parameters, only their values. */
 function inline(sql: string, params?: readonly unknown[]): string {
-  const options = { backslashEscapes: true, inline: CLICKHOUSE.literal }
+  const options = { reading: sqlReading('clickhouse'), inline: CLICKHOUSE.literal }
   return translatePlaceholders(sql, params, options).sql
 }

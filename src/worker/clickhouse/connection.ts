@@ -8,6 +8,7 @@ import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import type { ExportBatch } from '../driver'
 import { CANCELLED_BY_USER } from '../statement-refusals'
+import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
 import { FORMAT, readTable, readText, readToEnd } from './response'
@@ -31,8 +32,9 @@ export interface Batch extends ExportBatch {
 }
 
 interface Session {
-  readonly config: ConnectionConfig
-  readonly clients: Record<Access, ClickHouseClient>
+  readonly client: ClickHouseClient
+  readonly isReadOnly: boolean
+  readonly settings: AccountSettings
 }
 
 export function returnsRows(sql: string): boolean {
@@ -45,17 +47,21 @@ export class ClickhouseConnection {
   #session: Session | undefined
   readonly #running = new Map<Lane, { queryId: string; abort: AbortController }>()
 
+  /** EXPLAIN, with what makes it answer in indented lines. */
+  get explain(): string {
+    const { drawsPlans } = this.#open().settings
+    return drawsPlans ? 'EXPLAIN actions = 0, compact = 0, pretty = 0' : 'EXPLAIN'
+  }
+
   /** Resolves to the server's version. */
   async connect(config: ConnectionConfig): Promise<string> {
     await this.disconnect()
-    const user = await createClickhouseClient(config, config)
-    const readOnly = config.readOnly
-      ? user
-      : await createClickhouseClient(config, { readOnly: true })
-    this.#session = { config, clients: { user, readOnly } }
+    const client = await createClickhouseClient(config)
+    this.#session = { client, isReadOnly: config.readOnly, settings: readAccountSettings([]) }
     try {
-      const [[version] = ['']] = await this.readAll('SELECT version()', 'user')
-      return String(version).trim()
+      const rows = await this.readAll(ACCOUNT_SETTINGS, 'user')
+      this.#session = { ...this.#session, settings: readAccountSettings(rows) }
+      return String(rows[0]?.[0] ?? '').trim()
     } catch (error) {
       await this.disconnect()
       throw error
@@ -66,9 +72,9 @@ export class ClickhouseConnection {
     if (!this.#session) return
     // The server would go on with a statement whose client is gone.
     await Promise.all([this.cancel('primary'), this.cancel('aux')])
-    const { user, readOnly } = this.#session.clients
+    const { client } = this.#session
     this.#session = undefined
-    await Promise.allSettled([user.close(), readOnly.close()])
+    await client.close().catch(() => {})
   }
 
   /** For our own statements, whose rows are all needed. */
@@ -85,7 +91,7 @@ export class ClickhouseConnection {
     sql: string,
     { access, lane, timeoutMs = this.statementTimeoutMs }: RunOptions,
   ): AsyncGenerator<Batch> {
-    const client = this.#open().clients[access]
+    const { client, isReadOnly, settings } = this.#open()
     const running = { queryId: crypto.randomUUID(), abort: new AbortController() }
     const { signal } = running.abort
     if (lane) this.#running.set(lane, running)
@@ -96,16 +102,21 @@ export class ClickhouseConnection {
         abort_signal: signal,
         clickhouse_settings: {
           default_format: FORMAT,
-          ...(timeoutMs > 0 && { max_execution_time: Math.ceil(timeoutMs / 1_000) }),
+          ...settings.always,
+          ...(access === 'readOnly' || isReadOnly ? settings.readOnly : {}),
+          ...settings.timeLimit(timeoutMs),
         },
       })
       signal.addEventListener('abort', () => stream.destroy())
+      const response = { stream, tag: response_headers['x-clickhouse-exception-tag'] }
       try {
         if (returnsRows(sql)) {
           const format = response_headers['x-clickhouse-format'] ?? FORMAT
-          yield* format === FORMAT ? readTable(stream) : readText(stream)
+          yield* format === FORMAT
+            ? readTable(response, settings.writesFailuresAsRows)
+            : readText(response)
         } else {
-          await readToEnd(stream)
+          await readToEnd(response)
           yield { columns: [], rows: [], writtenRows: Number(summary?.written_rows ?? 0) }
         }
       } finally {
@@ -124,12 +135,9 @@ export class ClickhouseConnection {
     if (!running) return false
     running.abort.abort()
     const sql = `KILL QUERY WHERE query_id = ${CLICKHOUSE.literal(running.queryId)} ASYNC`
-    // A client of its own: the others may have no connection left, and on a read-only one the server refuses.
-    const client = await createClickhouseClient(this.#open().config, { readOnly: false })
-    await client
-      .command({ query: sql, abort_signal: AbortSignal.timeout(KILL_TIMEOUT_MS) })
+    await this.#open()
+      .client.command({ query: sql, abort_signal: AbortSignal.timeout(KILL_TIMEOUT_MS) })
       .catch(() => {}) // not every user may kill, and most statements end with their request
-    await client.close().catch(() => {})
     return true
   }
 

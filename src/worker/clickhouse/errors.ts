@@ -21,5 +21,7 @@ export function friendlyError(error: unknown): unknown {
 /** What the server wrote into the output when the statement failed after its first rows. */
 export async function errorInOutput(text: string): Promise<Error> {
   const { parseError } = await import('@clickhouse/client')
-  return parseError(text.replace(/^\s*__exception__\s*/, '').slice(0, LONGEST_MESSAGE))
+  const error = parseError(text)
+  error.message = error.message.slice(0, LONGEST_MESSAGE)
+  return error
 }

@@ -1,89 +1,126 @@
 // Reads what ClickHouse answers, batch by batch as it arrives.
 
-import { StringDecoder } from 'node:string_decoder'
+import { isUtf8 } from 'node:buffer'
+import type { Readable } from 'node:stream'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import type { ExportBatch } from '../driver'
-import { cellConverter } from './cells'
+import { bytesAsText, rowReader } from './cells'
 import { errorInOutput } from './errors'
 
 /** Column names, their types, and then the rows: each a JSON list on a line of its own. */
 export const FORMAT = 'JSONCompactEachRowWithNamesAndTypes'
 
-const ERROR_MARK = '__exception__'
-const ERROR_TEXT = /^(__exception__|(\[")?Code: \d+\. DB::)/ // some versions write it as one more row
+const ERROR_MARK = '__exception__\r\n'
+const LINE_FEED = 0x0a
+const ERROR_START = /^Code: \d+\. DB::/
 
-type Response = AsyncIterable<Uint8Array>
+interface Response {
+  readonly stream: Readable
+  readonly tag?: string | string[] | undefined // stands behind the mark of an error; old servers have none
+}
 
-export async function* readTable(response: Response): AsyncGenerator<ExportBatch> {
-  let names: unknown[] | undefined
+interface Lines {
+  readonly lines: string[]
+  readonly areBytes: boolean // some are no text: each character stands for a byte
+}
+
+export async function* readTable(
+  response: Response,
+  writesFailuresAsRows: boolean,
+): AsyncGenerator<ExportBatch> {
+  let names: string[] | undefined
   let columns: ColumnMeta[] | undefined
-  let converters: ReturnType<typeof cellConverter>[] = []
-  for await (const lines of linesOf(response)) {
+  let read = rowReader([])
+  let lastText: unknown // in a single column of texts, a failure can only be told by being the last
+  for await (const { lines, areBytes } of linesOf(response)) {
     const rows: Row[] = []
     for (const [index, line] of lines.entries()) {
-      const values = parseList(line)
-      if (!values) throw await errorInOutput(lines.slice(index).join('\n'))
-      if (!names) names = values
+      const row = read(line, areBytes)
+      if (!row) throw await errorInOutput(lines.slice(index).join('\n'))
+      if (!names) names = row.map(String)
       else if (!columns) {
-        const types = values.map(String)
-        converters = types.map(cellConverter)
-        columns = types.map((dataTypeName, at) => ({
-          ...{ name: String(names![at]), dataTypeID: 0, dataTypeName },
+        const types = row.map(String)
+        read = rowReader(types)
+        columns = types.map((type, at) => ({
+          ...{ name: names![at]!, dataTypeID: 0, dataTypeName: type },
         }))
-      } else if (isError(values, columns)) {
-        throw await errorInOutput(String(values[0]))
       } else {
-        rows.push(values.map((value, at) => converters[at]?.(value) ?? value))
+        const isFailure =
+          writesFailuresAsRows && row.length === 1 && ERROR_START.test(String(row[0]))
+        if (isFailure && !isOneText(columns)) throw await errorInOutput(String(row[0]))
+        lastText = isFailure ? row[0] : undefined
+        rows.push(row)
       }
     }
     if (columns) yield { columns, rows }
   }
+  if (lastText !== undefined) throw await errorInOutput(String(lastText))
 }
 
 /** For a statement that names a format of its own: every line is a row. */
 export async function* readText(response: Response): AsyncGenerator<ExportBatch> {
   const columns = [{ name: 'result', dataTypeID: 0, dataTypeName: 'String' }]
-  for await (const lines of linesOf(response)) {
-    const error = lines.findIndex((line) => line.startsWith(ERROR_MARK))
-    if (error >= 0) throw await errorInOutput(lines.slice(error).join('\n'))
-    yield { columns, rows: lines.map((line) => [line]) }
+  for await (const { lines, areBytes } of linesOf(response)) {
+    yield { columns, rows: lines.map((line) => [areBytes ? bytesAsText(line) : line]) }
   }
 }
 
 /** A statement that returns no rows has ended when its answer has, and may still fail until then. */
 export async function readToEnd(response: Response): Promise<void> {
-  for await (const lines of linesOf(response)) {
-    const error = lines.findIndex((line) => ERROR_TEXT.test(line))
+  for await (const { lines } of linesOf(response)) {
+    const error = lines.findIndex((line) => /^(\[")?Code: \d+\. DB::/.test(line))
     if (error >= 0) throw await errorInOutput(lines.slice(error).join('\n'))
   }
 }
 
-async function* linesOf(response: Response): AsyncGenerator<string[]> {
-  const decoder = new StringDecoder('utf8')
-  const isFilled = (line: string) => line.trim() !== ''
-  let rest = ''
-  for await (const bytes of response) {
-    const lines = (rest + decoder.write(bytes as Buffer)).split('\n')
-    rest = lines.pop()!
-    // The text of an error has several lines, and nothing comes after it.
-    const isComplete = !lines.some((line) => line.startsWith(ERROR_MARK))
-    if (isComplete) yield lines.filter(isFilled)
-    else rest = [...lines, rest].join('\n')
-  }
-  yield (rest + decoder.end()).split('\n').filter(isFilled)
+function isOneText(columns: ColumnMeta[]): boolean {
+  return columns.length === 1 && /String|Enum/.test(columns[0]!.dataTypeName)
 }
 
-function parseList(line: string): unknown[] | undefined {
+/** Fails with the server's own words when it has written an error behind the lines. */
+async function* linesOf({ stream, tag }: Response): AsyncGenerator<Lines> {
+  const mark = tag ? `${ERROR_MARK}${String(tag)}\r\n` : ERROR_MARK
+  let begun: Uint8Array[] = [] // of the line, or of the error, that has not ended yet
+  let isError = false
   try {
-    const value: unknown = JSON.parse(line)
-    return Array.isArray(value) ? value : undefined
-  } catch {
-    return undefined
+    for await (const chunk of chunksOf(stream)) {
+      begun.push(chunk)
+      if (isError || !chunk.includes(LINE_FEED)) continue
+      const bytes = Buffer.concat(begun)
+      const error = bytes.indexOf(mark)
+      isError = error === 0 || (error > 0 && bytes[error - 1] === LINE_FEED)
+      const end = isError ? error : endOfLines(bytes)
+      yield toLines(bytes.subarray(0, end))
+      begun = [bytes.subarray(end)]
+    }
+  } catch (error) {
+    if (!isError) throw error
+  }
+  const rest = Buffer.concat(begun)
+  if (isError) throw await errorInOutput(rest.subarray(mark.length).toString())
+  yield toLines(rest)
+}
+
+/** The server ends the connection behind an error, and Node then keeps back what has arrived before. */
+async function* chunksOf(stream: Readable): AsyncGenerator<Uint8Array> {
+  try {
+    for await (const chunk of stream) yield chunk as Uint8Array
+  } catch (error) {
+    const rest = stream.read() as Uint8Array | null
+    if (rest) yield rest
+    throw error
   }
 }
 
-/** An error that was written as a row shows where the rows of this table look otherwise. */
-function isError([text, ...more]: unknown[], columns: ColumnMeta[]): boolean {
-  const fits = columns.length === 1 && /String|Enum/.test(columns[0]!.dataTypeName)
-  return !fits && more.length === 0 && typeof text === 'string' && ERROR_TEXT.test(text)
+/** Behind the last line whose meaning is known: a mark counts only with the tag in the line that follows. */
+function endOfLines(bytes: Buffer): number {
+  const end = bytes.lastIndexOf(LINE_FEED) + 1
+  const last = end - ERROR_MARK.length
+  return last >= 0 && bytes.toString('latin1', last, end) === ERROR_MARK ? last : end
+}
+
+function toLines(bytes: Buffer): Lines {
+  const areBytes = !isUtf8(bytes)
+  const lines = bytes.toString(areBytes ? 'latin1' : 'utf8').split('\n')
+  return { lines: lines.filter((line) => line.trim() !== ''), areBytes }
 }

@@ -17,12 +17,16 @@ import { bindParameter, duckdbCell, duckdbConverter } from './cells'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import { heldStatement } from './held-statement'
+import {
+  looksLikeCopy,
+  namesOutsideFunction,
+  planReachesOutside,
+  REACHES_OUTSIDE,
+} from './reaches-outside'
 
 const INTERRUPT_AGAIN_MS = 100
 const CLOSED = 'the connection was closed'
 
-const REACHES_OUTSIDE =
-  'rejected: this statement reaches outside the session (files, extensions, settings) and is not allowed'
 const SESSION_IS_READ_ONLY = 'cannot execute this statement in a read-only session'
 
 const forbiddenTypes = new Set([
@@ -37,6 +41,8 @@ const forbiddenTypes = new Set([
   'UPDATE_EXTENSIONS',
 ])
 const readTypes = new Set(['SELECT', 'EXPLAIN', 'TRANSACTION'])
+// What a PREPARE holds is planned when it is executed.
+const withoutPlan = new Set(['TRANSACTION', 'DROP', 'ALTER', 'VACUUM', 'PREPARE'])
 
 export interface ScriptOptions extends ReadOptions {
   readonly timeoutMs?: number | undefined // 0 for none
@@ -218,15 +224,23 @@ export class DuckdbConnection {
     params: readonly unknown[],
     readsOnly: boolean,
   ): Promise<{ statement: DuckDBPreparedStatement; onlyReads: boolean }> {
-    const statement = await this.connection.prepare(sql)
+    const statement = await this.#prepareInside(sql)
     try {
       const onlyReads = this.#isRead(statement, sql)
-      await this.#assertStaysInside(statement, sql)
+      await this.#assertTypeStaysInside(statement, sql)
       if (readsOnly && !onlyReads) throw new Error(ONLY_READS_HERE)
       if (this.readOnly && !onlyReads) throw new Error(SESSION_IS_READ_ONLY)
-      for (const [index, value] of params.slice(0, statement.parameterCount).entries()) {
-        bindParameter(statement, index + 1, value)
+      const bind = (target: DuckDBPreparedStatement) => {
+        for (const [index, value] of params.slice(0, target.parameterCount).entries()) {
+          bindParameter(target, index + 1, value)
+        }
       }
+      const type = this.#typeOf(statement)
+      const planned = type === 'EXPLAIN' ? heldStatement(sql)! : sql
+      if (!withoutPlan.has(type) && (await planReachesOutside(this.connection, planned, bind))) {
+        throw new Error(REACHES_OUTSIDE)
+      }
+      bind(statement)
       return { statement, onlyReads }
     } catch (error) {
       statement.destroySync()
@@ -234,16 +248,25 @@ export class DuckdbConnection {
     }
   }
 
+  async #prepareInside(sql: string): Promise<DuckDBPreparedStatement> {
+    if (namesOutsideFunction(sql)) throw new Error(REACHES_OUTSIDE)
+    try {
+      return await this.connection.prepare(sql)
+    } catch (error) {
+      throw looksLikeCopy(sql) ? new Error(REACHES_OUTSIDE, { cause: error }) : error
+    }
+  }
+
   /** Also for what an EXPLAIN or PREPARE holds: EXPLAIN ANALYZE COPY writes the file. */
-  async #assertStaysInside(statement: DuckDBPreparedStatement, sql: string): Promise<void> {
+  async #assertTypeStaysInside(statement: DuckDBPreparedStatement, sql: string): Promise<void> {
     const type = this.#typeOf(statement)
     if (forbiddenTypes.has(type)) throw new Error(REACHES_OUTSIDE)
     if (type !== 'EXPLAIN' && type !== 'PREPARE') return
     const held = heldStatement(sql)
     if (held === undefined) throw new Error(REACHES_OUTSIDE)
-    const inner = await this.connection.prepare(held)
+    const inner = await this.#prepareInside(held)
     try {
-      await this.#assertStaysInside(inner, held)
+      await this.#assertTypeStaysInside(inner, held)
     } finally {
       inner.destroySync()
     }

@@ -235,6 +235,38 @@ describe('the session is sealed', () => {
     expect(await rowsOf('EXECUTE p(1)')).toEqual([[2]])
   })
 
+  test('no statement hides a write, whatever the engine takes it for', async () => {
+    const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`
+    const copy = `COPY (SELECT 42 AS x) TO ${quoted(orders)} (USE_TMP_FILE false)`
+    const hidden = `WITH c AS MATERIALIZED (${copy}) SELECT * FROM c`
+    const serialized = (await rowsOf(`SELECT json_serialize_sql(${quoted(hidden)})`))[0]![0]
+    const run = `FROM json_execute_serialized_sql(${quoted(String(serialized))})`
+    await worker.query(`PREPARE p AS ${hidden}`)
+    await worker.query(`CREATE MACRO by_name(name, text) AS TABLE
+      FROM query('FROM ' || name || '(' || text || ')')`)
+    const byName = `FROM by_name('json_execute_serial' || 'ized_sql', ${quoted(quoted(String(serialized)))})`
+    for (const sql of [
+      hidden,
+      `EXPLAIN ANALYZE ${hidden}`,
+      `CREATE TABLE x AS ${hidden}`,
+      'EXECUTE p',
+      run,
+      `PRAGMA ${run.slice(5)}`,
+      run.replace('json_execute_serialized_sql', '"json_execute_serialized_sql" /**/'),
+      byName,
+      `WITH c AS (COPY (SELECT 1) TO '/no/such') SELECT * FROM c`,
+      `COPY (SELECT 1) TO '/no/such'`,
+      `SELECT * FROM postgres_query('pg', 'DELETE FROM orders RETURNING *')`,
+      `CALL postgres_execute('pg', 'DELETE FROM orders')`,
+    ]) {
+      await expect(worker.query(sql), sql).rejects.toThrow(outside)
+      await expect(side(sql), sql).rejects.toThrow(/^rejected: |^Prepared statement "p" does not/)
+      expect(readFileSync(orders, 'utf8'), sql).toBe('id\n1\n2\n')
+    }
+    expect(await rowsOf(`WITH copy AS (SELECT 1 AS copy) SELECT (copy) FROM copy`)).toEqual([[1]])
+    expect(await rowsOf(`FROM query('SELECT 1')`)).toEqual([[1]])
+  })
+
   test('a read-only one runs every read and nothing else', async () => {
     const plain = inFolder('plain.duckdb')
     const instance = await DuckDBInstance.create(plain)

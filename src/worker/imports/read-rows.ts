@@ -2,7 +2,7 @@
 
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
-import { jsonCell, parseJsonObject } from '../../shared/imports/json-objects'
+import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import type { ImportJobSpec } from '../../shared/jobs/import'
 import { messageWithDetail } from '../message-with-detail'
@@ -16,17 +16,21 @@ export interface ImportRow {
 }
 
 type Columns = ImportJobSpec['columns']
+/** By the name of a target column, where it takes not just any text. */
+export type JsonCellKinds = ReadonlyMap<string, JsonCellKind>
 
 /** Gives the rows of each piece together; they are read while they are gone through. */
 export function readRows(
   { format, csv, columns }: ImportJobSpec,
   chunks: AsyncIterable<string>,
+  jsonKinds: JsonCellKinds,
 ): AsyncIterable<Iterable<ImportRow>> {
   const isCsv = format === 'csv' || format === 'tsv'
   if (isCsv && !csv) throw new Error('CSV options are missing')
   if (columns.length === 0) throw new Error('Map at least one column')
   if (isCsv && csv) return csvRows(chunks, new CsvParser(csv), csv.header, columns)
-  return jsonRows(chunks, format === 'ndjson' ? new LineSplitter() : new JsonArrayStream(), columns)
+  const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
+  return jsonRows(chunks, reader, columns, jsonKinds)
 }
 
 function csvRows(
@@ -54,22 +58,23 @@ function jsonRows(
   chunks: AsyncIterable<string>,
   reader: Reader<string>,
   columns: Columns,
+  kinds: JsonCellKinds,
 ): AsyncIterable<Iterable<ImportRow>> {
   let row = 0
   function* rowsOf(texts: string[]): Generator<ImportRow> {
-    for (const text of texts) yield { row: ++row, cells: jsonCells(text, row, columns) }
+    for (const text of texts) yield { row: ++row, cells: jsonCells(text, row, columns, kinds) }
   }
   return readChunks(chunks, reader, rowsOf, () => row + 1)
 }
 
-function jsonCells(text: string, row: number, columns: Columns): CsvCell[] {
+function jsonCells(text: string, row: number, columns: Columns, kinds: JsonCellKinds): CsvCell[] {
   let object: Record<string, unknown>
   try {
     object = parseJsonObject(text)
   } catch (error) {
     throw new RowError(messageWithDetail(error), row, sampleOfText(text), { cause: error })
   }
-  return columns.map(({ source }) => jsonCell(object[source]))
+  return columns.map(({ source, target }) => jsonCell(object[source], kinds.get(target)))
 }
 
 /** Cuts a file that arrives in pieces. */

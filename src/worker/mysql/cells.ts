@@ -20,10 +20,15 @@ export const readExactCell: ReadCell = (field, read) => {
   return value instanceof Uint8Array ? `\\x${Buffer.from(value).toString('hex')}` : value
 }
 
-export function toColumn({ name, columnType = 0, characterSet }: FieldPacket): ColumnMeta {
+export function toColumn(field: FieldPacket): ColumnMeta {
+  const { name, orgName, columnType = 0, characterSet } = field
   const isBinary = characterSet === BINARY
   const dataTypeName = (isBinary && binaryTypeNames[columnType]) || typeNames[columnType] || ''
-  return { name, dataTypeID: columnType, dataTypeName }
+  const isAlias = orgName !== undefined && orgName !== '' && orgName !== name
+  return {
+    ...{ name, dataTypeID: columnType, dataTypeName },
+    ...(isAlias && { sourceName: orgName }),
+  }
 }
 
 /** Lists and records go into JSON columns, and everything else as it is. */

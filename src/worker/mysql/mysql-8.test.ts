@@ -1,4 +1,4 @@
-// What MySQL 8 says otherwise than MariaDB, written down from its manual and played back here: the test
+// What MySQL 8 and 9 say otherwise than MariaDB, written down from its manual and played back here: the test
 // servers have no MySQL.
 
 import mysql, { type Connection } from 'mysql2'
@@ -45,7 +45,10 @@ const answers: [RegExp, Answer][] = [
   ],
 ]
 
+const newPlan = { query_plan: { operation: 'Table scan on t' }, json_schema_version: '2.0' }
+
 const asked: string[] = []
+let usesNewPlans = false
 const server = mysql.createServer(play)
 let worker: TestWorker
 
@@ -77,7 +80,11 @@ function play(client: Connection): void {
   })
   const answer = (sql: string) => {
     asked.push(sql)
-    const found = answers.find(([pattern]) => pattern.test(sql))?.[1]
+    if (sql.endsWith('explain_json_format_version = 1')) usesNewPlans = false
+    const found =
+      usesNewPlans && sql.startsWith('EXPLAIN')
+        ? [[JSON.stringify(newPlan)]]
+        : answers.find(([pattern]) => pattern.test(sql))?.[1]
     packets.sequenceId = 1
     if (!found && !/^\s*SELECT/.test(sql)) client.writeOk()
     else if (found && !Array.isArray(found)) client.writeError(found)
@@ -104,7 +111,8 @@ test('time limits are in milliseconds and have an error of their own', async () 
   )
 })
 
-test('plans', async () => {
+test('plans, of which MySQL 9 has a second format', async () => {
+  usesNewPlans = true
   const { result } = await worker.ask('explain', { sql: 'SELECT 1', analyze: false })
   expect(openRows(result).rows[0]![0]).toContain('"Node Type":"Full scan","Relation Name":"t"')
 })

@@ -296,6 +296,11 @@ describe('transactions', () => {
   })
 })
 
+test('an alias does not hide which column it stands for', async () => {
+  const { columns } = await worker.query('SELECT id, name AS n, concat(name) AS name FROM items')
+  expect(columns.map(({ sourceName }) => sourceName)).toEqual([undefined, 'name', undefined])
+})
+
 describe('a read-only connection', () => {
   test('stays so, whatever it is asked', async () => {
     await onServer('CREATE TABLE orders (id integer)', 'INSERT INTO orders VALUES (1), (2)')
@@ -329,6 +334,14 @@ describe('a read-only connection', () => {
     rmSync(filePath, { force: true })
   })
 
+  test('knows its setting by a quoted name too', async () => {
+    await connect({ readOnly: true })
+    await worker.query("SET sql_mode = 'ANSI_QUOTES'")
+    const sql = 'SET STATEMENT "tx_read_only" = 0 FOR DELETE FROM items'
+    await expect(worker.query(sql)).rejects.toThrow('changing the transaction read-only setting')
+    expect(await onServer('SELECT count(*) FROM items')).toEqual([[3]])
+  })
+
   test('undoes what a procedure opened to writes', async () => {
     await onServer(
       `CREATE PROCEDURE open_up() BEGIN START TRANSACTION READ WRITE; DELETE FROM items; END`,
@@ -346,6 +359,7 @@ test('side reads refuse what a read-only transaction would let through', async (
     ['SELECT 1 /*!50000 , SLEEP(5) */', 'a version-specific comment is not allowed here'],
     ['DO sleep(5)', 'DO is not a read'],
     [`SELECT 1 INTO OUTFILE '/tmp/x'`, 'SELECT … INTO OUTFILE writes a file'],
+    [`SELECT \\NINTO OUTFILE '/tmp/x'`, 'SELECT … INTO OUTFILE writes a file'],
     [`SELECT '\\' INTO OUTFILE '/tmp/x' -- '`, 'SELECT … INTO OUTFILE writes a file'],
   ]
   for (const [sql, violation] of refusals) {

@@ -124,6 +124,8 @@ export class MysqlDriver implements SqlEngineDriver {
     const startedAt = performance.now()
     const primary = await this.#connection.checkOutPrimary()
     await this.#connection.guardReadOnly(primary, statement)
+    // MySQL 9 has a second format of plans. Who does not know the setting has only the first.
+    await primary.run('SET SESSION explain_json_format_version = 1').catch(() => {})
     const { rows } = await primary.run(MYSQL.explain(statement, false), params)
     return {
       columns: [{ name: 'EXPLAIN', dataTypeID: 0, dataTypeName: 'json' }],

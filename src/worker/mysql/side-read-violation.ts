@@ -1,6 +1,7 @@
 // Why a statement may not run beside the user's, where only reads belong; null when it may. Whatever passes
 // runs in a read-only transaction, so this only has to find what such a transaction lets through.
 
+import { INTO_FILE } from '../../shared/sql/read-only-escape-reason'
 import {
   EXECUTED_COMMENT,
   skeletonKeyword,
@@ -22,7 +23,7 @@ function violationIn(skeleton: string): string | null {
   const keyword = skeletonKeyword(skeleton)
   if (keyword === '') return 'empty statement'
   if (!reads.includes(keyword)) return `${keyword.toUpperCase()} is not a read`
-  if (/\binto (outfile|dumpfile)\b/.test(skeleton)) {
+  if (INTO_FILE.test(skeleton)) {
     return 'SELECT … INTO OUTFILE writes a file'
   }
   return null

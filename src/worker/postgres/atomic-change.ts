@@ -44,23 +44,29 @@ export class AtomicChange {
   }
 
   async undo(): Promise<void> {
-    for (let attempt = 1; ; attempt++) {
-      try {
-        if (this.savepoint !== undefined) {
-          await this.session.run(`ROLLBACK TO SAVEPOINT ${this.savepoint}`)
-          await this.session.run(`RELEASE SAVEPOINT ${this.savepoint}`)
-        } else if (this.session.txnState !== 'none') await this.session.run('ROLLBACK')
-        return
-      } catch (error) {
-        // A cancel that was meant for the statement before may hit this one.
-        if (attempt === UNDO_ATTEMPTS || !isServerAnswer(errorInfoOf(error))) throw error
-      }
-    }
+    await insistently(async () => {
+      if (this.savepoint !== undefined) {
+        await this.session.run(`ROLLBACK TO SAVEPOINT ${this.savepoint}`)
+        await this.session.run(`RELEASE SAVEPOINT ${this.savepoint}`)
+      } else if (this.session.txnState !== 'none') await this.session.run('ROLLBACK')
+    })
   }
 
   /** For when something else has failed and will be reported: a dead connection undoes it too. */
   async undoQuietly(): Promise<void> {
     await this.undo().catch(() => {})
+  }
+}
+
+/** For undoing: a cancel that was meant for the statement before may hit this one. */
+export async function insistently(undo: () => Promise<unknown>): Promise<void> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      await undo()
+      return
+    } catch (error) {
+      if (attempt === UNDO_ATTEMPTS || !isServerAnswer(errorInfoOf(error))) throw error
+    }
   }
 }
 

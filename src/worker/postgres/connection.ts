@@ -1,6 +1,7 @@
 // The sessions behind one PostgreSQL connection, opened, checked, guarded and closed together: the user's
 // own (primary), one for the application's reads (aux), and one that only ever sends cancels (control).
 
+import { SAFE_RUN_BLOCKED_MESSAGE } from '../../shared/safe-run/safe-run-records'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import {
   effectiveTlsMode,
@@ -13,24 +14,26 @@ import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
+import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { CancelFailedError } from '../driver'
 import { settledWithin } from '../settled-within'
-import {
-  assertSameGeneration,
-  READ_ONLY_SWITCHED_MESSAGE,
-  type PreparedWrite,
-} from '../statement-refusals'
+import { assertSameGeneration, type PreparedWrite } from '../statement-refusals'
 import { CustomTypes } from './custom-types'
 import { dial } from './dial'
+import {
+  beginGuarded,
+  guarded,
+  guardRun,
+  TELLS_WRITES,
+  unguarded,
+  type GuardedRun,
+} from './guarded-run'
 import { Notices } from './notices'
 import { PostgresSession, type SessionRole } from './session'
+import { SourceNames } from './source-names'
 import type { Statement } from './statement'
-
-export const SAFE_RUN_BLOCKED_MESSAGE =
-  'A Safe Run is waiting for your decision. Commit or roll it back before running anything else on ' +
-  'this connection.'
 
 /** How long a silent server counts as alive. */
 export interface Liveness {
@@ -49,6 +52,8 @@ const LIVENESS: Liveness = {
 
 /** A Safe Run keeps the primary session to itself until the user has decided. */
 export interface PrimaryHolder {
+  /** Whether the user will read there that the transaction was lost, and need not be told by an error. */
+  readonly tellsLoss: boolean
   /** The user cancels what runs now. */
   onCancel(): void
   /** The sessions are gone, and with them all that was not committed. */
@@ -60,6 +65,7 @@ interface Sessions {
   readonly control: PostgresSession
   readonly aux: PostgresSession
   readonly customTypes: CustomTypes // an OID means something else on another database
+  readonly sourceNames: SourceNames
 }
 
 export class PostgresConnection {
@@ -95,6 +101,10 @@ export class PostgresConnection {
 
   get customTypes(): CustomTypes | undefined {
     return this.#sessions?.customTypes
+  }
+
+  get sourceNames(): SourceNames | undefined {
+    return this.#sessions?.sourceNames
   }
 
   /** Resolves to the server's version. */
@@ -133,7 +143,8 @@ export class PostgresConnection {
         client.on('error', ({ message }) => this.markLost(`${role}: ${message}`, client))
         client.on('end', () => this.markLost(`${role}: connection closed by server`, client))
       }
-      this.#sessions = { primary, control, aux, customTypes: new CustomTypes() }
+      const names = { customTypes: new CustomTypes(), sourceNames: new SourceNames() }
+      this.#sessions = { primary, control, aux, ...names }
       this.#lastAnswerAt = Date.now()
       return version ?? 'unknown'
     } catch (error) {
@@ -172,7 +183,8 @@ export class PostgresConnection {
     if (client && !all.some((session) => session.client === client)) return
     console.error(`[ketrel] postgres connection lost: ${reason}`)
     this.#lostReason = reason
-    this.#lostInTxn = primary.txnState === 'active' && !primary.isCommitting
+    const isTold = this.holder?.tellsLoss === true
+    this.#lostInTxn = primary.txnState === 'active' && !primary.isCommitting && !isTold
     this.#sessions = undefined
     this.#releaseHolder()
     this.notices.take()
@@ -230,23 +242,34 @@ export class PostgresConnection {
     this.#statementTimeoutMs = wholeMs(timeoutMs)
   }
 
-  /** Refuses what would let a read-only connection write; to be called before every statement. */
-  async guardReadOnly(session: PostgresSession, sql: string): Promise<void> {
-    if (!this.#config?.readOnly) return
-    const reason = pgReadOnlyEscapeReason(sql)
-    if (reason) {
-      throw new Error(
-        `Read-only connection: ${reason} is not allowed. Edit the connection to turn off read-only.`,
-      )
-    }
-    if (session.txnState === 'none') {
-      await session.run('SET default_transaction_read_only = on')
-    } else if (session.txnState === 'active') {
-      const { rows } = await session.run('SHOW transaction_read_only')
-      if (rows[0]?.[0] === 'on') return
-      await session.run('ROLLBACK').catch(() => {})
-      throw new Error(READ_ONLY_SWITCHED_MESSAGE)
-    }
+  /** Lets a session's statements take as long as they need, until it is checked out again. */
+  async liftTimeout(session: PostgresSession): Promise<void> {
+    await this.#applyTimeout(session, 0)
+  }
+
+  /**
+   * To be called before every statement of the user. On a read-only connection it refuses what could
+   * write in spite of that, and guards the rest. `begins` opens a transaction for the user; `isUndone`
+   * says that the caller undoes the statement in any case.
+   */
+  async guard(
+    session: PostgresSession,
+    sql: string,
+    { begins = false, isUndone = false } = {},
+  ): Promise<GuardedRun> {
+    const readOnly = this.#refuseEscape(sql)
+    if (begins && session.txnState === 'none') await this.begin(session)
+    return readOnly ? guardRun(session, sql, { isUndone }) : unguarded
+  }
+
+  /** The same for a statement that may only read, whatever the connection allows. */
+  async guardRead(session: PostgresSession, sql: string, timeoutMs: number): Promise<GuardedRun> {
+    this.#refuseEscape(sql)
+    return beginGuarded(session, { timeoutMs })
+  }
+
+  async begin(session: PostgresSession): Promise<void> {
+    await session.run(this.#config?.readOnly ? 'BEGIN READ ONLY' : 'BEGIN')
   }
 
   /** False when the session has nothing to cancel. */
@@ -266,6 +289,14 @@ export class PostgresConnection {
       if (!(await this.#isWorking(session))) this.markLost('cursor close unanswered')
     }
     await closed
+  }
+
+  /** Whether the connection is read-only, and the statement may be tried there. */
+  #refuseEscape(sql: string): boolean {
+    if (!this.#config?.readOnly) return false
+    const reason = pgReadOnlyEscapeReason(sql)
+    if (reason !== null) throw new ReadOnlyViolationError(reason)
+    return true
   }
 
   #current(role: 'primary' | 'aux'): PostgresSession {
@@ -290,10 +321,11 @@ export class PostgresConnection {
 
   async #prepare(session: PostgresSession): Promise<string | undefined> {
     const { rows } = await session.run(
-      `SELECT pg_backend_pid(), version(), set_config('bytea_output', 'hex', false)`,
+      `SELECT pg_backend_pid(), version(), ${TELLS_WRITES}, set_config('bytea_output', 'hex', false)`,
     )
-    const [pid, version] = rows[0] ?? []
+    const [pid, version, tellsWrites] = rows[0] ?? []
     session.backendPid = pid as number
+    session.tellsWrites = tellsWrites === true
     if (this.#config?.readOnly) await session.run('SET default_transaction_read_only = on')
     return version as string | undefined
   }
@@ -301,8 +333,7 @@ export class PostgresConnection {
   async #runBootstrapSql(session: PostgresSession): Promise<void> {
     for (const statement of splitSqlStatements(this.#config?.bootstrapSql ?? '')) {
       try {
-        await this.guardReadOnly(session, statement)
-        await session.run(statement)
+        await guarded(await this.guard(session, statement), () => session.run(statement))
       } catch (error) {
         const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
         const message = errorText(error)
@@ -311,8 +342,10 @@ export class PostgresConnection {
     }
   }
 
-  async #applyTimeout(session: PostgresSession): Promise<void> {
-    const timeoutMs = this.#statementTimeoutMs
+  async #applyTimeout(
+    session: PostgresSession,
+    timeoutMs = this.#statementTimeoutMs,
+  ): Promise<void> {
     await session.run(formatStatementTimeoutSql(timeoutMs))
     session.appliedTimeoutMs = timeoutMs
   }

@@ -37,7 +37,9 @@ async function readObjects(session: PostgresSession): Promise<Objects> {
   )
   const tables = await read(
     `SELECT n.nspname, c.relname, c.relkind, NULLIF(c.reltuples, -1)::int8::float8,
-       parent_schema.nspname, parent.relname
+       parent_schema.nspname, parent.relname,
+       -- Servers before version 10 have no such column.
+       CASE WHEN parent.oid IS NOT NULL THEN to_jsonb(c) ->> 'relpartbound' LIKE '%:is_default true%' END
      FROM pg_class c
      JOIN pg_namespace n ON n.oid = c.relnamespace
      LEFT JOIN (pg_inherits i
@@ -46,13 +48,16 @@ async function readObjects(session: PostgresSession): Promise<Objects> {
      ) ON i.inhrelid = c.oid
      WHERE c.relkind IN ('r', 'v', 'm', 'f', 'p') AND ${isUserSchema}
      ORDER BY 1, 2`,
-    ([schema, name, kind, rowCountEstimate, parentSchema, parent]) =>
+    ([schema, name, kind, rowCountEstimate, parentSchema, parent, isDefault]) =>
       ({
         schema,
         name,
         kind: tableKinds[kind as keyof typeof tableKinds],
         rowCountEstimate,
-        partitionOf: parent === null ? null : { schema: parentSchema, name: parent },
+        partitionOf:
+          parent === null
+            ? null
+            : { schema: parentSchema, name: parent, ...(isDefault === true && { isDefault }) },
       }) as SchemaInfo['tables'][number],
   )
   // Before version 11 the kind of a routine was spread over two flags.

@@ -10,22 +10,26 @@ import {
   quoteListenChannel,
   type PgNotification,
 } from '../../shared/notifications/listen-notify'
+import { MessageBatches } from '../message-batches'
 import { dial } from './dial'
 
-const FLUSH_MS = 50
-const BATCH_MAX = 200 // a channel may be faster than anyone can read
 const PAYLOAD_MAX_BYTES = 65_536
 
 export class PgListener {
-  listener: ((notification: PgNotification) => void) | undefined
+  readonly #notifications = new MessageBatches<PgNotification>((count) =>
+    ownNotice(
+      `${count} notifications were dropped: the channel is faster than the viewer can show.`,
+    ),
+  )
   readonly #channels = new Set<string>()
   #client: pg.Client | undefined
   #tail: Promise<unknown> = Promise.resolve()
-  #waiting: PgNotification[] = []
-  #dropped = 0
-  #flushTimer: NodeJS.Timeout | undefined
 
   constructor(private readonly lastConfig: () => ConnectionConfig | undefined) {}
+
+  set listener(listener: ((notification: PgNotification) => void) | undefined) {
+    this.#notifications.listener = listener
+  }
 
   listen(channel: string): Promise<void> {
     return this.#inTurn(async () => {
@@ -55,10 +59,7 @@ export class PgListener {
   close(): Promise<void> {
     return this.#inTurn(async () => {
       this.#channels.clear()
-      clearTimeout(this.#flushTimer)
-      this.#flushTimer = undefined
-      this.#waiting = []
-      this.#dropped = 0
+      this.#notifications.clear()
       await this.#hangUp()
     })
   }
@@ -75,7 +76,8 @@ export class PgListener {
     const { client } = await dial(config, 'ketrel-listen')
     client.on('notification', ({ channel, payload = '', processId }) => {
       if (client !== this.#client) return
-      this.#receive({ channel, payload: shortened(payload), pid: processId, timestamp: Date.now() })
+      const timestamp = Date.now()
+      this.#notifications.add({ channel, payload: shortened(payload), pid: processId, timestamp })
     })
     client.on('error', () => this.#lose(client))
     client.on('end', () => this.#lose(client))
@@ -94,37 +96,9 @@ export class PgListener {
     void client.end().catch(() => {})
     if (this.#channels.size === 0) return
     this.#channels.clear()
-    this.#waiting.push(
+    this.#notifications.addNotice(
       ownNotice('The listener connection was lost. Start listening again to resume.'),
     )
-    this.#flushSoon()
-  }
-
-  #receive(notification: PgNotification): void {
-    if (this.#waiting.length >= BATCH_MAX) this.#dropped++
-    else this.#waiting.push(notification)
-    this.#flushSoon()
-  }
-
-  #flushSoon(): void {
-    this.#flushTimer ??= setTimeout(() => this.#flush(), FLUSH_MS).unref()
-  }
-
-  #flush(): void {
-    const notifications = this.#waiting
-    const dropped = this.#dropped
-    this.#flushTimer = undefined
-    this.#waiting = []
-    this.#dropped = 0
-    if (dropped > 0) {
-      const count = dropped.toLocaleString('en-US')
-      notifications.push(
-        ownNotice(
-          `${count} notifications were dropped: the channel is faster than the viewer can show.`,
-        ),
-      )
-    }
-    for (const notification of notifications) this.listener?.(notification)
   }
 }
 

@@ -88,6 +88,14 @@ describe('reading', () => {
     ])
   })
 
+  test('an alias does not hide which column it stands for', async () => {
+    const sql = 'SELECT id, n, n || n AS name FROM (SELECT id, name AS n FROM items) AS i'
+    const side = openRows((await worker.ask('sidebandQuery', { sql })).result)
+    for (const { columns } of [side, await worker.query(sql)]) {
+      expect(columns.map(({ sourceName }) => sourceName)).toEqual([undefined, 'name', undefined])
+    }
+  })
+
   test.each([
     ['exactly the usual cap', 10_000, {}, { rowCount: 10_000, truncated: false }],
     ['one row more', 10_001, {}, { rowCount: 10_000, truncated: true, command: undefined }],

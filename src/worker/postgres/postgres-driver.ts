@@ -8,6 +8,7 @@ import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type {
@@ -19,13 +20,13 @@ import type {
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
 import type { ImportHooks } from '../imports/import-progress'
-import type { ReadOptions } from '../keep-rows'
-import { AI_NEEDS_ONE_STATEMENT, TRANSACTION_ABORTED } from '../statement-refusals'
+import { AI_NEEDS_ONE_STATEMENT, ONLY_READS_HERE, TRANSACTION_ABORTED } from '../statement-refusals'
 import { applyDdl } from './apply-ddl'
 import { commit } from './atomic-change'
 import { PostgresConnection } from './connection'
 import { runExplain, sparingTransaction } from './explain'
 import { withFailureDetails } from './failure-details'
+import { guarded } from './guarded-run'
 import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
@@ -76,13 +77,15 @@ export class PostgresDriver implements SqlEngineDriver {
     const takesRole = internal === true && isSetRoleSql(sql)
     const primary = await connection.checkOutForUser({ takesRole })
     primary.keptRole.noteStatement(sql)
-    await connection.guardReadOnly(primary, sql)
-    if (autoBegin && primary.txnState === 'none' && !isTxnExemptSql(sql)) await primary.run('BEGIN')
+    const begins = autoBegin === true && !isTxnExemptSql(sql)
+    const guard = await connection.guard(primary, sql, { begins })
     connection.notices.take()
     const startedAt = performance.now()
     const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes, onRows })
     try {
-      const result = await (internal ? sparingTransaction(primary, read) : read())
+      const result = await guarded(guard, () =>
+        internal ? sparingTransaction(primary, read) : read(),
+      )
       if (takesRole) primary.keptRole.noteTaken(sql)
       const durationMs = performance.now() - startedAt
       const notices = connection.notices.take()
@@ -100,13 +103,20 @@ export class PostgresDriver implements SqlEngineDriver {
   sidebandQuery(
     sql: string,
     params?: unknown[],
-    { timeoutMs }: { timeoutMs?: number | undefined } = {},
+    {
+      timeoutMs,
+      isChange,
+    }: { timeoutMs?: number | undefined; isChange?: boolean | undefined } = {},
   ): Promise<QueryResult> {
     return this.connection.withAux(async (aux) => {
-      await this.connection.guardReadOnly(aux, sql)
-      if (timeoutMs !== undefined) return this.#readOnly(aux, sql, params, Math.max(1, timeoutMs))
       const startedAt = performance.now()
-      const result = await readBounded(this.connection, aux, sql, params)
+      // An index that the limit stops half-built stays behind as an invalid one.
+      if (isChange) await this.connection.liftTimeout(aux)
+      const guard =
+        timeoutMs === undefined
+          ? await this.connection.guard(aux, sql)
+          : await this.connection.guardRead(aux, sql, Math.max(1, timeoutMs))
+      const result = await guarded(guard, () => readBounded(this.connection, aux, sql, params))
       return { ...result, durationMs: performance.now() - startedAt }
     })
   }
@@ -117,20 +127,30 @@ export class PostgresDriver implements SqlEngineDriver {
     { maxRows }: { maxRows?: number | undefined } = {},
   ): Promise<QueryResult> {
     if (!isSingleSqlStatement(sql)) throw new Error(AI_NEEDS_ONE_STATEMENT)
-    return this.connection.withAux((aux) =>
-      this.#readOnly(aux, sql, params, AI_TIMEOUT_MS, { maxRows, rowCeiling: maxRows }),
-    )
+    const reason = pgReadOnlyEscapeReason(sql)
+    if (reason !== null) throw new Error(`${ONLY_READS_HERE} (${reason} is not allowed)`)
+    return this.connection.withAux(async (aux) => {
+      const startedAt = performance.now()
+      const guard = await this.connection.guardRead(aux, sql, AI_TIMEOUT_MS)
+      const limits = { maxRows, rowCeiling: maxRows }
+      const result = await guarded(guard, () =>
+        readBounded(this.connection, aux, sql, params, limits),
+      )
+      return { ...result, durationMs: performance.now() - startedAt }
+    })
   }
 
   async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
     const { connection } = this
     const primary = await connection.checkOutForUser()
-    await connection.guardReadOnly(primary, sql)
+    const guard = await connection.guard(primary, sql, { isUndone: true })
     const startedAt = performance.now()
     connection.notices.take()
     try {
-      const plan = await runExplain(primary, sql, analyze, (explainSql) =>
-        readBounded(connection, primary, explainSql, params),
+      const plan = await guarded(guard, () =>
+        runExplain(primary, sql, analyze, (explainSql) =>
+          readBounded(connection, primary, explainSql, params),
+        ),
       )
       const durationMs = performance.now() - startedAt
       return { ...plan, durationMs, txnState: connection.txnState }
@@ -141,8 +161,13 @@ export class PostgresDriver implements SqlEngineDriver {
 
   async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
     const primary = await this.connection.checkOutForUser()
-    await this.connection.guardReadOnly(primary, sql)
-    yield* streamRows(this.connection, primary, sql, params)
+    const guard = await this.connection.guard(primary, sql)
+    try {
+      yield* streamRows(this.connection, primary, sql, params)
+      await guard.keep()
+    } finally {
+      await guard.end()
+    }
   }
 
   cancelQuery(): Promise<boolean> {
@@ -154,7 +179,7 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   beginTransaction(): Promise<TxnState> {
-    return this.#control((primary) => primary.run('BEGIN'))
+    return this.#control((primary) => this.connection.begin(primary))
   }
 
   async commitTransaction(): Promise<TxnState> {
@@ -219,26 +244,6 @@ export class PostgresDriver implements SqlEngineDriver {
   async #control(run: (primary: PostgresSession) => Promise<unknown>): Promise<TxnState> {
     await run(await this.connection.checkOutForUser())
     return this.connection.txnState
-  }
-
-  async #readOnly(
-    aux: PostgresSession,
-    sql: string,
-    params: unknown[] | undefined,
-    timeoutMs: number,
-    options?: ReadOptions,
-  ): Promise<QueryResult> {
-    const startedAt = performance.now()
-    await aux.run('BEGIN READ ONLY')
-    try {
-      await aux.run(`SET LOCAL statement_timeout = ${Math.floor(timeoutMs)}`)
-      const result = await readBounded(this.connection, aux, sql, params, options)
-      await aux.run('COMMIT')
-      return { ...result, durationMs: performance.now() - startedAt }
-    } catch (error) {
-      await aux.run('ROLLBACK').catch(() => {})
-      throw error
-    }
   }
 }
 

@@ -15,10 +15,10 @@ import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
 import type { PostgresSession } from './session'
-import { whole, type Batch } from './statement'
+import { whole, type Batch, type Field } from './statement'
 import { toColumn } from './type-names'
 
-const TYPE_NAMES_WAIT_MS = 2_000
+const NAMES_WAIT_MS = 2_000
 const COUNT_CEILING = 1_000_000
 // Each batch is a round trip, and on a distant server that costs more than the rows.
 const MAX_BATCH_ROWS = 2_000
@@ -42,7 +42,7 @@ export async function readBounded(
     if (keep(batch.rows) || kept.truncated) break
     if (!batch.completed) options.onRows?.(kept.rows)
   }
-  const columns = await nameTypes(connection, session, (last?.fields ?? []).map(toColumn))
+  const columns = await describeColumns(connection, session, last?.fields ?? [])
   const completed = last?.completed
   return {
     columns,
@@ -86,7 +86,7 @@ export async function readCapped(
     if (total >= COUNT_CEILING) break
   }
   return {
-    columns: await nameTypes(connection, session, (last?.fields ?? []).map(toColumn)),
+    columns: await describeColumns(connection, session, last?.fields ?? []),
     rows: kept.rows,
     total,
     exact: last?.completed !== undefined,
@@ -106,7 +106,7 @@ export async function* streamRows(
   for await (const batch of batches(connection, session, sql, params, { ahead: true })) {
     const { fields, rows } = whole(batch)
     const isFirst = columns === undefined
-    columns ??= await nameTypes(connection, session, fields.map(toColumn))
+    columns ??= await describeColumns(connection, session, fields)
     if (isFirst || rows.length > 0) yield { columns, rows }
   }
 }
@@ -148,25 +148,30 @@ async function* batches(
   }
 }
 
-// The names of custom types are asked for outside the user's transaction. Should the aux session wait for
-// a lock that this very transaction holds, the columns keep their numbers instead of waiting for ever.
-async function nameTypes(
+// What the server gives only as a number is asked for outside the user's transaction. Should the aux session
+// wait for a lock that this very transaction holds, the columns stay as they are instead of waiting for ever.
+async function describeColumns(
   connection: PostgresConnection,
   session: PostgresSession,
-  columns: ColumnMeta[],
+  fields: readonly Field[],
 ): Promise<ColumnMeta[]> {
-  const { customTypes } = connection
-  if (!customTypes) return columns
+  const columns = fields.map(toColumn)
+  const { customTypes, sourceNames } = connection
+  if (!customTypes || !sourceNames) return columns
   const oids = customTypes.unknownIn(columns)
-  if (oids.length > 0 && session.role === 'aux') {
-    await customTypes.learn(session, oids).catch(() => {})
-  } else if (oids.length > 0 && !customTypes.isAwaited) {
+  const tables = sourceNames.unknownIn(fields)
+  const learn = async (aux: PostgresSession) => {
+    if (oids.length > 0) await customTypes.learn(aux, oids)
+    if (tables.length > 0) await sourceNames.learn(aux, tables)
+  }
+  if (session.role === 'aux') await learn(session).catch(() => {})
+  else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
     customTypes.isAwaited = true // once is enough: later reads would only wait as long again
     const learnt = connection
-      .withAux((aux) => customTypes.learn(aux, oids))
+      .withAux(learn)
       .catch(() => {})
       .finally(() => (customTypes.isAwaited = false))
-    await settledWithin(TYPE_NAMES_WAIT_MS, learnt)
+    await settledWithin(NAMES_WAIT_MS, learnt)
   }
-  return customTypes.describe(columns)
+  return sourceNames.describe(customTypes.describe(columns), fields)
 }

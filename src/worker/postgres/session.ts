@@ -24,6 +24,10 @@ export class PostgresSession {
   /** The statement timeout that the session is known to have. */
   appliedTimeoutMs: number | undefined
   readonly keptRole: KeptRole = new KeptRole(this)
+  /** In a transaction that is there to guard one statement: for everybody else, none is open. */
+  isGuarded = false
+  /** The server tells whether a transaction has written, which very old and similar servers do not. */
+  tellsWrites = false
   readonly #openStatements = new Set<Statement>()
   readonly #onIdle: (() => void)[] = []
 
@@ -45,6 +49,7 @@ export class PostgresSession {
 
   /** As the server reported it when it was last ready for a statement. */
   get txnState(): TxnState {
+    if (this.isGuarded) return 'none'
     switch (this.client.getTransactionStatus()) {
       case 'T':
         return 'active'
@@ -61,15 +66,14 @@ export class PostgresSession {
     return { rows, command: completed?.command, rowCount: completed?.rowCount ?? rows.length }
   }
 
+  /** Statements of ours in one message: when one fails, those behind it do not run. */
+  async runTogether(...statements: string[]): Promise<void> {
+    await this.#open(statements.join('; '), undefined).read()
+  }
+
   /** A statement to be read in batches. Whoever opens it reads it to its end or closes it. */
-  open(sql: string, params?: readonly unknown[]): Statement {
-    const statement: Statement = new Statement(this.client, sql, params ?? [], (error) => {
-      this.#openStatements.delete(statement)
-      if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
-      return this.onAnswer(this, error)
-    })
-    this.#openStatements.add(statement)
-    return statement
+  open(sql: string, params: readonly unknown[] = []): Statement {
+    return this.#open(sql, params)
   }
 
   async whenIdle(): Promise<void> {
@@ -90,5 +94,15 @@ export class PostgresSession {
   destroy(): void {
     this.client.connection.stream.destroy()
     void this.end()
+  }
+
+  #open(sql: string, params: readonly unknown[] | undefined): Statement {
+    const statement: Statement = new Statement(this.client, sql, params, (error) => {
+      this.#openStatements.delete(statement)
+      if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
+      return this.onAnswer(this, error)
+    })
+    this.#openStatements.add(statement)
+    return statement
   }
 }

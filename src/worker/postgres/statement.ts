@@ -11,6 +11,8 @@ import type { WireRow } from './wire-reader'
 export interface Field {
   readonly name: string
   readonly dataTypeID: number
+  readonly tableID: number // 0 for a value that is computed
+  readonly columnID: number
 }
 
 export interface Batch {
@@ -49,11 +51,14 @@ export class Statement implements pg.Submittable {
   #settle: ((error?: unknown) => void) | undefined
   #isCancelled = false
 
-  /** `onEnd` is told of the failure, if any, and gives the error that the reader gets. */
+  /**
+   * `onEnd` is told of the failure, if any, and gives the error that the reader gets. Without `params`
+   * the text may hold several statements, which run until one fails and have to be read at once.
+   */
   constructor(
     private readonly client: pg.Client,
     readonly sql: string,
-    private readonly params: readonly unknown[],
+    private readonly params: readonly unknown[] | undefined,
     private readonly onEnd: (error: unknown) => unknown,
   ) {}
 
@@ -98,9 +103,15 @@ export class Statement implements pg.Submittable {
 
   submit(connection: pg.Connection): void {
     this.#connection = connection as unknown as Connection
+    const { params } = this
+    if (!params) {
+      this.#state = 'ending'
+      connection.query(this.sql)
+      return
+    }
     this.#send((connection) => {
       connection.parse({ name: '', text: this.sql, types: [] }, true)
-      connection.bind({ values: this.params.map(toParameter) }, true)
+      connection.bind({ values: params.map(toParameter) }, true)
       connection.describe({ type: 'P' }, true)
       this.#execute(connection)
     })

@@ -56,9 +56,15 @@ export function statementRequests({ session, emit }: HandlerContext) {
       }
     },
 
-    introspect: async ({ kind, opts }) => ({
-      kind: 'schemaInfo',
-      info: await session.requireSql(kind).introspect(opts),
-    }),
+    introspect: async ({ kind, opts }) => {
+      switch (session.engine) {
+        case 'opensearch':
+          return { kind: 'osOverview', info: await session.driver('opensearch').overview() }
+        case 'redis':
+          return { kind: 'redisOverview', info: await session.driver('redis').overview() }
+        default:
+          return { kind: 'schemaInfo', info: await session.requireSql(kind).introspect(opts) }
+      }
+    },
   } satisfies RequestHandlers
 }

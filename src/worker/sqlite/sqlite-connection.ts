@@ -331,10 +331,11 @@ function runsOutsideTransaction(statement: string): boolean {
 }
 
 function columnsOf(statement: Statement, firstRow?: Row): ColumnMeta[] {
-  return statement.columns().map(({ name, type }, index) => ({
+  return statement.columns().map(({ name, type, column }, index) => ({
     name,
     dataTypeID: 0,
     dataTypeName: sqliteTypeName(type) || sqliteValueTypeName(firstRow?.[index]),
+    ...(column !== null && column !== name && { sourceName: column }),
   }))
 }
 

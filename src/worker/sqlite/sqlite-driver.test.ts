@@ -99,12 +99,14 @@ test('opens databases only, and creates none', async () => {
 describe('reading', () => {
   test('cells and parameters keep their values and their types', async () => {
     const { rows, columns } = await worker.query(
-      `SELECT 9007199254740993 AS big, 42, x'00ff', 1.5, NULL, 'x', 1 + 1, price FROM items LIMIT 1`,
+      `SELECT 9007199254740993 AS big, 42, x'00ff', 1.5, NULL, 'x', 1 + 1, price AS p FROM items LIMIT 1`,
     )
     expect(rows).toEqual([['9007199254740993', 42, '\\x00ff', 1.5, null, 'x', 2, 1]])
     expect(columns.map(({ dataTypeName }) => dataTypeName)).toEqual(
       ['integer', 'integer', 'bytea', 'real', '', 'text', 'integer', 'numeric'], // prettier-ignore
     )
+    // An alias does not hide which column it stands for.
+    expect(columns.map(({ sourceName }) => sourceName).slice(6)).toEqual([undefined, 'price'])
     const params = [5, 0.5, true, null, "it's", { a: [1] }]
     await worker.query('CREATE TABLE texts (a TEXT)')
     await worker.query('INSERT INTO texts VALUES ($1), ($2), ($3), ($4), ($5), ($6)', { params })

@@ -9,6 +9,7 @@ const tables: Record<string, string> = {
   'public.orders': 'id customer_id status total "Ship To"',
   'public.order_items': 'order_id line quantity',
   'audit.events': 'id at',
+  'public.orders_2026': 'id customer_id',
 }
 
 const schema = SchemaInfo.parse({
@@ -17,6 +18,7 @@ const schema = SchemaInfo.parse({
     ...named(path),
     kind: 'table',
     rowCountEstimate: 0,
+    partitionOf: path.endsWith('_2026') ? { schema: 'public', name: 'orders' } : null,
   })),
   columns: Object.entries(tables).flatMap(([path, columns]) =>
     (columns.match(/"[^"]+"|\S+/g) ?? []).map((column, index) => ({
@@ -27,6 +29,7 @@ const schema = SchemaInfo.parse({
   foreignKeys: [
     key('orders.customer_id', 'customers.id'),
     key('order_items.order_id', 'orders.id'),
+    key('orders_2026.customer_id', 'customers.id'),
   ],
   routines: [
     {
@@ -132,6 +135,10 @@ describe('tables', () => {
       'order_items oi on oi.order_id = o.id',
     ])
     expect(offers('SELECT * FROM orders o JOIN customers c ON |')[0]).toBe('c.id = o.customer_id')
+  })
+
+  test('never of a partition, whose rows would pass for all', () => {
+    expect(offers('select * from customers c join ord|').join()).not.toContain('orders_2026')
   })
 
   test('named by WITH are offered beside the others', () => {

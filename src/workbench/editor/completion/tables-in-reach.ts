@@ -130,7 +130,12 @@ export function tablesInReachOf(
               ? { schema: key.refSchema, name: key.refTable }
               : { schema: key.schema, name: key.table },
           )
-        const distinct = new Map(others.map((other) => [`${other.schema}.${other.name}`, other]))
+        // Of a partition one would read a part of the rows and take it for all of them.
+        const whole = others.filter((other) => {
+          const named = index.tablesIn(other.schema).find(({ name }) => name === other.name)
+          return !named?.partitionOf
+        })
+        const distinct = new Map(whole.map((other) => [`${other.schema}.${other.name}`, other]))
         return [...distinct.values()].flatMap((other) => {
           const alias = freeAlias(other.name, taken)
           return conditionsBetween(other, alias, table, ref).map((condition) => ({

@@ -26,7 +26,17 @@ const setup = `
   CREATE TABLE keyless (id int NOT NULL, n int);
   CREATE TABLE events (id int, day int) PARTITION BY RANGE (day);
   CREATE TABLE events_1 PARTITION OF events FOR VALUES FROM (0) TO (10);
+  CREATE TABLE events_rest PARTITION OF events DEFAULT;
   CREATE TABLE events_2 (id int, day int);
+  CREATE TABLE parents (id int PRIMARY KEY, code int UNIQUE, note text);
+  CREATE TABLE entries (parent_id int CONSTRAINT of_parent REFERENCES parents, code int REFERENCES parents (code));
+  ALTER TABLE entries ADD id int PRIMARY KEY;
+  CREATE SCHEMA deep;
+  CREATE TABLE deep.notes (entry_id int REFERENCES entries);
+  CREATE TABLE stays (id int, day int, parent_id int REFERENCES parents, PRIMARY KEY (id, day))
+    PARTITION BY RANGE (day);
+  CREATE TABLE stays_1 (id int NOT NULL, day int NOT NULL, parent_id int);
+  CREATE TABLE nights (id int, day int, FOREIGN KEY (id, day) REFERENCES stays);
   CREATE MATERIALIZED VIEW totals AS SELECT sum(total) AS sum FROM orders;
   CREATE UNIQUE INDEX ON totals (sum);
   CREATE DOMAIN positive AS int CHECK (VALUE > 0);
@@ -86,6 +96,20 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     'ALTER TABLE orders RENAME note TO remark',
     'ALTER TABLE events ATTACH PARTITION events_2 FOR VALUES FROM (10) TO (20)',
     'ALTER TABLE events DETACH PARTITION events_1',
+    'DROP TABLE events_1',
+    'DROP TABLE events_rest',
+    'ALTER TABLE stays ATTACH PARTITION stays_1 FOR VALUES FROM (0) TO (10)',
+    'CREATE TABLE stays_2 PARTITION OF stays FOR VALUES FROM (0) TO (10)',
+    'ALTER TABLE entries DROP CONSTRAINT of_parent',
+    'ALTER TABLE entries DROP parent_id, DROP code',
+    'DROP TABLE deep.notes',
+    'DROP TABLE parents CASCADE',
+    'DROP SCHEMA deep CASCADE',
+    'ALTER TABLE parents DROP CONSTRAINT parents_pkey CASCADE',
+    'ALTER TABLE parents ALTER note TYPE varchar',
+    'ALTER TABLE parents ALTER code TYPE bigint',
+    'ALTER TABLE entries ALTER parent_id TYPE bigint',
+    'TRUNCATE parents RESTART IDENTITY CASCADE',
     'CREATE TABLE events_3 PARTITION OF events FOR VALUES FROM (20) TO (30)',
     'CREATE TABLE items (id int, order_id int REFERENCES orders)',
     'CREATE TRIGGER t BEFORE UPDATE OF note ON orders FOR EACH ROW EXECUTE FUNCTION noop()',
@@ -93,6 +117,7 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     'CREATE STATISTICS s ON id, total FROM orders',
     "COMMENT ON COLUMN public.orders.note IS 'x'",
     'CLUSTER orders USING orders_total',
+    'CLUSTER orders_total ON orders',
     'REINDEX TABLE orders',
     'REFRESH MATERIALIZED VIEW totals',
     'REFRESH MATERIALIZED VIEW CONCURRENTLY totals',
@@ -107,22 +132,22 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     const rewritten = new Set(
       check(sql).locks.flatMap(({ table, work }) => (work === 'rewrite' ? [table.name] : [])),
     )
-    if (sql.startsWith('REFRESH MATERIALIZED VIEW CONCURRENTLY')) rewritten.clear() // row by row
     await database.query('BEGIN')
     try {
       const before = await tables(database)
       await database.query(sql)
-      const after = await tables(database)
       const taken = new Map<string, LockMode>()
-      for (const [name, { mode }] of after) {
-        if (mode && mode !== 'ACCESS SHARE' && mode !== 'ROW SHARE' && before.has(name))
-          taken.set(name, mode)
+      for (const [relation, mode] of await locks(database)) {
+        const name = before.get(relation)?.name
+        if (name && mode !== 'ACCESS SHARE' && mode !== 'ROW SHARE') taken.set(name, mode)
       }
       expect(taken).toEqual(told)
-      const isAnew = (name: string) => before.get(name)?.file !== after.get(name)?.file
-      expect([...before.keys()].filter((name) => after.has(name) && isAnew(name))).toEqual([
-        ...rewritten,
-      ])
+      const after = await tables(database)
+      const isAnew = (relation: number) =>
+        after.has(relation) && before.get(relation)!.file !== after.get(relation)!.file
+      const anew = [...before.keys()].filter(isAnew).map((relation) => before.get(relation)!.name)
+      // An emptied table has a new file too, which takes no time.
+      expect(sql.startsWith('TRUNCATE') ? [] : anew).toEqual([...rewritten])
     } finally {
       await database.query('ROLLBACK')
     }
@@ -232,6 +257,28 @@ describe('what is found', () => {
     for (let end = 0; end < sql.length; end++) idsIn(sql.slice(0, end))
   })
 
+  test('TRUNCATE … CASCADE names what it empties besides', () => {
+    const key = { schema: 'public', refSchema: 'public', column: 'a', refColumn: 'id' }
+    const linked = SchemaInfo.parse({
+      schemas: [{ name: 'public' }],
+      tables: ['orders', 'lines', 'notes'].map((name) => ({
+        ...{ schema: 'public', name, kind: 'table', rowCountEstimate: 1 },
+      })),
+      columns: [{ ...orders, name: 'id', dataType: 'integer', ordinal: 1 }],
+      foreignKeys: [
+        { ...key, table: 'lines', refTable: 'orders' },
+        { ...key, table: 'notes', refTable: 'lines' },
+      ],
+    })
+    const { findings } = checkMigration('TRUNCATE orders CASCADE', {
+      ...options,
+      known: KnownTables.of(linked),
+    })
+    expect(findings[0]?.message).toContain(
+      'the rows of orders and, through CASCADE, of lines, notes.',
+    )
+  })
+
   test('settings choose what is shown, and a timeout of the server counts', () => {
     const sql = 'ALTER TABLE orders DROP note, ALTER note TYPE int'
     expect(idsIn(sql, { minSeverity: 'error' })).toEqual(['change-column-type'])
@@ -245,17 +292,20 @@ describe('what is found', () => {
   })
 })
 
-/** The tables by name, with their files and the strongest lock that this session holds on them. */
 async function tables(database: pg.Client) {
-  const { rows } = await database.query<{ name: string; file: string; modes: string[] | null }>(`
-    SELECT relname AS name, pg_relation_filenode(oid) AS file,
-      (SELECT array_agg(mode) FROM pg_locks WHERE relation = c.oid AND pid = pg_backend_pid()) AS modes
-    FROM pg_class c WHERE relnamespace = 'public'::regnamespace AND relkind IN ('r', 'p', 'm')`)
-  return new Map(
-    rows.map(({ name, file, modes }) => [
-      name,
-      { file, mode: modes?.map(lockMode).reduce(strongerLock) },
-    ]),
+  const { rows } = await database.query<{ oid: number; name: string; file: string }>(`
+    SELECT oid, relname AS name, pg_relation_filenode(oid) AS file
+    FROM pg_class WHERE relnamespace::regnamespace::text IN ('public', 'deep') AND relkind IN ('r', 'p', 'm')`)
+  return new Map(rows.map(({ oid, ...table }) => [oid, table]))
+}
+
+/** The strongest lock that this session holds on each relation, those that it has dropped included. */
+async function locks(database: pg.Client) {
+  const { rows } = await database.query<{ relation: number; modes: string[] }>(`
+    SELECT relation, array_agg(mode) AS modes FROM pg_locks
+    WHERE pid = pg_backend_pid() AND locktype = 'relation' GROUP BY 1`)
+  return rows.map(
+    ({ relation, modes }) => [relation, modes.map(lockMode).reduce(strongerLock)] as const,
   )
 }
 

@@ -12,14 +12,18 @@ import { judgeCreateIndex, judgeDropIndex, refusedConcurrently } from './judge-i
 import type { KnownTables } from './known-tables'
 import { lintRule, type LintRule } from './lint-rules'
 import { holdsUpApplications } from './lock-mode'
+import { emptiedByCascade, reachesAllSchemas } from './other-tables'
 import { parseDdl, type DdlStatement, type Place } from './parse-ddl'
 import type { StatementCode } from './safer-script'
 import { ScriptContext } from './script-context'
 import { statementLocks, type TableLock } from './statement-locks'
+import type { RelationName } from './token-reader'
 
 export interface MigrationCheck {
   readonly findings: readonly LintFinding[]
   readonly locks: readonly MigrationLock[]
+  /** Foreign keys of schemas that are not loaded yet may add to the locks. */
+  readonly reachesAllSchemas: boolean
 }
 
 export interface MigrationLock extends TableLock {
@@ -113,7 +117,11 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
     }
     script.pass(ddl)
   }
-  return { findings, locks }
+  return {
+    findings,
+    locks,
+    reachesAllSchemas: statements.some(({ ddl }) => reachesAllSchemas(ddl)),
+  }
 }
 
 const SEVERITIES: readonly LintSeverity[] = ['info', 'warn', 'error']
@@ -166,7 +174,7 @@ function judge(ddl: DdlStatement, code: StatementCode, script: ScriptContext): F
       const tables = ddl.tables.filter((table) => !script.isNew(table))
       if (tables.length === 0) return []
       const message =
-        `After COMMIT only a backup brings back the rows of ${listed(tables)}. ` +
+        `After COMMIT only a backup brings back the rows of ${listed(tables)}${reached(ddl, script)}. ` +
         'Make sure that nothing needs them, or delete the ones you mean with DELETE … WHERE.'
       return [{ id: 'truncate', message }]
     }
@@ -212,6 +220,19 @@ function judgeDrop(
     { id: 'drop-table', message },
     ...(refused ? [refusedInTransaction('DROP DATABASE')] : []),
   ]
+}
+
+/** The tables that CASCADE empties too, as the rest of a sentence. */
+function reached(
+  { tables, cascade }: Extract<DdlStatement, { kind: 'truncate' }>,
+  script: ScriptContext,
+): string {
+  if (!cascade) return ''
+  const isPart = (table: RelationName) => script.existing(table)?.partitionOf !== undefined
+  const others = emptiedByCascade(tables, script).filter((table) => !isPart(table))
+  if (others.length > 0) return ` and, through CASCADE, of ${listed(others)}`
+  const isKnown = tables.every((table) => (script.existing(table)?.columns.size ?? 1) > 0)
+  return isKnown ? '' : ' and, through CASCADE, of every table that refers to them'
 }
 
 function refusedInTransaction(command: string): Found {

@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { ipc } from '../../base/ipc'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
-import type { CheckOptions } from './check-migration'
+import type { CheckOptions, MigrationCheck } from './check-migration'
 import { KnownTables } from './known-tables'
 
 type Needed = Pick<Session, 'activeConfig' | 'connectionState' | 'schema' | 'settings'>
@@ -41,12 +41,12 @@ export function learnLockTimeout(): Promise<void> {
   return answer
 }
 
-/** Indexes and columns are read for the schemas that someone looks into; a migration does. */
-export function loadMissingColumns(
-  tables: readonly { schema?: string | undefined; name: string }[],
-) {
+/** Indexes, keys and columns are read for the schemas that someone looks into; a migration does. */
+export function loadMissingColumns({ locks, reachesAllSchemas }: MigrationCheck) {
   const { schema, ensureSchemaColumns } = useSession.getState()
   const known = KnownTables.of(schema)
-  const schemas = tables.map((table) => known.find(table)?.schema)
+  const schemas = reachesAllSchemas
+    ? schema?.schemas.map(({ name }) => name)
+    : locks.map(({ table }) => known.find(table)?.schema)
   for (const name of new Set(schemas)) if (name !== undefined) void ensureSchemaColumns(name)
 }

@@ -1,7 +1,12 @@
 // What is known of the tables that a migration touches: from the schema that was read, and from what the
 // script itself has created before.
 
-import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
+import type {
+  SchemaColumn,
+  SchemaForeignKey,
+  SchemaInfo,
+  SchemaTable,
+} from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
 import { once } from '../../base/once'
 import { parseDdl } from './parse-ddl'
@@ -13,6 +18,20 @@ export interface KnownTable {
   readonly isPartitioned: boolean
   readonly columns: ReadonlyMap<string, SchemaColumn> // empty while they are not loaded
   readonly indexes: readonly KnownIndex[]
+  readonly foreignKeys: readonly KnownForeignKey[]
+  readonly referencedBy: readonly KnownForeignKey[] // of the schemas that are loaded
+  readonly partitionOf?: TableName | undefined
+  readonly defaultPartition?: TableName | undefined
+}
+
+export type TableName = Pick<SchemaTable, 'schema' | 'name'>
+
+export interface KnownForeignKey {
+  readonly constraint?: string | undefined
+  readonly from: TableName
+  readonly columns: readonly string[]
+  readonly to: TableName
+  readonly toColumns: readonly string[]
 }
 
 export interface KnownIndex {
@@ -28,6 +47,14 @@ export class KnownTables {
   readonly #columnsByTable = once(() => groupBy(this.schema?.columns ?? [], ({ table }) => table))
   readonly #indexesByTable = once(() => groupBy(this.schema?.indexes ?? [], ({ table }) => table))
   readonly #indexesByName = once(() => groupBy(this.schema?.indexes ?? [], ({ name }) => name))
+  readonly #keys = once(() => readForeignKeys(this.schema?.foreignKeys ?? []))
+  readonly #keysByTable = once(() => groupBy(this.#keys(), ({ from }) => from.name))
+  readonly #keysByTarget = once(() => groupBy(this.#keys(), ({ to }) => to.name))
+  readonly #defaultPartitions = once(() =>
+    groupBy(this.schema?.tables.filter((table) => table.partitionOf?.isDefault) ?? [], (table) =>
+      nameKey(table.partitionOf!),
+    ),
+  )
   readonly #functions = once(() => new Set(this.schema?.routines.map(({ name }) => name)))
   readonly #domains = once(() => {
     const domains = this.schema?.types.filter(({ kind }) => kind === 'domain')
@@ -59,6 +86,12 @@ export class KnownTables {
     return known
   }
 
+  inSchema(name: string): TableName[] {
+    return (this.schema?.tables ?? []).filter(
+      ({ schema, kind }) => schema === name && (kind === 'table' || kind === 'partitioned'),
+    )
+  }
+
   ofIndex(name: string): KnownTable | undefined {
     const index = this.#indexesByName().get(name)?.at(-1)
     return index && this.find({ schema: index.schema, name: index.table })
@@ -72,7 +105,8 @@ export class KnownTables {
     return this.#functions().has(plainName(name))
   }
 
-  #readTable({ schema, name, kind }: SchemaTable): KnownTable {
+  #readTable({ schema, name, kind, partitionOf }: SchemaTable): KnownTable {
+    const isThis = (table: TableName) => table.schema === schema
     const own = <Part extends { schema: string }>(byTable: ReadonlyMap<string, readonly Part[]>) =>
       (byTable.get(name) ?? []).filter((part) => part.schema === schema)
     return {
@@ -85,8 +119,33 @@ export class KnownTables {
         const { columns = [], partial = false } = index?.kind === 'createIndex' ? index : {}
         return { name, primary, columns, partial }
       }),
+      foreignKeys: (this.#keysByTable().get(name) ?? []).filter(({ from }) => isThis(from)),
+      referencedBy: (this.#keysByTarget().get(name) ?? []).filter(({ to }) => isThis(to)),
+      partitionOf: partitionOf ?? undefined,
+      defaultPartition: this.#defaultPartitions().get(nameKey({ schema, name }))?.[0],
     }
   }
+}
+
+/** The schema has an entry for each column of a key. */
+function readForeignKeys(entries: readonly SchemaForeignKey[]): KnownForeignKey[] {
+  const keys = groupBy(entries, (entry) =>
+    JSON.stringify([entry.schema, entry.table, entry.constraint ?? entry.column]),
+  )
+  return [...keys.values()].map((parts) => {
+    const { schema, table, refSchema, refTable, constraint } = parts[0]!
+    return {
+      constraint,
+      from: { schema, name: table },
+      columns: parts.map(({ column }) => column),
+      to: { schema: refSchema, name: refTable },
+      toColumns: parts.map(({ refColumn }) => refColumn),
+    }
+  })
+}
+
+export function nameKey({ schema, name }: TableName): string {
+  return JSON.stringify([schema, name])
 }
 
 const seen = new WeakMap<SchemaInfo, KnownTables>()

@@ -38,7 +38,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
     const findings = result?.findings.slice(0, MOST_MARKS) ?? []
     marked.set(model, { version, findings })
     marks.set(findings.map((finding, index) => decoration(model, finding, index)))
-    loadMissingColumns(result?.locks.map(({ table }) => table) ?? [])
+    if (result) loadMissingColumns(result)
   }
 
   const onText = editor.onDidChangeModelContent(() => checkSoon())

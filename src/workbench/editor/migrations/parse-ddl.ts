@@ -10,8 +10,17 @@ export type DdlStatement =
   | DropIndex
   | CreateTable
   | AlterTable
-  | { readonly kind: 'drop'; readonly what: Dropped; readonly names: readonly RelationName[] }
-  | { readonly kind: 'truncate'; readonly tables: readonly RelationName[] }
+  | {
+      readonly kind: 'drop'
+      readonly what: Dropped
+      readonly names: readonly RelationName[]
+      readonly cascade: boolean
+    }
+  | {
+      readonly kind: 'truncate'
+      readonly tables: readonly RelationName[]
+      readonly cascade: boolean
+    }
   | { readonly kind: 'vacuumFull' | 'cluster'; readonly tables: readonly RelationName[] }
   | { readonly kind: 'transaction'; readonly open: boolean }
   | { readonly kind: 'createView'; readonly view: RelationName }
@@ -174,7 +183,7 @@ export function parseDdl(code: string): DdlStatement | undefined {
       return drop(reader)
     case 'truncate':
       reader.take('table')
-      return { kind: 'truncate', tables: reader.relations() }
+      return { kind: 'truncate', tables: reader.relations(), cascade: reader.has('cascade') }
     case 'vacuum':
       return vacuum(reader)
     case 'analyze':
@@ -184,8 +193,8 @@ export function parseDdl(code: string): DdlStatement | undefined {
     case 'cluster': {
       reader.group()
       reader.take('verbose')
-      const table = reader.relation()
-      return { kind: 'cluster', tables: table ? [table] : [] }
+      const named = reader.relation()
+      return { kind: 'cluster', tables: one(reader.take('on') ? reader.relation() : named) }
     }
     case 'reindex':
       return reindex(reader)
@@ -193,7 +202,9 @@ export function parseDdl(code: string): DdlStatement | undefined {
       reader.take('materialized', 'view')
       const concurrently = reader.take('concurrently')
       const mode = concurrently ? 'EXCLUSIVE' : 'ACCESS EXCLUSIVE'
-      return { ...locking(mode, one(reader.relation())), work: 'rewrite' }
+      // Concurrently, the new rows are compared with the old ones.
+      const work = concurrently ? 'scan' : 'rewrite'
+      return { ...locking(mode, one(reader.relation())), work }
     }
     case 'comment':
       if (reader.take('on', 'table')) {
@@ -510,7 +521,7 @@ function drop(reader: TokenReader): DdlStatement | undefined {
   const what = droppedKind(reader)
   if (!what) return undefined
   reader.take('if', 'exists')
-  return { kind: 'drop', what, names: reader.relations() }
+  return { kind: 'drop', what, names: reader.relations(), cascade: reader.take('cascade') }
 }
 
 function droppedKind(reader: TokenReader): Dropped | undefined {

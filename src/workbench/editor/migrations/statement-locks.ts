@@ -1,10 +1,19 @@
 // Which tables does a statement lock, how strongly, and what does it do while it holds the lock?
 
 import { strongerLock, type LockMode } from './lock-mode'
+import {
+  emptiedByCascade,
+  lockedByAction,
+  lockedByDrop,
+  lockedByNewPartition,
+  relation,
+} from './other-tables'
 import type { AlterAction, AlterTable, CreateTable, DdlStatement } from './parse-ddl'
 import { addColumnRewrite, typeChangeRewrites } from './rewrites-table'
 import type { ScriptContext } from './script-context'
 import type { RelationName } from './token-reader'
+
+type Drop = Extract<DdlStatement, { kind: 'drop' }>
 
 /** What takes the longer the larger the table is. Absent: the lock is only held for a moment. */
 export type LongWork = 'scan' | 'index' | 'rewrite'
@@ -26,18 +35,20 @@ export function statementLocks(statement: DdlStatement, script: ScriptContext): 
       const mode = statement.concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'ACCESS EXCLUSIVE'
       return statement.names.flatMap((name) => {
         const table = script.known.ofIndex(name.name)
-        return table ? [{ table: { ...table, text: table.name }, mode }] : []
+        return table ? [{ table: relation(table), mode }] : []
       })
     }
     case 'createTable':
-      return createTableLocks(statement)
+      return createTableLocks(statement, script)
     case 'alterTable':
       return alterTableLocks(statement, script)
     case 'drop':
-      if (statement.what === 'schema' || statement.what === 'database') return []
-      return statement.names.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
-    case 'truncate':
-      return statement.tables.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
+      return dropLocks(statement, script)
+    case 'truncate': {
+      const { tables, cascade } = statement
+      const others = cascade ? emptiedByCascade(tables, script) : []
+      return [...tables, ...others].map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' }))
+    }
     case 'vacuumFull':
     case 'cluster':
       return statement.tables.map((table) => ({
@@ -52,9 +63,31 @@ export function statementLocks(statement: DdlStatement, script: ScriptContext): 
   }
 }
 
-function createTableLocks({ columns, constraints, partitionOf, inherits }: CreateTable) {
+function dropLocks({ what, names }: Drop, script: ScriptContext): TableLock[] {
+  if (what === 'database') return []
+  const dropped =
+    what === 'schema'
+      ? names.flatMap(({ name }) => script.known.inSchema(name).map(relation))
+      : names
+  return [
+    ...dropped.map((table) => ({ table, mode: 'ACCESS EXCLUSIVE' as const })),
+    ...dropped.flatMap((table) => {
+      const existing = script.existing(table)
+      return existing ? lockedByDrop(existing, script) : []
+    }),
+  ]
+}
+
+function createTableLocks(
+  { columns, constraints, partitionOf, inherits }: CreateTable,
+  script: ScriptContext,
+) {
   const locks: TableLock[] = []
-  if (partitionOf) locks.push({ table: partitionOf, mode: 'ACCESS EXCLUSIVE' })
+  if (partitionOf) {
+    const existing = script.existing(partitionOf)
+    locks.push({ table: partitionOf, mode: 'ACCESS EXCLUSIVE' })
+    if (existing) locks.push(...lockedByNewPartition(existing))
+  }
   for (const table of inherits) locks.push({ table, mode: 'SHARE UPDATE EXCLUSIVE' })
   for (const { references } of [...columns, ...constraints]) {
     if (references) locks.push({ table: references, mode: 'SHARE ROW EXCLUSIVE' })
@@ -66,7 +99,9 @@ function alterTableLocks({ table, actions }: AlterTable, script: ScriptContext):
   let mode: LockMode = 'ACCESS SHARE'
   let work: LongWork | undefined
   const others: TableLock[] = []
+  const existing = script.existing(table)
   for (const action of actions) {
+    if (existing) others.push(...lockedByAction(existing, action))
     mode = strongerLock(mode, actionLock(action))
     work = longerWork(work, actionWork(action, table, script))
     const referenced = referencedTable(action)

@@ -11,7 +11,7 @@ export interface RunningCheck {
   readonly isCurrent: boolean // false while a long text is still being checked
 }
 
-const nothing: MigrationCheck = { findings: [], locks: [] }
+const nothing: MigrationCheck = { findings: [], locks: [], reachesAllSchemas: false }
 
 /** Undefined where the linter does not apply. */
 export function useMigrationCheck(sql: string): RunningCheck | undefined {
@@ -53,7 +53,7 @@ export function useMigrationCheck(sql: string): RunningCheck | undefined {
 
   const check = atOnce ?? later.check
   useEffect(() => {
-    loadMissingColumns(check.locks.map(({ table }) => table))
+    loadMissingColumns(check)
   }, [check])
 
   if (!options) return undefined

@@ -4,6 +4,7 @@ import { plural } from '../../../shared/plural'
 import { shortcut } from '../../ui/shortcut'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { isTabDirty } from '../../store/tabs/is-tab-dirty'
+import { structureEditCount } from '../../store/structure/structure-edits'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
 import { arrowTarget } from '../../ui/arrow-target'
@@ -32,8 +33,9 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
     props
   // Every open tab asks these at every key, so they build nothing.
   const tab = useSession(({ tabs }) => tabsById(tabs).get(id))
-  const edits = useSession(({ pendingEditsByTab }) => editsOf(pendingEditsByTab, id).length)
+  const rowEdits = useSession(({ pendingEditsByTab }) => editsOf(pendingEditsByTab, id).length)
   if (!tab) return null
+  const edits = rowEdits + structureEditCount(tab.structureEdits)
   const { setActiveTab, requestCloseTabs, pinTab } = useSession.getState()
   const title = isHome ? 'Overview' : tab.title
   const hasMark = edits > 0 || isTabDirty(tab)

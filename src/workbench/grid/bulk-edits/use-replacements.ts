@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useState } from 'react'
 import { NOTHING_FOUND, replaceTexts, type FindOptions, type Replacements } from './replace-texts'
+import { askWorker } from '../../base/ask-worker'
 import ReplaceWorker from './replace-worker?worker'
 
-const PATIENCE_MS = 2_000
 const TOO_SLOW = 'This expression takes too long to search with. Make it simpler.'
 
 /** Undefined while the texts are searched. */
@@ -20,24 +20,9 @@ export function useReplacements(
   )
   useEffect(() => {
     if (isQuick || !question.texts) return
-    const worker = new ReplaceWorker()
-    let timer: ReturnType<typeof setTimeout> | undefined
-    const answer = (result: Replacements) => {
-      clearTimeout(timer)
-      worker.terminate()
-      setFound({ question, result })
-    }
-    const giveUp = () => answer({ ...NOTHING_FOUND, error: TOO_SLOW })
-    worker.onmessage = ({ data }: MessageEvent<Replacements | 'started'>) => {
-      // On a busy machine, starting the worker alone may take as long.
-      if (data === 'started') timer = setTimeout(giveUp, PATIENCE_MS)
-      else answer(data)
-    }
-    worker.postMessage(question)
-    return () => {
-      clearTimeout(timer)
-      worker.terminate()
-    }
+    return askWorker<Replacements>(new ReplaceWorker(), question, (answer) =>
+      setFound({ question, result: answer ?? { ...NOTHING_FOUND, error: TOO_SLOW } }),
+    )
   }, [isQuick, question])
   return isQuick ? quick : found?.question === question ? found.result : undefined
 }

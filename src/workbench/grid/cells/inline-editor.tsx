@@ -69,7 +69,7 @@ export function InlineEditor({
   }
 
   return (
-    <div ref={editor} className="pointer-events-auto relative w-max min-w-full">
+    <div ref={editor} className="pointer-events-auto relative w-max min-w-full bg-background">
       <ValueArea
         ref={field}
         rows={1}

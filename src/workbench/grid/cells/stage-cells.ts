@@ -1,6 +1,7 @@
 // How the grid's menus, keys and dialogs change cells. Everything here only stages; what could not be staged
 // is said above the rows.
 
+import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
 import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'
@@ -123,6 +124,7 @@ export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Pro
     // As staged, and not through the insert form, which takes an empty text for no value.
     if (source.insert) insertRows([source.insert.values ?? {}])
     else await duplicateRow(source.originalIndex)
+    selectNewestRow()
   } catch (error) {
     showGridError(tab.id, errorText(error))
   }

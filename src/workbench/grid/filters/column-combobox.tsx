@@ -1,5 +1,6 @@
 import { Check, ChevronDown } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { cn } from '../../ui/cn'
 import { fieldLook } from '../../ui/field-look'
@@ -10,11 +11,23 @@ export interface ColumnComboboxProps {
   columns: readonly SchemaColumn[]
   value: string
   onChange: (column: string) => void
+  /** Takes the focus once a column is chosen. */
+  next: () => HTMLElement | null | undefined
+  startsOpen?: boolean
 }
 
 /** Finds a column by its name or by its type. */
-export function ColumnCombobox({ columns, value, onChange }: ColumnComboboxProps) {
+export function ColumnCombobox({
+  columns,
+  value,
+  onChange,
+  next,
+  startsOpen = false,
+}: ColumnComboboxProps) {
   const [open, setOpen] = useState(false)
+  const isChosen = useRef(false)
+  // Once what it stands in is there, or it would lie below that.
+  useEffect(() => setOpen(startsOpen), [startsOpen])
   const chosen = columns.find(({ name }) => name === value)
   return (
     <Popover open={open} onOpenChange={setOpen}>
@@ -35,7 +48,15 @@ export function ColumnCombobox({ columns, value, onChange }: ColumnComboboxProps
         )}
         <ChevronDown className="size-3 text-fg-2" />
       </PopoverTrigger>
-      <PopoverContent aria-label="Column" sideOffset={4} className="w-80 p-0">
+      <PopoverContent
+        aria-label="Column"
+        sideOffset={4}
+        className="w-80 p-0"
+        onCloseAutoFocus={(event) => {
+          if (isChosen.current) event.preventDefault()
+          isChosen.current = false
+        }}
+      >
         <SearchList
           label="Search columns"
           placeholder="Search columns…"
@@ -45,7 +66,11 @@ export function ColumnCombobox({ columns, value, onChange }: ColumnComboboxProps
           maxHeight={280}
           isChosen={({ name }) => name === value}
           onChoose={({ name }) => {
-            onChange(name)
+            // At once, and not when the list has faded: the next key is already meant for the value.
+            flushSync(() => onChange(name))
+            const target = next()
+            isChosen.current = target != null
+            target?.focus()
             setOpen(false)
           }}
         >

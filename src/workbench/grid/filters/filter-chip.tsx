@@ -3,10 +3,12 @@ import { useSession } from '../../store/use-session'
 import type { TableFilter } from '../../store/tabs/workbench-tab'
 import { cn } from '../../ui/cn'
 import { FilterPopover } from './filter-form'
+import { useShownFilterValue } from './use-shown-filter-value'
 import { needsValue, operatorLabel } from '../../store/tables/filter-operators'
 
 export function EditableFilterChip({ filter }: { filter: TableFilter }) {
-  const { id, column, op, value } = filter
+  const { id, column, op } = filter
+  const value = useShownFilterValue(filter)
   const isOn = filter.enabled !== false
   const { updateFilter, removeFilter } = useSession.getState()
   return (

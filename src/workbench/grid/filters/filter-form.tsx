@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react'
-import { useState, type KeyboardEvent, type ReactNode } from 'react'
+import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import type { TableFilter } from '../../store/tabs/workbench-tab'
@@ -55,9 +55,8 @@ export function FilterPopover({ filter, children }: { filter?: TableFilter; chil
         className="w-105 p-3"
         onOpenAutoFocus={(event) => {
           const value = (event.currentTarget as Element).querySelector('input')
-          if (!filter || !value) return
           event.preventDefault()
-          value.focus() // what one mostly wants to change
+          value?.focus() // what one mostly wants to type; the list of columns opens above it
         }}
         onEscapeKeyDown={(event) => {
           // With suggestions open, the key closes those alone.
@@ -77,6 +76,7 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
   )
   const [edited, setEdited] = useState<Partial<FilterDraft>>({})
   const [attempted, setAttempted] = useState(false)
+  const form = useRef<HTMLDivElement>(null)
   const typeOf = (name: string) => columns.find((column) => column.name === name)?.dataType
 
   // What was not chosen here follows the filter, or the columns that may still be on their way.
@@ -113,9 +113,15 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
   }
   const isList = op === 'IN' || op === 'NOT IN'
   return (
-    <div className="flex flex-col gap-2">
+    <div ref={form} className="flex flex-col gap-2">
       <div className="flex gap-2">
-        <ColumnCombobox columns={columns} value={column} onChange={chooseColumn} />
+        <ColumnCombobox
+          columns={columns}
+          value={column}
+          onChange={chooseColumn}
+          next={() => form.current?.querySelector('input')}
+          startsOpen={!filter && !selected}
+        />
         <Select
           value={op}
           onValueChange={(chosen) => setEdited({ ...draft, op: chosen as FilterOperator })}

@@ -1,14 +1,17 @@
 // The strip above a table's rows: its filters, each of which the server applies.
 
-import { Plus, Search } from 'lucide-react'
+import { ListFilter, Plus } from 'lucide-react'
 import { showsOldRows } from '../../store/query/error-view'
 import { useActiveTab } from '../../store/tabs/use-active-tab'
 import { Button } from '../../ui/button'
+import { lazyNamed } from '../../ui/lazy-named'
 import { Strip } from '../../ui/strip'
 import { EditableFilterChip } from './filter-chip'
 import { FilterPopover } from './filter-form'
 import { SqlPreview } from './sql-preview'
 import { useFilterColumns } from './use-filter-columns'
+
+const AskFilter = lazyNamed(() => import('../../ai/tasks/ask-filter'), 'AskFilter')
 
 const TEASED_COLUMNS = 3
 
@@ -32,6 +35,7 @@ export function FilterRow() {
           </>
         )}
         <span className="flex-1" />
+        <AskFilter />
         {filters.length > 0 && <SqlPreview sql={sql} />}
       </Strip>
       {showsOldRows(tab) && (
@@ -54,7 +58,7 @@ function FilterTrigger() {
         type="button"
         className="flex h-6.5 w-70 min-w-0 items-center gap-1.5 rounded-sm bg-control px-2 text-fg-3 outline-none focus-visible:shadow-focus"
       >
-        <Search />
+        <ListFilter />
         <span className="truncate">
           {names.length > 0 ? `Filter by ${names.join(', ')}${more}` : 'Add a filter'}
         </span>

@@ -1,7 +1,7 @@
 // A value of a cell as it is shown in full: a document taken apart into its members, anything else as text.
 
+import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { isContainer, readJson, writeJson, type JsonValue } from '../cells/json-document'
-import { baseType } from '../cells/type-name'
 import type { CellText } from '../cell-display'
 
 export interface ShownValue {
@@ -16,7 +16,7 @@ export interface ReadValue {
 }
 
 export function readValue({ text, typeName, isStructured }: ShownValue): ReadValue {
-  const mayHaveMembers = isStructured || /^jsonb?$/.test(baseType(typeName))
+  const mayHaveMembers = isStructured || isJsonDocument(typeName)
   const document = text && mayHaveMembers ? readJson(text) : undefined
   return document !== undefined && isContainer(document)
     ? { document, formatted: writeJson(document, { isPretty: true }) }

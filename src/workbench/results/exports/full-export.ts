@@ -8,6 +8,7 @@ import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import type { Session } from '../../store/session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
+import { nestedColumns } from '../../store/tables/nested-columns'
 import { tableColumns } from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
@@ -24,6 +25,7 @@ type ShownTable = Pick<
   | 'schema'
   | 'table'
   | 'binaryColumns'
+  | 'nestedColumns'
   | 'allColumns'
   | 'hiddenColumns'
   | 'sort'
@@ -33,18 +35,27 @@ type ShownTable = Pick<
 
 /** Undefined where the loaded rows are all there is, or where they could not be read again. */
 export function fullExportOf(
-  { schema, activeConfig }: Pick<Session, 'schema' | 'activeConfig'>,
-  { kind, tableSchema = '', tableName, ...tab }: WorkbenchTab,
+  session: Pick<Session, 'schema' | 'activeConfig'>,
+  tab: WorkbenchTab,
   result: QueryResult,
 ): FullExportSource | undefined {
+  return tableTabExport(session, tab) ?? queryFullExport(result, session.activeConfig?.engine)
+}
+
+/** Undefined for other tabs than those of a table. */
+export function tableTabExport(
+  { schema, activeConfig }: Pick<Session, 'schema' | 'activeConfig'>,
+  { kind, tableSchema = '', tableName, ...tab }: WorkbenchTab,
+): FullExportSource | undefined {
   const engine = activeConfig?.engine
-  if (kind !== 'table' || !tableName) return queryFullExport(result, engine)
+  if (kind !== 'table' || !tableName) return undefined
   const columns = tableColumns(schema, tableSchema, tableName)
   return tableFullExport({
     dialect: dialectFor(engine),
     schema: tableSchema,
     table: tableName,
     binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
+    nestedColumns: nestedColumns(schema, engine, { schema: tableSchema, table: tableName }),
     allColumns: columns.map(({ name }) => name),
     hiddenColumns: tab.hiddenColumns,
     sort: tab.tableSort,

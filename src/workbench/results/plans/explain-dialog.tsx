@@ -1,4 +1,5 @@
-import { Check, Copy } from 'lucide-react'
+import { Check, Copy, Sparkles } from 'lucide-react'
+import { useState } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -10,6 +11,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../ui/dialog'
+import { lazyNamed } from '../../ui/lazy-named'
 import { Spinner } from '../../ui/spinner'
 import { StatTile } from '../../ui/stat-tile'
 import { useCopied } from '../../ui/use-copied'
@@ -19,6 +21,8 @@ import type { ShownPlan } from '../../store/plans/read-plan'
 import type { ExplainTarget } from '../../store/plans/request-plan'
 import { explainedWrites, useExplain } from '../../store/plans/use-explain'
 
+const ExplainPlanAi = lazyNamed(() => import('../../ai/tasks/explain-plan-ai'), 'ExplainPlanAi')
+
 /** How the server would run a statement and, on request, how it did. */
 export function ExplainDialog({ target }: { target: ExplainTarget }) {
   const { plan, error, running, analyze, close } = useExplain()
@@ -27,6 +31,7 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
   const canAnalyze = useSession(
     (session) => engineCaps(session.activeConfig?.engine).explainAnalyze,
   )
+  const [asksAi, setAsksAi] = useState(false)
   const steps = plan?.kind === 'steps' ? plan : undefined
   const analyzed = steps?.analyzed === true
   const isRefused = writes && isReadOnly
@@ -65,9 +70,26 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
               <PlanTree key={String(analyzed)} root={steps.root} />
             </>
           )}
+          {plan && asksAi && (
+            <ExplainPlanAi
+              key={String(analyzed)}
+              sql={target.sql}
+              plan={plan}
+              closeDialog={close}
+            />
+          )}
         </div>
         <footer className="flex shrink-0 items-center gap-2 border-t border-line px-5 py-3">
           <CopyPlanButton plan={plan} />
+          <Button
+            type="button"
+            variant="ghost"
+            disabled={!plan || asksAi}
+            title="Plain-English walk-through of this plan, with index suggestions"
+            onClick={() => setAsksAi(true)}
+          >
+            <Sparkles /> Explain with AI
+          </Button>
           <span className="flex-1" />
           {canAnalyze && !analyzed && (
             <Button

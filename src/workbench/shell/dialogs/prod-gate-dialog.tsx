@@ -52,6 +52,7 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
   const level = useSession(({ settings }) => effectiveSafeMode(settings, connection?.id))
   const name = connection?.name ?? 'this connection'
   const isCommit = kind === 'commitEdits'
+  const speaksSql = engineCaps(connection?.engine).sql
 
   if (engineCaps(connection?.engine).asyncMutations && clickhouseMutation(sql) !== null) {
     return {
@@ -65,7 +66,7 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
   }
   if (reason === 'safe-mode') {
     return {
-      title: isCommit ? 'Commit changes?' : 'Run this statement?',
+      title: isCommit ? 'Commit changes?' : `Run this ${speaksSql ? 'statement' : 'command'}?`,
       description:
         level === 'read-only' ? (
           <>
@@ -75,7 +76,7 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
         ) : (
           <>
             Safe mode is asking before this runs on <Name>{name}</Name>. You can change the level in
-            the connection&apos;s Advanced settings.
+            the connection&apos;s settings.
           </>
         ),
     }
@@ -85,6 +86,12 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
       <Name isProd>{name}</Name> (tagged <span className="text-danger-text">prod</span>)
     </>
   )
+  if (!speaksSql) {
+    return {
+      title: 'Run this command on production?',
+      description: <>You&apos;re about to change data on {target}.</>,
+    }
+  }
   return isCommit
     ? {
         title: 'Commit changes to production?',

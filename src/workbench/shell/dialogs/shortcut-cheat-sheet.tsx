@@ -8,10 +8,9 @@ import {
   DialogTitle,
 } from '../../ui/dialog'
 import { EmptyState } from '../../ui/empty-state'
-import { Kbd } from '../../ui/kbd'
-import { SectionHeading } from '../../ui/section-heading'
 import { SidebarSearch } from '../../ui/sidebar-search'
-import { isMac, shortcut } from '../../ui/shortcut'
+import { isMac } from '../../ui/shortcut'
+import { ShortcutList } from '../../ui/shortcut-list'
 
 export function ShortcutCheatSheet({
   open,
@@ -42,17 +41,7 @@ function Sections() {
       <SidebarSearch value={search} onChange={setSearch} placeholder="Search shortcuts" />
       <div className="-mx-2 h-105 overflow-y-auto px-2">
         {sections.length === 0 && <EmptyState title="No shortcuts match." />}
-        {sections.map(({ category, items }) => (
-          <section key={category} className="mb-4">
-            <SectionHeading>{category}</SectionHeading>
-            {items.map(({ id, label }) => (
-              <div key={id} className="flex h-7 items-center justify-between gap-4">
-                <span className="truncate">{label}</span>
-                <Kbd>{shortcut(id)}</Kbd>
-              </div>
-            ))}
-          </section>
-        ))}
+        <ShortcutList sections={sections} />
       </div>
     </>
   )

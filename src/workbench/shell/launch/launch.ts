@@ -6,6 +6,7 @@ import { setPendingRecoveries } from '../../store/recovery/pending-recoveries'
 import { planRecoveryBoot } from './plan-recovery-boot'
 import { announceNothingToRestore, announceOffers } from './recovery-toasts'
 import { wireCrashRecovery } from './wire-crash-recovery'
+import { bringBackLostStrips } from '../../store/tabs/stored-strips'
 import { restoreTabsOnceFor } from '../../store/tabs/tab-persistence'
 import { useReconnect, type ReconnectTarget } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
@@ -14,7 +15,11 @@ import { planResume, type ResumePlan } from './plan-resume'
 
 export async function launch(): Promise<void> {
   const { loadSettings, loadSavedConnections } = useSession.getState()
+  const tabsBack = bringBackLostStrips().catch((error: unknown) => {
+    console.error('[ketrel] the copies of the tabs could not be read', error)
+  })
   await loadSettings()
+  await tabsBack // before a connection can be chosen, which opens with its tabs
   await loadSavedConnections()
 
   const { savedConnections, connectionState, settings, dialogOpen } = useSession.getState()

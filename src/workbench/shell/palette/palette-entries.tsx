@@ -1,9 +1,12 @@
 // Everything that the palette can open or do now.
 
-import { Bookmark, Command, FileCode, Plug, Table2 } from 'lucide-react'
+import { Bookmark, Boxes, Command, FileCode, KeyRound, Plug, Table2 } from 'lucide-react'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { KEYMAP, type BindingId } from '../../../shared/keymap/keymap'
+import type { OsOverview } from '../../../shared/opensearch/records'
+import type { RedisScanResult } from '../../../shared/redis/records'
+import { displayRedisKey } from '../../../shared/redis/wire-key'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { engineOf } from '../../commands/command-available'
 import { offersCommand, runCommand } from '../../commands/run-command'
@@ -18,6 +21,7 @@ import type { PaletteEntry } from './palette-entry'
 const ACTION_BOOST = 2
 const ACTION_ICON = <Command />
 const TAB_BOOST = 1
+const MOST_REDIS_KEYS = 5_000
 
 export function paletteEntries(session: Session): readonly PaletteEntry[] {
   const engine = engineOf()
@@ -26,6 +30,8 @@ export function paletteEntries(session: Session): readonly PaletteEntry[] {
     engine ? tabEntries(session, speaksSql) : [],
     speaksSql ? tableEntries(session) : [],
     speaksSql ? savedQueryEntries(session) : [],
+    engine === 'redis' ? keyEntries(session) : [],
+    engine === 'opensearch' ? indexEntries(session) : [],
     session.savedConnections.map((connection) => connectionEntry(session, connection)),
   )
 }
@@ -100,6 +106,38 @@ function tableEntries({ schema, activeConfig, openTable }: Session): readonly Pa
     }
   })
   entriesOfTables.set(schema.tables, entries)
+  return entries
+}
+
+const entriesOfKeys = new WeakMap<RedisScanResult, readonly PaletteEntry[]>()
+
+function keyEntries({ redisKeys, openRedisKey }: Session): readonly PaletteEntry[] {
+  if (!redisKeys) return []
+  const known = entriesOfKeys.get(redisKeys)
+  if (known) return known
+  const icon = <KeyRound />
+  const entries = redisKeys.keys.slice(0, MOST_REDIS_KEYS).map(({ key, type }): PaletteEntry => ({
+    ...{ id: `key:${key}`, group: 'Redis keys', label: displayRedisKey(key), icon },
+    meta: type,
+    run: () => openRedisKey(key),
+  }))
+  entriesOfKeys.set(redisKeys, entries)
+  return entries
+}
+
+const entriesOfIndexes = new WeakMap<OsOverview, readonly PaletteEntry[]>()
+
+function indexEntries({ osOverview, openOsIndex }: Session): readonly PaletteEntry[] {
+  if (!osOverview) return []
+  const known = entriesOfIndexes.get(osOverview)
+  if (known) return known
+  const icon = <Boxes />
+  const entries = osOverview.indices.map(({ index, docsCount }): PaletteEntry => ({
+    ...{ id: `index:${index}`, group: 'Indexes', label: index, icon },
+    meta: `${formatK(docsCount)} docs`,
+    run: () => openOsIndex(index),
+  }))
+  entriesOfIndexes.set(osOverview, entries)
   return entries
 }
 

@@ -77,7 +77,8 @@ function Path({ connection }: { connection: ConnectionConfig }) {
     run: canvas === 'database' && active?.queryRunState === 'running' ? runWord(active) : undefined,
   }))
   const presenting = usePresenting()
-  const database = databaseText(connection, presenting)
+  const redisDb = useSession((session) => session.redisDb)
+  const database = engine === 'redis' ? String(redisDb) : databaseText(connection, presenting)
   const transport = transportOf(connection, hasTunnel)
   return (
     <div ref={path} className="flex min-w-0 flex-1 items-center justify-center overflow-hidden">
@@ -131,7 +132,6 @@ function transportOf({ ssl, tls }: ConnectionConfig, hasTunnel: boolean) {
 }
 
 function databaseText(connection: ConnectionConfig, presenting: boolean): string {
-  if (connection.engine === 'redis') return connection.database || '0'
   return presenting && opensFile(connection.engine) ? 'database' : databaseLabel(connection)
 }
 

@@ -1,7 +1,7 @@
 import { Eye, Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { prettyJson } from '../../../shared/json-text'
-import { baseType } from '../../grid/cells/type-name'
+import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { formatCell } from '../../grid/cell-display'
 import { CopyButton } from '../../grid/inspection/copy-button'
 import { errorText } from '../../../shared/errors/error-text'
@@ -130,8 +130,9 @@ function FieldText({ text, isNew }: { text: string | null | undefined; isNew: bo
     return <p className="mt-px font-mono text-12/4.5 text-null">{formatCell(text, isNew).text}</p>
   }
   if (text === '') return <p className="mt-px text-12/4.5 text-fg-2">(empty string)</p>
-  const isCut = text.length > LONGEST_SHOWN
-  const shown = isCut ? text.slice(0, LONGEST_SHOWN) : indented(text)
+  const laidOut = text.length > LONGEST_SHOWN ? text : indented(text)
+  const isCut = laidOut.length > LONGEST_SHOWN
+  const shown = laidOut.slice(0, LONGEST_SHOWN)
   const isLong = shown.includes('\n') || shown.length > LONGEST_WRAPPED
   return (
     <>
@@ -147,7 +148,7 @@ function FieldText({ text, isNew }: { text: string | null | undefined; isNew: bo
       </pre>
       {isCut && (
         <p className="pt-0.5 text-11 text-fg-2">
-          The first {LONGEST_SHOWN.toLocaleString()} of {text.length.toLocaleString()} characters.
+          The first {LONGEST_SHOWN.toLocaleString()} of {laidOut.length.toLocaleString()} characters.
           Copy gives all.
         </p>
       )}
@@ -162,6 +163,6 @@ function indented(text: string): string {
 /** As it is stored; a document on lines of its own, as it is read here. */
 function copiedText({ columns, texts }: DetailsRow, col: number, masking: DetailsMasking): string {
   const text = masking.show(col, texts[col]) ?? ''
-  const isDocument = /^jsonb?$/.test(baseType(columns[col]?.dataTypeName))
+  const isDocument = isJsonDocument(columns[col]?.dataTypeName)
   return isDocument && text.length <= LONGEST_SHOWN ? indented(text) : text
 }

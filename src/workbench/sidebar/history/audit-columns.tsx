@@ -12,6 +12,7 @@ const SOURCE_LABEL: Readonly<Record<AuditSource, string>> = {
   import: 'Import',
   ai: 'AI suggestion',
   notify: 'NOTIFY',
+  health: 'Health',
   mcp: 'MCP tool',
 }
 

@@ -5,13 +5,17 @@ import { SidebarResizer } from '../sidebar-resizer'
 import type { RightPanelMode } from '../../store/ui-slice'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
+import { lazyNamed } from '../../ui/lazy-named'
 import { Segmented } from '../../ui/segmented'
+import { shortcut } from '../../ui/shortcut'
 import { QueryPanel } from './query-panel'
 import { RlsPanel } from './rls-panel'
 import { RolePanel } from './role-panel'
 import { SessionToolsMenu } from './session-tools-menu'
 import { shownPanel } from './shown-panel'
 import { useNarrowWindow } from './use-narrow-window'
+
+const AiPanel = lazyNamed(() => import('../../ai/ai-panel'), 'AiPanel')
 
 /** The column at the right of the canvas, which shows one panel at a time. */
 export function RightRail() {
@@ -48,7 +52,10 @@ function Head({ shown }: { shown: RightPanelMode }) {
         ariaLabel="Right sidebar pane"
         value={shown}
         onChange={setMode}
-        options={[{ value: 'details', label: 'Details' }]}
+        options={[
+          { value: 'details', label: 'Details' },
+          { value: 'ai', label: 'Assistant', title: `Assistant (${shortcut('toggleAi')})` },
+        ]}
         className="col-start-2"
       />
       {caps.sql && (
@@ -62,7 +69,7 @@ function Head({ shown }: { shown: RightPanelMode }) {
 
 const panels: Record<RightPanelMode, ComponentType | undefined> = {
   details: DetailsPanel,
-  ai: undefined,
+  ai: AiPanel,
   query: QueryPanel,
   role: RolePanel,
   rls: RlsPanel,

@@ -7,17 +7,19 @@ import { defaultSchemaName } from '../../store/schema-slice'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
+import { enterTree } from '../../ui/enter-tree'
 import { IconButton } from '../../ui/icon-button'
 import { Loading } from '../../ui/loading'
 import { SidebarEmpty } from '../../ui/sidebar-empty'
 import { SidebarSearch, SidebarSearchRow } from '../../ui/sidebar-search'
+import type { TreeHandle } from '../../ui/tree'
 import { DestructiveObjectDialog, type DestructiveRequest } from '../destructive-object-dialog'
 import { SidebarContextMenu, type SidebarMenu } from '../sidebar-context-menu'
 import { createEntityActions } from './entity-actions'
 import { EntityFilterMenu } from './entity-filter-menu'
 import { backgroundMenu, creationEntries, menuFor } from './entity-menus'
 import { buildEntityRows } from './entity-rows'
-import { SchemaTree, type SchemaTreeHandle } from './schema-tree'
+import { SchemaTree } from './schema-tree'
 import { useStatusNote } from './use-status-note'
 
 export function EntityList() {
@@ -55,7 +57,7 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
   const [menu, setMenu] = useState<SidebarMenu | null>(null)
   const [request, setRequest] = useState<DestructiveRequest | null>(null)
   const [note, tell] = useStatusNote()
-  const tree = useRef<SchemaTreeHandle>(null)
+  const tree = useRef<TreeHandle>(null)
   const actions = useMemo(() => createEntityActions({ tell, confirm: setRequest }), [tell])
   const rows = useMemo(() => {
     if (schemaName === undefined) return []
@@ -87,13 +89,7 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
           onChange={setSearch}
           placeholder="Search for item…"
           ariaLabel="Search tables"
-          onKeyDown={(event) => {
-            if (event.nativeEvent.isComposing || rows.length === 0) return
-            if (event.key === 'ArrowDown') tree.current?.enter()
-            else if (event.key === 'Enter') tree.current?.activateFirst()
-            else return
-            event.preventDefault()
-          }}
+          onKeyDown={(event) => enterTree(event, tree.current, rows.length)}
         />
         {canCreate && (
           <IconButton

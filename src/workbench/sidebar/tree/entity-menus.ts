@@ -37,7 +37,9 @@ export function creationEntries(schema: string): MenuEntry[] {
   return [
     write('New table…', () => open({ kind: 'createTable', schema })),
     write('New view…', () => open({ kind: 'createView', schema })),
-    write('Import…', () => open({ kind: 'import', schema, table: null })),
+    ...(hasScreen('importData')
+      ? [write('Import…', () => open({ kind: 'import', schema, table: null }))]
+      : []),
   ]
 }
 
@@ -94,7 +96,9 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
       copyScript('DROP', () => drop()),
     ],
     [
-      ...(createsTables() && holdsRows ? [write('Import…', openImport)] : []),
+      ...(createsTables() && hasScreen('importData') && holdsRows
+        ? [write('Import…', openImport)]
+        : []),
       item('Export as CSV…', () => actions.exportRelation(table, 'csv')),
       item('Export as JSON…', () => actions.exportRelation(table, 'json')),
     ],

@@ -2,8 +2,14 @@ import { expect, test } from 'vitest'
 import { processorTime } from '../../../../tests/support/processor-time'
 import type { SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import { fuzzyMatch } from '../../ui/fuzzy-match'
-import { buildEntityRows, ENTITY_KIND_ORDER, rowName, type TreeChoices } from './entity-rows'
-import { treeKeyAction, typedRow } from './tree-key-action'
+import { treeKeyAction, typedRow } from '../../ui/tree-key-action'
+import {
+  buildEntityRows,
+  canExpand,
+  ENTITY_KIND_ORDER,
+  rowName,
+  type TreeChoices,
+} from './entity-rows'
 
 const table = (name: string, more: Partial<SchemaTable> = {}): SchemaTable => {
   return { schema: 'public', name, kind: 'table', rowCountEstimate: null, ...more }
@@ -89,17 +95,18 @@ test('the keys lead through the tree', () => {
   const open = rows({ expanded: new Set(['rel:public.events']) })
   const at = (name: string) => open.findIndex((row) => rowName(row) === name)
   const focus = (index: number) => ({ type: 'focus', index })
-  expect(treeKeyAction(open, -1, 'ArrowUp')).toEqual(focus(open.length - 1))
-  expect(treeKeyAction(open, -1, 'ArrowDown')).toEqual(focus(0))
-  expect(treeKeyAction(open, open.length - 1, 'ArrowDown')).toEqual(focus(open.length - 1))
-  expect(treeKeyAction(open, at('events'), 'ArrowRight')).toEqual(focus(at('events_1')))
-  expect(treeKeyAction(open, at('events_2'), 'ArrowLeft')).toEqual(focus(at('events')))
+  const keyAction = (focused: number, key: string) => treeKeyAction(open, focused, key, canExpand)
+  expect(keyAction(-1, 'ArrowUp')).toEqual(focus(open.length - 1))
+  expect(keyAction(-1, 'ArrowDown')).toEqual(focus(0))
+  expect(keyAction(open.length - 1, 'ArrowDown')).toEqual(focus(open.length - 1))
+  expect(keyAction(at('events'), 'ArrowRight')).toEqual(focus(at('events_1')))
+  expect(keyAction(at('events_2'), 'ArrowLeft')).toEqual(focus(at('events')))
   const collapse = { type: 'collapse', key: 'rel:public.events' }
-  expect(treeKeyAction(open, at('events'), 'ArrowLeft')).toEqual(collapse)
-  expect(treeKeyAction(open, at('orders'), 'ArrowRight')).toBeUndefined()
-  expect(treeKeyAction(open, -1, 'Enter')).toEqual({ type: 'activate', index: 0 })
-  expect(typedRow(open, at('events'), 'E')).toBe(at('events_1'))
-  expect(typedRow(open, at('orders'), 'o')).toBe(at('orders'))
+  expect(keyAction(at('events'), 'ArrowLeft')).toEqual(collapse)
+  expect(keyAction(at('orders'), 'ArrowRight')).toBeUndefined()
+  expect(keyAction(-1, 'Enter')).toEqual({ type: 'activate', index: 0 })
+  expect(typedRow(open, at('events'), 'E', rowName)).toBe(at('events_1'))
+  expect(typedRow(open, at('orders'), 'o', rowName)).toBe(at('orders'))
 })
 
 test('5,000 tables are listed and searched in no time', () => {

@@ -90,6 +90,10 @@ export function rowName(row: EntityRow): string {
   return row.type === 'section' ? row.label : row.type === 'relation' ? row.table.name : nameOf(row)
 }
 
+export function canExpand(row: EntityRow): boolean {
+  return row.type === 'section' || (row.type === 'relation' && row.childCount > 0)
+}
+
 export function relationKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
   return `rel:${schema}.${name}`
 }

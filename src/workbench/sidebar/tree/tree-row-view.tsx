@@ -2,7 +2,9 @@ import { ChevronDown, ChevronRight, Folder, Star } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { cn } from '../../ui/cn'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
+import type { TreePlace } from '../../ui/tree'
 import {
+  canExpand,
   rowName,
   type EntityRow,
   type ObjectRow,
@@ -10,14 +12,11 @@ import {
   type SectionRow,
 } from './entity-rows'
 import { objectIcon, relationIcon } from './row-icon'
-import { canExpand } from './tree-key-action'
 
 export interface TreeRowViewProps {
-  id: string
   row: EntityRow
-  place: { readonly position: number; readonly count: number } // among its siblings
+  place: TreePlace
   active: boolean // its table is the one last opened
-  focused: boolean // the one that keys act on
   onActivate: () => void
   onToggle: () => void
   onToggleFavorite: () => void
@@ -26,10 +25,10 @@ export interface TreeRowViewProps {
 
 /** A row of the tree. The tree itself keeps the keyboard, so nothing in here can be reached with Tab. */
 export function TreeRowView(props: TreeRowViewProps) {
-  const { id, row, place, active, focused, onActivate, onMenu } = props
+  const { row, place, active, onActivate, onMenu } = props
   return (
     <div
-      id={id}
+      id={place.id}
       role="treeitem"
       aria-label={rowName(row)}
       aria-level={row.level}
@@ -44,7 +43,7 @@ export function TreeRowView(props: TreeRowViewProps) {
         sidebarRowClass(active),
         'group/row',
         row.level === 2 && 'pl-6.5',
-        focused && 'group-focus-visible/tree:shadow-focus',
+        place.focused && 'group-focus-visible/tree:shadow-focus',
       )}
     >
       {row.type === 'relation' ? (

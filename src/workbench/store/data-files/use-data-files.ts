@@ -154,9 +154,9 @@ function tell(title: string, lines: readonly string[]): void {
 
 /** Other attachments make another session, but the user goes on with the SQL that was just typed. */
 function copyTabs(fromId: string, toId: string): void {
-  flushPersistedTabs()
+  void flushPersistedTabs()
   const strip = loadPersistedTabs(fromId)
   if (fromId === toId || !strip || loadPersistedTabs(toId)) return
-  savePersistedTabs(toId, strip)
+  void savePersistedTabs(toId, strip)
   restoreTabsOnceFor(toId)
 }

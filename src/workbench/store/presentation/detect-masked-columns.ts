@@ -1,6 +1,6 @@
 import {
   resolveMaskedColumns,
-  SAMPLE_ROWS,
+  sampleColumn,
   type MaskedColumns,
 } from '../../../shared/masking/masked-columns'
 import type { ColumnMeta } from '../../../shared/results/query-result'
@@ -9,17 +9,12 @@ import { cellToText } from '../tables/cell-to-text'
 
 export const NO_MASKS: MaskedColumns = new Map()
 
-/** By the first rows, so that it costs the same for a result of any length. */
+/** By the first cells that hold something, so that a long result costs little more than a short one. */
 export function detectMaskedColumns(
   columns: readonly ColumnMeta[],
   rows: readonly (readonly unknown[])[],
   rules: MaskRule,
 ): MaskedColumns {
   if (columns.length === 0) return NO_MASKS
-  const sample = rows.slice(0, SAMPLE_ROWS)
-  return resolveMaskedColumns(
-    columns,
-    (index) => sample.map((row) => cellToText(row[index])),
-    rules,
-  )
+  return resolveMaskedColumns(columns, (index) => sampleColumn(rows, index, cellToText), rules)
 }

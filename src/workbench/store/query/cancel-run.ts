@@ -1,8 +1,8 @@
-// Stops what the active tab runs. A cancel is only a request: the tab waits for the statement's own answer
+// Stops what a tab runs. A cancel is only a request: the tab waits for the statement's own answer
 // before it says how the run ended.
 
 import { ipc } from '../../base/ipc'
-import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { patchTabById } from '../tabs/patch-tab'
 import { executingTabId } from './primary-requests'
 import { CANCELLED_NOTE, reduceLifecycle, type LifecycleEvent } from './query-lifecycle'
 import type { SessionGet, SessionSet } from '../session'
@@ -21,8 +21,12 @@ const sqliteRefusal =
   'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
   'Disconnect to stop it anyway.'
 
-export async function cancelRun(set: SessionSet, get: SessionGet): Promise<void> {
-  const tab = activeTab(get())
+export async function cancelRun(
+  set: SessionSet,
+  get: SessionGet,
+  tabId = get().activeTabId,
+): Promise<void> {
+  const tab = get().tabs.find((candidate) => candidate.id === tabId)
   if (!tab) return
   const { id, kind, queryGeneration, queryLifecycle } = tab
   if (queryLifecycle.phase === 'queued') {

@@ -171,7 +171,7 @@ test('a long script is drawn now and then, yet its notices and its loss go to th
   expect(tab(id)).toMatchObject({ queryErrorSql: 'commit', queryLifecycle: { phase: 'unknown' } })
 })
 
-test('variables are asked for once, then sent as parameters, and the confirmed text marks no range', async () => {
+test('variables are asked for once, then sent as parameters, and the confirmed text keeps its place', async () => {
   const { session, bridge, open, tab, settings } = await connected()
   const id = open('delete from t where id = :id')
   await session.getState().runQuery()
@@ -185,8 +185,10 @@ test('variables are asked for once, then sent as parameters, and the confirmed t
   expect(session.getState().prodGate).toMatchObject({ sql: 'delete from t where id = 7' })
   expect(settings).toMatchObject({ variableHistory: { id: ['7'] } })
   session.getState().confirmProdGate()
-  expect((await bridge.held('query.run')).args[0]).toBe('delete from t where id = 7')
-  expect(tab(id).queryRunningRange).toBeNull()
+  const sent = await bridge.held('query.run')
+  expect(sent.args.slice(0, 2)).toEqual(['delete from t where id = $1', ['7']])
+  sent.fail('permission denied')
+  await vi.waitFor(() => expect(tab(id).queryErrorRange).toEqual({ start: 0, end: 28 }))
 })
 
 test('formatting gives way to what was typed meanwhile', async () => {

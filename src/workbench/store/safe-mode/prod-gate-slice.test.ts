@@ -59,3 +59,16 @@ test('a confirmed run goes to the tab that asked, or nowhere when it is closed',
   store().confirmProdGate()
   expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
 })
+
+test('a text that stands for more than it shows asks at every level', async () => {
+  const { store } = await connected()
+  await store().changeSettings(() => ({ safeModeDefault: 'off' }))
+  expect(await store().confirmUserSql(write, { force: true })).toBe(true)
+  const asked = store().confirmUserSql(write, { force: true, isPartial: true })
+  expect(store().prodGate).toMatchObject({ reason: 'safe-mode' })
+  store().confirmProdGate()
+  expect(await asked).toBe(true)
+  await store().changeSettings(() => ({ safeModeDefault: 'read-only' }))
+  expect(await store().confirmUserSql(write, { isPartial: true })).toBe(false)
+  expect(store().prodGate).toBeNull()
+})

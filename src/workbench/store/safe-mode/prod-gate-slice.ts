@@ -3,7 +3,8 @@
 
 import { evaluateGate } from './evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
-import type { SessionSet, SliceOf } from '../session'
+import type { Session, SessionSet, SliceOf } from '../session'
+import { inlineVariables } from '../variables/bind-variables'
 
 export interface ProdGateSlice {
   prodGate: ProdGate | null
@@ -23,6 +24,7 @@ export interface ProdGate {
   readonly reason: 'prod' | 'safe-mode'
   readonly summary?: string
   readonly base?: number // where the text begins in its tab
+  readonly written?: string // the text there, when it has query variables
   readonly safe?: boolean // run it as a Safe Run
   readonly connectionGen: number
 }
@@ -30,6 +32,7 @@ export interface ProdGate {
 export interface ConfirmOptions {
   readonly force?: boolean // a write, whatever the text says
   readonly summary?: string
+  readonly isPartial?: boolean // more would run than the text shows, so the user is asked at every level
 }
 
 export type ConfirmOutcome =
@@ -55,7 +58,7 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
       const isSameSession = gate.connectionGen === connectionGen
       if (gate.kind === 'external') return answer(isSameSession)
       if (!isSameSession) return
-      const { tabId, sql, base } = gate
+      const { tabId, base } = gate
       if (gate.kind === 'commitEdits') {
         // The commit shows its failure itself.
         get()
@@ -65,7 +68,7 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
       }
       if (!tabs.some(({ id }) => id === tabId)) return
       if (tabId !== activeTabId) get().setActiveTab(tabId)
-      const run = { sql, ...(base !== undefined && { base }) }
+      const run = { sql: textToRun(gate, get()), ...(base !== undefined && { base }) }
       void (gate.safe ? get().runSafeRun({ ...run, gated: true }) : get().runQuery(run))
     },
 
@@ -79,9 +82,10 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
       return outcome.ok
     },
 
-    async confirmUserSqlDetailed(sql, { force, summary } = {}): Promise<ConfirmOutcome> {
+    async confirmUserSqlDetailed(sql, options = {}): Promise<ConfirmOutcome> {
+      const { force, summary, isPartial = false } = options
       const decision = evaluateGate(get, sql, force)
-      if (decision.kind === 'run') return { ok: true }
+      if (decision.kind === 'run' && !isPartial) return { ok: true }
       if (decision.kind === 'refuse') {
         return { ok: false, reason: 'refused', message: decision.message }
       }
@@ -90,12 +94,19 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
         answerCaller = settle
       })
       const tabId = activeTab(get())?.id ?? ''
-      const { reason } = decision
+      const reason = decision.kind === 'run' ? 'safe-mode' : decision.reason
       const gate = { sql, tabId, kind: 'external', reason, ...(summary && { summary }) } as const
       armProdGate(set, gate)
       return (await confirmed) ? { ok: true } : declined('Cancelled — nothing ran.')
     },
   }
+}
+
+/** With its variables, so that an error is marked in the editor; unless it would run as another statement now. */
+function textToRun({ sql, written, tabId }: ProdGate, { tabs, activeConfig }: Session): string {
+  if (written === undefined) return sql
+  const values = tabs.find(({ id }) => id === tabId)?.queryVars ?? {}
+  return inlineVariables(written, values, activeConfig?.engine) === sql ? written : sql
 }
 
 /** Asks the user. Nothing happens while another question is open. */

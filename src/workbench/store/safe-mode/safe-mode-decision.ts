@@ -7,7 +7,7 @@ import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { sqlReadOnlyEscapeReason } from '../../../shared/sql/read-only-escape-reason'
 import { skeletonKeyword, skeletonsToJudge } from '../../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
-import { hasSideEffectCall, hasUnknownCall } from './function-calls'
+import { hasSideEffectCall, hasUnknownCall } from '../../../shared/sql/function-calls'
 
 export type SafeModeDecision =
   | { readonly kind: 'run' }
@@ -28,7 +28,7 @@ export interface SafeModeQuestion {
 
 export const SAFE_MODE_READ_ONLY_MESSAGE =
   'Safe mode is set to read-only for this connection, so statements that write are refused. ' +
-  'Change it in the connection’s Advanced settings.'
+  'Change it in the connection’s settings.'
 
 export function safeModeDecision(question: SafeModeQuestion): SafeModeDecision {
   const { sql, engine, level, prodTagged, force } = question

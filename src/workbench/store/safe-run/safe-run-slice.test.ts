@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import { SAFE_RUN_BLOCKED_MESSAGE } from '../../../shared/safe-run/safe-run-records'
 import { SAFE_RUN_BLOCKED_NOTE } from './safe-run-slice'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -55,6 +56,21 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   expect(tab().queryResult).toMatchObject({ command: 'UPDATE', rowCount: 12, sql: statement })
   await store().dismissSafeRun()
   expect(run()).toBeNull()
+})
+
+test('a table that was opened during a review shows its rows after the decision', async () => {
+  const { store, bridge, review } = await connected()
+  await review()
+  void store().openTable('public', 'orders')
+  ;(await bridge.held('query.run')).fail(SAFE_RUN_BLOCKED_MESSAGE)
+  const table = () => store().tabs.find(({ kind }) => kind === 'table')!
+  await vi.waitFor(() => expect(table().queryError).toBe(SAFE_RUN_BLOCKED_MESSAGE))
+
+  void store().rollbackSafeRun()
+  ;(await bridge.held('query.safeRunFinish')).answer(outcome('rolledBack'))
+  const result = { columns: [], rows: [[1]], rowCount: 1, durationMs: 1 }
+  ;(await bridge.held('query.run')).answer(result)
+  await vi.waitFor(() => expect(table()).toMatchObject({ queryError: null, queryResult: result }))
 })
 
 test('a script that stopped keeps what ran before, and its last statement can be undone', async () => {

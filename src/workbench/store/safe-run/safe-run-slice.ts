@@ -6,6 +6,7 @@
 
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import {
+  SAFE_RUN_BLOCKED_MESSAGE,
   SAFE_RUN_DEFAULT_TIMEOUT_SEC,
   SAFE_RUN_STILL_OPEN,
   type SafeRunBodyFields,
@@ -23,6 +24,8 @@ import { executingTabId, sendForTab } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session'
+import { loadTableTab } from '../tables/load-table-tab'
+import { tellLostTransaction } from '../tell-lost-transaction'
 import { resultPatch } from '../query/tab-results'
 import { useWorkbench } from '../use-workbench'
 
@@ -71,10 +74,13 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     return get().safeRun?.phase === 'finishing' && patchRun(run, patch)
   }
 
-  /** Nothing waits any longer, and a run that was refused can be repeated. */
+  /** Nothing waits any longer: a run that was refused can be repeated, and refused rows are loaded now. */
   function withdrawBlockedNotes(): void {
-    for (const { id, queryError } of get().tabs) {
+    for (const { id, kind, queryError } of get().tabs) {
       if (queryError === SAFE_RUN_BLOCKED_NOTE) patchTabById(set, id, { queryError: null })
+      else if (kind === 'table' && queryError?.includes(SAFE_RUN_BLOCKED_MESSAGE)) {
+        loadTableTab(set, get, id)
+      }
     }
   }
 
@@ -166,6 +172,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       const request = { runId, action: 'rollback' } as const
       const outcome = await ipc.query.safeRunFinish(request)
       rememberTxnState(run, outcome)
+      if (reason === 'tab' && outcome.reason === 'disconnect' && run.report.nested) {
+        tellLostTransaction() // the panel that would say so is closed
+      }
       if (reason !== 'tab') {
         patchRun(run, ended('rolledBack', outcome.reason === 'timeout' ? 'timeout' : reason))
       }

@@ -2,11 +2,18 @@
 // the application's other dialogs.
 
 import { create } from 'zustand'
+import type { ImportPickResult } from '../../../shared/jobs/import'
 
 export type StructureDialog =
   | { readonly kind: 'createTable'; readonly schema: string }
   | { readonly kind: 'createView'; readonly schema: string }
-  | { readonly kind: 'import'; readonly schema: string; readonly table: string | null } // null: a new one
+  | {
+      readonly kind: 'import'
+      readonly schema: string
+      readonly table: string | null // null: a new one
+      readonly file?: ImportPickResult // chosen before
+      readonly newName?: string // for a new table
+    }
 
 interface StructureDialogs {
   readonly dialog: StructureDialog | null

@@ -7,6 +7,7 @@ import type { QueryResult } from '../../../shared/results/query-result'
 import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
+import { nestedColumns } from './nested-columns'
 import { buildRlsCountSql } from './postgres-table-sql'
 import { findTable, tableColumns, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
@@ -180,6 +181,7 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
     ...target,
     dialect: dialectFor(activeConfig?.engine),
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
+    nestedColumns: nestedColumns(schema, activeConfig?.engine, target),
     implicitKey: table?.implicitRowid,
     allColumns: tableColumns(schema, tableSchema, tableName).map(({ name }) => name),
     // Without its key a row could not be edited.
@@ -208,8 +210,13 @@ function countQuery(
     if (query) return { query, isEstimate: true }
   }
   const target = { schema: tableSchema, table: tableName }
-  const binary = binaryColumns(schema, activeConfig?.engine, target)
-  const query = buildCountSql({ ...target, dialect, binaryColumns: binary, filters })
+  const query = buildCountSql({
+    ...target,
+    dialect,
+    binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
+    nestedColumns: nestedColumns(schema, activeConfig?.engine, target),
+    filters,
+  })
   return { query, isEstimate: false }
 }
 

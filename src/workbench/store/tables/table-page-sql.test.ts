@@ -3,12 +3,7 @@ import { withSqlEngine } from '../../../../tests/support/sql-engines'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { TableFilterOperator } from '../../../shared/settings/saved-query'
 import type { TableFilter } from '../tabs/workbench-tab'
-import {
-  buildDefinitionQuerySql,
-  buildRlsCountSql,
-  buildRlsEnabledSql,
-  buildRlsPoliciesSql,
-} from './postgres-table-sql'
+import { buildRlsCountSql, buildRlsEnabledSql, buildRlsPoliciesSql } from './postgres-table-sql'
 import {
   buildCountSql,
   buildDataSql,
@@ -81,18 +76,12 @@ test('rows without a key keep their order where the engine can tell one', () => 
   expect(query('sqlite')).toEqual(['SELECT "rowid", * FROM "s"."t"', 'LIMIT 10 OFFSET 20'])
 })
 
-test("PostgreSQL's catalogs tell a table's definition and policies", async () => {
+test("PostgreSQL's catalogs tell a table's policies", async () => {
   await withSqlEngine('postgres', async (run) => {
     await run('CREATE SCHEMA "a.b"')
-    await run(`CREATE TABLE "a.b"."T" (id int PRIMARY KEY, n numeric(4, 1) DEFAULT 1)`)
+    await run(`CREATE TABLE "a.b"."T" (id int PRIMARY KEY)`)
     await run('CREATE POLICY own ON "a.b"."T" FOR SELECT USING (id > 1)')
     const rowsOf = ({ sql, params }: { sql: string; params: unknown[] }) => run(sql, params)
-    const definition = await rowsOf(buildDefinitionQuerySql('a.b', 'T'))
-    expect(definition.filter(([kind]) => kind === 'col').map((row) => row.slice(2))).toEqual([
-      ['id', 'integer', 'NOT NULL', ''],
-      ['n', 'numeric(4,1)', '', '1'],
-    ])
-    expect(definition.at(-1)?.slice(0, 3)).toEqual(['idx', '20001', 'T_pkey'])
     expect(await rowsOf(buildRlsPoliciesSql('a.b', 'T'))).toEqual([
       ['own', 'SELECT', 'public', '(id > 1)', '', 'PERMISSIVE'],
     ])

@@ -6,9 +6,11 @@ import {
   type LikeOperator,
   type SqlDialect,
 } from '../../../shared/engines/sql-dialect'
+import { clickhouseBytes } from '../../../shared/exports/clickhouse-literal'
 import type { TableFilter, TableSort } from '../tabs/workbench-tab'
 import { bytesLiteral } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
+import { nestedFilterClause, type NestedColumns } from './nested-columns'
 
 export interface BuiltSql {
   readonly sql: string
@@ -23,7 +25,10 @@ interface TableRef {
   readonly schema: string
   readonly table: string
   readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
+  readonly nestedColumns?: NestedColumns
 }
+
+type FilteredTable = TableRef & { readonly filters: readonly TableFilter[] }
 
 export interface PageQuery extends TableRef, RowOrder {
   readonly implicitKey?: string | undefined // the row id of a SQLite table without a key
@@ -42,29 +47,24 @@ export interface RowOrder {
 }
 
 export function buildDataSql(query: PageQuery): BuiltSql {
-  const { dialect = POSTGRES_DIALECT, schema, table, binaryColumns, implicitKey, filters } = query
+  const { dialect = POSTGRES_DIALECT, schema, table, implicitKey } = query
   const params: unknown[] = []
   const columns = selectList(query, dialect)
   const rowId = implicitKey === undefined ? '' : `${dialect.quoteIdent(implicitKey)}, `
   const limit = Math.max(1, query.pageSize)
   const lines = [
     `SELECT ${rowId}${columns} FROM ${dialect.qualify(schema, table)}`,
-    whereLine(filters, params, dialect, binaryColumns),
+    whereLine(query, params, dialect),
     buildOrderBy(query, dialect),
     query.unpaged ? '' : `LIMIT ${limit} OFFSET ${Math.max(0, query.page * query.pageSize)}`,
   ]
   return { sql: lines.filter((line) => line !== '').join('\n'), params }
 }
 
-export function buildCountSql({
-  dialect = POSTGRES_DIALECT,
-  schema,
-  table,
-  binaryColumns,
-  filters,
-}: TableRef & { readonly filters: readonly TableFilter[] }): BuiltSql {
+export function buildCountSql(query: FilteredTable): BuiltSql {
+  const { dialect = POSTGRES_DIALECT, schema, table } = query
   const params: unknown[] = []
-  const where = whereLine(filters, params, dialect, binaryColumns)
+  const where = whereLine(query, params, dialect)
   const sql = `SELECT COUNT(*) FROM ${dialect.qualify(schema, table)}`
   return { sql: where ? `${sql}\n${where}` : sql, params }
 }
@@ -92,10 +92,15 @@ export function buildFilterClauses(
   add: AddParam,
   dialect: SqlDialect = POSTGRES_DIALECT,
   binaryColumns?: ReadonlySet<string>,
+  nestedColumns?: NestedColumns,
 ): string[] {
   return filters
     .filter(({ enabled }) => enabled !== false)
-    .map((filter) => filterClause(filter, add, dialect, binaryColumns?.has(filter.column)))
+    .map(
+      (filter) =>
+        nestedFilterClause(filter, add, dialect, nestedColumns) ??
+        filterClause(filter, add, dialect, binaryColumns?.has(filter.column)),
+    )
     .filter((clause) => clause !== undefined)
 }
 
@@ -129,12 +134,12 @@ function selectList({ allColumns, hiddenColumns }: PageQuery, dialect: SqlDialec
 }
 
 function whereLine(
-  filters: readonly TableFilter[],
+  { filters, binaryColumns, nestedColumns }: FilteredTable,
   params: unknown[],
   dialect: SqlDialect,
-  binaryColumns: ReadonlySet<string> | undefined,
 ): string {
-  const clauses = buildFilterClauses(filters, addTo(params), dialect, binaryColumns)
+  const add = addTo(params)
+  const clauses = buildFilterClauses(filters, add, dialect, binaryColumns, nestedColumns)
   return clauses.length > 0 ? `WHERE ${clauses.join(' AND ')}` : ''
 }
 
@@ -149,6 +154,7 @@ function filterClause(
   if (!value.trim()) return undefined
   const operand = (text: string) =>
     (isBinary ? bytesLiteral(dialect.engine, text) : undefined) ??
+    (dialect.engine === 'clickhouse' ? clickhouseBytes(text) : undefined) ??
     comparable(text, add(text), dialect)
   switch (op) {
     case 'LIKE':

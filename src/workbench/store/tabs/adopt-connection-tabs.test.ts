@@ -11,13 +11,19 @@ const long = 'x'.repeat(MAX_SQL_CHARS + 1)
 
 async function textsAtRisk({ session }: Store): Promise<number> {
   const { flushPersistedTabs, unrestorableDirtyTabs } = await import('./tab-persistence')
-  flushPersistedTabs()
+  await flushPersistedTabs()
   return unrestorableDirtyTabs(session.getState())
 }
 
 test.each<[string, string, number, (store: Store) => unknown]>([
   ['stored tabs', 'select 1', 0, () => {}],
   ['a full storage', 'select 1', 1, ({ storage }) => (storage.full = true)],
+  [
+    'a full disk',
+    'select 1',
+    1,
+    ({ bridge }) => (bridge.answers['recovery.keepTabs'] = () => false),
+  ],
   ['a text too long to store', long, 1, () => {}],
   [
     'tabs that are not restored',
@@ -157,4 +163,37 @@ test('while its schema loads a connection shows its own tabs, and its tables wai
   await connecting
   expect((await bridge.held('query.run')).args[0]).toContain('"t"')
   expect(texts(store)).toContain('select 2')
+})
+
+test('after a failed write only those texts are at risk that a restart would not bring back', async () => {
+  const store = await openSessionStore()
+  const { connectSaved, openSqlInNewTab, setSql } = store.session.getState()
+  await connectSaved('a')
+  openSqlInNewTab('select 1')
+  openSqlInNewTab('select 2')
+  expect(await textsAtRisk(store)).toBe(0)
+  store.bridge.answers['recovery.keepTabs'] = () => false
+  setSql('select 3')
+  expect(await textsAtRisk(store)).toBe(1)
+  store.bridge.answers['recovery.keepTabs'] = () => true
+  setSql('select 34')
+  expect(await textsAtRisk(store)).toBe(0)
+})
+
+test.each<[string, number | undefined, string]>([
+  ['lost its tabs', undefined, 'from the copy'],
+  ['has older ones', 1, 'from the copy'],
+  ['has newer ones', 3, 'from the page'],
+])('when the storage of the page %s, the connection opens with the newest', async (_, at, sql) => {
+  const store = await openSessionStore()
+  const { items } = store.storage
+  const stripOf = (sql: string) =>
+    JSON.stringify({ v: 1, activeIndex: 0, tabs: [{ kind: 'sql', title: 't', sql }] })
+  const copy = { connectionId: 'a', savedAt: 2, strip: stripOf('from the copy') }
+  store.bridge.answers['recovery.keptTabs'] = () => [copy]
+  if (at !== undefined) items.set('ketrel.tabs.v1.a', stripOf('from the page'))
+  if (at !== undefined) items.set('ketrel.tabs.savedAt.a', String(at))
+  await (await import('./stored-strips')).bringBackLostStrips()
+  await store.session.getState().connectSaved('a')
+  expect(texts(store)).toEqual([sql])
 })

@@ -13,13 +13,14 @@ import {
   loadPersistedTabs,
   stripOwner,
   tabsAtRisk,
+  tabsToSetAside,
   takeRestoreRequest,
 } from './tab-persistence'
 import { rememberedColumns } from '../tables/table-column-state'
 import { createEmptyTab, type WorkbenchTab } from './workbench-tab'
 
 export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
-  flushPersistedTabs()
+  void flushPersistedTabs()
   const session = get()
   const { activeConfig, settings, connectionGen } = session
   if (!activeConfig) return
@@ -55,11 +56,11 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
     tabs,
     activeTabId,
     tabsConnectionId: id,
-    tabStripStored: true,
+    lastStoredSql: null,
     tabsSetAside,
     ...(edits && { pendingEditsByTab: new Map([...pendingEditsByTab, ...edits.byTab]) }),
   }))
-  flushPersistedTabs() // whether they are safe must be known before the window can close
+  void flushPersistedTabs() // whether they are safe must be known before the window can close
   get().setActiveTab(activeTabId)
   if (journal && (restored || edits?.newTabs.length)) {
     notifyRecoveryRestored({ journal, tabs: tabs.length, edits: journal.edits.length })
@@ -68,18 +69,13 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
 
 /** What was typed into tabs that belong to no connection goes along to the next one. */
 function setAside(session: Session, nextId: string) {
-  const { tabs, activeTabId, tabStripStored, settings } = session
   const owner = stripOwner(session)
-  const atRisk = tabsAtRisk(session)
-  // The whole strip, so that it returns in its order and with its panes.
-  const kept = settings.restoreWorkspace ? tabs : atRisk
+  const kept = tabsToSetAside(session)
   const tabsSetAside = new Map(session.tabsSetAside)
-  if (owner !== null && kept.length > 0 && (atRisk.length > 0 || !tabStripStored)) {
-    tabsSetAside.set(owner, { tabs: kept, activeTabId, unsavedCount: atRisk.length })
-  }
+  if (owner !== null && kept) tabsSetAside.set(owner, kept)
   const returning = tabsSetAside.get(nextId)
   tabsSetAside.delete(nextId)
-  return { tabsSetAside, returning, staying: owner === null ? atRisk : [] }
+  return { tabsSetAside, returning, staying: owner === null ? tabsAtRisk(session) : [] }
 }
 
 /** A tab that forgot which columns were hidden would soon save that as the user's wish. */

@@ -1,4 +1,4 @@
-// Each connection's tabs, kept in the page's storage, so that they are there again after a restart and
+// Each connection's tabs, stored whenever they change, so that they are there again after a restart and
 // after a look at another connection.
 
 import { DATA_FILE_SESSION_PREFIX } from '../../../shared/data-files/is-data-file-session'
@@ -15,29 +15,55 @@ import {
   type PersistedTabStrip,
 } from './persisted-tab-strip'
 import type { Session, SessionStore } from '../session'
+import { lastStripOnDisk, readStrip, storedConnectionIds, writeStrip } from './stored-strips'
+import type { TabsSetAside } from './tabs-slice'
 import type { WorkbenchTab } from './workbench-tab'
 
-export const STORAGE_PREFIX = 'ketrel.tabs.v1.'
 export const PERSIST_DEBOUNCE_MS = 600
 
 /** Quitting the application closes the page without asking it first, so that only the second one comes. */
 export const LAST_MOMENTS = ['beforeunload', 'pagehide'] as const
 
-let flush = () => {}
+let flush = async () => {}
 let restoreRequest: string | undefined
+
+interface StripWrite {
+  readonly owner: string
+  readonly tabs: readonly WorkbenchTab[]
+  readonly activeTabId: string
+}
 
 /** Writes the tabs whenever they change, a moment later. Gives back what ends it. */
 export function installTabPersistence(store: SessionStore): () => void {
-  let pending: { owner: string; tabs: readonly WorkbenchTab[]; activeTabId: string } | undefined
+  let pending: StripWrite | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
+  let settled: Promise<unknown> = Promise.resolve()
+  const newest = new Map<string, StripWrite>()
 
   function write(): void {
     clearTimeout(timer)
     if (!pending) return
-    const { owner, tabs, activeTabId } = pending
+    const written = pending
     pending = undefined
-    const tabStripStored = savePersistedTabs(owner, serializeTabs(tabs, activeTabId))
-    if (store.getState().tabStripStored !== tabStripStored) store.setState({ tabStripStored })
+    newest.set(written.owner, written)
+    settled = Promise.all([settled, noteOutcome(written)])
+  }
+
+  async function noteOutcome(written: StripWrite): Promise<void> {
+    const { owner, tabs, activeTabId } = written
+    const isStored = await savePersistedTabs(owner, serializeTabs(tabs, activeTabId))
+    if (newest.get(owner) !== written) return
+    const session = store.getState()
+    const lastStoredSql = isStored ? null : sqlOnDisk(owner)
+    if (stripOwner(session) === owner) {
+      if (session.lastStoredSql !== lastStoredSql) store.setState({ lastStoredSql })
+      return
+    }
+    // The user has gone on to another connection meanwhile.
+    const asLeft = { ...session, tabs, activeTabId, tabsConnectionId: owner, lastStoredSql }
+    const kept = tabsToSetAside(asLeft)
+    if (!kept) return
+    store.setState({ tabsSetAside: new Map([...session.tabsSetAside, [owner, kept]]) })
   }
 
   const unsubscribe = store.subscribe((session, previous) => {
@@ -51,7 +77,10 @@ export function installTabPersistence(store: SessionStore): () => void {
     clearTimeout(timer)
     timer = setTimeout(write, PERSIST_DEBOUNCE_MS)
   })
-  flush = write
+  flush = async () => {
+    write()
+    await settled
+  }
   for (const moment of LAST_MOMENTS) globalThis.addEventListener?.(moment, write)
 
   return () => {
@@ -61,9 +90,9 @@ export function installTabPersistence(store: SessionStore): () => void {
   }
 }
 
-/** Writes now what waits to be written. */
-export function flushPersistedTabs(): void {
-  flush()
+/** Writes now what waits to be written. Resolves when it is known whether that is stored. */
+export function flushPersistedTabs(): Promise<void> {
+  return flush()
 }
 
 /** The next time this connection opens, its tabs come back whatever `restoreWorkspace` says. */
@@ -79,29 +108,21 @@ export function takeRestoreRequest(connectionId: string): boolean {
 
 /** Undefined when nothing readable is stored. */
 export function loadPersistedTabs(connectionId: string): PersistedTabStrip | undefined {
-  try {
-    return parsePersistedTabs(JSON.parse(localStorage.getItem(storageKey(connectionId)) ?? 'null'))
-  } catch {
-    return undefined
-  }
+  return readDocument(readStrip(connectionId))
 }
 
-/** Whether the strip is stored now. */
-export function savePersistedTabs(connectionId: string, strip: PersistedTabStrip): boolean {
-  try {
-    if (strip.tabs.length === 0) localStorage.removeItem(storageKey(connectionId))
-    else localStorage.setItem(storageKey(connectionId), JSON.stringify(strip))
-    return true
-  } catch (error) {
-    console.error('[ketrel] persist tabs failed', error)
-    return false
-  }
+/** Whether a restart will find the strip. */
+export function savePersistedTabs(
+  connectionId: string,
+  strip: PersistedTabStrip,
+): Promise<boolean> {
+  return writeStrip(connectionId, strip.tabs.length === 0 ? null : JSON.stringify(strip))
 }
 
 /** For a deleted connection, whose tabs would take up the little room there is for ever. */
 export function forgetPersistedTabs(connectionId: string): void {
-  flush()
-  remember(storageKey(connectionId), null)
+  void flush()
+  void writeStrip(connectionId, null)
   remember(LAYOUT_PREFIX + connectionId, null)
 }
 
@@ -123,11 +144,24 @@ export function unsavedStoredTabs(session: Session): { connectionId: string; tit
     })
 }
 
-/** The open SQL tabs with unsaved text that the stored strip would not bring back. */
+/** The open SQL tabs with unsaved text that a restart would not bring back. */
 export function tabsAtRisk(session: Session): readonly WorkbenchTab[] {
-  const { tabs, tabStripStored, settings } = session
-  const comesBack = stripOwner(session) !== null && tabStripStored && settings.restoreWorkspace
-  return tabs.filter((tab) => isTabDirty(tab) && !(comesBack && isPersistable(tab)))
+  const { tabs, lastStoredSql, settings } = session
+  const comesBack = stripOwner(session) !== null && settings.restoreWorkspace
+  const isStored = (tab: WorkbenchTab) =>
+    lastStoredSql === null ? isPersistable(tab) : lastStoredSql.has(tab.sql)
+  return tabs.filter((tab) => isTabDirty(tab) && !(comesBack && isStored(tab)))
+}
+
+/** The tabs of a connection that is left; undefined when storage brings back all of them. */
+export function tabsToSetAside(session: Session): TabsSetAside | undefined {
+  const { tabs, activeTabId, lastStoredSql, settings } = session
+  const atRisk = tabsAtRisk(session)
+  const staged = tabs.filter((tab) => tab.structureEdits) // these are not stored
+  if (atRisk.length + staged.length === 0 && lastStoredSql === null) return undefined
+  // The whole strip, so that it returns in its order and with its panes.
+  const kept = settings.restoreWorkspace ? tabs : [...atRisk, ...staged]
+  return kept.length > 0 ? { tabs: kept, activeTabId, unsavedCount: atRisk.length } : undefined
 }
 
 /**
@@ -143,15 +177,15 @@ export function stripOwner({ tabsConnectionId: id, savedConnections }: Session):
   return id.startsWith(DATA_FILE_SESSION_PREFIX) || parseWorkspaceConnectionId(id) ? id : null
 }
 
-function storedConnectionIds(): string[] {
-  try {
-    const keys = Object.keys(localStorage).filter((key) => key.startsWith(STORAGE_PREFIX))
-    return keys.map((key) => key.slice(STORAGE_PREFIX.length))
-  } catch {
-    return []
-  }
+function sqlOnDisk(connectionId: string): ReadonlySet<string> {
+  const strip = readDocument(lastStripOnDisk(connectionId))
+  return new Set(strip?.tabs.flatMap((tab) => (tab.kind === 'sql' ? tab.sql : [])))
 }
 
-function storageKey(connectionId: string): string {
-  return STORAGE_PREFIX + connectionId
+function readDocument(text: string | null): PersistedTabStrip | undefined {
+  try {
+    return parsePersistedTabs(JSON.parse(text ?? 'null'))
+  } catch {
+    return undefined
+  }
 }

@@ -8,6 +8,7 @@ import { loadTableTab } from '../tables/load-table-tab'
 import { patchTabById } from './patch-tab'
 import { executingTabId } from '../query/primary-requests'
 import type { SessionGet, SliceOf } from '../session'
+import { structureEditCount } from '../structure/structure-edits'
 import { duplicateTitle, nextSqlTabTitle } from './tab-titles'
 import { useWorkbench } from '../use-workbench'
 import {
@@ -29,7 +30,8 @@ export interface TabsSlice {
   tabs: readonly WorkbenchTab[] // never empty
   activeTabId: string
   tabsConnectionId: string | null // whose strip this is
-  tabStripStored: boolean // false after a write of the strip failed
+  /** After a write of the strip failed, the texts that a restart would bring back; otherwise null. */
+  lastStoredSql: ReadonlySet<string> | null
   tabsSetAside: ReadonlyMap<string, TabsSetAside> // by connection
   closeTabsRequest: CloseTabsRequest | null
 
@@ -99,7 +101,7 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     tabs: [initialTab],
     activeTabId: initialTab.id,
     tabsConnectionId: null,
-    tabStripStored: true,
+    lastStoredSql: null,
     tabsSetAside: new Map(),
     closeTabsRequest: null,
 
@@ -175,7 +177,8 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     requestCloseTabs(ids) {
       const { tabs, pendingEditsByTab } = get()
       const asked = tabs.filter((tab) => ids.includes(tab.id))
-      const editsIn = ({ id }: WorkbenchTab) => editsOf(pendingEditsByTab, id).length
+      const editsIn = ({ id, structureEdits }: WorkbenchTab) =>
+        editsOf(pendingEditsByTab, id).length + structureEditCount(structureEdits)
       const atRisk = asked.filter((tab) => isTabDirty(tab) || editsIn(tab) > 0)
       if (atRisk.length === 0) {
         get().closeTabsNow(ids)

@@ -103,7 +103,7 @@ function activate(tabId: string | null): void {
 function saveLayout(): void {
   const { tabsConnectionId, tabs } = useSession.getState()
   if (tabsConnectionId === null) return
-  flushPersistedTabs() // the layout names tabs by their places there
+  void flushPersistedTabs() // the layout names tabs by their places there
   const stored = serializeLayout(snapshot(), persistableIds(tabs))
   try {
     if (stored) localStorage.setItem(LAYOUT_PREFIX + tabsConnectionId, JSON.stringify(stored))

@@ -6,6 +6,7 @@ import type { SavedTableFilter, SavedTableSort } from '../../../shared/settings/
 import type { SavedVariableValue } from '../../../shared/settings/variable-values'
 import { IDLE_LIFECYCLE, type QueryLifecycle } from '../query/query-lifecycle'
 import type { RunMode } from '../query/run-target'
+import type { StructureEdits } from '../structure/structure-edits'
 
 export type TabKind =
   | 'sql'
@@ -73,6 +74,7 @@ export interface WorkbenchTab {
 
   readonly tableSchema?: string
   readonly tableName?: string
+  readonly structureEdits?: StructureEdits // staged and not yet applied
 
   readonly runStartedAt?: number
   readonly queryRunningSql?: string | undefined

@@ -8,11 +8,11 @@ import { Badge } from '../../ui/badge'
 import { cn } from '../../ui/cn'
 import { CodeBlock } from '../../ui/code-block'
 import { NullText } from '../../ui/null-text'
-import { cellMatches, foundCellText } from './found-cells'
+import { foundCellText } from './found-cells'
 import type { SearchTerm } from './search-sql'
 import type { SearchHit } from './use-db-search'
+import { SHOWN_ROWS, useFoundCells } from './use-found-cells'
 
-const SHOWN_ROWS = 100
 const SHOWN_CHARS = 300
 
 interface HitSectionProps {
@@ -59,6 +59,7 @@ function FoundRows({ hit, term, onOpenRow }: Pick<HitSectionProps, 'hit' | 'term
     () => (active ? detectMaskedColumns(columns, rows, rules) : undefined),
     [active, columns, rows, rules],
   )
+  const matches = useFoundCells(rows, term)
   const openOnEnter = (event: KeyboardEvent, row: readonly unknown[]) => {
     if (event.key !== 'Enter') return
     event.preventDefault()
@@ -93,7 +94,7 @@ function FoundRows({ hit, term, onOpenRow }: Pick<HitSectionProps, 'hit' | 'term
                 const text = foundCellText(row[column])
                 const mask = masks?.get(column)
                 const shown = mask ? maskValue(text, mask.kind, style) : text
-                const isMatch = matched.includes(name) && cellMatches(row[column], term)
+                const isMatch = matched.includes(name) && matches(index, column)
                 return (
                   <td
                     key={column}

@@ -8,6 +8,7 @@ import type {
   SchemaType,
 } from '../../../shared/schema/schema-info'
 import { cellText, run } from '../../store/tables/run-catalog-query'
+import { collationOf } from './postgres-column-extras'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadRoutineDefinition({ oid }: Pick<SchemaRoutine, 'oid'>): Promise<string> {
@@ -18,14 +19,15 @@ export async function loadRoutineDefinition({ oid }: Pick<SchemaRoutine, 'oid'>)
 export async function loadSequenceDdl({ schema, name }: SchemaSequence): Promise<string> {
   const [row] = await run(
     `SELECT data_type::text, increment_by::text, min_value::text, max_value::text, start_value::text,
-       cache_size::text, cycle::text
+       cache_size::text, cycle::text,
+       (SELECT relpersistence = 'u' FROM pg_class WHERE oid = format('%I.%I', schemaname, sequencename)::regclass)::text
      FROM pg_sequences WHERE schemaname = $1 AND sequencename = $2`,
     [schema, name],
   )
   if (!row) throw new Error(`sequence ${schema}.${name} not found`)
-  const [type, increment, min, max, start, cache, cycle] = row.map(cellText)
+  const [type, increment, min, max, start, cache, cycle, unlogged] = row.map(cellText)
   return [
-    `CREATE SEQUENCE ${qualified(schema, name)}`,
+    `CREATE ${unlogged === 'true' ? 'UNLOGGED ' : ''}SEQUENCE ${qualified(schema, name)}`,
     `  AS ${type}`,
     `  INCREMENT BY ${increment}`,
     `  MINVALUE ${min}`,
@@ -47,7 +49,8 @@ export async function loadTypeDdl(type: SchemaType): Promise<string> {
     }
     case 'composite': {
       const attributes = await ask(
-        `SELECT a.attname, format_type(a.atttypid, a.atttypmod)
+        `SELECT a.attname, concat_ws(' ', format_type(a.atttypid, a.atttypmod),
+           ${collationOf('a.attcollation', 'a.atttypid')})
          FROM pg_attribute a JOIN ${THIS_TYPE} ON a.attrelid = ty.typrelid
          WHERE ${IS_THIS_TYPE} AND a.attnum > 0 AND NOT a.attisdropped
          ORDER BY a.attnum`,
@@ -56,11 +59,13 @@ export async function loadTypeDdl(type: SchemaType): Promise<string> {
       return `CREATE TYPE ${target} AS (${inLines(lines)});`
     }
     case 'range': {
-      const [row] = await ask(
-        `SELECT format_type(r.rngsubtype, NULL)
-         FROM pg_range r JOIN ${THIS_TYPE} ON ty.oid = r.rngtypid WHERE ${IS_THIS_TYPE}`,
-      )
-      return `CREATE TYPE ${target} AS RANGE (\n  SUBTYPE = ${cellText(row?.[0])}\n);`
+      const [row = []] = await ask(RANGE_OPTIONS)
+      const names = ['SUBTYPE', 'SUBTYPE_OPCLASS', 'COLLATION', 'CANONICAL', 'SUBTYPE_DIFF']
+      const options = [...names, 'MULTIRANGE_TYPE_NAME'].flatMap((option, index) => {
+        const value = cellText(row[index])
+        return value ? `${option} = ${value}` : []
+      })
+      return `CREATE TYPE ${target} AS RANGE (${inLines(options)});`
     }
     case 'domain':
       return domainDdl(type, ask)
@@ -78,12 +83,28 @@ export function extensionDdl({ name, schema, version }: SchemaExtension): string
 const THIS_TYPE = 'pg_type ty JOIN pg_namespace n ON n.oid = ty.typnamespace'
 const IS_THIS_TYPE = 'n.nspname = $1 AND ty.typname = $2'
 
+// Each option only where it differs from what the server takes by itself.
+const RANGE_OPTIONS = `\
+SELECT format_type(r.rngsubtype, NULL),
+       (SELECT format('%I.%I', o.nspname, opcname) FROM pg_opclass JOIN pg_namespace o ON o.oid = opcnamespace
+         WHERE pg_opclass.oid = r.rngsubopc AND NOT opcdefault),
+       (SELECT format('%I.%I', o.nspname, collname) FROM pg_collation JOIN pg_namespace o ON o.oid = collnamespace
+         WHERE pg_collation.oid = r.rngcollation
+           AND r.rngcollation <> (SELECT typcollation FROM pg_type WHERE oid = r.rngsubtype)),
+       NULLIF(r.rngcanonical, 0)::regproc, NULLIF(r.rngsubdiff, 0)::regproc,
+       (SELECT format('%I.%I', o.nspname, m.typname) FROM pg_type m JOIN pg_namespace o ON o.oid = m.typnamespace
+         WHERE m.oid = (to_jsonb(r) ->> 'rngmultitypid')::oid -- from PostgreSQL 14 on
+           AND (m.typnamespace <> ty.typnamespace OR m.typname <> CASE WHEN ty.typname ~ 'range'
+             THEN regexp_replace(ty.typname, 'range', 'multirange') ELSE ty.typname || '_multirange' END))
+  FROM pg_range r JOIN ${THIS_TYPE} ON ty.oid = r.rngtypid WHERE ${IS_THIS_TYPE}`
+
 async function domainDdl(
   { schema, name }: SchemaType,
   ask: (sql: string) => ReturnType<typeof run>,
 ): Promise<string> {
   const [domain] = await ask(
-    `SELECT format_type(ty.typbasetype, ty.typtypmod), ty.typdefault, ty.typnotnull::text
+    `SELECT concat_ws(' ', format_type(ty.typbasetype, ty.typtypmod),
+         ${collationOf('ty.typcollation', 'ty.typbasetype')}), ty.typdefault, ty.typnotnull::text
      FROM ${THIS_TYPE} WHERE ${IS_THIS_TYPE}`,
   )
   if (!domain) throw new Error(`domain ${schema}.${name} not found`)
@@ -95,15 +116,20 @@ async function domainDdl(
      WHERE ${IS_THIS_TYPE} AND k.contype = 'c'
      ORDER BY k.conname`,
   )
+  const constraints = checks.map(
+    ([check, definition]) => `CONSTRAINT ${ident(cellText(check))} ${cellText(definition)}`,
+  )
+  // CREATE DOMAIN would take it for one that holds everywhere.
+  const isLater = (constraint: string) => constraint.endsWith(' NOT VALID')
+  const target = qualified(schema, name)
   const lines = [
-    `CREATE DOMAIN ${qualified(schema, name)} AS ${base}`,
+    `CREATE DOMAIN ${target} AS ${base}`,
     ...(defaultExpr ? [`  DEFAULT ${defaultExpr}`] : []),
     ...(isNotNull === 'true' ? ['  NOT NULL'] : []),
-    ...checks.map(
-      ([check, definition]) => `  CONSTRAINT ${ident(cellText(check))} ${cellText(definition)}`,
-    ),
+    ...constraints.filter((constraint) => !isLater(constraint)).map((text) => `  ${text}`),
   ]
-  return `${lines.join('\n')};`
+  const later = constraints.filter(isLater).map((text) => `ALTER DOMAIN ${target} ADD ${text};`)
+  return [`${lines.join('\n')};`, ...later].join('\n\n')
 }
 
 function inLines(items: readonly string[]): string {

@@ -6,10 +6,17 @@ import type { Row } from '../../../shared/results/query-result'
 import { COLUMN_EXTRAS } from './postgres-column-extras'
 import {
   COLUMN_TYPE,
-  FOREIGN_SERVER,
   IS_OWN_CONSTRAINT,
+  IS_SPECIAL_NOT_NULL,
   OWNED_SEQUENCES,
 } from './postgres-table-parts'
+import {
+  ALTERATIONS,
+  INDEX_DEFINITION,
+  IS_INHERITED_COLUMN,
+  IS_INHERITED_CONSTRAINT,
+  TABLE_TAIL,
+} from './postgres-table-traits'
 import { cellText, run } from '../../store/tables/run-catalog-query'
 import { finished, ident, qualified } from './script-names'
 
@@ -44,6 +51,7 @@ export function composeCreateTable(schema: string, name: string, rows: readonly 
     ),
     ...constraints('constraint'),
     ...parts('index').map(([definition = '']) => finished(definition)),
+    ...parts('change').map(([change]) => `ALTER TABLE ${table} ${change};`),
     // Last, since a key may lead to another column of the same table.
     ...constraints('foreign key'),
   ].join('\n\n')
@@ -53,10 +61,7 @@ export function composeCreateTable(schema: string, name: string, rows: readonly 
 const DEFINITION = `\
 SELECT 'table' AS kind, 0 AS ord,
        CASE WHEN c.relkind = 'f' THEN 'FOREIGN ' WHEN c.relpersistence = 'u' THEN 'UNLOGGED ' END AS c1,
-       CASE c.relkind
-         WHEN 'p' THEN 'PARTITION BY ' || pg_get_partkeydef(c.oid)
-         WHEN 'f' THEN ${FOREIGN_SERVER}
-       END AS c2,
+       ${TABLE_TAIL} AS c2,
        NULL AS c3
   FROM pg_class c
  WHERE c.oid = $1::regclass
@@ -66,16 +71,21 @@ SELECT 'column', a.attnum, a.attname,
        ${COLUMN_EXTRAS}
   FROM pg_attribute a
  WHERE a.attrelid = $1::regclass AND a.attnum > 0 AND NOT a.attisdropped
+   AND NOT ${IS_INHERITED_COLUMN}
+UNION ALL
+SELECT 'change', changes.*, NULL, NULL
+  FROM (SELECT ${ALTERATIONS}) changes
 UNION ALL
 SELECT 'sequence', ${OWNED_SEQUENCES}
 UNION ALL
 SELECT CASE k.contype WHEN 'f' THEN 'foreign key' ELSE 'constraint' END,
-       row_number() OVER (ORDER BY position(k.contype::text IN 'pucx'), k.conname), k.conname,
+       row_number() OVER (ORDER BY position(k.contype::text IN 'npucx'), k.conname), k.conname,
        pg_get_constraintdef(k.oid), NULL
   FROM pg_constraint k
- WHERE k.conrelid = $1::regclass AND ${IS_OWN_CONSTRAINT}
+ WHERE k.conrelid = $1::regclass AND (${IS_OWN_CONSTRAINT} OR ${IS_SPECIAL_NOT_NULL})
+   AND NOT ${IS_INHERITED_CONSTRAINT}
 UNION ALL
-SELECT 'index', row_number() OVER (ORDER BY c.relname), pg_get_indexdef(i.indexrelid), NULL, NULL
+SELECT 'index', row_number() OVER (ORDER BY c.relname), ${INDEX_DEFINITION}, NULL, NULL
   FROM pg_index i
   JOIN pg_class c ON c.oid = i.indexrelid
  WHERE i.indrelid = $1::regclass

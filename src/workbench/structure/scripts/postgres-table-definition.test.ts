@@ -2,6 +2,7 @@
 // definition, and has to read the same.
 
 import { expect, test } from 'vitest'
+import { catalogOf } from '../../../../tests/support/postgres-catalog'
 import { withSqlEngine } from '../../../../tests/support/sql-engines'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { buildTableDdlSql, composeTableDdl } from './postgres-table-definition'
@@ -26,14 +27,40 @@ CREATE TABLE visits (at date REFERENCES events);
 ALTER TABLE visits ENABLE ROW LEVEL SECURITY;
 CREATE FOREIGN TABLE stock (n int OPTIONS (column_name 'm')) SERVER far OPTIONS (path 'x');
 COMMENT ON FOREIGN TABLE stock IS 'elsewhere';
+CREATE TABLE keys (n bigint PRIMARY KEY);
+CREATE TABLE parent (id int DEFAULT 1, note text, CHECK (id > 0));
+CREATE TABLE child (
+  extra bigint GENERATED ALWAYS AS IDENTITY (SEQUENCE NAME "Own" START 1000 INCREMENT -10 MINVALUE -5000
+    MAXVALUE 2000 CACHE 5 CYCLE),
+  counted smallserial, CHECK (extra <> 5)) INHERITS (parent) WITH (fillfactor = 70, toast.autovacuum_enabled = off);
+INSERT INTO child VALUES (NULL, 'kept as it was');
+ALTER SEQUENCE child_counted_seq MAXVALUE 500 CACHE 3;
+ALTER TABLE child ALTER id SET DEFAULT 7, ALTER note SET NOT NULL, ALTER note SET STORAGE EXTERNAL,
+  ALTER note SET STATISTICS 500, ALTER note SET (n_distinct = 5), REPLICA IDENTITY FULL,
+  ADD CONSTRAINT old CHECK (id IS NOT NULL) NOT VALID,
+  ADD CONSTRAINT "old key" FOREIGN KEY (extra) REFERENCES keys NOT VALID;
+CREATE INDEX "by note" ON child (note);
+CREATE STATISTICS together ON id, note FROM child;
+ALTER TABLE child CLUSTER ON "by note";
+CREATE TRIGGER silent AFTER INSERT ON child FOR EACH ROW EXECUTE FUNCTION nothing();
+ALTER TABLE child DISABLE TRIGGER silent, ENABLE ROW LEVEL SECURITY;
+CREATE POLICY "own rows" ON child AS RESTRICTIVE FOR UPDATE TO PUBLIC USING (id > 0) WITH CHECK (id < 9);
+CREATE RULE ignored AS ON DELETE TO child DO INSTEAD NOTHING;
+CREATE TABLE split (id int, at date) PARTITION BY LIST (id);
+CREATE INDEX ON split (at);
 CREATE VIEW staff WITH (security_barrier) AS SELECT code FROM "Node" WHERE id > 1 WITH CHECK OPTION;
 COMMENT ON VIEW staff IS 'people';
 CREATE MATERIALIZED VIEW totals AS SELECT count(*) AS n FROM visits;
 CREATE INDEX by_n ON totals (n);`
 
+// From version 18 on, NOT NULL is a constraint with a name and properties of its own.
+const setup18 = `
+CREATE TABLE strict (a int CONSTRAINT must NOT NULL, b int, c int, d int NOT NULL);
+ALTER TABLE strict ADD CONSTRAINT later NOT NULL b NOT VALID, ADD CONSTRAINT own NOT NULL c NO INHERIT;`
+
 test.each(['postgres15', 'postgres'] as const)('%s: definitions are whole', async (engine) => {
   await withSqlEngine(engine, async (run) => {
-    await run(setup)
+    await run(engine === 'postgres' ? setup + setup18 : setup)
     const define = async (name: string) => {
       const { sql, params } = buildTableDdlSql('public', name)
       return composeTableDdl('public', name, await run(sql, params))
@@ -41,6 +68,9 @@ test.each(['postgres15', 'postgres'] as const)('%s: definitions are whole', asyn
     const relations = {
       totals: 'MATERIALIZED VIEW',
       staff: 'VIEW',
+      child: 'TABLE',
+      split: 'TABLE',
+      ...(engine === 'postgres' && { strict: 'TABLE' }),
       stock: 'FOREIGN TABLE',
       visits: 'TABLE',
       events: 'TABLE',
@@ -49,9 +79,17 @@ test.each(['postgres15', 'postgres'] as const)('%s: definitions are whole', asyn
     const scripts: Record<string, string> = {}
     for (const [name, kind] of Object.entries(relations)) {
       const script = (scripts[name] = await define(name))
+      const before = await catalogOf(run, `"${name}"`)
       await run(`DROP ${kind} "${name}" CASCADE`)
       for (const sql of splitSqlStatements(script, 'postgres')) await run(sql)
       expect(await define(name)).toBe(script)
+      expect(await catalogOf(run, `"${name}"`), script).toEqual(before)
+    }
+    expect(scripts.child).toContain(
+      `CREATE POLICY "own rows" ON public.child AS RESTRICTIVE FOR UPDATE TO PUBLIC USING ((id > 0))`,
+    )
+    for (const part of ['DISABLE TRIGGER silent', 'CREATE RULE ignored', 'CREATE STATISTICS']) {
+      expect(scripts.child).toContain(part)
     }
 
     const node = scripts.Node!

@@ -2,6 +2,7 @@
 // its own script, made again with its own script, and has to be the same as before.
 
 import { afterEach, expect, test, vi } from 'vitest'
+import { catalogOf } from '../../../../tests/support/postgres-catalog'
 import {
   withSqlEngine,
   type RunSql,
@@ -61,6 +62,13 @@ const relations: Record<
       `CREATE FOREIGN TABLE stock (n int OPTIONS (column_name 'it''s n') NOT NULL)
            SERVER "Far" OPTIONS (path 'a\\b')`,
       `CREATE TABLE person (name text, boss text)`,
+      `CREATE TABLE child (
+           extra bigint GENERATED ALWAYS AS IDENTITY (START 1000 INCREMENT 10 CACHE 5), counted serial)
+           INHERITS (person) WITH (fillfactor = 70)`,
+      `ALTER SEQUENCE child_counted_seq MAXVALUE 500 CYCLE`,
+      `ALTER TABLE child ALTER name SET DEFAULT 'x', ALTER boss SET STORAGE EXTERNAL,
+           ADD CONSTRAINT later CHECK (name <> 'y') NOT VALID`,
+      `CREATE INDEX by_day ON events (at)`,
       `CREATE VIEW staff WITH (security_barrier, security_invoker = on) AS
            SELECT name FROM person WHERE boss IS NOT NULL WITH CASCADED CHECK OPTION`,
       `CREATE MATERIALIZED VIEW totals WITH (fillfactor = 70) AS SELECT count(*) FROM person`,
@@ -68,6 +76,7 @@ const relations: Record<
     kinds: {
       visits: 'table',
       events: 'partitioned',
+      child: 'table',
       'Node; Tree': 'table',
       stock: 'foreign',
       staff: 'view',
@@ -119,10 +128,13 @@ test.each(engines)('%s: tables and views come back from their scripts', async (n
     const dialect = dialectFor(engine)
     for (const [name, kind] of Object.entries(kinds)) {
       const script = await loadRelationCreateScript(schema, name, kind)
+      const catalog = () => (engine === 'postgres' ? catalogOf(run, `"${name}"`) : undefined)
+      const before = await catalog()
       // PostgreSQL refuses to drop what others refer to, unless it may cascade.
       await run(buildDropScript({ kind, schema, name }, true, dialect))
       await runScript(run, engine, script)
       expect(await loadRelationCreateScript(schema, name, kind)).toBe(script)
+      expect(await catalog(), script).toEqual(before)
     }
     const [[table]] = [
       Object.keys(kinds)
@@ -175,10 +187,14 @@ test.each(['postgres15', 'postgres'] as const)('%s: other objects come back too'
     const at = { schema: 'public' }
     const setup = [
       `CREATE TYPE mood AS ENUM ('it''s', 'b')`,
-      `CREATE TYPE pair AS ("order" int, b numeric(4, 2)[])`,
-      `CREATE TYPE span AS RANGE (SUBTYPE = float8)`,
-      `CREATE DOMAIN "Code" AS varchar(9) DEFAULT 'x' NOT NULL CHECK (VALUE <> E'a\\nb')`,
-      `CREATE SEQUENCE "user" AS smallint INCREMENT -2 CYCLE`,
+      `CREATE COLLATION plain (provider = libc, locale = 'C')`,
+      `CREATE TYPE pair AS ("order" int, b numeric(4, 2)[], c text COLLATE plain)`,
+      `CREATE TYPE span AS RANGE (SUBTYPE = float8, SUBTYPE_DIFF = float8mi)`,
+      `CREATE TYPE letters AS RANGE (SUBTYPE = text, SUBTYPE_OPCLASS = text_pattern_ops,
+         COLLATION = plain, MULTIRANGE_TYPE_NAME = "Many letters")`,
+      `CREATE DOMAIN "Code" AS varchar(9) COLLATE plain DEFAULT 'x' NOT NULL CHECK (VALUE <> E'a\\nb')`,
+      `ALTER DOMAIN "Code" ADD CONSTRAINT later CHECK (VALUE <> 'c') NOT VALID`,
+      `CREATE ${name === 'postgres' ? 'UNLOGGED ' : ''}SEQUENCE "user" AS smallint INCREMENT -2 CYCLE`,
       `CREATE FUNCTION twice(a int, OUT b int) LANGUAGE sql AS 'SELECT a * 2 -- doubled'`,
       `CREATE PROCEDURE twice(a text) LANGUAGE plpgsql AS 'BEGIN NULL; END'`,
     ]
@@ -199,6 +215,7 @@ test.each(['postgres15', 'postgres'] as const)('%s: other objects come back too'
       type('mood', 'enum'),
       type('pair', 'composite'),
       type('span', 'range'),
+      type('letters', 'range'),
       type('Code', 'domain'),
       {
         target: { ...at, kind: 'sequence', name: 'user' },
@@ -215,9 +232,11 @@ test.each(['postgres15', 'postgres'] as const)('%s: other objects come back too'
     ]
     for (const { target, load } of objects) {
       const script = await load()
+      const before = await catalogOf(run, `"${target.name}"`)
       await runScript(run, 'postgres', buildDropScript(target))
       await runScript(run, 'postgres', script)
       expect(await load()).toBe(script)
+      expect(await catalogOf(run, `"${target.name}"`), script).toEqual(before)
     }
     await run(extensionDdl({ name: 'plpgsql', schema: 'pg_catalog', version: '1.0' }))
   })

@@ -2,6 +2,7 @@
 // its rows are tried in ever smaller parts, so that the user reads which row was at fault.
 
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
+import { rowsPerBatch } from '../../../shared/imports/rows-per-batch'
 import type { ImportJobSpec } from '../../../shared/jobs/import'
 import { checkIdent, qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { messageWithDetail } from '../../message-with-detail'
@@ -11,8 +12,6 @@ import { RowError, sampleOfCells } from '../../imports/row-error'
 import { AtomicChange } from '../atomic-change'
 import type { PostgresSession } from '../session'
 
-const MAX_BIND_PARAMS = 30_000
-const DEFAULT_BATCH_ROWS = 1_000
 const MAX_BATCH_CHARS = 8 * 1_024 * 1_024 // a thousand long documents would not fit into one message
 
 type Target = Pick<ImportJobSpec, 'schema' | 'table' | 'columns' | 'batchRows'>
@@ -58,10 +57,6 @@ export async function insertRows(
   } finally {
     await inserted // should the file be at fault too, its earlier fault counts
   }
-}
-
-function rowsPerBatch(columns: number, wanted = DEFAULT_BATCH_ROWS): number {
-  return Math.max(1, Math.min(wanted, Math.floor(MAX_BIND_PARAMS / columns)))
 }
 
 function batchInsert({ schema, table, columns }: Target, rows: number): string {

@@ -1,6 +1,6 @@
 // Files go into a table completely or leave nothing behind.
 
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -71,6 +71,30 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       [2, null],
       [3, ''],
     ])
+  })
+
+  test('what was exported as JSON comes back the same', async () => {
+    const values = `
+      SELECT 1 AS id, 1::numeric AS n, '"123"'::jsonb AS doc, '1'::json AS raw, 'true' AS note
+      UNION ALL SELECT 2, 12345678901234567.89, '"true"', '"a scalar"', '1.50'
+      UNION ALL SELECT 3, 1.50, '[1.50, {"a": "b"}]', '12345678901234567.89', '{"x":1}'`
+    await onServer(`DROP TABLE IF EXISTS app.docs; DROP DOMAIN IF EXISTS app.doc;
+      CREATE DOMAIN app.doc AS jsonb;
+      CREATE TABLE app.docs (id bigint, n numeric, doc app.doc, raw json, note text)`)
+    const path = join(folder, 'exported.json')
+    const job = { format: 'json' as const, filePath: path, jobId: 'export' }
+    await worker.ask('exportQuery', { ...job, sql: values })
+    const columns = ['id', 'n', 'doc', 'raw', 'note'].map((name) => ({
+      target: name,
+      source: name,
+    }))
+    const text = readFileSync(path, 'utf8')
+    const result = await run('json', text, { schema: 'app', table: 'docs', columns })
+    expect(result.error).toBeUndefined()
+    const asText = 'id::text, n::text, doc::text, raw::text, note'
+    expect(await onServer(`SELECT ${asText} FROM app.docs ORDER BY id`)).toEqual(
+      await onServer(`SELECT ${asText} FROM (${values}) v ORDER BY id`),
+    )
   })
 
   const rows = (count: number) => Array.from({ length: count }, (_, n) => `${n},name ${n}`)

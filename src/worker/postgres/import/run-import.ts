@@ -12,6 +12,7 @@ import { TRANSACTION_OPEN } from '../apply-ddl'
 import { AtomicChange } from '../atomic-change'
 import type { PostgresSession } from '../session'
 import { insertRows } from './insert-rows'
+import { jsonCellKinds } from './json-cell-kinds'
 import { runSqlFile } from './run-sql-file'
 
 type Outcome = Omit<ImportResult, 'jobId'>
@@ -51,7 +52,10 @@ export async function runImport(
     change = await AtomicChange.begin(session, 'ketrel_import')
     for (const statement of job.preStatements) await session.run(statement)
     if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress)
-    else await insertRows(session, job, readRows(job, file.chunks()), progress)
+    else {
+      const rows = readRows(job, file.chunks(), await jsonCellKinds(session, job))
+      await insertRows(session, job, rows, progress)
+    }
     progress.throwIfCancelled()
     await change.keep()
     progress.report()

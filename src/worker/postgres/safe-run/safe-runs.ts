@@ -151,6 +151,9 @@ export class SafeRuns {
       script: undefined,
       expiresAt: 0,
       timer: undefined,
+      get tellsLoss() {
+        return this.state === 'waiting'
+      },
       onCancel: () => {
         run.isCancelled ||= run.state === 'starting'
       },

@@ -1,0 +1,91 @@
+// Asks the user about one action of the assistant and answers the model. Every refusal is an answer too, so
+// that the chat goes on.
+
+import type { AgentActionName, AiActionResult } from '../../../shared/ai/agent-actions'
+import type { AiEvent } from '../../../shared/ai/ai-event'
+import type { AiChatRequest } from '../../../shared/ai/chat'
+import { normalizeAction, type AgentAction } from '../../../shared/ai/normalize-action'
+import type { MemoryTools } from '../memory/memory-options'
+import { actionKey, pendingActions } from './running-chats'
+import { defaultActionResult, memoryActionResult } from './shape-action-result'
+
+/** Answers with the reason when the chat may not go on. */
+export type ChatGuard = () => string | undefined | Promise<string | undefined>
+
+export interface AgentActionOptions {
+  readonly actionGuard?: ChatGuard | undefined
+  readonly memoryTools?: MemoryTools | undefined // absent while the connection keeps no notes
+  readonly shapeActionResult?: ((answer: AiActionResult) => string | Promise<string>) | undefined
+}
+
+export interface AgentActionCall {
+  readonly send: (event: AiEvent) => void
+  readonly req: Pick<AiChatRequest, 'requestId' | 'engine'>
+  readonly call: { readonly id: string; readonly name: string }
+  readonly args: Record<string, unknown>
+  readonly options: AgentActionOptions
+  readonly signal: AbortSignal
+  readonly windowGone: () => boolean
+}
+
+/** The JSON text that the model receives, once the user has decided. */
+export async function runAgentAction({
+  send,
+  req,
+  call,
+  args,
+  options,
+  signal,
+  windowGone,
+}: AgentActionCall): Promise<string> {
+  const checked = normalizeAction(call.name, args, req.engine)
+  if (!checked.ok) return rejected(checked.error)
+  const refusal = await options.actionGuard?.()
+  if (refusal !== undefined) return rejected(refusal)
+  const card = cardArgs(checked.action, args, options.memoryTools)
+  if (!card.ok) return rejected(card.error)
+  if (signal.aborted || windowGone()) {
+    return JSON.stringify({ outcome: 'cancelled', note: 'The chat was stopped.' })
+  }
+
+  const { requestId } = req
+  const { name } = checked.action
+  const answer = await new Promise<AiActionResult>((resolve) => {
+    pendingActions.set(actionKey(requestId, call.id), { requestId, resolve })
+    send({ kind: 'action', requestId, callId: call.id, name, args: card.args })
+  })
+  return shapeAnswer(name, answer, options)
+}
+
+type Card =
+  | { readonly ok: true; readonly args: Record<string, unknown> }
+  | { readonly ok: false; readonly error: string }
+
+/** Notes are looked up first, so that the card shows what would be kept or removed. */
+function cardArgs(
+  action: AgentAction,
+  args: Record<string, unknown>,
+  memoryTools: MemoryTools | undefined,
+): Card {
+  if (action.name !== 'remember' && action.name !== 'forget') return { ok: true, args }
+  if (!memoryTools) return { ok: false, error: 'memory is turned off for this connection' }
+  if (action.name === 'remember') {
+    const error = memoryTools.checkRemember(action.text)
+    return error === null ? { ok: true, args: { text: action.text } } : { ok: false, error }
+  }
+  const found = memoryTools.resolveForget(action.id)
+  return found.ok ? { ok: true, args: { id: found.id, text: found.text } } : found
+}
+
+function shapeAnswer(
+  name: AgentActionName,
+  answer: AiActionResult,
+  { shapeActionResult = defaultActionResult }: AgentActionOptions,
+): string | Promise<string> {
+  const isAboutNotes = name === 'remember' || name === 'forget'
+  return isAboutNotes ? memoryActionResult(name, answer) : shapeActionResult(answer)
+}
+
+function rejected(reason: string): string {
+  return JSON.stringify({ error: `rejected: ${reason}` })
+}

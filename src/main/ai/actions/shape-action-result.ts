@@ -1,0 +1,63 @@
+// What the model learns of the user's answer to a card. Rows and the database's own words only reach it
+// where the user allows rows to leave.
+
+import type { AiActionResult } from '../../../shared/ai/agent-actions'
+import { memoryRef } from '../../../shared/ai/memory-prompt'
+import type { Row } from '../../../shared/results/query-result'
+import { serializeAiToolRows } from '../tools/tool-result'
+import { describeDbErrorSafely } from './describe-db-error-safely'
+
+const LONGEST_NOTE = 500
+const LONGEST_SHORT_NOTE = 300
+
+export interface ShapeRules {
+  readonly rowData: boolean
+  readonly schema: boolean // column names may leave
+  readonly maskRows: (columns: readonly string[], rows: readonly Row[]) => readonly Row[]
+}
+
+export function shapeAgentActionResult(
+  answer: AiActionResult,
+  { rowData, schema, maskRows }: ShapeRules,
+): string {
+  const { outcome, data } = answer
+  const note = noteFor(answer, rowData)
+  const base = { outcome, ...(note && { note }) }
+  if (!data) return JSON.stringify(base)
+  const { columns, rows, rowCount } = data
+  if (!rowData) return JSON.stringify({ ...base, ...(schema && { columns }), rowCount })
+  return serializeAiToolRows({ columns, rows: maskRows(columns, rows), rowCount, extra: base })
+}
+
+function noteFor({ outcome, note = '', dbError }: AiActionResult, rowData: boolean): string {
+  if (outcome !== 'failed') return note.trim().slice(0, LONGEST_NOTE)
+  if (rowData) return firstLine(dbError ?? note).slice(0, LONGEST_NOTE)
+  return dbError ? describeDbErrorSafely(dbError) : firstLine(note).slice(0, LONGEST_SHORT_NOTE)
+}
+
+function firstLine(text: string): string {
+  return text.trim().split('\n', 1)[0]!.trimEnd()
+}
+
+export function defaultActionResult({ outcome, note, data }: AiActionResult): string {
+  const { columns, rowCount } = data ?? {}
+  return JSON.stringify({ outcome, ...(note && { note }), columns, rowCount })
+}
+
+export function memoryActionResult(
+  name: 'remember' | 'forget',
+  { outcome, note, memoryId }: AiActionResult,
+): string {
+  switch (outcome) {
+    case 'applied':
+      if (name === 'forget') return JSON.stringify({ forgotten: true })
+      return JSON.stringify({ remembered: true, ...(memoryId && { id: memoryRef(memoryId) }) })
+    case 'failed':
+      return JSON.stringify({
+        error: (note || 'The note was not saved.').slice(0, LONGEST_SHORT_NOTE),
+      })
+    case 'rejected':
+    case 'cancelled':
+      return JSON.stringify({ outcome, ...(note && { note: note.slice(0, LONGEST_SHORT_NOTE) }) })
+  }
+}

@@ -1,0 +1,89 @@
+// What one answer of Codex has come to, going by what it tells while it works.
+
+import { isRecord } from '../../../../shared/is-record'
+import { TOOL_SERVER } from '../agent-run'
+
+export interface TurnEnd {
+  readonly status: string // only 'completed' is a success
+  readonly error?: string | undefined
+}
+
+export class CodexTurn {
+  /** Both are known once the conversation has begun. */
+  threadId: string | undefined
+  turnId: string | undefined
+  hasText = false
+  readonly ended: Promise<TurnEnd>
+  /** Why our tools cannot be reached, or undefined once they can. */
+  readonly toolsReady: Promise<string | undefined>
+  #end!: (end: TurnEnd) => void
+  #toolsAnswer!: (problem: string | undefined) => void
+  #lastText = ''
+  #hasSpokenSinceStart = false
+  readonly #onDelta: (text: string) => void
+
+  constructor(onDelta: (text: string) => void) {
+    this.#onDelta = onDelta
+    this.ended = new Promise((resolve) => (this.#end = resolve))
+    this.toolsReady = new Promise((resolve) => (this.#toolsAnswer = resolve))
+  }
+
+  hear(method: string, params: Record<string, unknown>): void {
+    if (method === 'mcpServer/startupStatus/updated') return this.#hearOfTools(params)
+    if (params.threadId !== this.threadId) return
+    const part = (name: string) => (isRecord(params[name]) ? params[name] : {})
+    switch (method) {
+      case 'turn/started':
+        this.turnId = text(part('turn').id) ?? this.turnId
+        return
+      case 'item/started':
+        if (part('item').type === 'agentMessage') this.#beginMessage()
+        return
+      case 'item/agentMessage/delta':
+        return this.#say(text(params.delta) ?? '')
+      case 'item/completed':
+        // A short message may arrive whole.
+        if (part('item').type !== 'agentMessage') return
+        if (!this.#hasSpokenSinceStart) {
+          this.#beginMessage()
+          this.#say(text(part('item').text) ?? '')
+        }
+        this.#hasSpokenSinceStart = false
+        return
+      case 'error': {
+        if (params.willRetry === true) return
+        const error = text(part('error').message) ?? 'Codex reported an error.'
+        return this.#end({ status: 'broken', error })
+      }
+      case 'turn/completed': {
+        const { status, error } = part('turn')
+        const message = isRecord(error) ? text(error.message) : undefined
+        return this.#end({ status: text(status) ?? 'completed', error: message })
+      }
+    }
+  }
+
+  #hearOfTools({ name, status, error }: Record<string, unknown>): void {
+    if (name !== TOOL_SERVER) return
+    if (status === 'ready') this.#toolsAnswer(undefined)
+    if (status === 'failed' || status === 'cancelled') this.#toolsAnswer(text(error) ?? 'failed')
+  }
+
+  /** On a line of its own. */
+  #beginMessage(): void {
+    if (this.#lastText && !this.#lastText.endsWith('\n')) this.#say('\n')
+    this.#hasSpokenSinceStart = false
+  }
+
+  #say(piece: string): void {
+    if (!piece) return
+    this.hasText = true
+    this.#hasSpokenSinceStart = true
+    this.#lastText = piece
+    this.#onDelta(piece)
+  }
+}
+
+function text(value: unknown): string | undefined {
+  return typeof value === 'string' && value ? value : undefined
+}

@@ -1,0 +1,128 @@
+// One program of somebody else, started without a shell. Its end is always told, also when it leaves a process
+// behind that holds its output open.
+
+import { spawn, type ChildProcessByStdio } from 'node:child_process'
+import type { Readable, Writable } from 'node:stream'
+
+export interface ProgramStart {
+  readonly command: string
+  readonly args: readonly string[]
+  readonly cwd?: string | undefined
+  readonly env: NodeJS.ProcessEnv
+  readonly onOutput: (bytes: Buffer) => void
+  readonly onErrorOutput?: (bytes: Buffer) => void
+  /** What it started may go on once it has ended, as a login shell's key agent does. */
+  readonly sparesChildren?: boolean
+}
+
+export interface ProgramEnd {
+  readonly code: number | null // null when it never started, and after a signal
+  readonly signal: NodeJS.Signals | null
+  readonly startError?: string // the system's code, such as ENOENT
+}
+
+const running = new Set<Program>()
+
+/** At quit: nobody waits for their answers any more. */
+export function killPrograms(): void {
+  for (const program of running) program.kill('SIGKILL')
+}
+
+const OUTPUT_GRACE_MS = 1_000
+const onWindows = process.platform === 'win32'
+
+export class Program {
+  readonly ended: Promise<ProgramEnd>
+  readonly #child: ChildProcessByStdio<Writable, Readable, Readable> | undefined
+  #hasEnded = false
+
+  constructor(start: ProgramStart) {
+    try {
+      this.#child = spawn(start.command, [...start.args], {
+        cwd: start.cwd,
+        env: start.env,
+        stdio: ['pipe', 'pipe', 'pipe'],
+        windowsHide: true,
+        detached: !onWindows, // leads a process group, so that a signal reaches all that it starts
+      })
+    } catch (error) {
+      this.#hasEnded = true
+      this.ended = Promise.resolve(failedStart(error))
+      return
+    }
+    running.add(this)
+    this.ended = this.#watch(this.#child, start).finally(() => running.delete(this))
+  }
+
+  get pid(): number | undefined {
+    return this.#child?.pid
+  }
+
+  write(text: string): void {
+    if (this.#child?.stdin.writable) this.#child.stdin.write(text)
+  }
+
+  endInput(): void {
+    if (this.#child?.stdin.writable) this.#child.stdin.end()
+  }
+
+  /** Ends it and everything that it started. Windows knows only the hard way. */
+  kill(signal: 'SIGTERM' | 'SIGKILL'): void {
+    if (!this.#hasEnded) this.#signalAll(signal)
+  }
+
+  #watch(
+    child: ChildProcessByStdio<Writable, Readable, Readable>,
+    { onOutput, onErrorOutput, sparesChildren = false }: ProgramStart,
+  ): Promise<ProgramEnd> {
+    child.stdin.on('error', () => {}) // it may close its input whenever it likes
+    child.stdout.on('data', onOutput)
+    child.stderr.on('data', (bytes: Buffer) => onErrorOutput?.(bytes))
+    return new Promise((resolve) => {
+      let letGo: NodeJS.Timeout | undefined
+      child.once('exit', () => {
+        this.#hasEnded = true
+        if (!sparesChildren && !onWindows) this.#signalAll('SIGKILL')
+        // A process that left the group may still hold the output. What has arrived by now is read first.
+        letGo = setTimeout(() => setImmediate(() => closeOutput(child)), OUTPUT_GRACE_MS)
+      })
+      child.on('error', (error) => {
+        if (child.pid !== undefined) return // a signal did not reach it
+        this.#hasEnded = true
+        resolve(failedStart(error))
+      })
+      child.once('close', (code, signal) => {
+        clearTimeout(letGo)
+        resolve({ code, signal })
+      })
+    })
+  }
+
+  #signalAll(signal: 'SIGTERM' | 'SIGKILL'): void {
+    const pid = this.#child?.pid
+    if (pid === undefined) return
+    if (onWindows) {
+      const kill = spawn('taskkill', ['/pid', String(pid), '/T', '/F'], {
+        stdio: 'ignore',
+        windowsHide: true,
+      })
+      kill.on('error', () => {})
+      return
+    }
+    try {
+      process.kill(-pid, signal)
+    } catch {
+      if (!this.#hasEnded) this.#child?.kill(signal)
+    }
+  }
+}
+
+function closeOutput({ stdout, stderr }: { stdout: Readable; stderr: Readable }): void {
+  stdout.destroy()
+  stderr.destroy()
+}
+
+function failedStart(error: unknown): ProgramEnd {
+  const { code, message } = error as NodeJS.ErrnoException
+  return { code: null, signal: null, startError: code ?? message }
+}

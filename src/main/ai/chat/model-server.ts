@@ -1,0 +1,85 @@
+// The server that answers a chat: OpenRouter or a program on this computer. What goes wrong on the way there
+// and back becomes a sentence for the user.
+
+import { countImages } from '../../../shared/ai/chat'
+import { errorText } from '../../../shared/errors/error-text'
+import type { ChatRun } from './chat-run'
+import { resolveAiEndpoint, resolveLocalAiEndpoint } from './endpoints'
+import { postChat, readBeginning } from './post-chat'
+import { failureInText, readAnswer, type Answer } from './read-answer'
+
+export interface ModelServer {
+  readonly model: string
+  /** Resolves once the answer is complete; its text is handed on as it arrives. */
+  ask(body: string, onText: (text: string) => void): Promise<Answer>
+}
+
+const ENDPOINT = resolveAiEndpoint(process.env.KETREL_AI_ENDPOINT)
+const TITLE = 'Ketrel'
+const NO_PROJECT_PAGE = 'https://ketrel.invalid'
+
+export function modelServerOf(chat: ChatRun): ModelServer {
+  return chat.options.provider === 'local' ? localServer(chat) : openRouter(chat)
+}
+
+function openRouter({ req, apiKey, defaultModel, options, signal }: ChatRun): ModelServer {
+  const headers = {
+    Authorization: `Bearer ${apiKey.trim()}`,
+    'Content-Type': 'application/json',
+    'HTTP-Referer': options.projectPage ?? NO_PROJECT_PAGE,
+    'X-Title': TITLE,
+  }
+  return {
+    model: req.model?.trim() ? req.model : defaultModel,
+    ask: (body, onText) =>
+      ask({ endpoint: ENDPOINT, headers, body, signal }, onText, {
+        name: 'OpenRouter',
+        unreachable: (reason) => `Could not reach OpenRouter: ${reason}`,
+      }),
+  }
+}
+
+function localServer({ req, options, signal }: ChatRun): ModelServer {
+  const { localUrl, localModel } = options
+  const address = resolveLocalAiEndpoint(localUrl)
+  if (!address.ok) throw new Error(address.error)
+  const headers = { 'Content-Type': 'application/json' }
+  const hasImages = req.messages.some(({ content }) => countImages(content) > 0)
+  return {
+    model: localModel.trim(),
+    ask: (body, onText) =>
+      ask({ endpoint: address.endpoint, headers, body, signal }, onText, {
+        name: 'Local model',
+        unreachable: () =>
+          `Could not reach the local model at ${localUrl.trim()}. Is Ollama (or LM Studio) running?`,
+        hint: hasImages
+          ? ' (This message has images. The local model may not support images.)'
+          : '',
+      }),
+  }
+}
+
+interface Wording {
+  readonly name: string
+  readonly unreachable: (reason: string) => string
+  readonly hint?: string
+}
+
+async function ask(
+  post: Parameters<typeof postChat>[0],
+  onText: (text: string) => void,
+  { name, unreachable, hint = '' }: Wording,
+): Promise<Answer> {
+  const response = await postChat(post).catch((error: unknown) => {
+    throw new Error(unreachable(reasonOf(error)), { cause: error })
+  })
+  const { statusCode = 0, statusMessage = '' } = response
+  if (statusCode >= 200 && statusCode < 300) return readAnswer(response, onText)
+  const reason = failureInText(await readBeginning(response)) || statusMessage
+  throw new Error(`${name} HTTP ${statusCode}: ${reason}${hint}`)
+}
+
+/** Of a name with several addresses, each of which failed, Node only says so without words. */
+function reasonOf(error: unknown): string {
+  return errorText(error instanceof AggregateError ? error.errors[0] : error)
+}

@@ -1,0 +1,49 @@
+// What one request of the page turns into: which tools its model gets, what it is told, and how often it may
+// call a tool.
+
+import type { AiChatRequest, AiMessage } from '../../../shared/ai/chat'
+import { isSqlEngine } from '../../../shared/engines/engine-caps'
+import { buildAgentMessages, buildMessages, buildTaskMessages } from '../prompts/build-messages'
+import type { AiTask } from '../prompts/task-prompts'
+import { TOOLS_AGENT, TOOLS_MEMORY, toolsForEngine, type FunctionTool } from '../tools/tool-catalog'
+import type { AiChatOptions } from './chat-options'
+import { MAX_AGENT_TOOL_ROUNDS, MAX_TOOL_ROUNDS } from './limits'
+
+export interface ChatPlan {
+  readonly task: AiTask | undefined
+  readonly tools: readonly FunctionTool[]
+  readonly maxRounds: number
+  /** The notes as they are now. */
+  readMemory(): string | undefined
+  build(memory: string | undefined): AiMessage[]
+}
+
+export function prepareChat(request: AiChatRequest, options: AiChatOptions): ChatPlan {
+  const { engine, messages } = request
+  const task = isSqlEngine(engine) ? request.task : undefined
+  const isAgent = request.agent === true && !task && isSqlEngine(engine)
+  const rowData = options.allowRowData && !task
+  const hasMemoryTools = options.memoryTools !== undefined
+  const known = options.allowSchema
+    ? request
+    : { schema: undefined, context: undefined, engineContext: undefined }
+
+  return {
+    task,
+    tools: [
+      ...(isAgent ? TOOLS_AGENT : []),
+      ...(isAgent && hasMemoryTools ? TOOLS_MEMORY : []),
+      ...(rowData ? toolsForEngine(engine) : []),
+    ],
+    maxRounds: isAgent ? MAX_AGENT_TOOL_ROUNDS : MAX_TOOL_ROUNDS,
+    readMemory: () => options.memory?.()?.text,
+    build(memory) {
+      const { schema, context, engineContext } = known
+      if (task && isSqlEngine(engine)) {
+        return buildTaskMessages(task, engine, messages, schema, memory)
+      }
+      if (!isAgent) return buildMessages(messages, engine, schema, engineContext, memory)
+      return buildAgentMessages(messages, engine, schema, context, rowData, memory, hasMemoryTools)
+    },
+  }
+}

@@ -1,0 +1,49 @@
+// The answers to the model's reads, kept small enough for it to read.
+
+import type { Row } from '../../../shared/results/query-result'
+
+export const AI_TOOL_MAX_ROWS = 50
+const AI_TOOL_MAX_BYTES = 32_768
+
+export interface ToolRows {
+  readonly columns: readonly string[]
+  readonly rows: readonly Row[]
+  readonly rowCount: number
+  readonly extra?: Record<string, unknown> // written first
+  readonly maxRows?: number
+  readonly maxBytes?: number
+}
+
+/** As many of the rows as fit, as JSON. */
+export function serializeAiToolRows({
+  columns,
+  rows,
+  rowCount,
+  extra,
+  maxRows = AI_TOOL_MAX_ROWS,
+  maxBytes = AI_TOOL_MAX_BYTES,
+}: ToolRows): string {
+  const capped = { maxRows, maxBytes }
+  for (let taken = Math.min(rows.length, maxRows); ; taken = Math.floor(taken / 2)) {
+    const truncated = taken < rows.length || taken < rowCount
+    const shown = rows.slice(0, taken).map((row) => rowRecord(columns, row))
+    const text = JSON.stringify({ ...extra, rowCount, columns, rows: shown, truncated, capped })
+    if (Buffer.byteLength(text) <= maxBytes) return text
+    if (taken === 0) return JSON.stringify({ error: TOO_LONG, capped, truncated: true })
+  }
+}
+
+/** The JSON text of any other result, or its beginning when it is too long. */
+export function capAiToolJson(value: unknown, maxBytes = AI_TOOL_MAX_BYTES): string {
+  const text = JSON.stringify(value)
+  if (Buffer.byteLength(text) <= maxBytes) return text
+  const preview = text.slice(0, Math.min(PREVIEW_LENGTH, maxBytes))
+  return JSON.stringify({ error: TOO_LONG, capped: { maxBytes }, truncated: true, preview })
+}
+
+const TOO_LONG = 'tool result exceeded byte cap'
+const PREVIEW_LENGTH = 512
+
+export function rowRecord(columns: readonly string[], row: Row): Record<string, unknown> {
+  return Object.fromEntries(columns.map((column, index) => [column, row[index]]))
+}

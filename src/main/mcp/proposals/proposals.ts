@@ -1,0 +1,146 @@
+// What outside AI clients would like to change, while it waits for the user and for an hour after. A client
+// asks for the outcome as often as it likes, and an approved proposal is never taken back.
+
+import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AiActionResult } from '../../../shared/ai/agent-actions'
+import type { ExternalAction } from '../../ai/actions/external-actions'
+import {
+  proposalOutcome,
+  type ProposalKind,
+  type ProposalOutcome,
+  type Withdrawal,
+} from './proposal-outcome'
+
+const MOST_OPEN = 5
+const EXPIRY_MS = 10 * 60_000
+const KEEP_MS = 60 * 60_000
+
+const EXPIRED: Withdrawal = { reason: 'Withdrawn: the request expired.', expired: true }
+
+export interface ProposalRequest {
+  readonly kind: ProposalKind
+  readonly client: string
+  readonly connectionId: string
+  readonly connectionName: string
+  readonly args: Record<string, unknown>
+}
+
+/** As the client reads it. */
+export interface ProposalView {
+  readonly proposal_id: string
+  readonly status: ProposalOutcome['status'] | 'waiting_for_approval'
+  readonly message: string
+  readonly rows_affected?: number
+}
+
+export interface ProposalParts {
+  /** Shows the proposal to the user. */
+  readonly start: (
+    request: ProposalRequest,
+  ) =>
+    | { readonly ok: true; readonly action: ExternalAction }
+    | { readonly ok: false; readonly note: string }
+  readonly scrub: (connectionId: string, text: string) => string
+  readonly expiryMs?: number
+}
+
+export type Proposals = ReturnType<typeof createProposals>
+
+interface Proposal {
+  readonly id: string
+  readonly kind: ProposalKind
+  readonly connectionId: string
+  readonly action: ExternalAction
+  readonly answered: Promise<void>
+  readonly expiry: NodeJS.Timeout
+  withdrawal?: Withdrawal
+  outcome?: ProposalOutcome & { readonly at: number }
+}
+
+export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: ProposalParts) {
+  const proposals = new Map<string, Proposal>()
+
+  return {
+    create(request: ProposalRequest): { ok: true; id: string } | { ok: false; note: string } {
+      forgetOldOutcomes()
+      if (waiting().length >= MOST_OPEN) {
+        const note =
+          'Too many proposals are waiting for the user in Ketrel. Try again after they answer.'
+        return { ok: false, note }
+      }
+      const started = start(request)
+      if (!started.ok) return started
+      const { action } = started
+      const { kind, connectionId } = request
+      const proposal: Proposal = {
+        ...{ id: randomUUID(), kind, connectionId, action },
+        answered: action.result.then((answer) => settle(proposal, answer)),
+        // Again and again: one that was being carried out at that moment waits anew when that fails.
+        expiry: setInterval(() => takeBack(proposal, EXPIRED), expiryMs).unref(),
+      }
+      proposals.set(proposal.id, proposal)
+      return { ok: true, id: proposal.id }
+    },
+
+    /** The state after the user's answer, or after the time is up; undefined for an unknown id. */
+    async wait(id: string, waitMs: number, signal: AbortSignal): Promise<ProposalView | undefined> {
+      const proposal = proposals.get(id)
+      if (!proposal) return undefined
+      const over = new AbortController()
+      const until = AbortSignal.any([signal, over.signal])
+      const timeIsUp = pause(waitMs, undefined, { signal: until }).catch(() => {})
+      await Promise.race([proposal.answered, timeIsUp])
+      over.abort()
+      return viewOf(proposal)
+    },
+
+    /** Takes back what the user has not approved yet, where there is a reason to. */
+    recheck(reasonFor: (connectionId: string, kind: ProposalKind) => string | undefined): void {
+      for (const proposal of waiting()) {
+        const reason = reasonFor(proposal.connectionId, proposal.kind)
+        if (reason !== undefined) takeBack(proposal, { reason, expired: false })
+      }
+    },
+  }
+
+  function settle(proposal: Proposal, answer: AiActionResult): void {
+    clearInterval(proposal.expiry)
+    const { kind, connectionId, withdrawal, action } = proposal
+    const outcome = proposalOutcome(answer, {
+      ...{ kind, withdrawal, wasApproved: action.approved() },
+      scrub: (text) => scrub(connectionId, text),
+    })
+    proposal.outcome = { ...outcome, at: Date.now() }
+  }
+
+  function takeBack(proposal: Proposal, withdrawal: Withdrawal): void {
+    if (!proposal.action.approved() && proposal.action.withdraw(withdrawal.reason)) {
+      proposal.withdrawal = withdrawal
+    }
+  }
+
+  function waiting(): Proposal[] {
+    return [...proposals.values()].filter(({ outcome }) => !outcome)
+  }
+
+  function forgetOldOutcomes(): void {
+    const oldest = Date.now() - KEEP_MS
+    for (const { id, outcome } of proposals.values()) {
+      if (outcome && outcome.at < oldest) proposals.delete(id)
+    }
+  }
+}
+
+function viewOf({ id, outcome }: Proposal): ProposalView {
+  if (!outcome) {
+    return {
+      proposal_id: id,
+      status: 'waiting_for_approval',
+      message: 'Waiting for the user to approve in Ketrel. Call check_proposal with this id.',
+    }
+  }
+  const { status, message, rowsAffected } = outcome
+  const rows = rowsAffected === undefined ? {} : { rows_affected: rowsAffected }
+  return { proposal_id: id, status, message, ...rows }
+}

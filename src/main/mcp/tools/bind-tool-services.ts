@@ -1,0 +1,88 @@
+// Where the tools of outside AI clients get their data from: short read-only sessions, the saved connections as
+// the settings have them now, and the notes about them.
+
+import { randomUUID } from 'node:crypto'
+import { isMemoryEnabled, memoryPromptSection } from '../../../shared/ai/memory-prompt'
+import { isSqlEngine } from '../../../shared/engines/engine-caps'
+import { effectiveAccess } from '../../../shared/mcp/mcp-access'
+import { openRows } from '../../../shared/results/open-rows'
+import { maskForMcp } from '../../ai/mask-outgoing-rows'
+import { checkAddMemory, listMemory } from '../../ai/memory/memory-store'
+import type { AppContext } from '../../app-context'
+import { knownSecretsFor } from '../../connections/known-secrets'
+import type { McpConnection } from './mcp-connections'
+import { knownValuesOf, scrubForClient } from './scrub-for-client'
+import type { ToolServices } from './tool-call'
+
+const QUERY_WITHIN_MS = 30_000
+
+export type ToolSources = Pick<
+  AppContext,
+  'settings' | 'vault' | 'database' | 'session' | 'isolated'
+>
+
+export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'proposals' | 'audit'> {
+  const { settings, vault, database, session, isolated } = sources
+  return {
+    connections: () => mcpConnections(sources),
+
+    async runRead(connectionId, sql, maxRows, signal) {
+      signal.throwIfAborted()
+      const runId = randomUUID()
+      const cancel = () => {
+        session.callWorker({ kind: 'compareCancel', runId }, 'cancelled').catch(() => {}) // it may be over
+      }
+      signal.addEventListener('abort', cancel)
+      try {
+        const options = { runId, timeoutMs: QUERY_WITHIN_MS }
+        return openRows(await isolated.runIsolatedRead(connectionId, sql, maxRows, options))
+      } finally {
+        signal.removeEventListener('abort', cancel)
+      }
+    },
+    readSchema: (connectionId) => isolated.introspectIsolated(connectionId),
+    maskRows: (...result) => maskForMcp(settings, ...result),
+
+    notes(connectionId) {
+      if (!isMemoryEnabled(connectionId, settings.read())) return { state: 'off' }
+      const section = memoryPromptSection(listMemory(database, connectionId))
+      return section ? { state: 'on', text: section.text } : { state: 'empty' }
+    },
+    noteProblem(connectionId, text) {
+      const secrets = knownSecretsFor(connectionId, sources)
+      const checked = checkAddMemory(database, connectionId, text, secrets)
+      return checked.ok ? undefined : checked.error
+    },
+
+    scrub(connectionId, text) {
+      const config = vault.getFullConnection(connectionId)
+      const attached = config?.duckdb?.attachConnectionIds ?? []
+      const configs = [config, ...attached.map((id) => vault.getFullConnection(id))]
+      const ssh = vault.getFullSshConfig(connectionId, settings.read().connectionSsh)
+      return scrubForClient(
+        text,
+        knownValuesOf(
+          configs.filter((config) => config !== null),
+          ssh,
+        ),
+      )
+    },
+  }
+}
+
+/** All that are saved, the latest change first, with what holds for them now. */
+export function mcpConnections({
+  settings,
+  vault,
+  session,
+}: Pick<ToolSources, 'settings' | 'vault' | 'session'>): McpConnection[] {
+  const { connectionMcpAccess, connectionTags } = settings.read()
+  const open = session.retainedSession
+  return vault.listConnections().map(({ id, name, engine, readOnly }) => ({
+    ...{ id, name, engine },
+    access: effectiveAccess(connectionMcpAccess[id], readOnly),
+    readOnly,
+    production: connectionTags[id] === 'prod',
+    openInKetrel: open?.id === id && isSqlEngine(open.engine),
+  }))
+}

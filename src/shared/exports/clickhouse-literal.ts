@@ -1,0 +1,154 @@
+// How does a cell go back into ClickHouse? Lists, tuples and maps want constructors: the server makes none of
+// them of a text in an INSERT, and a JSON list may be either of the first two.
+
+import { jsonText } from '../engines/cell-text'
+import { isClickhouseDocument, withoutWrappers } from '../engines/clickhouse-type'
+import { CLICKHOUSE } from '../engines/sql-dialect'
+import { isJson, jsonTokens } from '../json-text'
+import { typeArguments } from './type-arguments'
+
+/** `type` is the column's type as ClickHouse names it, such as Map(String, Array(UInt8)). */
+export function clickhouseLiteral(value: unknown, type: string): string {
+  if (value === null || value === undefined) return 'NULL'
+  if (!isNestedClickhouseType(type)) {
+    return typeof value === 'string' ? textLiteral(value) : CLICKHOUSE.literal(value)
+  }
+  const json = typeof value === 'string' ? value : jsonText(value)
+  // The mask that hides a value is none.
+  return isJson(json) ? new JsonReader(json).literal(type) : textLiteral(json)
+}
+
+/** Whether cells of the type are lists or records, or JSON texts of such. */
+export function isNestedClickhouseType(type: string): boolean {
+  return isClickhouseDocument(type) || /^(?:Array|Tuple|Nested)\(/.test(plainType(type))
+}
+
+/** Bytes that are no text arrive as \x00ff. What reads like that and would be a text is one. */
+export function clickhouseBytes(text: string): string | undefined {
+  const hex = /^\\x((?:[0-9a-f]{2})+)$/.exec(text)?.[1]
+  return hex !== undefined && !isUtf8(hex) ? `unhex('${hex}')` : undefined
+}
+
+function isUtf8(hex: string): boolean {
+  const bytes = Uint8Array.from(hex.match(/../g)!, (digits) => parseInt(digits, 16))
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function textLiteral(text: string): string {
+  return clickhouseBytes(text) ?? CLICKHOUSE.quoteText(text)
+}
+
+/** Reads the JSON of a cell from its tokens: parsed, it would lose digits and the order of a map. */
+class JsonReader {
+  readonly #tokens: readonly string[]
+  #next = 0
+
+  constructor(json: string) {
+    this.#tokens = jsonTokens(json)
+  }
+
+  literal(columnType: string): string {
+    const type = plainType(columnType)
+    const token = this.#peek()
+    const isRecord = token === '{' && !/^(?:Map|Tuple)\(/.test(type)
+    const isDocument = isRecord || /^(?:JSON|Object)\b/.test(type)
+    if (isDocument && token !== 'null') return this.#document()
+    this.#next++
+    if (token === '[') return this.#list(type)
+    if (token === '{') return type.startsWith('Map(') ? this.#map(type) : this.#record(type)
+    if (token === 'null') return 'NULL'
+    if (!token.startsWith('"')) return /^[tf]/.test(token) ? token : scalar(token, type)
+    return scalar(JSON.parse(token) as string, type)
+  }
+
+  #list(type: string): string {
+    const isTuple = type.startsWith('Tuple(')
+    const types = isTuple ? members(type).map((member) => member.type) : [elementType(type)]
+    const items: string[] = []
+    while (!this.#ends(']')) items.push(this.literal(types[isTuple ? items.length : 0] ?? ''))
+    return isTuple ? `tuple(${items.join(', ')})` : `[${items.join(', ')}]`
+  }
+
+  #map(type: string): string {
+    const [keyType = '', valueType = ''] = argumentsOf(type)
+    const items: string[] = []
+    while (!this.#ends('}')) items.push(this.literal(keyType), this.literal(valueType))
+    return `map(${items.join(', ')})`
+  }
+
+  #record(type: string): string {
+    const declared = members(type)
+    const values = new Map<string, string>()
+    while (!this.#ends('}')) {
+      const name = JSON.parse(this.#peek()) as string
+      this.#next++
+      const member = declared.find((one) => one.name === name)
+      values.set(name, this.literal(member?.type ?? ''))
+    }
+    return `tuple(${declared.map(({ name = '' }) => values.get(name) ?? 'NULL').join(', ')})`
+  }
+
+  #document(): string {
+    const start = this.#next
+    let depth = 0
+    do {
+      const token = this.#tokens[this.#next++]!
+      if (token === '[' || token === '{') depth++
+      else if (token === ']' || token === '}') depth--
+    } while (depth > 0)
+    return CLICKHOUSE.quoteText(this.#tokens.slice(start, this.#next).join(''))
+  }
+
+  /** The next token that is a value, a name or a bracket. */
+  #peek(): string {
+    while (/^[,:]$/.test(this.#tokens[this.#next]!)) this.#next++
+    return this.#tokens[this.#next]!
+  }
+
+  /** Passes the bracket that ends a list or record. */
+  #ends(bracket: string): boolean {
+    if (this.#peek() !== bracket) return false
+    this.#next++
+    return true
+  }
+}
+
+/** Longer numbers than these would be rounded on their way, but not as texts, which the server converts. */
+function scalar(text: string, type: string): string {
+  const isNumber = /^U?Int(?:8|16|32|64)$|^B?Float\d+$/.test(type)
+  return isNumber && /^-?(?:\d[\d.]*(?:e[+-]?\d+)?|nan|inf)$/i.test(text) ? text : textLiteral(text)
+}
+
+function plainType(type: string): string {
+  const plain = withoutWrappers(type)
+  return shapes[plain] ?? plain
+}
+
+const shapes: Record<string, string> = {
+  Point: 'Tuple(Float64, Float64)',
+  Ring: 'Array(Point)',
+  LineString: 'Array(Point)',
+  MultiLineString: 'Array(LineString)',
+  Polygon: 'Array(Ring)',
+  MultiPolygon: 'Array(Polygon)',
+}
+
+function elementType(type: string): string {
+  if (type.startsWith('Nested(')) return `Tuple${type.slice('Nested'.length)}`
+  return type.startsWith('Array(') ? argumentsOf(type)[0]! : ''
+}
+
+const argumentsOf = (type: string) => typeArguments(type, /`(?:[^`\\]|\\.)*`|'(?:[^'\\]|\\.)*'/)
+
+/** Of a tuple; its elements may have names. */
+function members(type: string): { name: string | undefined; type: string }[] {
+  return argumentsOf(type).map((member) => {
+    const [, quoted, plain, named] = /^(?:`((?:[^`\\]|\\.)*)`|(\w+)) (.+)$/s.exec(member) ?? []
+    return { name: quoted?.replace(/\\(.)/g, '$1') ?? plain, type: named ?? member }
+  })
+}

@@ -1,0 +1,8 @@
+// How many rows an import sends with one statement, which the server takes only so many values for.
+
+const MAX_BIND_PARAMS = 30_000
+const DEFAULT_BATCH_ROWS = 1_000
+
+export function rowsPerBatch(columns: number, wanted = DEFAULT_BATCH_ROWS): number {
+  return Math.max(1, Math.min(wanted, Math.floor(MAX_BIND_PARAMS / columns)))
+}

@@ -1,0 +1,97 @@
+// Does a PostgreSQL statement call a function whose effect no transaction holds back: on a file, on another
+// server, on the replication, on whoever listens? A read-only transaction lets these through, and a rollback
+// does not undo them, so they can only be found by name.
+
+import { attributeCalls, hasUnknownCall, skeletonsOfCalls } from './function-calls'
+import { looksLikeWriteSql } from './looks-like-write-sql'
+import { skeletonsToJudge, sqlSkeletonWithNames } from './sql-skeleton'
+import { isSingleSqlStatement } from './split-statements'
+import { tokenize } from './tokenize'
+
+/** A star stands for any ending. */
+export const LASTING_FUNCTIONS: readonly string[] = names(`
+  lo_export pg_file_write pg_file_unlink pg_file_rename pg_file_sync heap_force_*
+  pg_create_* pg_copy_* pg_drop_* pg_replication_slot_advance pg_replication_origin_advance
+  pg_logical_slot_get_* pg_logical_emit_message pg_sync_replication_slots
+  pg_switch_wal pg_switch_xlog pg_log_standby_snapshot pg_promote pg_wal_replay_* pg_xlog_replay_*
+  pg_backup_start pg_backup_stop pg_start_backup pg_stop_backup
+  pg_notify pg_stat_reset* pg_stat_statements_reset dblink_exec`)
+
+/** These run a text on another server, and may be asked to read there. */
+const REMOTE_FUNCTIONS = names('dblink dblink_open dblink_send_query')
+
+/** These run a text here, which the statement may put together from pieces. */
+const TEXT_FUNCTIONS = names('query_to_xml* ts_stat ts_rewrite crosstab* connectby xpath_table')
+
+const LASTING_CALL = callOf(LASTING_FUNCTIONS)
+const LASTING_NAME = new RegExp(`^(?:${anyOf(LASTING_FUNCTIONS)})$`)
+const REMOTE_CALL = callOf(REMOTE_FUNCTIONS)
+const TEXT_CALL = callOf(TEXT_FUNCTIONS)
+const CALL_IN_PIECES = new RegExp(`(${anyOf([...LASTING_FUNCTIONS, ...REMOTE_FUNCTIONS])})\\(`)
+
+/** The name of the function, or null. */
+export function lastingCall(sql: string): string | null {
+  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
+  const find = (call: RegExp) => skeletons.map((text) => call.exec(text)?.[1]).find(Boolean) ?? null
+  const remote = find(REMOTE_CALL)
+  return (
+    find(LASTING_CALL) ??
+    skeletonsOfCalls(sql)
+      .flatMap(attributeCalls)
+      .find((name) => LASTING_NAME.test(name)) ??
+    (remote !== null && !readsOnly(sql) ? remote : null) ??
+    (find(TEXT_CALL) !== null ? lastingCallInPieces(sql) : null)
+  )
+}
+
+/** Finds `'lo_' || 'export(…)'` too: for what runs a text that it is given. */
+export function lastingCallInPieces(sql: string): string | null {
+  const joined = sql.toLowerCase().replace(/[\s'"|]+/g, '')
+  return CALL_IN_PIECES.exec(joined)?.[1] ?? null
+}
+
+/** Whether each text for another server is written out in the statement, and only reads there. */
+function readsOnly(sql: string): boolean {
+  const tokens = tokenize(sql) ?? []
+  const isRemote = new RegExp(`^"?(?:${anyOf(REMOTE_FUNCTIONS)})"?$`, 'i')
+  let isFound = false
+  for (let index = 0; index < tokens.length; index++) {
+    if (!isRemote.test(tokens[index]!.text) || tokens[index + 1]?.text !== '(') continue
+    isFound = true
+    let text: string | undefined // the last one; a connection may be named before it
+    for (index += 2; tokens[index]?.text !== ')'; index++) {
+      const token = tokens[index]
+      if (token?.type === 'string') {
+        if (tokens[index - 1]!.type === 'string') return false // carried on in the next line
+        text = literalText(token.text)
+      } else if (!/^(?:,|true|false)$/.test(token?.lower ?? '')) return false
+    }
+    const reads =
+      text !== undefined &&
+      isSingleSqlStatement(text) &&
+      !looksLikeWriteSql(text) &&
+      !hasUnknownCall(text)
+    if (!reads) return false
+  }
+  return isFound
+}
+
+/** What a literal stands for; undefined for one with escapes. */
+export function literalText(literal: string): string | undefined {
+  if (literal.startsWith("'")) return literal.slice(1, -1).replaceAll("''", "'")
+  const tag = /^\$[^$]*\$/.exec(literal)?.[0]
+  return tag && literal.slice(tag.length, -tag.length)
+}
+
+function names(list: string): string[] {
+  return list.trim().split(/\s+/)
+}
+
+function anyOf(functions: readonly string[]): string {
+  return functions.join('|').replaceAll('*', '\\w{0,60}') // the longest name has 63 characters
+}
+
+/** Also by its quoted name. */
+function callOf(functions: readonly string[]): RegExp {
+  return new RegExp(`\\b(${anyOf(functions)})"? ?\\(`)
+}

@@ -1,0 +1,22 @@
+// Which parts of an answer are code? Between two fences of three backticks; the last may still be open while
+// the answer is being written.
+
+export type AnswerPiece =
+  | { readonly kind: 'text'; readonly text: string }
+  | { readonly kind: 'code'; readonly lang: string; readonly code: string }
+
+// The opening line holds nothing but the language.
+const FENCE = /```(?<lang>\w*)\s*\n(?<code>[^]*?)(?:```|$)/g
+
+export function parseFences(answer: string): readonly AnswerPiece[] {
+  const pieces: AnswerPiece[] = []
+  let end = 0
+  const addText = (text: string) => text && pieces.push({ kind: 'text', text })
+  for (const { index, 0: whole, groups } of answer.matchAll(FENCE)) {
+    addText(answer.slice(end, index))
+    pieces.push({ kind: 'code', lang: groups!.lang!, code: groups!.code! })
+    end = index + whole.length
+  }
+  addText(answer.slice(end))
+  return pieces
+}

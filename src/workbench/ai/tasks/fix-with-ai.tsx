@@ -1,0 +1,136 @@
+import { Check, RotateCw, Sparkles, X } from 'lucide-react'
+import { useState } from 'react'
+import { isAiRowDataAllowed } from '../../../shared/ai/ai-sharing'
+import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
+import { aiConfigured } from '../../store/ai/ai-configured'
+import { providerLine } from '../../store/ai/describe-ai-sends'
+import { applyFix } from '../../store/ai/tasks/apply-fix'
+import {
+  fixSqlPrompt,
+  isSameStatement,
+  MOST_SQL_SENT,
+  readFix,
+  type SqlFix,
+} from '../../store/ai/tasks/fix-sql'
+import { hideRowValues } from '../../store/ai/tasks/hide-row-values'
+import { runAiTask } from '../../store/ai/tasks/run-ai-task'
+import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
+import { useAiRun } from '../../store/ai/tasks/use-ai-run'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import { FieldError } from '../../ui/field-error'
+import { Hint } from '../../ui/hint'
+import { AiKeyNotice } from './ai-key-notice'
+import { AiThinking } from './ai-thinking'
+import { CopyButton } from './copy-button'
+import { FixAnswer } from './fix-answer'
+
+export interface FixWithAiProps {
+  tabId: string
+  sql: string // the statement that failed
+  error: string
+}
+
+interface Answer {
+  readonly text: string
+  readonly fix: SqlFix | undefined
+}
+
+/** Asks for a corrected statement, and puts it into the editor when the user says so. */
+export function FixWithAi({ tabId, sql, error }: FixWithAiProps) {
+  const isConfigured = useSession((session) => aiConfigured(session.settings))
+  const provider = useSession((session) => providerLine(session.settings))
+  const { run, start, reset } = useAiRun<Answer>()
+  const [isApplied, setApplied] = useState(false)
+  if (!isConfigured) return <AiKeyNotice />
+
+  function ask() {
+    setApplied(false)
+    void start((signal) => askForFix(sql, error, signal))
+  }
+
+  const { state } = run
+  const fix = state === 'done' ? run.result.fix : undefined
+  const canApply = fix !== undefined && !isSameStatement(fix.sql, sql) && isWhole(sql)
+  return (
+    <section aria-label="Fix with AI" className="flex min-w-0 flex-col gap-3">
+      {state === 'done' && <FixAnswer failed={sql} {...run.result} />}
+      {state === 'failed' && <FieldError>{run.message}</FieldError>}
+      <div className="sticky bottom-0 -my-1 flex flex-wrap items-center gap-1.5 bg-background py-1">
+        {state === 'loading' && <AiThinking>Looking for a fix…</AiThinking>}
+        {/* One button for every next step, so that the keyboard need not look for it. */}
+        {!(state === 'done' && isApplied) && (
+          <Button
+            key="next"
+            type="button"
+            size="sm"
+            variant={canApply ? 'primary' : state === 'loading' ? 'ghost' : 'secondary'}
+            title={canApply ? APPLY_TITLE : state === 'idle' ? ASK_TITLE : undefined}
+            onClick={() => {
+              if (state === 'loading') reset()
+              else if (canApply) setApplied(applyFix(tabId, sql, fix.sql))
+              else ask()
+            }}
+          >
+            {nextStep(state, canApply)}
+          </Button>
+        )}
+        {state === 'idle' && <Hint className="truncate">{provider}</Hint>}
+        {state === 'done' && (
+          <>
+            {fix && <CopyButton text={fix.sql} />}
+            {(canApply || isApplied) && (
+              <Button type="button" size="sm" variant="ghost" onClick={ask}>
+                <RotateCw /> Try again
+              </Button>
+            )}
+            <Button type="button" size="sm" variant="ghost" onClick={reset}>
+              <X /> Dismiss
+            </Button>
+          </>
+        )}
+        {state === 'done' && isApplied && (
+          <Hint role="status">Applied to the editor. Review it, then run.</Hint>
+        )}
+      </div>
+    </section>
+  )
+}
+
+const ASK_TITLE = 'Ask the assistant for a corrected statement (nothing runs)'
+const APPLY_TITLE = 'Replace the failed statement in the editor (does not run it)'
+
+function nextStep(state: 'idle' | 'loading' | 'done' | 'failed', canApply: boolean) {
+  if (state === 'loading') return 'Cancel'
+  if (state === 'idle') {
+    return (
+      <>
+        <Sparkles /> Fix with AI
+      </>
+    )
+  }
+  return canApply ? (
+    <>
+      <Check /> Apply to editor
+    </>
+  ) : (
+    <>
+      <RotateCw /> Try again
+    </>
+  )
+}
+
+/** Else the model has repaired a part, which must not take the place of all of it. */
+function isWhole(sql: string): boolean {
+  const { activeConfig } = useSession.getState()
+  return sql.length <= MOST_SQL_SENT && isSingleSqlStatement(sql, activeConfig?.engine)
+}
+
+async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
+  const { activeConfig, settings } = useSession.getState()
+  const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
+  const prompt = fixSqlPrompt(sql, rowData ? error : hideRowValues(error))
+  const schema = await schemaForTask(`${sql}\n${error}`)
+  const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })
+  return { text, fix: readFix(text, activeConfig?.engine) }
+}

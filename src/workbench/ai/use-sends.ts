@@ -1,0 +1,45 @@
+// What goes along with the next message, and what of it the user has before their eyes.
+
+import { useMemo } from 'react'
+import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'
+import { formatMemoryForPrompt, isMemoryEnabled } from '../../shared/ai/memory-prompt'
+import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { describeAiSends } from '../store/ai/describe-ai-sends'
+import { useMemory } from '../store/ai/memory/use-memory'
+import { hasTabContext } from '../store/ai/tab-context'
+import { activeTab } from '../store/tabs/patch-tab'
+import { useSession } from '../store/use-session'
+
+export function useSends(images: number): string {
+  const notes = useSentNotes()
+  return useSession((session) => {
+    const { settings, activeConfig, schema } = session
+    const tab = activeTab(session)
+    return describeAiSends({
+      ...{ settings, images },
+      sql: isSqlEngine(activeConfig?.engine ?? 'postgres'),
+      schemaAllowed: isAiSchemaAllowed(activeConfig?.id, settings),
+      tableCount: schema?.tables.length ?? 0,
+      hasContext: tab !== undefined && hasTabContext(tab),
+      rowData: isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData),
+      memory: notes,
+    })
+  })
+}
+
+function useSentNotes(): number {
+  const connectionId = useSession((session) => session.activeConfig?.id)
+  const isOn = useSession((session) => isMemoryEnabled(connectionId, session.settings))
+  const notes = useMemory((memory) => memory.notes.get(connectionId ?? ''))
+  return useMemo(() => (isOn && notes ? formatMemoryForPrompt(notes).included : 0), [isOn, notes])
+}
+
+/** Such as "Shop · public.orders". */
+export function useShownContext(): string {
+  return useSession((session) => {
+    const name = session.activeConfig?.name ?? 'Not connected'
+    const { kind, title, tableSchema, tableName } = activeTab(session) ?? {}
+    if (kind === 'sql') return `${name} · ${title}`
+    return kind === 'table' && tableName ? `${name} · ${tableSchema}.${tableName}` : name
+  })
+}

@@ -1,0 +1,32 @@
+// The ways to the assistant: its panel, and a question about the SQL that the user has open.
+
+import { redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { aiConfigured } from '../store/ai/ai-configured'
+import { focusComposer } from '../store/ai/use-composer-focus'
+import { resolveRunTarget, trustedCaret } from '../store/query/run-target'
+import type { Session } from '../store/session'
+import { activeTab } from '../store/tabs/patch-tab'
+import { useWorkbench } from '../store/use-workbench'
+
+export function toggleAssistant(session: Session): void {
+  if (session.canvasMode === 'database' && session.rightPanelMode === 'ai') {
+    session.setRightPanelMode(null)
+  } else openAssistant(session)
+}
+
+/** Asks about the selection, or else the whole text. Without any text, it only opens the panel. */
+export function askAboutSql(session: Session): void {
+  openAssistant(session)
+  const tab = activeTab(session)
+  if (tab?.kind !== 'sql' || !tab.sql.trim() || !aiConfigured(session.settings)) return
+  const caret = trustedCaret(tab, useWorkbench.getState().carets)
+  const sql = resolveRunTarget(tab.sql, 'selection', caret)?.sql ?? tab.sql
+  const question = ['Explain or improve this SQL:', '', '```sql', redactSqlSecrets(sql), '```']
+  void session.aiAsk(question.join('\n'))
+}
+
+function openAssistant(session: Session): void {
+  if (session.connectionState === 'connected') session.setCanvasMode('database')
+  session.setRightPanelMode('ai')
+  focusComposer()
+}

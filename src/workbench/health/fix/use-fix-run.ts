@@ -1,0 +1,75 @@
+// Runs the statements of a fix, past the same gate as those of the editor, and stops when the user says so.
+
+import { useRef, useState } from 'react'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { errorText } from '../../../shared/errors/error-text'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
+import { ipc } from '../../base/ipc'
+import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../../structure/refusal-elsewhere'
+import type { HealthFix } from '../result/health-result'
+
+export type FixRun =
+  | { readonly state: 'idle' }
+  | { readonly state: 'asking' } // the gate decides, or asks the user
+  | { readonly state: 'running' }
+  | { readonly state: 'cancelling' }
+  | { readonly state: 'failed'; readonly message: string }
+  | { readonly state: 'done' }
+
+const REPEAT_CANCEL_MS = 500
+
+export interface FixRunOptions {
+  readonly fix: HealthFix
+  readonly connection: ConnectionConfig | null // whose checks found the trouble
+  readonly onStart: () => void // the first statement is about to be sent
+  readonly onEnd: () => void // after success and failure: either may have changed something
+}
+
+export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
+  const [run, setRun] = useState<FixRun>({ state: 'idle' })
+  const isCancelled = useRef(false)
+  const isSending = useRef(false)
+
+  async function start(): Promise<void> {
+    const { label, sql } = fix.action
+    const { confirmUserSqlDetailed } = useSession.getState()
+    setRun({ state: 'asking' })
+    const answer = await confirmUserSqlDetailed(sql, { force: true, summary: label })
+    if (!answer.ok) return setRun({ state: 'failed', message: answer.message })
+
+    setRun({ state: 'running' })
+    isCancelled.current = false
+    isSending.current = true
+    onStart()
+    try {
+      // One by one: PostgreSQL takes a VACUUM or a concurrent index build only by itself.
+      for (const statement of splitSqlStatements(sql, 'postgres')) {
+        const refusal = isCancelled.current ? CANCELLED : refusalElsewhere(connection)
+        if (refusal !== undefined) throw new Error(refusal)
+        await ipc.query.sideband(statement, undefined, { isChange: true })
+      }
+      setRun({ state: 'done' })
+    } catch (error) {
+      setRun({ state: 'failed', message: isCancelled.current ? CANCELLED : errorText(error) })
+    } finally {
+      isSending.current = false
+      onEnd()
+    }
+  }
+
+  /** Asks again and again: the first time, a read before the fix may be stopped in its place. */
+  async function cancel(): Promise<void> {
+    isCancelled.current = true
+    setRun({ state: 'cancelling' })
+    while (isSending.current) {
+      await ipc.query.cancelAux().catch(() => {}) // the fix itself says how it ended
+      await new Promise((resolve) => setTimeout(resolve, REPEAT_CANCEL_MS))
+    }
+  }
+
+  return { run, start, cancel }
+}
+
+const CANCELLED =
+  'Cancelled. What the server had begun may be left behind, such as an invalid index.'

@@ -1,0 +1,46 @@
+// The health screen: its title and buttons, around what the engine of the open connection has to show.
+
+import { RefreshCw, X } from 'lucide-react'
+import { useState } from 'react'
+import { useSession } from '../store/use-session'
+import { EmptyState } from '../ui/empty-state'
+import { IconButton } from '../ui/icon-button'
+import { ViewTitle } from '../ui/view-title'
+import { ViewToolbar } from '../ui/view-toolbar'
+import { healthScreens } from './health-screens'
+
+export function HealthCanvas() {
+  const [refreshes, setRefreshes] = useState(0)
+  const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')
+  const setCanvasMode = useSession((session) => session.setCanvasMode)
+  const screen = healthScreens[engine]
+  return (
+    <section aria-label="Health" className="flex min-h-0 min-w-0 flex-1 flex-col bg-background">
+      <ViewToolbar>
+        <ViewTitle title="Health" meta={screen?.meta} />
+        <div className="ml-auto flex shrink-0 items-center gap-2">
+          <IconButton
+            label="Run all checks again"
+            variant="plain"
+            onClick={() => setRefreshes((count) => count + 1)}
+          >
+            <RefreshCw />
+          </IconButton>
+          <IconButton
+            label="Close health"
+            title="Close (Esc)"
+            variant="plain"
+            onClick={() => setCanvasMode('database')}
+          >
+            <X />
+          </IconButton>
+        </div>
+      </ViewToolbar>
+      {screen ? (
+        <screen.Sections refreshes={refreshes} />
+      ) : (
+        <EmptyState title="There are no health checks for this engine" />
+      )}
+    </section>
+  )
+}

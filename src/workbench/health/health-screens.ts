@@ -1,0 +1,23 @@
+// Which engine has a health screen, and what does it say of itself? Only this table is read at the start of
+// the application; the screens are fetched when they are shown.
+
+import type { ComponentType } from 'react'
+import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { lazyNamed } from '../ui/lazy-named'
+
+export interface HealthScreenProps {
+  /** Grows when the user asks for all checks again. Each screen runs its checks when it is first shown, too. */
+  readonly refreshes: number
+}
+
+interface HealthScreen {
+  readonly meta: string // beside the screen's title
+  readonly Sections: ComponentType<HealthScreenProps>
+}
+
+export const healthScreens: Readonly<Partial<Record<ConnectionEngine, HealthScreen>>> = {
+  postgres: {
+    meta: 'Postgres: activity, queries, indexes, vacuum. Read-only checks on the aux connection.',
+    Sections: lazyNamed(() => import('./postgres/postgres-health'), 'PostgresHealth'),
+  },
+}

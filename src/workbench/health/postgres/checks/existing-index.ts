@@ -1,0 +1,48 @@
+// The index that a check has found: where it is, how large, and how it can be dropped.
+
+import { qualifiedName } from '../../../../shared/sql/postgres-names'
+import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
+import { sizeText } from '../../result/figures'
+import type { FindingAction } from '../../result/health-result'
+
+export interface ExistingIndex {
+  readonly schema: string
+  readonly table: string
+  readonly name: string
+  readonly size: string
+  readonly definition: string
+  readonly isPartitioned: boolean // has no rows of its own, but an index on each partition
+  readonly attachedTo: string // the partitioned index that it is a part of, if any
+}
+
+/** Columns that `existingIndex` reads, beside the names; `c` is the row of the index in pg_class. */
+export const INDEX_COLUMNS = `c.relkind = 'I' AS is_partitioned,
+  coalesce((SELECT inhparent::regclass::text FROM pg_inherits WHERE inhrelid = c.oid), '') AS attached_to,
+  CASE WHEN c.relkind = 'I' THEN
+    (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(c.oid))
+    ELSE pg_relation_size(c.oid) END AS size_bytes,
+  pg_get_indexdef(c.oid) AS indexdef`
+
+export function existingIndex(row: CheckRow): ExistingIndex {
+  return {
+    schema: textOf(row.schema_name),
+    table: textOf(row.table_name),
+    name: textOf(row.index_name),
+    size: sizeText(numberOf(row.size_bytes)),
+    definition: textOf(row.indexdef),
+    isPartitioned: isTrue(row.is_partitioned),
+    attachedTo: textOf(row.attached_to),
+  }
+}
+
+/** Without holding up writes, except on a partitioned table: the server knows no such way there. */
+export function dropAction(label: string, index: ExistingIndex): FindingAction {
+  const { schema, name, isPartitioned, attachedTo } = index
+  if (attachedTo) return { label, note: `It is part of ${attachedTo} and can only go with it.` }
+  const how = isPartitioned ? '' : ' CONCURRENTLY'
+  const sql = `DROP INDEX${how} IF EXISTS ${qualifiedName(schema, name)};`
+  return {
+    ...{ label, sql, destructive: true },
+    ...(isPartitioned && { note: 'Queries and writes of the whole table wait for the drop.' }),
+  }
+}

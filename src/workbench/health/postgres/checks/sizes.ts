@@ -1,0 +1,67 @@
+// What takes the room on the server's disk? Never an alarm by itself.
+
+import { counted } from '../../../../shared/plural'
+import { numberOf, textOf } from '../../result/cell-values'
+import { countText, sizeText } from '../../result/figures'
+import type { PgCheck } from '../pg-check'
+
+export const databaseSizes: PgCheck = {
+  id: 'ov-dbsizes',
+  title: 'Database sizes',
+  sql: `SELECT datname, pg_database_size(oid) AS size_bytes FROM pg_database
+WHERE datallowconn AND NOT datistemplate ORDER BY 2 DESC LIMIT 20`,
+  interpret(rows) {
+    const total = rows.reduce((sum, row) => sum + numberOf(row.size_bytes), 0)
+    return {
+      status: 'ok',
+      summary: `${counted(rows.length, 'database')}, ${sizeText(total)}`,
+      findings: [],
+      table: {
+        columns: [
+          { key: 'name', label: 'Database', width: 260 },
+          { key: 'size', label: 'Size', align: 'right', width: 120 },
+        ],
+        rows: rows.map((row) => ({
+          name: textOf(row.datname),
+          size: sizeText(numberOf(row.size_bytes)),
+        })),
+      },
+    }
+  },
+}
+
+export const largestTables: PgCheck = {
+  id: 'ov-tables',
+  title: 'Largest tables',
+  sql: `SELECT schemaname AS schema_name, relname AS table_name, n_live_tup,
+  pg_total_relation_size(relid) AS total_bytes, pg_relation_size(relid) AS heap_bytes,
+  pg_indexes_size(relid) AS index_bytes
+FROM pg_stat_user_tables ORDER BY pg_total_relation_size(relid) DESC LIMIT 15`,
+  interpret(rows) {
+    const [first] = rows
+    const size = (value: unknown) => sizeText(numberOf(value))
+    return {
+      status: 'ok',
+      summary: first
+        ? `Largest: ${textOf(first.table_name)} (${size(first.total_bytes)})`
+        : 'No user tables',
+      findings: [],
+      table: {
+        columns: [
+          { key: 'name', label: 'Table', width: 260 },
+          { key: 'total', label: 'Total', align: 'right', width: 100 },
+          { key: 'heap', label: 'Heap', align: 'right', width: 100 },
+          { key: 'indexes', label: 'Indexes', align: 'right', width: 100 },
+          { key: 'rows', label: 'Live rows', align: 'right', width: 110 },
+        ],
+        rows: rows.map((row) => ({
+          name: `${textOf(row.schema_name)}.${textOf(row.table_name)}`,
+          total: size(row.total_bytes),
+          heap: size(row.heap_bytes),
+          indexes: size(row.index_bytes),
+          rows: countText(numberOf(row.n_live_tup)),
+        })),
+      },
+    }
+  },
+}

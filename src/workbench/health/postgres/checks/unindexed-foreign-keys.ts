@@ -1,0 +1,72 @@
+// Which foreign keys make the server read a whole table when a row that they point at changes?
+
+import { qualifiedName, quoteIdent } from '../../../../shared/sql/postgres-names'
+import { isTrue, numberOf, textOf, type CheckRow } from '../../result/cell-values'
+import { sizeText } from '../../result/figures'
+import { worstStatus, type FindingAction, type HealthFinding } from '../../result/health-result'
+import type { PgCheck } from '../pg-check'
+import { ofUsers } from '../system-schemas'
+
+const WORTH_A_WARNING_BYTES = 10 * 1024 ** 2
+const MAX_NAME_BYTES = 63
+
+export const unindexedForeignKeys: PgCheck = {
+  id: 'idx-fk',
+  title: 'Missing-index hints: foreign keys',
+  // A partition has its keys from its parent, where an index serves them all.
+  sql: `SELECT n.nspname AS schema_name, t.relname AS table_name, c.conname AS constraint_name,
+  t.relkind = 'p' AS is_partitioned,
+  (SELECT string_agg(quote_ident(a.attname), ', ' ORDER BY k.place)
+    FROM unnest(c.conkey) WITH ORDINALITY AS k (attnum, place)
+    JOIN pg_attribute a ON a.attrelid = c.conrelid AND a.attnum = k.attnum) AS columns,
+  CASE WHEN t.relkind = 'p' THEN
+    (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(t.oid))
+    ELSE pg_relation_size(t.oid) END AS size_bytes
+FROM pg_constraint c JOIN pg_class t ON t.oid = c.conrelid
+  JOIN pg_namespace n ON n.oid = t.relnamespace
+WHERE c.contype = 'f' AND c.conparentid = 0 AND ${ofUsers('n.nspname')} AND NOT EXISTS (
+  SELECT 1 FROM pg_index i WHERE i.indrelid = c.conrelid AND i.indisvalid
+    AND (string_to_array(i.indkey::text, ' ')::int2[])[1:cardinality(c.conkey)] @> c.conkey)
+ORDER BY size_bytes DESC LIMIT 50`,
+  interpret(rows) {
+    const findings = rows.map(keyFinding)
+    return {
+      status: worstStatus(findings),
+      summary: findings.length > 0 ? `${findings.length} FK without index` : 'All FKs indexed',
+      findings,
+    }
+  },
+}
+
+function keyFinding(row: CheckRow): HealthFinding {
+  const name = `${textOf(row.schema_name)}.${textOf(row.table_name)}`
+  const columns = textOf(row.columns)
+  const constraint = textOf(row.constraint_name)
+  const bytes = numberOf(row.size_bytes)
+  return {
+    id: `fk:${name}.${constraint}`,
+    status: bytes >= WORTH_A_WARNING_BYTES ? 'warn' : 'ok',
+    title: `${name}(${columns}) has no index for foreign key ${constraint}`,
+    evidence: `Deleting or updating a parent row scans ${textOf(row.table_name)} (${sizeText(bytes)}); joins on ${columns} cannot use an index.`,
+    action: createAction(row, columns),
+  }
+}
+
+/** Without IF NOT EXISTS: an invalid index of that name would make a build that never ran a success. */
+function createAction(row: CheckRow, columns: string): FindingAction {
+  const [schema, table] = [textOf(row.schema_name), textOf(row.table_name)]
+  const isPartitioned = isTrue(row.is_partitioned)
+  const name = cutToBytes(`${table}_${columns.replace(/[^A-Za-z0-9_]+/g, '_')}_idx`)
+  const how = isPartitioned ? '' : ' CONCURRENTLY'
+  const target = `${qualifiedName(schema, table)} (${columns})`
+  return {
+    label: 'Create index',
+    sql: `CREATE INDEX${how} ${quoteIdent(name)} ON ${target};`,
+    ...(isPartitioned && { note: 'Writes to the partitioned table wait until it is built.' }),
+  }
+}
+
+function cutToBytes(name: string): string {
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_NAME_BYTES))
+  return name.slice(0, read)
+}

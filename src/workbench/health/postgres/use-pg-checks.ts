@@ -1,0 +1,53 @@
+// Runs PostgreSQL's checks, one query at a time to spare the server, and shows each result as it arrives.
+
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { HealthCheckResult } from '../result/health-result'
+import { PG_CHECKS } from './checks/pg-checks'
+import { readForCheck, runCheck } from './pg-check'
+import { pgPanels, type StatementsOutcome } from './pg-panels'
+
+export type CheckResults = Readonly<Record<string, HealthCheckResult>>
+
+export interface PgChecks {
+  readonly results: CheckResults // by check; those of the last run until new ones arrive
+  readonly statements: StatementsOutcome | undefined
+  readonly isRunning: boolean
+  readonly start: () => void // a run that is under way ends
+  readonly stop: () => void
+}
+
+export function usePgChecks(): PgChecks {
+  const newestRun = useRef(0)
+  const [results, setResults] = useState<CheckResults>({})
+  const [statements, setStatements] = useState<StatementsOutcome>()
+  const [isRunning, setRunning] = useState(false)
+
+  const stop = useCallback(() => {
+    newestRun.current++
+    setRunning(false)
+  }, [])
+
+  const start = useCallback(() => {
+    const run = ++newestRun.current
+    const isNewest = () => run === newestRun.current
+    setRunning(true)
+    void (async () => {
+      for (const check of PG_CHECKS) {
+        const result = await runCheck(check)
+        if (!isNewest()) return
+        setResults((before) => ({ ...before, [check.id]: result }))
+      }
+      const outcome = await pgPanels.statements?.read(readForCheck)
+      if (!isNewest()) return
+      setStatements(outcome)
+      setRunning(false)
+    })()
+  }, [])
+
+  useEffect(() => {
+    start()
+    return stop
+  }, [start, stop])
+
+  return { results, statements, isRunning, start, stop }
+}

@@ -1,0 +1,38 @@
+// Why could a check not run? In two or three words, for the badge beside its title.
+
+import { errorText } from '../../../shared/errors/error-text'
+
+export type HealthErrorKind = 'privilege' | 'missing' | 'timeout' | 'other'
+
+export interface HealthError {
+  readonly kind: HealthErrorKind
+  readonly badge: string
+  readonly message: string // the server's own words
+}
+
+// The first that matches. A refused view is often one that an extension brings, so rights come first.
+const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
+  [
+    /permission denied|must be (?:a )?(?:superuser|owner|member)|insufficient privilege|not allowed to/i,
+    'privilege',
+    'needs pg_monitor',
+  ],
+  [
+    /noperm|no permissions|unauthorized|security_exception|forbidden|\b403\b/i,
+    'privilege',
+    'needs permission',
+  ],
+  [
+    /pg_stat_statements must be loaded|shared_preload_libraries/i,
+    'missing',
+    'pg_stat_statements not loaded',
+  ],
+  [/does not exist|unknown command|err unknown|no such|not found|\b404\b/i, 'missing', 'unavailable'],
+  [/statement timeout|canceling statement|timed out|timeout/i, 'timeout', 'timed out'],
+]
+
+export function classifyHealthError(error: unknown): HealthError {
+  const message = errorText(error).trim()
+  const [, kind, badge] = RULES.find(([words]) => words.test(message)) ?? [/./, 'other', 'failed']
+  return { kind, badge, message }
+}

@@ -1,0 +1,33 @@
+import { DataTable, type DataTableColumn } from '../../ui/data-table'
+import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
+import type { HealthTable } from './health-result'
+
+const ROWS_IN_SIGHT = 10
+const SCROLL_BAR_PX = 4
+
+type Texts = HealthTable['rows'][number]
+
+/** The figures behind a result. It is as high as its rows, up to ten of them. */
+export function ResultTable({ table, label }: { table: HealthTable; label: string }) {
+  const { columns, rows } = table
+  if (rows.length === 0) return null
+  const height =
+    HEADER_HEIGHT_PX + SCROLL_BAR_PX + Math.min(rows.length, ROWS_IN_SIGHT) * ROW_HEIGHT_PX
+  return (
+    <div className="flex overflow-hidden rounded-sm border border-line" style={{ height }}>
+      <DataTable
+        ariaLabel={label}
+        columns={columns.map(shownColumn)}
+        rows={rows}
+        rowKey={(_row, index) => index}
+        rowNumbers={false}
+        stripeFill={false}
+      />
+    </div>
+  )
+}
+
+function shownColumn({ key, ...column }: HealthTable['columns'][number]): DataTableColumn<Texts> {
+  const textOf = (row: Texts) => row[key] ?? ''
+  return { key, ...column, render: textOf, titleOf: textOf }
+}

@@ -1,0 +1,48 @@
+// Sends a REST request of a screen. An answer that is no success is a failure here, told in the cluster's words.
+
+import { isRecord } from '../../shared/is-record'
+import type { OsRawResponse } from '../../shared/opensearch/records'
+import { ipc } from '../base/ipc'
+
+type OsRequest = Parameters<typeof ipc.os.request>[0]
+type Refusal = Pick<OsRawResponse, 'status' | 'body'>
+
+export async function askCluster(
+  request: OsRequest,
+  refusalText?: (refusal: Refusal) => string,
+): Promise<OsRawResponse> {
+  const answer = await ipc.os.request(request)
+  assertSuccess(answer, refusalText)
+  return answer
+}
+
+export function assertSuccess(
+  answer: Refusal,
+  refusalText: (refusal: Refusal) => string = reasonOrAnswer,
+): void {
+  if (answer.status >= 400) throw new Error(refusalText(answer))
+  // Every request of ours is answered with JSON. A login page also comes with status 200.
+  if (typeof answer.body === 'string') {
+    throw new Error(
+      'The answer is not from OpenSearch. A proxy or a login page may stand before the cluster.',
+    )
+  }
+}
+
+/** Why the cluster refuses; undefined when it does not say. */
+export function refusalReason(body: unknown): string | undefined {
+  const error = isRecord(body) ? body.error : undefined
+  const reason = isRecord(error) ? error.reason : error
+  return typeof reason === 'string' && reason !== '' ? reason : undefined
+}
+
+/** All that came with the refusal. Of a proxy's page, only the status says something. */
+export function wholeAnswer({ status, body }: Refusal): string {
+  if (typeof body !== 'string') return JSON.stringify(body)
+  const text = body.trim()
+  return text === '' || text.startsWith('<') ? `HTTP ${status}` : text
+}
+
+export function reasonOrAnswer(refusal: Refusal): string {
+  return refusalReason(refusal.body) ?? wholeAnswer(refusal)
+}

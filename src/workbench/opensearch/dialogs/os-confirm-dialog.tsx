@@ -1,0 +1,73 @@
+// Asks before a write to the cluster. Whoever wants to write waits for the answer, which every way of closing
+// the dialog gives.
+
+import { useState, type FormEvent } from 'react'
+import { useOsStore, type OsConfirmRequest } from '../../store/opensearch/use-os-store'
+import { Button } from '../../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+import { ProdNotice } from './prod-notice'
+import { TypedConfirmation } from './typed-confirmation'
+
+export function OsConfirmDialog() {
+  const request = useOsStore((store) => store.confirm)
+  const [asked, setAsked] = useState(request)
+  const [typed, setTyped] = useState('')
+  if (request && request !== asked) {
+    setAsked(request) // stays in view while the dialog fades
+    setTyped('')
+  }
+  if (!asked) return null
+  const { title, description, confirmLabel, destructive, typeToConfirm = '', prod } = asked
+  const isReady = typed === typeToConfirm
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isReady) answer(request, true)
+  }
+
+  return (
+    <Dialog open={request !== null} onOpenChange={() => answer(request, false)}>
+      <DialogContent className="max-w-110">
+        <DialogHeader>
+          <DialogTitle className="wrap-anywhere">{title}</DialogTitle>
+          <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
+        </DialogHeader>
+        <form onSubmit={submit} className="contents">
+          {prod && <ProdNotice>The change applies to production data.</ProdNotice>}
+          {typeToConfirm !== '' && (
+            <TypedConfirmation expected={typeToConfirm} value={typed} onChange={setTyped} />
+          )}
+          <DialogFooter>
+            <Button type="button" onClick={() => answer(request, false)}>
+              Cancel
+            </Button>
+            <Button
+              type="submit"
+              variant={destructive ? 'destructive' : 'secondary'}
+              disabled={!isReady}
+              data-autofocus={typeToConfirm === '' ? '' : undefined}
+              // The Enter that asked may still be held down, and must not answer as well.
+              onKeyDown={(event) => event.repeat && event.preventDefault()}
+            >
+              {confirmLabel}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** Only once: the request is gone before anybody hears the answer. */
+function answer(request: OsConfirmRequest | null, confirmed: boolean): void {
+  if (!request || useOsStore.getState().confirm !== request) return
+  useOsStore.getState().setConfirm(null)
+  request.resolve(confirmed)
+}

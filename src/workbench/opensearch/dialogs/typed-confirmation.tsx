@@ -1,0 +1,32 @@
+import { Field } from '../../ui/field'
+import { Input } from '../../ui/input'
+
+export interface TypedConfirmationProps {
+  expected: string
+  value: string
+  onChange: (typed: string) => void
+}
+
+/** What is about to be lost has to be named in full. */
+export function TypedConfirmation({ expected, value, onChange }: TypedConfirmationProps) {
+  return (
+    <Field
+      label={
+        <span className="wrap-anywhere">
+          Type <span className="font-mono select-text">{expected}</span> to confirm
+        </span>
+      }
+    >
+      {(control) => (
+        <Input
+          {...control}
+          value={value}
+          onChange={(event) => onChange(event.target.value)}
+          autoComplete="off"
+          spellCheck={false}
+          className="font-mono"
+        />
+      )}
+    </Field>
+  )
+}

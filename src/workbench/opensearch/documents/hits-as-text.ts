@@ -1,0 +1,31 @@
+// A page of hits for the clipboard.
+
+import { csvEscape, DEFAULT_CSV_OPTIONS } from '../../../shared/exports/csv-text'
+import type { OsHit } from '../../../shared/opensearch/records'
+import { displayValue } from './display-value'
+import { getPath, sourceOf } from './source-values'
+
+export function hitsToJson(hits: readonly OsHit[]): string {
+  return JSON.stringify(hits.map(hitAsSent), null, 2)
+}
+
+/** As the cluster writes a hit. */
+export function hitAsSent({ index, id, score, source }: OsHit) {
+  return { _index: index, _id: id, _score: score, ...(source !== undefined && { _source: source }) }
+}
+
+/** Logs hold what strangers have sent, so no text may begin a formula in a spreadsheet. */
+export function hitsToCsv(
+  hits: readonly OsHit[],
+  columns: readonly string[],
+  { formulaGuard }: { formulaGuard?: boolean | undefined } = {},
+): string {
+  const options = { ...DEFAULT_CSV_OPTIONS, ...(formulaGuard === false && { formulaGuard }) }
+  const rows = hits.map((hit) => [
+    ...[hit.index, hit.id],
+    ...columns.map((path) => displayValue(getPath(sourceOf(hit), path))),
+  ])
+  return [['_index', '_id', ...columns], ...rows]
+    .map((fields) => fields.map((field) => csvEscape(field, options)).join(','))
+    .join('\n')
+}

@@ -1,0 +1,12 @@
+/** Why what is below it could not be read or changed, in the words of the cluster. */
+export function ErrorLine({ children }: { children: string | null }) {
+  if (children === null) return null
+  return (
+    <p
+      role="alert"
+      className="max-h-24 shrink-0 overflow-y-auto bg-box-danger px-4 py-1.5 font-mono text-12/4.5 wrap-anywhere text-danger-text select-text"
+    >
+      {children}
+    </p>
+  )
+}

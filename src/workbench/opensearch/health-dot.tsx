@@ -1,0 +1,19 @@
+import { Dot, type DotTone } from '../ui/dot'
+
+const tones: Readonly<Record<string, DotTone>> = {
+  green: 'success',
+  yellow: 'warning',
+  red: 'danger',
+}
+
+/** Beside a name whose row says the health in words. */
+export function HealthDot({ health }: { health: string }) {
+  return (
+    <Dot
+      tone={tones[health.toLowerCase()] ?? 'neutral'}
+      className="size-1.75"
+      title={`health: ${health}`}
+      aria-hidden
+    />
+  )
+}

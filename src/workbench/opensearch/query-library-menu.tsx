@@ -1,0 +1,143 @@
+// What was run or saved in tabs of the same kind, to be taken up again.
+
+import { Bookmark, History, Trash2 } from 'lucide-react'
+import { useState, type FormEvent, type MouseEvent } from 'react'
+import type { OsQueryEntry } from '../store/opensearch/os-library'
+import { useOsStore } from '../store/opensearch/use-os-store'
+import { Button } from '../ui/button'
+import { cn } from '../ui/cn'
+import { IconButton } from '../ui/icon-button'
+import { Input } from '../ui/input'
+import { MenuLabel, MenuSeparator } from '../ui/menu'
+import { MenuContent } from '../ui/menu-content'
+import { MenuItem } from '../ui/menu-item'
+import { Pill } from '../ui/pill'
+import { Popover, PopoverTrigger } from '../ui/popover'
+import { entryLabel } from './entry-label'
+
+const SHOWN_RUNS = 30
+
+export interface QueryLibraryMenuProps {
+  kinds: readonly OsQueryEntry['kind'][]
+  current?: OsQueryEntry | undefined // what could be saved
+  onPick: (entry: OsQueryEntry) => void
+}
+
+export function QueryLibraryMenu(props: QueryLibraryMenuProps) {
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <IconButton variant="plain" label="Saved queries and history">
+          <History />
+        </IconButton>
+      </PopoverTrigger>
+      <MenuContent aria-label="Saved queries and history" side="top" align="end" className="w-95">
+        <LibraryRows {...props} />
+      </MenuContent>
+    </Popover>
+  )
+}
+
+function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
+  const all = useOsStore((store) => store.saved)
+  const runs = useOsStore((store) => store.history)
+  const { clearHistory, deleteSaved } = useOsStore.getState()
+  const saved = all.filter(({ kind }) => kinds.includes(kind))
+  const history = runs.filter(({ kind }) => kinds.includes(kind)).slice(0, SHOWN_RUNS)
+  return (
+    <>
+      {current && <SaveRow current={current} />}
+      <MenuLabel>Saved</MenuLabel>
+      {saved.length === 0 && <Nothing>No saved queries</Nothing>}
+      {saved.map((query) => (
+        <div key={query.id} className="group/saved relative">
+          <MenuItem
+            className="pr-8"
+            label={
+              <>
+                {query.name}
+                <span className="pl-2 font-mono text-11 opacity-60">{entryLabel(query)}</span>
+              </>
+            }
+            onClick={() => onPick(query)}
+          />
+          <Button
+            type="button"
+            variant="ghost"
+            size="icon-xs"
+            aria-label={`Delete saved query ${query.name}`}
+            title="Delete"
+            className="absolute top-0 right-0 opacity-0 group-focus-within/saved:opacity-100 group-hover/saved:opacity-100"
+            onClick={() => deleteSaved(query.id)}
+          >
+            <Trash2 />
+          </Button>
+        </div>
+      ))}
+      <MenuSeparator />
+      <div className="flex items-center justify-between pr-2">
+        <MenuLabel>History</MenuLabel>
+        {history.length > 0 && (
+          <Button type="button" variant="link" className="text-12" onClick={clearHistory}>
+            Clear
+          </Button>
+        )}
+      </div>
+      {history.length === 0 && <Nothing>Nothing run yet</Nothing>}
+      <div className="max-h-65 overflow-y-auto">
+        {history.map((run) => (
+          <MenuItem
+            key={run.id}
+            label={
+              <span className={cn('font-mono text-12', !run.ok && 'text-danger-text')}>
+                {entryLabel(run)}
+              </span>
+            }
+            hint={timeOf(run.at)}
+            onClick={() => onPick(run)}
+          />
+        ))}
+      </div>
+    </>
+  )
+}
+
+/** Becomes the field for the name. */
+function SaveRow({ current }: { current: OsQueryEntry }) {
+  const [name, setName] = useState<string>()
+  if (name === undefined) {
+    const startNaming = (event: MouseEvent) => {
+      event.preventDefault() // the menu stays
+      setName('')
+    }
+    return <MenuItem icon={<Bookmark />} label="Save current query…" onClick={startNaming} />
+  }
+  const save = (event: FormEvent) => {
+    event.preventDefault()
+    if (name.trim() === '') return
+    useOsStore.getState().saveQuery({ ...current, name })
+    setName(undefined)
+  }
+  return (
+    <form onSubmit={save} className="flex gap-1 p-1">
+      <Input
+        autoFocus
+        value={name}
+        placeholder="Query name"
+        aria-label="Query name"
+        onChange={(event) => setName(event.target.value)}
+      />
+      <Pill type="submit" disabled={name.trim() === ''}>
+        Save
+      </Pill>
+    </form>
+  )
+}
+
+function Nothing({ children }: { children: string }) {
+  return <p className="pb-1 pl-6.5 text-12 text-fg-2">{children}</p>
+}
+
+function timeOf(at: number): string {
+  return new Date(at).toLocaleTimeString(undefined, { hour: '2-digit', minute: '2-digit' })
+}

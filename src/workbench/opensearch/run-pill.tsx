@@ -1,0 +1,30 @@
+import { Play, Square } from 'lucide-react'
+import { Pill } from '../ui/pill'
+import { kbd } from '../ui/shortcut'
+import { Spinner } from '../ui/spinner'
+
+export interface RunPillProps {
+  running: boolean
+  disabled?: boolean
+  onRun: () => void
+  onCancel?: () => void // without it, a running request cannot be stopped here
+}
+
+export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillProps) {
+  const keys = kbd('⏎')
+  if (running && onCancel) {
+    return (
+      <Pill aria-label="Cancel" title="Cancel the running request" onClick={onCancel}>
+        <Square className="size-3 fill-current" />
+        Cancel
+      </Pill>
+    )
+  }
+  return (
+    <Pill aria-label="Run" title={`Run (${keys})`} disabled={running || disabled} onClick={onRun}>
+      {running ? <Spinner /> : <Play className="fill-accent text-accent" />}
+      {running ? 'Running' : 'Run'}
+      <span className="text-12 text-fg-2 @max-[480px]/bar:hidden">{keys}</span>
+    </Pill>
+  )
+}

@@ -1,0 +1,117 @@
+// What the menu of a search does with documents. Every write asks the user first, and what became of it is
+// told in the footer.
+
+import { isRecord } from '../../../shared/is-record'
+import type { OsHit } from '../../../shared/opensearch/records'
+import { confirmOsWrite } from '../../store/opensearch/os-write-access'
+import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
+import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
+import { useSession } from '../../store/use-session'
+import { askCluster } from '../ask-cluster'
+import { totalLabel } from '../display-texts'
+import { deleteDocument } from '../documents/delete-document'
+import { hitsToCsv, hitsToJson } from '../documents/hits-as-text'
+import { errMessage } from '../err-message'
+import { rerunPage, runSearch } from './run-search'
+import { queryOfBody } from './search-pages'
+import { shownColumns, tabOf } from './search-tab'
+
+const DELETE_TIMEOUT_MS = 600_000
+
+export function openHit(tabId: string, { index, id }: OsHit): void {
+  useOsStore.getState().openDoc({ index, id, onDone: () => void rerunPage(tabId) })
+}
+
+export function openNewDocument(tabId: string): void {
+  const index = tabOf(tabId)?.osIndex
+  if (index) useOsStore.getState().openDoc({ index, id: null, onDone: () => void runSearch(tabId) })
+}
+
+export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<void> {
+  const confirmed = await confirmOsWrite({
+    title: 'Delete document?',
+    description: `Document ${id} will be permanently removed from ${index}.`,
+    confirmLabel: 'Delete document',
+    destructive: true,
+  })
+  if (!confirmed) return
+  await reportDeletion(tabId, async () => {
+    await deleteDocument(index, id)
+    void rerunPage(tabId)
+    return `Deleted ${id}`
+  })
+}
+
+/** Everything that the last search matched, whatever has been typed since. */
+export async function deleteMatching(tabId: string): Promise<void> {
+  const index = tabOf(tabId)?.osIndex
+  const { result, baseBody } = searchTab(tabId)
+  if (!index || !result || baseBody === null) return
+  await reportDeletion(tabId, async () => {
+    const { activeConfig } = useSession.getState()
+    const query = queryOfBody(baseBody) ?? '{"match_all":{}}'
+    const total = countsLess(baseBody) ? await countMatches(index, query) : totalLabel(result)
+    if (useSession.getState().activeConfig !== activeConfig) return null
+    const confirmed = await confirmOsWrite({
+      title: 'Delete matching documents?',
+      description: `${total} documents in ${index} match the current query and will be permanently deleted (_delete_by_query).`,
+      confirmLabel: 'Delete documents',
+      destructive: true,
+      typeToConfirm: index,
+    })
+    if (!confirmed) return null
+    const { deleted } = await post(
+      `/${encodeURIComponent(index)}/_delete_by_query?refresh=true&conflicts=proceed`,
+      query,
+      DELETE_TIMEOUT_MS,
+    )
+    void runSearch(tabId)
+    return `Deleted ${(typeof deleted === 'number' ? deleted : 0).toLocaleString()} documents`
+  })
+}
+
+export async function copyPage(tabId: string, format: 'JSON' | 'CSV'): Promise<void> {
+  const state = searchTab(tabId)
+  const hits = state.result?.hits ?? []
+  const { csvExport } = useSession.getState().settings
+  const text =
+    format === 'JSON' ? hitsToJson(hits) : hitsToCsv(hits, shownColumns(state), csvExport)
+  const notice = await navigator.clipboard.writeText(text).then(
+    () => `Copied ${hits.length} hits as ${format}`,
+    () => 'Copy failed',
+  )
+  tell(tabId, { notice })
+}
+
+async function reportDeletion(
+  tabId: string,
+  remove: () => Promise<string | null>, // null when the user did not want it
+): Promise<void> {
+  const notice = await remove().catch((error) => `Delete failed: ${errMessage(error)}`)
+  if (notice !== null) tell(tabId, { notice })
+}
+
+function tell(tabId: string, patch: Pick<OsSearchTabState, 'notice'>): void {
+  if (tabOf(tabId)) useOsStore.getState().patchSearch(tabId, patch)
+}
+
+/** Whether the search shows fewer hits than its query matches, all of which would be deleted. */
+function countsLess(baseBody: string): boolean {
+  const body = JSON.parse(baseBody.trim() === '' ? '{}' : baseBody) as Record<string, unknown>
+  const narrows = ['post_filter', 'min_score', 'terminate_after', 'slice']
+  return narrows.some((name) => name in body) || body.track_total_hits === false
+}
+
+async function countMatches(index: string, query: string): Promise<string> {
+  const { count } = await post(`/${encodeURIComponent(index)}/_count`, query)
+  if (typeof count !== 'number') throw new Error('The cluster did not count the documents.')
+  return count.toLocaleString()
+}
+
+async function post(path: string, query: string, timeoutMs?: number) {
+  const { body } = await askCluster({
+    ...{ method: 'POST', path, body: `{"query":${query}}` },
+    ...(timeoutMs !== undefined && { timeoutMs }),
+  })
+  return isRecord(body) ? body : {}
+}

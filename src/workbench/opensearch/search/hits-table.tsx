@@ -1,0 +1,88 @@
+import { ArrowDown, ArrowUp } from 'lucide-react'
+import { useMemo } from 'react'
+import type { OsHit } from '../../../shared/opensearch/records'
+import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
+import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { DataTable } from '../../ui/data-table'
+import { displayValue } from '../documents/display-value'
+import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'
+import { getPath, sourceOf } from '../documents/source-values'
+import { textColumns, type TextColumn } from '../documents/text-columns'
+import { cycleSort } from './change-search'
+import { openHit } from './document-actions'
+import { leavesOf, shownColumns } from './search-tab'
+
+export interface HitsTableProps {
+  tabId: string
+  hits: readonly OsHit[]
+  start: number // hits on the pages before
+}
+
+export function HitsTable({ tabId, hits, start }: HitsTableProps) {
+  const { view, sort, mapping, selectedCols, selected } = useSearchTab(tabId)
+  const columns = useMemo(() => {
+    const leaves = new Map(leavesOf(mapping).map((leaf) => [leaf.path, leaf]))
+    const sourceColumns = shownColumns({ selectedCols, mapping }).map((path) => {
+      const leaf = leaves.get(path)
+      const field = view === 'dsl' ? null : sortPath(leaf, path)
+      const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
+      return { ...sourceColumn(path, leaf), label }
+    })
+    return textColumns([...hitColumns, ...sourceColumns], hits)
+  }, [tabId, hits, view, sort, mapping, selectedCols])
+  return (
+    <DataTable
+      ariaLabel="Search hits"
+      columns={columns}
+      rows={hits}
+      rowKey={(_, index) => index}
+      rowNumberOffset={start}
+      fixedWidths
+      selectedIndex={selected}
+      onSelect={(_, index) => useOsStore.getState().patchSearch(tabId, { selected: index })}
+      onActivate={(hit) => openHit(tabId, hit)}
+    />
+  )
+}
+
+const hitColumns: readonly TextColumn<OsHit>[] = [
+  {
+    ...{ key: '_id', name: '_id', title: '_id — document id', width: 120 },
+    textOf: ({ id }) => id,
+  },
+  {
+    ...{ key: '_score', name: '_score', title: '_score — relevance', width: 72, align: 'right' },
+    textOf: ({ score }) => score?.toFixed(2) ?? null,
+  },
+]
+
+function sourceColumn(path: string, leaf: MappingLeaf | undefined): TextColumn<OsHit> {
+  return {
+    ...{ key: `field ${path}`, name: path, title: leaf?.type ? `${path} — ${leaf.type}` : path },
+    textOf: (hit) => displayValue(getPath(sourceOf(hit), path), leaf?.type),
+  }
+}
+
+interface SortButtonProps extends Pick<OsSearchTabState, 'sort'> {
+  tabId: string
+  path: string
+  field: string
+}
+
+/** The head of a column. A text is sorted by its keyword sub-field. */
+function SortButton({ tabId, path, field, sort }: SortButtonProps) {
+  const dir = sort?.field === field ? sort.dir : undefined
+  const Arrow = dir === 'desc' ? ArrowDown : ArrowUp
+  return (
+    <button
+      type="button"
+      title={`Sort by ${field}`}
+      aria-label={dir ? `${path}, sorted ${dir === 'asc' ? 'ascending' : 'descending'}` : path}
+      onClick={() => cycleSort(tabId, path)}
+      className="flex max-w-full items-center gap-1 rounded-xs outline-none hover:text-accent-text focus-visible:shadow-focus"
+    >
+      <span className="truncate">{path}</span>
+      {dir && <Arrow className="size-3 text-accent-text" />}
+    </button>
+  )
+}

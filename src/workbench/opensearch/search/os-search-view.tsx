@@ -1,0 +1,94 @@
+// The search in an index or a pattern: the query above, what it found below, and the fields beside both.
+
+import { useEffect, useMemo, useRef, useState, type RefObject } from 'react'
+import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { useWorkbench } from '../../store/use-workbench'
+import { caretText, type OsCaret } from '../caret-text'
+import { clearInspected } from '../clear-inspected'
+import { isRunShortcut } from '../is-run-shortcut'
+import { FieldPane } from './field-pane'
+import { loadMapping } from './field-stats'
+import { inspectedHit } from './inspect-hit'
+import { runSearch } from './run-search'
+import { SearchBar } from './search-bar'
+import { SearchFooter } from './search-footer'
+import { DslEditor, QueryField } from './search-input'
+import { pageStart } from './search-pages'
+import { SearchResults } from './search-results'
+import { leavesOf, tabOf } from './search-tab'
+
+const COLLAPSE_BELOW_PX = 800 // a window of 1440 has 812 beside its sidebars
+
+/** Give it the tab's id as its key. */
+export function OsSearchView({ tabId, index }: { tabId: string; index: string }) {
+  const { view, fieldPaneOpen } = useSearchTab(tabId)
+  const [caret, setCaret] = useState<OsCaret | null>(null)
+  const box = useRef<HTMLDivElement>(null)
+  const isNarrow = useIsNarrow(box)
+  useInspectedHit(tabId)
+  useEffect(() => {
+    void loadMapping(tabId)
+    return () => {
+      if (tabOf(tabId)) useOsStore.getState().patchSearch(tabId, { notice: null })
+    }
+  }, [tabId])
+
+  const dslHint = caret ? caretText(caret) : `${index} · POST /_search`
+  return (
+    <div
+      ref={box}
+      onKeyDown={(event) => {
+        if (!isRunShortcut(event)) return
+        event.preventDefault()
+        void runSearch(tabId)
+      }}
+      className="flex min-h-0 flex-1"
+    >
+      {fieldPaneOpen && !isNarrow && <FieldPane tabId={tabId} index={index} />}
+      <div className="flex min-w-0 flex-1 flex-col">
+        {view === 'dsl' ? (
+          <DslEditor tabId={tabId} onCaret={setCaret} />
+        ) : (
+          <QueryField tabId={tabId} />
+        )}
+        <SearchBar
+          tabId={tabId}
+          hint={view === 'dsl' ? dslHint : `${index} · query_string`}
+          hasRoomForFields={!isNarrow}
+        />
+        <SearchResults tabId={tabId} index={index} />
+        <SearchFooter tabId={tabId} />
+      </div>
+    </div>
+  )
+}
+
+/** The details panel follows the selected hit, also when one comes back to the tab. */
+function useInspectedHit(tabId: string): void {
+  const { result, selected, baseBody, page, pageSize, cursors, mapping } = useSearchTab(tabId)
+  const hit = selected === null ? undefined : result?.hits[selected]
+  const start = useMemo(
+    () => pageStart({ baseBody: baseBody ?? '', page, pageSize, cursor: cursors[page] ?? {} }),
+    [baseBody, page, pageSize, cursors],
+  )
+  useEffect(() => {
+    if (!hit || selected === null) return
+    const rowNumber = start + selected + 1
+    const row = inspectedHit(hit, { tabId, rowNumber, leaves: leavesOf(mapping) })
+    useWorkbench.getState().setInspectedRow(row)
+    return () => clearInspected(tabId)
+  }, [tabId, hit, selected, start, mapping])
+}
+
+function useIsNarrow(box: RefObject<HTMLElement | null>): boolean {
+  const [isNarrow, setNarrow] = useState(false)
+  useEffect(() => {
+    const element = box.current!
+    const observer = new ResizeObserver(() => {
+      if (element.clientWidth > 0) setNarrow(element.clientWidth < COLLAPSE_BELOW_PX)
+    })
+    observer.observe(element)
+    return () => observer.disconnect()
+  }, [box])
+  return isNarrow
+}

@@ -1,0 +1,99 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import { useMemo } from 'react'
+import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { IconButton } from '../../ui/icon-button'
+import { Segmented } from '../../ui/segmented'
+import { Strip } from '../../ui/strip'
+import { counted } from '../../../shared/plural'
+import { formatMs } from '../display-texts'
+import { DocumentActionsMenu } from './document-actions-menu'
+import { runSearch } from './run-search'
+import { lastPageText, nextPageCursor, rangeText, type ShownPage } from './search-pages'
+import { hasAggregations } from './search-results'
+import { shownColumns } from './search-tab'
+
+/** How the result is looked at, its pages, and what can be done with its documents. */
+export function SearchFooter({ tabId }: { tabId: string }) {
+  const state = useSearchTab(tabId)
+  const { result, notice, mode } = state
+  if (!result && notice === null) return null
+  const hasAggs = result !== null && hasAggregations(result)
+  return (
+    <div className="@container/footer shrink-0">
+      <Strip footer className="justify-between gap-2 whitespace-nowrap">
+        <div className="flex flex-1 basis-0 items-center gap-2">
+          {result && (
+            <Segmented
+              ariaLabel="Result view"
+              size="sm"
+              options={[
+                { value: 'data', label: 'Data' },
+                { value: 'json', label: 'JSON' },
+                ...(hasAggs ? [{ value: 'aggs' as const, label: 'Aggregations' }] : []),
+              ]}
+              value={mode === 'aggs' && !hasAggs ? 'data' : mode}
+              onChange={(mode) => useOsStore.getState().patchSearch(tabId, { mode })}
+            />
+          )}
+          {result && (
+            <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums">
+              {formatMs(result.took)}
+            </span>
+          )}
+        </div>
+        <Pager tabId={tabId} />
+        <div className="flex flex-1 basis-0 items-center justify-end gap-2">
+          {result && (
+            <span className="w-0 grow truncate text-right text-12 text-fg-2 tabular-nums @max-[560px]/footer:hidden">
+              {counted(shownColumns(state).length + 2, 'column')}
+            </span>
+          )}
+          <DocumentActionsMenu tabId={tabId} />
+        </div>
+      </Strip>
+    </div>
+  )
+}
+
+/**
+ * What became of a copy or a deletion takes the place of the range until the next run. While a search is under
+ * way the buttons do nothing, but keep the focus.
+ */
+function Pager({ tabId }: { tabId: string }) {
+  const { result, baseBody, page, pageSize, cursors, notice } = useSearchTab(tabId)
+  const shown = useMemo(():
+    (ShownPage & { readonly next: ReturnType<typeof nextPageCursor> }) | null => {
+    if (!result || baseBody === null) return null
+    const shown = { result, baseBody, page, pageSize, cursor: cursors[page] ?? {} }
+    return { ...shown, next: nextPageCursor(shown) }
+  }, [result, baseBody, page, pageSize, cursors])
+  const text = notice ?? (shown && rangeText(shown))
+  return (
+    <div className="flex min-w-0 items-center gap-1 tabular-nums">
+      {shown && (
+        <IconButton
+          variant="plain"
+          label="Previous page"
+          disabled={page === 0}
+          onClick={() => void runSearch(tabId, page - 1, cursors[page - 1])}
+        >
+          <ChevronLeft />
+        </IconButton>
+      )}
+      <span role="status" title={text ?? undefined} className="truncate select-text">
+        {text}
+      </span>
+      {shown && (
+        <IconButton
+          variant="plain"
+          label="Next page"
+          title={shown.next ? 'Next page' : lastPageText(shown)}
+          disabled={!shown.next}
+          onClick={() => shown.next && void runSearch(tabId, page + 1, shown.next)}
+        >
+          <ChevronRight />
+        </IconButton>
+      )}
+    </div>
+  )
+}

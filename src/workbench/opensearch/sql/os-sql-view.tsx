@@ -1,0 +1,239 @@
+import { Network } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import type { OsSqlResult } from '../../../shared/opensearch/records'
+import { counted } from '../../../shared/plural'
+import { useOsStore, useSqlTab } from '../../store/opensearch/use-os-store'
+import { patchTabById } from '../../store/tabs/patch-tab'
+import { useSession } from '../../store/use-session'
+import { useWorkbench } from '../../store/use-workbench'
+import { DataTable } from '../../ui/data-table'
+import { EmptyState } from '../../ui/empty-state'
+import { Pill } from '../../ui/pill'
+import { Segmented } from '../../ui/segmented'
+import { kbd } from '../../ui/shortcut'
+import { Spinner } from '../../ui/spinner'
+import { Strip } from '../../ui/strip'
+import { caretText, type OsCaret } from '../caret-text'
+import { clearInspected } from '../clear-inspected'
+import { formatMs } from '../display-texts'
+import { displayValue } from '../documents/display-value'
+import { textColumns } from '../documents/text-columns'
+import { EditorBar } from '../editor-bar'
+import { isRunShortcut } from '../is-run-shortcut'
+import { isSystemIndex } from '../index-rows'
+import { JsonBody } from '../json-body'
+import { OsCodeEditor } from '../os-code-editor'
+import { QueryErrorPanel } from '../query-error-panel'
+import { QueryLibraryMenu } from '../query-library-menu'
+import { RunPill } from '../run-pill'
+import { RunningState } from '../running-state'
+import { SplitHandle } from '../split-handle'
+import { TimeoutMenu } from '../timeout-menu'
+import { cancelOsSql, explainOsSql, loadMoreRows, runOsSql } from './run-sql'
+
+const FIRST_HEIGHT_PX = 240
+
+/** Give it the tab's id as its key. */
+export function OsSqlView({ tabId }: { tabId: string }) {
+  const text = useSession(({ tabs }) => tabs.find(({ id }) => id === tabId)?.osSql ?? '')
+  const { running, timeoutMs, result } = useSqlTab(tabId)
+  const [caret, setCaret] = useState<OsCaret | null>(null)
+  const [height, setHeight] = useState(FIRST_HEIGHT_PX)
+  const fields = useCompletions(result)
+  useInspectedRow(tabId)
+  const setText = (osSql: string) => patchTabById(useSession.setState, tabId, { osSql })
+  const isBlank = text.trim() === ''
+  return (
+    <div
+      onKeyDown={(event) => {
+        if (!isRunShortcut(event)) return
+        event.preventDefault()
+        void runOsSql(tabId)
+      }}
+      className="flex min-h-0 flex-1 flex-col"
+    >
+      {/* In a low window the rows keep some room. */}
+      <div style={{ height }} className="max-h-3/5 min-h-0 shrink">
+        <OsCodeEditor
+          tabId={tabId}
+          language="sql"
+          ariaLabel="OpenSearch SQL"
+          value={text}
+          onChange={setText}
+          onRun={() => void runOsSql(tabId)}
+          onCaret={setCaret}
+          fields={fields}
+          className="h-full"
+        />
+      </div>
+      <SplitHandle height={height} onResize={setHeight} />
+      <EditorBar
+        hint={caret ? caretText(caret) : '/_plugins/_sql · OpenSearch SQL plugin'}
+        right={
+          <>
+            <QueryLibraryMenu
+              kinds={['sql']}
+              current={{ kind: 'sql', text }}
+              onPick={(entry) => setText(entry.text)}
+            />
+            <TimeoutMenu
+              value={timeoutMs}
+              onChange={(timeoutMs) => useOsStore.getState().patchSql(tabId, { timeoutMs })}
+            />
+            <Pill
+              title="Show the query plan (_plugins/_sql/_explain)"
+              disabled={running || isBlank}
+              onClick={() => void explainOsSql(tabId)}
+            >
+              <Network />
+              Explain
+            </Pill>
+            <RunPill
+              running={running}
+              disabled={isBlank}
+              onRun={() => void runOsSql(tabId)}
+              onCancel={() => cancelOsSql(tabId)}
+            />
+          </>
+        }
+      />
+      <Outcome tabId={tabId} />
+      <Footer tabId={tabId} />
+    </div>
+  )
+}
+
+/** The last result stays while the next statement runs. */
+function Outcome({ tabId }: { tabId: string }) {
+  const { error, running, result, explain, mode } = useSqlTab(tabId)
+  if (error !== null) return <QueryErrorPanel message={error} />
+  if (mode === 'json' && (explain ?? result) !== null) {
+    return explain !== null ? <JsonBody value={explain} /> : <ResultAsJson result={result!} />
+  }
+  if (!result) {
+    if (running && explain === null) return <RunningState label="Running query…" />
+    return <EmptyState title="No results" hint={`Write a query and press Run (${kbd('⏎')}).`} />
+  }
+  if (result.columns.length === 0) return <EmptyState title="No columns returned" />
+  return <ResultTable tabId={tabId} result={result} />
+}
+
+function ResultAsJson({ result }: { result: OsSqlResult }) {
+  const value = useMemo(() => {
+    const { columns, rows, total } = result
+    return { columns, rows, total }
+  }, [result])
+  return <JsonBody value={value} />
+}
+
+function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) {
+  const { selected } = useSqlTab(tabId)
+  const { columns, rows } = result
+  const drawn = useMemo(
+    () =>
+      textColumns<readonly unknown[]>(
+        columns.map(({ name, type }, at) => ({
+          ...{ key: `${at} ${name}`, name, title: `${name} — ${type}` },
+          align: NUMERIC_TYPES.has(type.toLowerCase()) ? 'right' : 'left',
+          textOf: (row) => displayValue(row[at], type.toLowerCase()),
+        })),
+        rows,
+      ),
+    [columns, rows],
+  )
+  return (
+    <DataTable
+      ariaLabel="SQL results"
+      columns={drawn}
+      rows={rows}
+      rowKey={(_, index) => index}
+      fixedWidths
+      selectedIndex={selected}
+      onSelect={(_, index) => useOsStore.getState().patchSql(tabId, { selected: index })}
+    />
+  )
+}
+
+function Footer({ tabId }: { tabId: string }) {
+  const { result, explain, error, mode } = useSqlTab(tabId)
+  if (error !== null || (!result && explain === null)) return null
+  return (
+    <div className="@container/footer shrink-0">
+      <Strip footer className="justify-between gap-2 whitespace-nowrap">
+        <div className="flex flex-1 basis-0 items-center gap-2">
+          <Segmented
+            ariaLabel="Result view"
+            size="sm"
+            options={[
+              { value: 'data', label: 'Data', disabled: !result },
+              { value: 'json', label: explain === null ? 'JSON' : 'Plan' },
+            ]}
+            value={mode}
+            onChange={(mode) => useOsStore.getState().patchSql(tabId, { mode })}
+          />
+          {result && (
+            <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums">
+              {formatMs(result.durationMs)}
+            </span>
+          )}
+        </div>
+        {result && <RowCount tabId={tabId} result={result} />}
+        <span className="flex-1 basis-0 truncate pr-1 text-right text-12 text-fg-2 tabular-nums @max-[480px]/footer:hidden">
+          {result && counted(result.columns.length, 'column')}
+        </span>
+      </Strip>
+    </div>
+  )
+}
+
+function RowCount({ tabId, result }: { tabId: string; result: OsSqlResult }) {
+  const [isLoading, setLoading] = useState(false)
+  const { rows, total, cursor } = result
+  function loadMore() {
+    setLoading(true)
+    void loadMoreRows(tabId).finally(() => setLoading(false))
+  }
+  return (
+    <span className="flex items-center gap-2 tabular-nums">
+      {counted(rows.length, 'row')}
+      {total > rows.length && ` of ${total.toLocaleString()}`}
+      {cursor && (
+        <Pill disabled={isLoading} onClick={loadMore}>
+          {isLoading && <Spinner />}
+          Load more
+        </Pill>
+      )}
+    </span>
+  )
+}
+
+/** The indexes that one writes queries for, and the columns that one has just seen. */
+function useCompletions(result: OsSqlResult | null): readonly string[] {
+  const indices = useSession(({ osOverview }) => osOverview?.indices)
+  return useMemo(
+    () => [
+      ...(indices ?? []).filter((index) => !isSystemIndex(index)).map(({ index }) => index),
+      ...(result?.columns ?? []).map(({ name }) => name),
+    ],
+    [indices, result],
+  )
+}
+
+/** The details panel follows the selected row, also when one comes back to the tab. */
+function useInspectedRow(tabId: string): void {
+  const { result, selected } = useSqlTab(tabId)
+  const row = selected === null ? undefined : result?.rows[selected]
+  const columns = result?.columns
+  useEffect(() => {
+    if (!row || !columns || selected === null) return
+    useWorkbench.getState().setInspectedRow({
+      ...{ tabId, rowNumber: selected + 1, columnIndex: 0, row },
+      columns: columns.map(({ name, type }) => ({ name, dataTypeID: 0, dataTypeName: type })),
+    })
+    return () => clearInspected(tabId)
+  }, [tabId, row, columns, selected])
+}
+
+const NUMERIC_TYPES = new Set(
+  'byte short integer long float half_float scaled_float double unsigned_long'.split(' '),
+)

@@ -1,0 +1,112 @@
+// Runs the statement of an SQL tab through the cluster's SQL plugin, fetches further rows and asks for its plan.
+
+import { firstSqlKeyword, isReadOnlyOsSql } from '../../../shared/opensearch/read-policy'
+import { ipc } from '../../base/ipc'
+import { newOsId } from '../../store/opensearch/new-os-id'
+import { confirmOsWrite, currentAccess } from '../../store/opensearch/os-write-access'
+import { sqlTab, useOsStore } from '../../store/opensearch/use-os-store'
+import { useSession } from '../../store/use-session'
+import { errMessage } from '../err-message'
+import { runFailure } from '../run-failure'
+
+const MAX_SQL_ROWS = 10_000
+const DESTRUCTIVE = ['DELETE', 'DROP', 'TRUNCATE']
+const ENDED = { running: false, requestId: null }
+
+export async function runOsSql(tabId: string): Promise<void> {
+  const { patchSql, addHistory } = useOsStore.getState()
+  const text = statementOf(tabId)
+  if (text === '' || sqlTab(tabId).running) return
+  if (!isReadOnlyOsSql(text) && !(await mayWrite(tabId, text))) return
+  if (sqlTab(tabId).running) return // begun while the question stood there
+
+  const requestId = newOsId('sql')
+  const isCurrent = () => sqlTab(tabId).requestId === requestId
+  const { fetchSize, timeoutMs } = sqlTab(tabId)
+  patchSql(tabId, { running: true, requestId, error: null, selected: null, explain: null })
+  try {
+    const result = await ipc.os.sql(text, { fetchSize, timeoutMs, requestId })
+    if (!isCurrent()) return
+    patchSql(tabId, { ...ENDED, result, mode: 'data' })
+    addHistory({ kind: 'sql', text, ok: true })
+  } catch (error) {
+    if (!isCurrent()) return
+    patchSql(tabId, { ...ENDED, result: null, error: runFailure(error) })
+    addHistory({ kind: 'sql', text, ok: false })
+  }
+}
+
+/** The next page joins the rows, unless another run has replaced them. */
+export async function loadMoreRows(tabId: string): Promise<void> {
+  const { patchSql } = useOsStore.getState()
+  const { result: before, timeoutMs } = sqlTab(tabId)
+  const cursor = before?.cursor
+  if (!cursor) return
+  const isCurrent = () => sqlTab(tabId).result?.cursor === cursor
+  try {
+    const page = await ipc.os.sql('', { cursor, timeoutMs })
+    const { result } = sqlTab(tabId)
+    if (!result || !isCurrent()) return
+    const rows = [...result.rows, ...page.rows].slice(0, MAX_SQL_ROWS)
+    patchSql(tabId, {
+      result: {
+        ...result,
+        rows,
+        durationMs: result.durationMs + page.durationMs,
+        cursor: rows.length >= MAX_SQL_ROWS ? null : page.cursor,
+      },
+    })
+  } catch (error) {
+    if (isCurrent()) patchSql(tabId, { error: errMessage(error) })
+  }
+}
+
+export async function explainOsSql(tabId: string): Promise<void> {
+  const { patchSql } = useOsStore.getState()
+  const query = statementOf(tabId)
+  const { running, timeoutMs } = sqlTab(tabId)
+  if (query === '' || running) return
+  const requestId = newOsId('sql')
+  const isCurrent = () => sqlTab(tabId).requestId === requestId
+  patchSql(tabId, { running: true, requestId, error: null })
+  try {
+    const { status, body } = await ipc.os.request({
+      ...{ method: 'POST', path: '/_plugins/_sql/_explain', body: JSON.stringify({ query }) },
+      ...{ timeoutMs, requestId },
+    })
+    if (!isCurrent()) return
+    if (status < 400) patchSql(tabId, { ...ENDED, explain: body, mode: 'json' })
+    else patchSql(tabId, { ...ENDED, error: JSON.stringify(body, null, 2) })
+  } catch (error) {
+    if (isCurrent()) patchSql(tabId, { ...ENDED, error: errMessage(error) })
+  }
+}
+
+export function cancelOsSql(tabId: string): void {
+  const { requestId } = sqlTab(tabId)
+  if (requestId) ipc.os.cancel(requestId).catch(() => {}) // the run itself reports how it ended
+}
+
+async function mayWrite(tabId: string, text: string): Promise<boolean> {
+  const { canWrite, reason } = currentAccess()
+  if (!canWrite) {
+    const error = `${reason} — only SELECT, SHOW, DESCRIBE and EXPLAIN can run.`
+    useOsStore.getState().patchSql(tabId, { error })
+    return false
+  }
+  return confirmOsWrite({
+    title: 'Run a write statement?',
+    description: 'This SQL statement is not a read and may change or delete data.',
+    confirmLabel: 'Run statement',
+    destructive: DESTRUCTIVE.includes(firstSqlKeyword(text)),
+  })
+}
+
+function statementOf(tabId: string): string {
+  return (
+    useSession
+      .getState()
+      .tabs.find(({ id }) => id === tabId)
+      ?.osSql?.trim() ?? ''
+  )
+}

@@ -1,0 +1,65 @@
+// A list or a document that a view reads from the cluster when it is shown, and again when the user asks.
+
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { askCluster, refusalReason } from './ask-cluster'
+import { errMessage } from './err-message'
+
+export interface Reading<Data> {
+  readonly data: Data | null // what was read last, also while and after a later reading fails
+  readonly readAt: number | null
+  readonly error: string | null
+  readonly isLoading: boolean
+  reload(): Promise<void>
+}
+
+interface Outcome<Data> {
+  readonly subject: string | null
+  readonly data: Data | null
+  readonly readAt: number | null
+  readonly error: string | null
+}
+
+/** `subject` names what is read. Null while there is nothing to read. */
+export function useReading<Data>(subject: string | null, read: () => Promise<Data>): Reading<Data> {
+  const [outcome, setOutcome] = useState<Outcome<Data>>(nothing(subject))
+  const [isLoading, setLoading] = useState(subject !== null)
+  const newest = useRef(0)
+
+  async function reload(): Promise<void> {
+    const load = ++newest.current
+    if (subject === null) return setLoading(false)
+    const settle = (change: (before: Outcome<Data>) => Outcome<Data>) => {
+      if (load !== newest.current) return
+      setOutcome((before) => change(before.subject === subject ? before : nothing(subject)))
+      setLoading(false)
+    }
+    setLoading(true)
+    setOutcome((before) => ({ ...before, error: null }))
+    try {
+      const data = await read()
+      settle(() => ({ subject, data, readAt: Date.now(), error: null }))
+    } catch (failure) {
+      settle((before) => ({ ...before, error: errMessage(failure) }))
+    }
+  }
+
+  const readFirst = useEffectEvent(reload)
+  useEffect(() => void readFirst(), [subject])
+  // What belongs to the subject before this one is never shown under the new name.
+  const { data, readAt, error } = outcome.subject === subject ? outcome : nothing<Data>(subject)
+  return { data, readAt, error, isLoading, reload }
+}
+
+export function useRest<Data>(path: string | null, pick: (body: unknown) => Data): Reading<Data> {
+  return useReading(path, async () => {
+    const answer = await askCluster(
+      { method: 'GET', path: path! },
+      ({ status, body }) => refusalReason(body) ?? `HTTP ${status}`,
+    )
+    return pick(answer.body)
+  })
+}
+
+function nothing<Data>(subject: string | null): Outcome<Data> {
+  return { subject, data: null, readAt: null, error: null }
+}

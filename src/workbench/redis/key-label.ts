@@ -1,0 +1,19 @@
+// How a key is named on screen, and what the user types to confirm its loss. A key may hold anything: bytes that
+// are no text, line breaks, or nothing at all.
+
+import { displayRedisKey } from '../../shared/redis/wire-key'
+
+/** The key as a one-line field can hold it. */
+export function typeableKey(key: string): string {
+  if (key === '') return '""'
+  return displayRedisKey(key).replace(/[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g, (character) => {
+    const short = SHORT_ESCAPES.get(character)
+    return short ?? `\\u${character.charCodeAt(0).toString(16).padStart(4, '0')}`
+  })
+}
+
+const SHORT_ESCAPES = new Map([
+  ['\n', '\\n'],
+  ['\r', '\\r'],
+  ['\t', '\\t'],
+])

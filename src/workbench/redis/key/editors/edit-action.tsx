@@ -1,0 +1,98 @@
+import type { RedisValueType } from '../../../../shared/redis/records'
+import { prettyJson } from '../../../../shared/json-text'
+import type { RedisWriteOp } from '../../../../shared/redis/write-op'
+import type { KeyViewModel } from '../key-model'
+import { isEditableCell } from '../cell-text'
+import { FieldsPopover } from './fields-popover'
+import { ListPushPopover } from './list-push-popover'
+import { EditPill, TextEditDialog } from './text-edit-dialog'
+
+export interface EditActionProps {
+  type: RedisValueType
+  model: KeyViewModel
+  keyName: string
+  onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
+}
+
+/** What changes or adds to a key of this type; nothing for a value that is shown in part or not at all. */
+export function EditAction({ type, model, keyName: key, onWrite }: EditActionProps) {
+  if (model.kind === 'string') {
+    return isEditableCell(model.cell) ? (
+      <TextEditDialog
+        title="Edit string"
+        description="Saved with SET … KEEPTTL — the key keeps its current expiry."
+        initial={model.cell}
+        onSubmit={(value) => onWrite([{ kind: 'setString', key, value, keepTtl: true }])}
+      />
+    ) : (
+      <EditPill title="Binary or truncated values cannot be edited as text" disabled />
+    )
+  }
+  if (model.kind === 'json') {
+    return (
+      <TextEditDialog
+        title="Edit JSON document"
+        description="Saved with JSON.SET key $ — the document must be valid JSON."
+        initial={prettyJson(model.text) ?? model.text}
+        isJson
+        onSubmit={(value) => onWrite([{ kind: 'jsonSet', key, path: '$', value }])}
+      />
+    )
+  }
+  if (model.kind !== 'table') return null
+  switch (type) {
+    case 'hash':
+      return (
+        <FieldsPopover
+          label="Set field"
+          title="Set field (HSET)"
+          fields={['field', 'value']}
+          onSubmit={([field = '', value = '']) => onWrite([{ kind: 'hashSet', key, field, value }])}
+        />
+      )
+    case 'list':
+      return (
+        <ListPushPopover
+          onPush={(side, value) => onWrite([{ kind: 'listPush', key, side, values: [value] }])}
+        />
+      )
+    case 'set':
+      return (
+        <FieldsPopover
+          label="Add member"
+          title="Add member (SADD)"
+          fields={['member']}
+          onSubmit={([member = '']) => onWrite([{ kind: 'setAdd', key, members: [member] }])}
+        />
+      )
+    case 'zset':
+      return (
+        <FieldsPopover
+          label="Add member"
+          title="Add member (ZADD)"
+          fields={['member', 'score']}
+          problem={([, score = '']) =>
+            score.trim() === '' || !Number.isFinite(Number(score))
+              ? 'Score must be a number'
+              : undefined
+          }
+          onSubmit={([member = '', score]) =>
+            onWrite([{ kind: 'zsetAdd', key, member, score: Number(score) }])
+          }
+        />
+      )
+    case 'stream':
+      return (
+        <FieldsPopover
+          label="Add entry"
+          title="Add entry (XADD *)"
+          fields={['field', 'value']}
+          onSubmit={([field = '', value = '']) =>
+            onWrite([{ kind: 'streamAdd', key, id: '*', fields: [[field, value]] }])
+          }
+        />
+      )
+    default:
+      return null
+  }
+}

@@ -1,0 +1,137 @@
+import { useState, type FormEvent } from 'react'
+import type { RedisValueType } from '../../../../shared/redis/records'
+import type { RedisWriteOp } from '../../../../shared/redis/write-op'
+import { ValueArea, type ValueAreaProps } from '../../../grid/cells/value-area'
+import { Button } from '../../../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../../ui/dialog'
+import { Field } from '../../../ui/field'
+import { FieldError } from '../../../ui/field-error'
+import { Spinner } from '../../../ui/spinner'
+import { useSending } from '../../use-sending'
+import { elementChange } from './element-change'
+import { EntryField } from './entry-field'
+
+export interface ElementEditDialogProps {
+  type: RedisValueType
+  row: readonly string[]
+  keyName: string
+  onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
+  onClose: () => void
+}
+
+/** Changes one element of a collection. It lives as long as the element is edited. */
+export function ElementEditDialog({
+  type,
+  row: [first = '', second = ''],
+  keyName,
+  onWrite,
+  onClose,
+}: ElementEditDialogProps) {
+  const { noun, label, description, valueLabel } = wordsFor(type, first)
+  const [name, setName] = useState(type === 'list' ? second : first)
+  const [value, setValue] = useState(second)
+  const { isBusy, error, send } = useSending()
+  const isReady = name !== '' && !isBusy
+
+  async function save(event: FormEvent) {
+    event.preventDefault()
+    const write = async () => onWrite(elementChange(type, keyName, [first, second], [name, value]))
+    if (isReady && (await send(write))) onClose()
+  }
+
+  return (
+    <Dialog open onOpenChange={() => isBusy || onClose()}>
+      <DialogContent className="max-w-140" hideClose={isBusy}>
+        <DialogHeader>
+          <DialogTitle>Edit {noun}</DialogTitle>
+          <DialogDescription>{description}</DialogDescription>
+        </DialogHeader>
+        <form onSubmit={(event) => void save(event)} className="contents">
+          <TextField
+            label={label}
+            isLong={type === 'list'}
+            value={name}
+            onValue={setName}
+            data-autofocus={valueLabel === undefined ? '' : undefined}
+          />
+          {valueLabel !== undefined && (
+            <TextField
+              label={valueLabel}
+              isLong={type === 'hash'}
+              value={value}
+              onValue={setValue}
+              inputMode={type === 'zset' ? 'decimal' : undefined}
+              data-autofocus=""
+            />
+          )}
+          {error !== null && <FieldError>{error}</FieldError>}
+          <DialogFooter>
+            <Button type="button" disabled={isBusy} onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" variant="primary" disabled={!isReady}>
+              {isBusy && <Spinner />} Save
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function TextField({
+  label,
+  isLong,
+  ...field
+}: ValueAreaProps & { label: string; isLong: boolean }) {
+  return (
+    <Field label={label}>
+      {(control) =>
+        isLong ? (
+          <ValueArea {...control} rows={6} {...field} className="resize-y" />
+        ) : (
+          <EntryField {...control} {...field} />
+        )
+      }
+    </Field>
+  )
+}
+
+interface Words {
+  readonly noun: string
+  readonly label: string // of the field, the member or the element
+  readonly description: string
+  readonly valueLabel?: string
+}
+
+function wordsFor(type: RedisValueType, index: string): Words {
+  switch (type) {
+    case 'hash':
+      return {
+        ...{ noun: 'field', label: 'Field', valueLabel: 'Value' },
+        description: 'Renaming the field uses HSET + HDEL in one transaction.',
+      }
+    case 'zset':
+      return {
+        ...{ noun: 'member', label: 'Member', valueLabel: 'Score' },
+        description: 'ZADD updates the score; renaming a member is ZADD + ZREM.',
+      }
+    case 'list':
+      return {
+        ...{ noun: 'element', label: `Element at index ${index}` },
+        description: 'LSET by index — if the list changed since loading, refresh first.',
+      }
+    default:
+      return {
+        ...{ noun: 'member', label: 'Member' },
+        description: 'SADD the new member, then SREM the old one.',
+      }
+  }
+}

@@ -1,0 +1,146 @@
+// Edits a whole value as text. Line breaks and the digits of long numbers stay as they are stored.
+
+import { Pencil } from 'lucide-react'
+import { useState } from 'react'
+import { prettyJson } from '../../../../shared/json-text'
+import { parseJson } from '../../../grid/cells/json-fault'
+import { ValueArea } from '../../../grid/cells/value-area'
+import { Button } from '../../../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../../ui/dialog'
+import { FieldError } from '../../../ui/field-error'
+import { Pill } from '../../../ui/pill'
+import { Spinner } from '../../../ui/spinner'
+import { useSending, type Sending } from '../../use-sending'
+
+export interface TextEditDialogProps {
+  title: string
+  description: string
+  initial: string
+  isJson?: boolean // only a valid document can be saved
+  onSubmit: (text: string) => Promise<unknown>
+}
+
+export function TextEditDialog({ title, description, ...editing }: TextEditDialogProps) {
+  // The value may be read again while the dialog is open; what is typed starts from the one it opened with.
+  const [opened, setOpened] = useState<string | null>(null)
+  const [isOpen, setOpen] = useState(false)
+  const sending = useSending()
+
+  function open() {
+    setOpened(editing.initial)
+    sending.clearError()
+    setOpen(true)
+  }
+
+  return (
+    <>
+      <EditPill title={title} onClick={open} />
+      <Dialog open={isOpen} onOpenChange={() => sending.isBusy || setOpen(false)}>
+        <DialogContent className="max-w-180" hideClose={sending.isBusy}>
+          <DialogHeader>
+            <DialogTitle>{title}</DialogTitle>
+            <DialogDescription>{description}</DialogDescription>
+          </DialogHeader>
+          <TextForm
+            {...editing}
+            initial={opened ?? ''}
+            sending={sending}
+            close={() => setOpen(false)}
+          />
+        </DialogContent>
+      </Dialog>
+    </>
+  )
+}
+
+/** In a narrow window only its icon is left. */
+export function EditPill({
+  title,
+  disabled,
+  onClick,
+}: {
+  title: string
+  disabled?: boolean
+  onClick?: () => void
+}) {
+  return (
+    <Pill
+      aria-label="Edit value…"
+      title={title}
+      disabled={disabled}
+      onClick={onClick}
+      className="@max-[560px]/key:px-1.25"
+    >
+      <Pencil /> <span className="@max-[560px]/key:hidden">Edit value…</span>
+    </Pill>
+  )
+}
+
+function TextForm({
+  initial,
+  isJson = false,
+  onSubmit,
+  sending: { isBusy, error, send },
+  close,
+}: Omit<TextEditDialogProps, 'title' | 'description'> & { sending: Sending; close: () => void }) {
+  const [text, setText] = useState(initial)
+  const check = isJson || /^\s*[[{]/.test(text) ? parseJson(text) : undefined
+  const isUnchanged = text === initial
+  const isRefused = isJson && check?.ok === false
+
+  async function save() {
+    if (await send(() => onSubmit(text))) close()
+  }
+
+  return (
+    <>
+      <ValueArea
+        aria-label="Value"
+        aria-invalid={isRefused}
+        rows={14}
+        value={text}
+        onValue={setText}
+        className="resize-y"
+      />
+      <div className="-mt-2 flex min-h-5 items-baseline gap-3 text-12 text-fg-2">
+        {check?.ok === false && (
+          <span className={isRefused ? 'text-danger-text' : undefined}>JSON: {check.error}</span>
+        )}
+        {check?.ok && (
+          <>
+            Valid JSON
+            <Button
+              type="button"
+              variant="link"
+              className="text-12"
+              onClick={() => setText(prettyJson(text) ?? text)}
+            >
+              Format
+            </Button>
+          </>
+        )}
+      </div>
+      {error !== null && <FieldError>{error}</FieldError>}
+      <DialogFooter>
+        <Button type="button" disabled={isBusy || isUnchanged} onClick={() => setText(initial)}>
+          Reset
+        </Button>
+        <Button
+          type="button"
+          variant="primary"
+          disabled={isBusy || isUnchanged || isRefused}
+          onClick={() => void save()}
+        >
+          {isBusy && <Spinner />} Save
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}

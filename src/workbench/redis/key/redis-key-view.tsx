@@ -1,0 +1,143 @@
+// One key of a database: what it holds, how long it lives, and all that can be done with it.
+
+import { useMemo, useState } from 'react'
+import type { RedisWriteOp } from '../../../shared/redis/write-op'
+import { ipc } from '../../base/ipc'
+import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { useSession } from '../../store/use-session'
+import { EmptyState } from '../../ui/empty-state'
+import { Loading } from '../../ui/loading'
+import { Notice } from '../../ui/notice'
+import { ActionDialog } from '../dialogs/action-dialog'
+import { typeableKey } from '../key-label'
+import type { RedisTab } from '../redis-views'
+import { isBinaryCell } from './cell-text'
+import { refuseIfChanged } from './changed-since'
+import { ElementEditDialog } from './editors/element-edit-dialog'
+import { FilterBar } from './filter-bar'
+import { KeyBody } from './key-body'
+import { KeyFooter } from './key-footer'
+import { buildModel, type KeyRow } from './key-model'
+import { KeyToolbar } from './key-toolbar'
+import { RemoveDialog, type Removal } from './remove-dialog'
+import type { StringView } from './string-body'
+import { useInspectedKey } from './use-inspected-key'
+import { useKeyReading, type KeyQuery } from './use-key-reading'
+
+/** Give it another `key` for another tab, database or key: nothing of one must show up in the next. */
+export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab: RedisTab }) {
+  const db = redisDb
+  const { canWrite, prod, reason } = useRedisWriteGate()
+  const [query, setQuery] = useState<KeyQuery>({ match: '', reverse: false })
+  const reading = useKeyReading(redisKey, db, query)
+  const { data, items, isLoading, error, loadedAt, load, dismissError } = reading
+  const model = useMemo(() => data && buildModel(data, items, redisKey), [data, items, redisKey])
+  const [selection, setSelection] = useState<{ loadedAt: number; index: number } | null>(null)
+  const selected = selection?.loadedAt === loadedAt ? selection.index : null // until it is read anew
+  const [stringView, setStringView] = useState<StringView>('auto')
+  const [isDeleting, setDeleting] = useState(false)
+  const [removal, setRemoval] = useState<Removal | null>(null)
+  const [editedRow, setEditedRow] = useState<KeyRow | null>(null)
+  useInspectedKey({ tabId: id, db, data, model, selected })
+
+  /** What was written is read again, also when a later change of the list was refused. */
+  async function write(changes: readonly RedisWriteOp[]): Promise<void> {
+    let written = 0
+    try {
+      for (const change of changes) {
+        if (data) await refuseIfChanged(change, { data, items, db })
+        await ipc.redis.write(change, { db })
+        written++
+      }
+    } finally {
+      if (written > 0) await load()
+    }
+  }
+
+  async function confirmAndWrite(changes: readonly RedisWriteOp[]): Promise<void> {
+    if (changes.length > 0) await confirmRedisWrite()
+    await write(changes)
+  }
+
+  async function setTtl(value: number, mode: 'expire' | 'pexpire' | 'expireat' | 'persist') {
+    await confirmRedisWrite()
+    await useSession.getState().setRedisTtl(redisKey, value, { db, mode })
+    await load()
+  }
+
+  return (
+    <section
+      aria-label={typeableKey(redisKey)}
+      className="@container/key flex min-h-0 min-w-0 flex-1 flex-col bg-background"
+    >
+      <KeyToolbar
+        keyName={redisKey}
+        db={db}
+        reading={reading}
+        model={model}
+        canWrite={canWrite}
+        onWrite={confirmAndWrite}
+        onSetTtl={setTtl}
+        onDelete={() => setDeleting(true)}
+      />
+      {error !== null && (
+        <Notice tone="danger" onDismiss={dismissError} className="m-2">
+          {error}
+        </Notice>
+      )}
+      {data && model?.kind === 'table' && (
+        <FilterBar type={data.type} query={query} onChange={setQuery} />
+      )}
+      {model ? (
+        <KeyBody
+          model={model}
+          keyName={redisKey}
+          canWrite={canWrite}
+          selected={selected}
+          stringView={stringView}
+          onSelect={(index) => setSelection({ loadedAt, index })}
+          onRemove={setRemoval}
+          onEdit={setEditedRow}
+        />
+      ) : isLoading ? (
+        <Loading>Loading…</Loading>
+      ) : error === null ? (
+        <EmptyState title="No data" />
+      ) : (
+        <div className="flex-1" />
+      )}
+      <KeyFooter
+        reading={reading}
+        model={model}
+        stringView={stringView}
+        isBinary={model?.kind === 'string' && isBinaryCell(model.cell)}
+        onStringView={setStringView}
+      />
+      <ActionDialog
+        open={isDeleting}
+        onOpenChange={setDeleting}
+        title="Delete key?"
+        description={`UNLINK ${typeableKey(redisKey)} in db${db} — this cannot be undone.`}
+        confirmLabel="Delete"
+        typeToConfirm={prod ? typeableKey(redisKey) : null}
+        onConfirm={() => useSession.getState().deleteRedisKey(redisKey, db)}
+      />
+      <RemoveDialog
+        removal={removal}
+        model={model}
+        onConfirm={(change) => write([change])}
+        onClose={() => setRemoval(null)}
+      />
+      {editedRow && data && (
+        <ElementEditDialog
+          type={data.type}
+          row={editedRow as readonly string[]}
+          keyName={redisKey}
+          onWrite={confirmAndWrite}
+          onClose={() => setEditedRow(null)}
+        />
+      )}
+      {reason !== null && <p className="sr-only">{reason}</p>}
+    </section>
+  )
+}

@@ -1,0 +1,21 @@
+import { useMemo } from 'react'
+import { prettyJson } from '../../../shared/json-text'
+import type { RedisCell } from '../../../shared/redis/records'
+import { cellBytes, cellText } from './cell-text'
+import { hexDump } from './hex-dump'
+import { ValueText } from './value-text'
+
+export type StringView = 'auto' | 'raw' | 'hex'
+
+export function StringBody({ cell, view }: { cell: RedisCell; view: StringView }) {
+  const text = useMemo(() => shownText(cell, view), [cell, view])
+  return <ValueText isWrapped={view !== 'hex'}>{text}</ValueText>
+}
+
+/** A document is laid out; a number or a quoted text on its own is shown as it is stored. */
+function shownText(cell: RedisCell, view: StringView): string {
+  if (view === 'hex') return hexDump(cellBytes(cell))
+  const text = cellText(cell)
+  const mayBeDocument = view === 'auto' && typeof cell === 'string' && /^\s*[[{]/.test(text)
+  return (mayBeDocument && prettyJson(text)) || text
+}

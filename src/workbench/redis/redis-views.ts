@@ -1,0 +1,21 @@
+// The screen of each kind of Redis tab. A kind without one is offered nowhere, so whoever builds a screen only
+// enters it here.
+
+import type { ComponentType } from 'react'
+import type { RedisTabKind } from '../store/redis/redis-slice'
+import type { TabKind, WorkbenchTab } from '../store/tabs/workbench-tab'
+import { lazyNamed } from '../ui/lazy-named'
+
+/** Of the tab, what its screen needs. */
+export type RedisTab = Pick<
+  WorkbenchTab,
+  'id' | 'redisKey' | 'redisDb' | 'redisChannel' | 'redisPattern'
+>
+
+export const redisViews: Partial<Record<TabKind, ComponentType<{ tab: RedisTab }>>> = {
+  'redis-key': lazyNamed(() => import('./key/redis-key-view'), 'RedisKeyView'),
+}
+
+export function hasRedisView(kind: RedisTabKind): boolean {
+  return kind in redisViews
+}

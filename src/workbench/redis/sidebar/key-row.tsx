@@ -1,0 +1,157 @@
+import { ChevronDown, ChevronRight, Clock, KeyRound, Square, SquareCheck } from 'lucide-react'
+import type { MouseEvent, ReactNode } from 'react'
+import type { RedisKeyMeta, RedisValueType } from '../../../shared/redis/records'
+import { displayRedisKey } from '../../../shared/redis/wire-key'
+import { cn } from '../../ui/cn'
+import { sidebarRowClass } from '../../ui/sidebar-row-class'
+import type { TreePlace } from '../../ui/tree'
+import { formatTtlShort } from '../time-texts'
+import type { KeyRow as Row } from './key-tree'
+
+const INDENT_PX = 12
+
+const SHORT_TYPES: Readonly<Record<RedisValueType, string>> = {
+  string: 'str',
+  list: 'list',
+  set: 'set',
+  zset: 'zset',
+  hash: 'hash',
+  stream: 'stream',
+  json: 'json',
+  none: 'none',
+  unknown: '?',
+}
+
+export interface KeyRowProps {
+  row: Row
+  place: TreePlace
+  isActive: boolean // it is the key opened last
+  isChecked: boolean | undefined // undefined outside bulk selection
+  isPartial: boolean // there may be more keys that are not listed yet
+  onOpen: () => void
+  onToggle: () => void
+  onMenu: (event: MouseEvent) => void
+}
+
+/** A row of the key tree. The tree keeps the keyboard, so nothing in here can be reached with Tab. */
+export function KeyRow(props: KeyRowProps) {
+  const { row, place, isActive, isChecked, isPartial, onOpen, onToggle, onMenu } = props
+  const { node, depth, expanded } = row
+  const { token, meta, keyCount } = node
+  const isFolder = node.below.length > 0
+  const name = rowName(row)
+  const isSelected = isChecked ?? isActive
+  const count = keyCount.toLocaleString() + (isPartial ? '+' : '')
+  return (
+    <div
+      id={place.id}
+      role="treeitem"
+      aria-label={meta ? name : `${name} (${count} keys)`}
+      aria-level={depth + 1}
+      aria-posinset={place.position}
+      aria-setsize={place.count}
+      aria-selected={meta ? isSelected : false}
+      aria-expanded={isFolder ? expanded : undefined}
+      title={name}
+      onClick={onOpen}
+      onContextMenu={onMenu}
+      style={{ paddingLeft: 6 + depth * INDENT_PX }}
+      className={cn(
+        sidebarRowClass(isActive || isChecked === true),
+        'group/row gap-1',
+        place.focused && 'group-focus-visible/tree:shadow-focus',
+      )}
+    >
+      {isFolder ? (
+        <RowButton label={expanded ? `Fold ${name}` : `Unfold ${name}`} onPress={onToggle}>
+          {expanded ? <ChevronDown className="size-3" /> : <ChevronRight className="size-3" />}
+        </RowButton>
+      ) : (
+        <span className="w-4 shrink-0" />
+      )}
+      {meta && <KeyMark isChecked={isChecked} />}
+      <span className={cn('min-w-0 flex-1 truncate', token === '' && 'text-fg-3')}>
+        {displayRedisKey(token) || '(empty)'}
+      </span>
+      {meta && <Facts meta={meta} />}
+      {isFolder && (
+        <span
+          title={isPartial ? 'Loaded so far — the scan has not finished' : undefined}
+          className="text-12 text-fg-3 tabular-nums"
+        >
+          {count}
+        </span>
+      )}
+      <RowButton
+        label={`Actions for ${name}`}
+        onPress={onMenu}
+        className={cn(
+          '-mr-1.5 opacity-0 group-hover/row:opacity-100',
+          place.focused && 'group-focus-visible/tree:opacity-100',
+        )}
+      >
+        …
+      </RowButton>
+    </div>
+  )
+}
+
+/** A key by its whole name, a namespace by the pattern of what is in it. */
+export function rowName({ node: { meta, path } }: Row): string {
+  return meta ? displayRedisKey(meta.key) : `${displayRedisKey(path)}:*`
+}
+
+function KeyMark({ isChecked }: { isChecked: boolean | undefined }) {
+  const Icon = isChecked === undefined ? KeyRound : isChecked ? SquareCheck : Square
+  return <Icon className={cn(isChecked ? 'text-fg' : 'text-fg-3')} />
+}
+
+function Facts({ meta: { type, ttlMs } }: { meta: RedisKeyMeta }) {
+  const ttl = ttlMs !== null && formatTtlShort(ttlMs)
+  return (
+    <>
+      {ttl !== false && (
+        <span
+          title={`Expires in ${ttl} (at scan time)`}
+          className="flex items-center gap-0.5 text-11 text-fg-3 tabular-nums"
+        >
+          <Clock className="size-3" />
+          {ttl}
+        </span>
+      )}
+      <span className="text-11 text-fg-2">{SHORT_TYPES[type]}</span>
+    </>
+  )
+}
+
+/** Does its own thing within a row, without doing the row's. */
+function RowButton({
+  label,
+  onPress,
+  className,
+  children,
+}: {
+  label: string
+  onPress: (event: MouseEvent) => void
+  className?: string
+  children: ReactNode
+}) {
+  return (
+    <button
+      type="button"
+      tabIndex={-1}
+      aria-label={label}
+      title={label}
+      onClick={(event) => {
+        event.stopPropagation()
+        onPress(event)
+      }}
+      className={cn(
+        'flex h-5 min-w-4 shrink-0 items-center justify-center rounded-xs text-fg-3 hover:text-fg',
+        className,
+      )}
+    >
+      {children}
+    </button>
+  )
+}

@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest'
+import { buildTree, keyRows } from './key-tree'
+
+const rowsOf = (keys: readonly string[], toggledPaths: readonly string[] = []) => {
+  const metas = keys.map((key) => ({ key, type: 'string', ttlMs: null, sizeBytes: null }) as const)
+  return keyRows(buildTree(metas), new Set(toggledPaths)).map(
+    ({ depth, expanded, node: { token, meta, keyCount } }) =>
+      `${'  '.repeat(depth)}${token || '""'}${meta ? ' key' : ''} ${keyCount}${expanded ? ' open' : ''}`,
+  )
+}
+
+test('a key may be a namespace too, and any piece of it may be empty', () => {
+  expect(rowsOf(['user:10', 'user:2:name', 'user:1', 'user', 'Admin', '', ':x', 'a::b'])).toEqual([
+    '"" key 2 open',
+    '  x key 1',
+    'a 1 open',
+    '  "" 1',
+    'Admin key 1',
+    'user key 4 open',
+    '  1 key 1',
+    '  2 1',
+    '  10 key 1',
+  ])
+})
+
+test('only the first level is open by itself', () => {
+  const keys = ['a:b:c', 'd:e']
+  expect(rowsOf(keys, ['a:b'])).toEqual([
+    'a 1 open',
+    '  b 1 open',
+    '    c key 1',
+    'd 1 open',
+    '  e key 1',
+  ])
+  expect(rowsOf(keys, ['a', 'd'])).toEqual(['a 1', 'd 1'])
+})

@@ -1,0 +1,87 @@
+// The listed keys as a tree of namespaces: "user:1:name" stands in "user", and there in "1".
+//
+// There may be hundreds of thousands of keys, most of them in folded namespaces, so a namespace is taken apart
+// and sorted only when it is opened.
+
+import type { RedisKeyMeta } from '../../../shared/redis/records'
+import type { TreeRow } from '../../ui/tree-key-action'
+import { naturalCompare } from './natural-compare'
+
+export const SEPARATOR = ':'
+
+export interface KeyTreeNode {
+  readonly token: string // the piece of the key between two separators
+  readonly path: string // all pieces down to this one
+  readonly meta: RedisKeyMeta | null // of the key that ends here; null for a pure namespace
+  readonly below: readonly RedisKeyMeta[]
+  readonly keyCount: number // its own key included
+}
+
+export interface KeyRow extends TreeRow {
+  readonly node: KeyTreeNode
+  readonly depth: number // from 0
+}
+
+/** The first level. */
+export function buildTree(keys: readonly RedisKeyMeta[]): readonly KeyTreeNode[] {
+  return childrenOf(keys, 0)
+}
+
+/** Of this tree item, in the order in which they are shown. */
+export function sortedChildren(node: KeyTreeNode): readonly KeyTreeNode[] {
+  let children = known.get(node)
+  if (!children) {
+    children = childrenOf(node.below, node.path.length + SEPARATOR.length)
+    known.set(node, children)
+  }
+  return children
+}
+
+/** The first level is open and the others are folded, unless they are among the `toggled` paths. */
+export function keyRows(
+  firstLevel: readonly KeyTreeNode[],
+  toggledPaths: ReadonlySet<string>,
+): readonly KeyRow[] {
+  const rows: KeyRow[] = []
+  function add(nodes: readonly KeyTreeNode[], parentKey: string | null, depth: number): void {
+    for (const node of nodes) {
+      const hasChildren = node.below.length > 0
+      const expanded = hasChildren && (depth === 0) !== toggledPaths.has(node.path)
+      rows.push({ key: node.path, parentKey, expanded, node, depth })
+      if (expanded) add(sortedChildren(node), node.path, depth + 1)
+    }
+  }
+  add(firstLevel, null, 0)
+  return rows
+}
+
+const known = new WeakMap<KeyTreeNode, readonly KeyTreeNode[]>()
+const NOTHING: readonly RedisKeyMeta[] = []
+
+/** `start` is where the pieces of this level begin in each key. */
+function childrenOf(keys: readonly RedisKeyMeta[], start: number): readonly KeyTreeNode[] {
+  const ending: RedisKeyMeta[] = []
+  const namespaces = new Map<string, RedisKeyMeta[]>()
+  for (const meta of keys) {
+    const end = meta.key.indexOf(SEPARATOR, start)
+    if (end < 0) {
+      ending.push(meta)
+      continue
+    }
+    const token = meta.key.slice(start, end)
+    const below = namespaces.get(token)
+    if (below) below.push(meta)
+    else namespaces.set(token, [meta])
+  }
+  const nodes = ending.map((meta): KeyTreeNode => {
+    const token = meta.key.slice(start)
+    const below = namespaces.get(token) ?? NOTHING
+    namespaces.delete(token)
+    return { token, path: meta.key, meta, below, keyCount: below.length + 1 }
+  })
+  for (const [token, below] of namespaces) {
+    const path = below[0]!.key.slice(0, start + token.length)
+    nodes.push({ token, path, meta: null, below, keyCount: below.length })
+  }
+  return nodes.sort((one, other) => naturalCompare(one.token, other.token))
+}

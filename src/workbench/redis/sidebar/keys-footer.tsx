@@ -1,0 +1,70 @@
+import { Plus } from 'lucide-react'
+import { counted } from '../../../shared/plural'
+import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { useRedisDialogs } from '../../store/redis/use-redis-dialogs'
+import type { Session } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Spinner } from '../../ui/spinner'
+import { hasRedisDialog } from '../dialogs/redis-dialogs'
+
+/** How many keys are listed, and the way to more of them. */
+export function KeysFooter() {
+  const count = useSession(countText)
+  const cursor = useSession((session) => session.redisKeys?.cursor)
+  const isLoading = useSession((session) => session.redisLoading)
+  const isNarrowed = useSession(isFiltered)
+  const { canWrite } = useRedisWriteGate()
+  if (cursor === undefined) return null
+  return (
+    <footer className="flex h-9 shrink-0 items-center gap-1 pr-2 pl-3.5 text-12 text-fg-2">
+      <span title={count} className="mr-auto truncate tabular-nums">
+        {count}
+      </span>
+      {cursor !== '0' && (
+        <Button
+          type="button"
+          size="xs"
+          disabled={isLoading}
+          onClick={() => void useSession.getState().scanRedisKeys(cursor)}
+          className="shrink-0"
+        >
+          {isLoading && <Spinner />}
+          {isLoading ? 'Searching…' : isNarrowed ? 'Keep searching' : 'Load more keys'}
+        </Button>
+      )}
+      {canWrite && hasRedisDialog('createKey') && (
+        <IconButton
+          variant="plain"
+          label="New key"
+          title="New key…"
+          onClick={() => useRedisDialogs.getState().open({ kind: 'createKey', initialKey: '' })}
+        >
+          <Plus />
+        </IconButton>
+      )}
+    </footer>
+  )
+}
+
+type ListState = Pick<
+  Session,
+  'redisKeys' | 'redisMatch' | 'redisTypeFilter' | 'redisOverview' | 'redisDb'
+>
+
+function isFiltered({ redisMatch, redisTypeFilter }: ListState): boolean {
+  return Boolean(redisMatch) || redisTypeFilter !== null
+}
+
+export function countText(state: ListState): string {
+  const { redisKeys, redisOverview, redisDb } = state
+  if (!redisKeys) return ''
+  const listed = redisKeys.keys.length
+  const isFinished = redisKeys.cursor === '0'
+  if (isFinished) return counted(listed, 'key')
+  if (isFiltered(state)) return `${counted(listed, 'key')} so far`
+  if (!redisOverview) return `${listed.toLocaleString()} keys`
+  const total = redisOverview.keyspace.find(({ db }) => db === redisDb)?.keys ?? 0
+  return `${listed.toLocaleString()} of ${total.toLocaleString()} keys`
+}

@@ -1,0 +1,173 @@
+import type { ReactNode } from 'react'
+import type { ChartPoint } from './build-series'
+import { BOX, formatTick, PLOT, scaleOf, type Scale } from './chart-scale'
+
+export type ChartKind = 'bar' | 'line' | 'area'
+
+const TICKS = [0, 0.25, 0.5, 0.75, 1]
+const LABELS = 8
+const LABEL_CHARS = 14
+const LEGEND_STEP = 110
+
+const colourOf = (series: number) => `var(--chart-${(series % 5) + 1})`
+
+interface DrawingProps {
+  readonly kind: ChartKind
+  readonly points: readonly ChartPoint[]
+  readonly names: readonly string[] // of the series
+}
+
+/** The points in a box of fixed proportions, which the view scales to its size. */
+export function ChartDrawing({ kind, points, names }: DrawingProps) {
+  const scale = scaleOf(points)
+  const step = PLOT.width / Math.max(1, kind === 'bar' ? points.length : points.length - 1)
+  return (
+    <svg
+      role="img"
+      aria-label="Chart"
+      viewBox={`0 0 ${BOX.width} ${BOX.height}`}
+      className="h-70 w-full font-mono text-[10px]"
+    >
+      <title>Chart</title>
+      <Ticks scale={scale} />
+      {names.map((name, series) => (
+        <g key={name} style={{ color: colourOf(series) }}>
+          {kind === 'bar' ? (
+            <Bars points={points} series={series} count={names.length} scale={scale} />
+          ) : (
+            <Line
+              points={points}
+              series={series}
+              scale={scale}
+              step={step}
+              isArea={kind === 'area'}
+            />
+          )}
+        </g>
+      ))}
+      <AxisLabels points={points} step={step} offset={kind === 'bar' ? step / 2 : 0} />
+      {names.map((name, series) => (
+        <g key={name} transform={`translate(${PLOT.left + series * LEGEND_STEP} 276)`}>
+          <rect y={-8} width={10} height={3} rx={1} fill={colourOf(series)} />
+          <text x={14} y={-4} className="fill-fg-2">
+            {shortened(name)}
+          </text>
+        </g>
+      ))}
+    </svg>
+  )
+}
+
+function Ticks({ scale }: { scale: Scale }) {
+  const [bottom, top] = scale.bounds
+  return TICKS.map((part) => {
+    const value = bottom + (top - bottom) * part
+    const y = scale(value)
+    return (
+      <g key={part}>
+        <line
+          x1={PLOT.left}
+          x2={PLOT.left + PLOT.width}
+          y1={y}
+          y2={y}
+          stroke="var(--line)"
+          strokeDasharray={part === 0 ? undefined : '2 3'}
+        />
+        <text x={42} y={y + 3} textAnchor="end" className="fill-fg-3">
+          {formatTick(value)}
+        </text>
+      </g>
+    )
+  })
+}
+
+interface SeriesProps {
+  readonly points: readonly ChartPoint[]
+  readonly series: number
+  readonly scale: Scale
+}
+
+function Bars({ points, series, count, scale }: SeriesProps & { count: number }) {
+  const slot = PLOT.width / points.length
+  const width = Math.max(1, slot / count - 2)
+  return points.map(({ values }, index) => {
+    const value = values[series]
+    if (value == null) return null
+    const x = PLOT.left + index * slot + series * (width + 1) + 2
+    const height = Math.max(1, Math.abs(scale(value) - scale(0)))
+    return (
+      <rect
+        key={index}
+        {...{ x, width, height }}
+        y={scale(Math.max(0, value))}
+        fill="currentColor"
+        opacity={0.85}
+      />
+    )
+  })
+}
+
+/** What has no place on the scale breaks the line. */
+function Line({
+  points,
+  series,
+  scale,
+  step,
+  isArea,
+}: SeriesProps & { step: number; isArea: boolean }): ReactNode {
+  const parts: [x: number, y: number][][] = [[]]
+  for (const [index, { values }] of points.entries()) {
+    const value = values[series]
+    if (value == null) parts.push([])
+    else parts.at(-1)!.push([PLOT.left + index * step, scale(value)])
+  }
+  return parts
+    .filter((part) => part.length > 0)
+    .map((part) => {
+      const path = part.map(([x, y]) => `${x.toFixed(1)},${y.toFixed(1)}`).join(' L')
+      const [first, last] = [part[0]!, part.at(-1)!]
+      const zero = scale(0).toFixed(1)
+      return (
+        <g key={first[0]}>
+          {isArea && (
+            <path
+              d={`M${path} L${last[0].toFixed(1)},${zero} L${first[0].toFixed(1)},${zero} Z`}
+              fill="currentColor"
+              opacity={0.18}
+            />
+          )}
+          <path d={`M${path}`} fill="none" stroke="currentColor" strokeWidth={1.6} />
+        </g>
+      )
+    })
+}
+
+function AxisLabels({
+  points,
+  step,
+  offset,
+}: {
+  points: readonly ChartPoint[]
+  step: number
+  offset: number
+}) {
+  const every = Math.max(1, Math.floor(points.length / LABELS))
+  return points.map(
+    ({ label }, index) =>
+      index % every === 0 && (
+        <text
+          key={index}
+          x={PLOT.left + index * step + offset}
+          y={258}
+          textAnchor="middle"
+          className="fill-fg-3"
+        >
+          {shortened(label)}
+        </text>
+      ),
+  )
+}
+
+function shortened(text: string): string {
+  return text.length > LABEL_CHARS ? `${text.slice(0, LABEL_CHARS - 1)}…` : text
+}

@@ -1,0 +1,61 @@
+import { GitCompare } from 'lucide-react'
+import { useCompare } from '../../store/compare/use-compare'
+import { IconButton } from '../../ui/icon-button'
+import { MenuLabel, MenuSeparator } from '../../ui/menu'
+import { MenuContent } from '../../ui/menu-content'
+import { MenuItem } from '../../ui/menu-item'
+import { Popover, PopoverTrigger } from '../../ui/popover'
+import type { ToolProps } from '../tool-props'
+import { queryOfTab, seedForTab, useSqlConnections } from './compare-sources'
+
+/** Lays the shown rows beside another result, or beside those of another server. */
+export function CompareMenu({ tab }: ToolProps) {
+  return (
+    <Popover>
+      <PopoverTrigger asChild>
+        <IconButton
+          variant="plain"
+          label="Compare with…"
+          title="Compare this result with another result, or run it on another connection"
+        >
+          <GitCompare />
+        </IconButton>
+      </PopoverTrigger>
+      <MenuContent aria-label="Compare with" side="top" align="end">
+        <Choices tab={tab} />
+      </MenuContent>
+    </Popover>
+  )
+}
+
+/** Made when the menu opens: a long statement is not written out before. */
+function Choices({ tab }: Pick<ToolProps, 'tab'>) {
+  const connections = useSqlConnections()
+  const sql = queryOfTab(tab)
+  const open = (connectionId?: string | null) => {
+    const other = connectionId !== undefined && ({ kind: 'query', connectionId, sql } as const)
+    useCompare.getState().open(seedForTab(tab), other || undefined)
+  }
+  return (
+    <>
+      <MenuItem label="Compare with another result…" onClick={() => open()} />
+      <MenuSeparator />
+      <MenuLabel>Run this query read-only on…</MenuLabel>
+      {sql === '' && <Nothing>This result has no query to re-run.</Nothing>}
+      {sql !== '' && connections.length === 0 && <Nothing>No saved SQL connections.</Nothing>}
+      {sql !== '' &&
+        connections.map(({ id, name, isOpen }) => (
+          <MenuItem
+            key={id ?? ''}
+            label={name}
+            hint={isOpen ? 'connected' : undefined}
+            onClick={() => open(id)}
+          />
+        ))}
+    </>
+  )
+}
+
+function Nothing({ children }: { children: string }) {
+  return <p className="py-1 pr-2 pl-6.5 text-12 text-fg-2">{children}</p>
+}

@@ -1,0 +1,49 @@
+// How wide the columns of a comparison are, and where each begins.
+
+import {
+  leftCell,
+  rightCell,
+  type CompareDiff,
+  type CompareRow,
+} from '../../store/compare/compare-records'
+import type { CompareSession } from '../../store/compare/compare-session'
+import { clamp } from '../../base/clamp'
+import { cellText } from './compared-text'
+
+export type Sources = NonNullable<CompareSession['resultFor']>
+
+export const KIND_WIDTH_PX = 34
+
+const SAMPLED_ROWS = 150
+const MOST_SAMPLED_CHARS = 60
+const CHAR_PX = 7.4
+
+export interface PlacedColumn {
+  readonly place: number // in the comparison's columns
+  readonly name: string
+  readonly isKey: boolean
+  readonly width: number
+  readonly left: number
+}
+
+export function placeColumns(
+  diff: CompareDiff,
+  sources: Sources,
+  rows: readonly CompareRow[],
+): PlacedColumn[] {
+  const sample = rows.slice(0, SAMPLED_ROWS)
+  let left = KIND_WIDTH_PX
+  return diff.columns.map((name, place) => {
+    const isKey = diff.keyIndexes.includes(place)
+    const lengths = sample.map((row) => {
+      const one = cellText(leftCell(diff, sources.a, row, place)).length
+      const other = cellText(rightCell(diff, sources.b, row, place)).length
+      return row.changed.includes(place) ? one + other + 5 : Math.max(one, other)
+    })
+    const widest = Math.min(MOST_SAMPLED_CHARS, Math.max(0, ...lengths))
+    const chars = Math.max(name.length + (isKey ? 3 : 0), widest)
+    const width = Math.round(clamp(22 + CHAR_PX * chars, 88, 320))
+    left += width
+    return { place, name, isKey, width, left: left - width }
+  })
+}

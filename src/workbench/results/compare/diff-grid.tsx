@@ -1,0 +1,213 @@
+import { KeyRound } from 'lucide-react'
+import { memo, useEffect, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import {
+  leftCell,
+  rightCell,
+  type CellValue,
+  type CompareDiff,
+  type CompareRow,
+} from '../../store/compare/compare-records'
+import { cn } from '../../ui/cn'
+import { NullText } from '../../ui/null-text'
+import { useRowWindow } from '../../ui/use-row-window'
+import { cellText } from './compared-text'
+import { KIND_WIDTH_PX, placeColumns, type PlacedColumn, type Sources } from './diff-columns'
+import { KINDS } from './kinds'
+
+const ROW_PX = 28
+
+export interface DiffGridProps {
+  readonly diff: CompareDiff
+  readonly sources: Sources
+  readonly rows: readonly CompareRow[]
+  readonly selected: number // -1 for none
+  readonly onSelect: (index: number) => void
+}
+
+/** The rows of a comparison. The kind and the key stay in sight while one scrolls sideways. */
+export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridProps) {
+  const area = useRef<HTMLDivElement>(null)
+  const columns = useMemo(() => placeColumns(diff, sources, rows), [diff, sources, rows])
+  const { start, end } = useRowWindow(area, rows.length, {
+    ...{ rowHeightPx: ROW_PX, overscan: 8, headerPx: ROW_PX },
+    focusedRow: selected < 0 ? null : selected,
+  })
+  useEffect(() => area.current?.scrollTo({ top: 0 }), [diff, rows.length])
+  const width = (columns.at(-1)?.left ?? KIND_WIDTH_PX) + (columns.at(-1)?.width ?? 0)
+
+  function moveSelection(event: KeyboardEvent<HTMLDivElement>) {
+    const { clientHeight } = event.currentTarget
+    const page = Math.max(1, Math.floor((clientHeight - ROW_PX) / ROW_PX) - 1)
+    const next = new Map([
+      ['ArrowDown', selected + 1],
+      ['ArrowUp', selected - 1],
+      ['PageDown', selected + page],
+      ['PageUp', selected - page],
+      ['Home', 0],
+      ['End', rows.length - 1],
+    ]).get(event.key)
+    if (next === undefined || rows.length === 0) return
+    event.preventDefault()
+    onSelect(Math.min(rows.length - 1, Math.max(0, next)))
+  }
+
+  return (
+    <div
+      ref={area}
+      role="grid"
+      tabIndex={0}
+      aria-label="Differences"
+      aria-rowcount={rows.length + 1}
+      aria-colcount={columns.length + 1}
+      onKeyDown={moveSelection}
+      className="min-h-0 flex-1 overflow-auto bg-background outline-none focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid"
+    >
+      <div style={{ width }} className="min-w-full">
+        <div role="row" className="sticky top-0 z-20 flex h-7 border-b border-line bg-surface">
+          <span
+            role="columnheader"
+            aria-label="Kind"
+            style={{ width: KIND_WIDTH_PX }}
+            className="sticky left-0 z-1 shrink-0 bg-surface"
+          />
+          {columns.map((column) => (
+            <HeaderCell
+              key={column.place}
+              column={column}
+              changes={column.isKey ? 0 : (diff.changedPerColumn[column.place] ?? 0)}
+            />
+          ))}
+        </div>
+        <div role="rowgroup" className="relative" style={{ height: rows.length * ROW_PX }}>
+          {rows.slice(start, end).map((row, offset) => (
+            <DiffRow
+              key={start + offset}
+              index={start + offset}
+              isSelected={start + offset === selected}
+              {...{ diff, sources, row, columns, onSelect }}
+            />
+          ))}
+        </div>
+      </div>
+    </div>
+  )
+}
+
+function HeaderCell({ column, changes }: { column: PlacedColumn; changes: number }) {
+  const { name, isKey, width, left } = column
+  return (
+    <span
+      role="columnheader"
+      title={isKey ? `${name} (key)` : name}
+      style={{ width, ...(isKey && { left }) }}
+      className={cn(
+        'flex shrink-0 items-center gap-1 border-r border-line-soft bg-surface px-2 text-12 font-semibold',
+        isKey && 'sticky z-1',
+      )}
+    >
+      <span className="min-w-0 flex-1 truncate">{name}</span>
+      {isKey && <KeyRound role="img" aria-label="key column" className="size-3 text-fg-3" />}
+      {changes > 0 && (
+        <span
+          title={`${changes.toLocaleString()} changed`}
+          className="rounded-xs bg-(--cell-edit) px-1 text-11 font-normal tabular-nums"
+        >
+          {changes.toLocaleString()}
+        </span>
+      )}
+    </span>
+  )
+}
+
+const DiffRow = memo(function DiffRow({
+  diff,
+  sources,
+  row,
+  index,
+  columns,
+  isSelected,
+  onSelect,
+}: Omit<DiffGridProps, 'rows' | 'selected'> & {
+  row: CompareRow
+  index: number
+  columns: readonly PlacedColumn[]
+  isSelected: boolean
+}) {
+  const { glyph, label, tone, tint } = KINDS[row.kind]
+  const firstValue = columns.find(({ isKey }) => !isKey)?.place
+  return (
+    <div
+      role="row"
+      aria-rowindex={index + 2}
+      aria-selected={isSelected}
+      onClick={() => onSelect(index)}
+      style={{ top: index * ROW_PX }}
+      className={cn(
+        'absolute flex h-7 w-full min-w-max border-b border-line-soft bg-(--ground)',
+        tint,
+        isSelected &&
+          'after:pointer-events-none after:absolute after:inset-0 after:z-10 after:inset-ring-[1.5px] after:inset-ring-accent',
+      )}
+    >
+      <span
+        role="rowheader"
+        aria-label={label}
+        style={{ width: KIND_WIDTH_PX }}
+        className={cn(
+          'sticky left-0 z-1 shrink-0 bg-(--ground) text-center font-mono text-13/7 font-semibold',
+          tone,
+        )}
+      >
+        {glyph}
+      </span>
+      {columns.map(({ place, isKey, width, left }) => {
+        const isChanged = row.changed.includes(place)
+        const values = [
+          leftCell(diff, sources.a, row, place),
+          rightCell(diff, sources.b, row, place),
+        ]
+        const change = values.map((value) => (value == null ? 'NULL' : cellText(value)))
+        return (
+          <span
+            key={place}
+            role="gridcell"
+            title={isChanged ? change.join(' → ') : undefined}
+            aria-label={isChanged ? `changed from ${change[0]} to ${change[1]}` : undefined}
+            style={{ width, ...(isKey && { left }) }}
+            className={cn(
+              'shrink-0 truncate border-r border-line-soft px-2 font-mono text-13/7',
+              isKey && 'sticky z-1 bg-(--ground)',
+              isChanged && 'bg-(--cell-edit)',
+            )}
+          >
+            {row.kind === 'duplicate' && !isKey
+              ? place === firstValue && <Counts row={row} />
+              : isChanged
+                ? changedValue(values)
+                : shownValue(row.li >= 0 ? values[0] : values[1])}
+          </span>
+        )
+      })}
+    </div>
+  )
+})
+
+function Counts({ row: { lis = [], ris = [] } }: { row: CompareRow }) {
+  return (
+    <span className="font-sans text-fg-2">
+      {lis.length.toLocaleString()} in A · {ris.length.toLocaleString()} in B
+    </span>
+  )
+}
+
+function changedValue([before, after]: CellValue[]): ReactNode {
+  return (
+    <>
+      <s className="text-fg-2">{shownValue(before)}</s> → <b>{shownValue(after)}</b>
+    </>
+  )
+}
+
+export function shownValue(value: CellValue): ReactNode {
+  return value === null || value === undefined ? <NullText /> : cellText(value)
+}

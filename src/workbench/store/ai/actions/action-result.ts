@@ -1,0 +1,45 @@
+// The rows of an action's outcome, cut down to what a model can use. The application masks them, or takes
+// them out, before they leave.
+
+import type { AiActionResult } from '../../../../shared/ai/agent-actions'
+import type { QueryResult } from '../../../../shared/results/query-result'
+import { plural } from '../../../../shared/plural'
+
+const MAX_ROWS = 50
+const MAX_CELL_CHARS = 500
+
+export type ActionData = NonNullable<AiActionResult['data']>
+
+export function resultData({ columns, rows, rowCount }: QueryResult): ActionData {
+  return {
+    columns: columns.map(({ name }) => name),
+    rows: rows.slice(0, MAX_ROWS).map((row) => row.map(safeCell)),
+    rowCount,
+  }
+}
+
+export function safeCell(value: unknown): unknown {
+  if (typeof value === 'string') return clipped(value)
+  if (typeof value === 'bigint') return value.toString()
+  if (value == null) return null
+  if (value instanceof Date) return Number.isNaN(value.getTime()) ? null : value.toISOString()
+  if (value instanceof ArrayBuffer || ArrayBuffer.isView(value)) return '[binary]'
+  try {
+    const json = JSON.stringify(value) as string | undefined
+    if (json === undefined) return null
+    return json.length > MAX_CELL_CHARS ? clipped(json) : value
+  } catch {
+    return String(value).slice(0, MAX_CELL_CHARS)
+  }
+}
+
+function clipped(text: string): string {
+  return text.length > MAX_CELL_CHARS ? `${text.slice(0, MAX_CELL_CHARS)}…` : text
+}
+
+/** "3 rows", "2 rows affected" or "CREATE TABLE done". */
+export function affectedNote({ columns, rowCount, command }: QueryResult): string {
+  const rows = `${rowCount} ${plural(rowCount, 'row')}`
+  if (columns.length > 0) return rows
+  return command && rowCount === 0 ? `${command} done` : `${rows} affected`
+}

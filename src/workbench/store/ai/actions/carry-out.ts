@@ -1,0 +1,90 @@
+// Does what the user has approved, on the paths that the user's own clicks take, and follows it to its end.
+
+import { isAgentReadSql } from '../../../../shared/ai/is-agent-read-sql'
+import type { AgentAction } from '../../../../shared/ai/normalize-action'
+import type { SessionStore } from '../../session'
+import { applyTableView, restoreTableView } from '../../tables/table-view'
+import { activeTab } from '../../tabs/patch-tab'
+import { putSqlInTab } from '../put-sql-in-tab'
+import { resultData } from './action-result'
+import type { AgentCard } from './agent-card'
+import type { CardDesk } from './card-desk'
+import { runRefusal } from './card-refusal'
+import { changeNotes } from './change-notes'
+import { previewChange } from './preview-change'
+import { readInSandbox } from './read-in-sandbox'
+import { runInTab } from './run-in-tab'
+
+export interface CardRun {
+  readonly store: SessionStore
+  readonly desk: CardDesk
+  readonly card: AgentCard
+}
+
+/** The card fails with the message of whatever is thrown here. */
+export async function carryOut(run: CardRun): Promise<void> {
+  const { store, desk, card } = run
+  const { action, id } = card
+  const refusal = runRefusal(card, store.getState())
+  if (refusal !== undefined) {
+    desk.settle(id, 'failed', refusal)
+    return
+  }
+  switch (action.name) {
+    case 'show_table':
+      return showTable(run, action)
+    case 'open_in_editor':
+      putSqlInTab(store.getState(), action.sql)
+      desk.settle(id, 'applied', 'Opened in a new editor tab. Not run.')
+      return
+    case 'run_query': {
+      if (!isAgentReadSql(action.sql, store.getState().activeConfig?.engine)) {
+        desk.settle(id, 'failed', 'This query is not read-only. Nothing ran.')
+        return
+      }
+      const tabId = openTab(run, action.sql, action.title)
+      if (card.sandboxed) return readInSandbox(run, tabId, action.sql)
+      return runInTab(run, tabId, { isWrite: false })
+    }
+    case 'propose_change': {
+      const tabId = openTab(run, action.sql)
+      if (card.mode === 'preview') return previewChange(run, tabId, action.sql)
+      return runInTab(run, tabId, { isWrite: true })
+    }
+    case 'remember':
+    case 'forget':
+      return changeNotes(run, action)
+  }
+}
+
+function openTab({ store, desk, card }: CardRun, sql: string, title?: string): string {
+  const tabId = putSqlInTab(store.getState(), sql, title)
+  desk.patch(card.id, { tabId })
+  return tabId
+}
+
+async function showTable(
+  { store, desk, card: { id, view = {} } }: CardRun,
+  { schema, table }: Extract<AgentAction, { name: 'show_table' }>,
+): Promise<void> {
+  const { getState: get, setState: set } = store
+  await get().openTable(schema, table, { preview: false })
+  const tab = activeTab(get())
+  // Compares the schema too: another one may have a table of the same name.
+  if (tab?.kind !== 'table' || tab.tableSchema !== schema || tab.tableName !== table) {
+    desk.settle(id, 'failed', 'Could not open the table.')
+    return
+  }
+  const tabId = tab.id
+  const snapshot = await applyTableView(set, get, tabId, view)
+  if (!desk.findOpen(id)) return restoreTableView(set, get, tabId, snapshot)
+
+  const shown = get().tabs.find((open) => open.id === tabId)
+  const patch = { snapshot, tabId }
+  if (!shown) desk.settle(id, 'cancelled', 'The tab was closed.')
+  else if (shown.queryError) desk.fail(id, shown.queryError, patch)
+  else {
+    const data = shown.queryResult ? resultData(shown.queryResult) : undefined
+    desk.settle(id, 'applied', undefined, { patch, data })
+  }
+}

@@ -1,0 +1,66 @@
+// Runs a read of the assistant beside the user's own session, in one that cannot write. Its tab shows it like
+// any other run, and Cancel there stops only this.
+
+import { errorText } from '../../../../shared/errors/error-text'
+import { ipc } from '../../../base/ipc'
+import { reduceLifecycle } from '../../query/query-lifecycle'
+import { FRESH_GRID } from '../../query/run-statements'
+import { resultPatch } from '../../query/tab-results'
+import { patchTabById } from '../../tabs/patch-tab'
+import type { TabPatch, WorkbenchTab } from '../../tabs/workbench-tab'
+import { affectedNote, resultData } from './action-result'
+import type { CardRun } from './carry-out'
+
+export async function readInSandbox(
+  { store, desk, card: { id } }: CardRun,
+  tabId: string,
+  sql: string,
+): Promise<void> {
+  const { getState: get, setState: set } = store
+  const { connectionGen } = get()
+  const findTab = () => get().tabs.find((tab) => tab.id === tabId)
+  const generation = (findTab()?.queryGeneration ?? 0) + 1
+  const now = Date.now()
+  patchTabById(set, tabId, {
+    queryRunState: 'running',
+    queryLifecycle: { phase: 'running', since: now, startedAt: now, aux: true },
+    queryError: null,
+    queryErrorSql: null,
+    queryErrorRange: null,
+    queryGeneration: generation,
+    runStartedAt: now,
+    ...resultPatch([], 0),
+    queryNotices: [],
+  })
+
+  /** Changes the tab, unless something else has run there since. */
+  function publish(patchOf: (tab: WorkbenchTab) => TabPatch): void {
+    const tab = findTab()
+    if (tab?.queryGeneration !== generation) return
+    const isSameSession = get().connectionGen === connectionGen
+    patchTabById(set, tabId, isSameSession ? patchOf(tab) : failed(tab, CONNECTION_CHANGED, sql))
+  }
+
+  try {
+    const result = { ...(await ipc.ai.runReadOnly(sql)), sql }
+    publish(() => ({ queryRunState: 'idle', ...resultPatch([result], 0), ...FRESH_GRID }))
+    if (!findTab()) desk.settle(id, 'cancelled', 'The tab was closed before the query finished.')
+    else desk.settle(id, 'applied', affectedNote(result), { data: resultData(result) })
+  } catch (error) {
+    const message = errorText(error)
+    publish((tab) => failed(tab, message, sql))
+    desk.fail(id, message)
+  }
+}
+
+const CONNECTION_CHANGED =
+  'The connection changed while the query was running, so its result is gone. Run it again.'
+
+function failed(tab: WorkbenchTab, message: string, sql: string): TabPatch {
+  const queryLifecycle = reduceLifecycle(tab.queryLifecycle, {
+    ...{ type: 'fail', now: Date.now() },
+    message,
+  })
+  const queryError = queryLifecycle.message ?? message // "cancelled" is no fault of the server
+  return { queryRunState: 'idle', queryLifecycle, queryError, queryErrorSql: sql }
+}

@@ -1,0 +1,20 @@
+// Can the assistant be asked at all? Until then, its screens say how to set it up.
+
+import type { SettingsShape } from '../../../shared/settings/settings-shape'
+
+export function aiConfigured({
+  aiProvider,
+  aiLocalModel,
+  hasOpenrouterApiKey = false,
+  hasClaudeApiKey = false,
+}: SettingsShape): boolean {
+  switch (aiProvider) {
+    case 'codex':
+    case 'claude-code':
+      return true
+    case 'local':
+      return aiLocalModel.trim() !== ''
+    case 'openrouter':
+      return hasOpenrouterApiKey || hasClaudeApiKey
+  }
+}

@@ -1,0 +1,166 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore, schemaOf } from '../../../../tests/support/session-store'
+import type { AiEvent } from '../../../shared/ai/ai-event'
+import type { AiChatRequest } from '../../../shared/ai/chat'
+import type { AttachedImage } from './attached-image'
+
+afterEach(() => vi.unstubAllGlobals())
+
+async function connected(answers: Parameters<typeof openSessionStore>[0] = {}) {
+  const { session, bridge } = await openSessionStore({
+    'ai.chat': () => ({ accepted: true }),
+    'ai.cancel': () => undefined,
+    'ai.actionResult': () => undefined,
+    'ai.actionApproved': () => undefined,
+    ...answers,
+  })
+  const store = session.getState
+  await store().connectSaved('a')
+  const requests = () =>
+    bridge.calls
+      .filter(({ name }) => name === 'ai.chat')
+      .map(({ args }) => args[0] as AiChatRequest)
+  const results = () =>
+    bridge.calls.filter(({ name }) => name === 'ai.actionResult').map(({ args }) => args[0])
+  type Sent<Event> = Event extends unknown ? Omit<Event, 'requestId'> : never
+  const hear = (event: Sent<AiEvent>, requestId = store().aiRequestId!) =>
+    store().aiApplyEvent({ ...event, requestId } as AiEvent)
+  const cards = () => [...store().aiActions.values()]
+  return { session, store, bridge, requests, results, hear, cards }
+}
+
+const change = { sql: 'DELETE FROM t', summary: '' }
+const proposal = { kind: 'action', callId: 'call-1', name: 'propose_change', args: change } as const
+const done = { kind: 'done' } as const
+
+test('a question goes out with what is known, and the next one with what became of the cards', async () => {
+  const { store, requests, hear, cards } = await connected()
+  store().setSql("ALTER ROLE app PASSWORD 'hunter22'")
+  await expect(store().aiAsk('  Clean up ')).resolves.toBe(true)
+  expect(store()).toMatchObject({ aiPending: true, rightPanelMode: 'ai' })
+  await expect(store().aiAsk('Another one')).resolves.toBe(false)
+  const [first] = requests()
+  expect(first).toMatchObject({ engine: 'postgres', agent: true, schema: schemaOf('public') })
+  expect(first!.context).toBe("Current tab: SQL editor\nALTER ROLE app PASSWORD '***'")
+
+  hear({ kind: 'delta', text: 'I will ' })
+  hear({ kind: 'delta', text: 'delete.\n' })
+  hear(proposal)
+  store().aiRejectAction(cards()[0]!.id, ' only the old ones ')
+  hear({ kind: 'delta', text: '\nThen not.' })
+  hear(done)
+  expect(store().aiChat.at(-1)).toMatchObject({
+    streaming: false,
+    parts: [{ text: 'I will delete.\n' }, { kind: 'action' }, { text: 'Then not.' }],
+  })
+  await store().aiAsk('Go on')
+  expect(requests()[1]!.messages.map(({ content }) => content)).toEqual([
+    'Clean up',
+    'I will delete.\n[propose_change: rejected — "only the old ones"]\nThen not.',
+    'Go on',
+  ])
+})
+
+test('a request takes six images of a message and twelve of a chat', async () => {
+  const { store, requests, hear } = await connected()
+  const dataUrl = 'data:image/png;base64,AAAA'
+  const image: AttachedImage = { id: '1', name: 'a', size: 3, width: 1, height: 1, dataUrl }
+  for (const prompt of ['one', 'two', ' ']) {
+    await store().aiAsk(prompt, { images: Array(7).fill(image) })
+    hear(done)
+  }
+  const parts = requests()[2]!.messages.map(({ content }) => content as { type: string }[])
+  expect(parts.map((of) => of.filter(({ type }) => type === 'image_url').length)).toEqual([0, 6, 6])
+  expect(parts[2]).toHaveLength(6) // and no text
+})
+
+test('a question that fails says why, and does not end the next one', async () => {
+  const { store, bridge, hear, requests } = await connected({ 'ai.chat': undefined! })
+  const asked = store().aiAsk('Hello')
+  const refusal = await bridge.held('ai.chat')
+  hear({ kind: 'error', message: 'no OpenRouter API key configured' })
+  const again = store().aiAsk('Hello again')
+  refusal.answer({ accepted: false })
+  await expect(asked).resolves.toBe(false)
+  expect(store().aiPending).toBe(true)
+  expect(store().aiChat[1]!.error).toBe('no OpenRouter API key configured')
+  ;(await bridge.held('ai.chat')).fail('The application is busy')
+  await expect(again).resolves.toBe(false)
+  expect(store().aiChat[3]!.error).toBe('The application is busy')
+  expect(requests()[1]!.messages).toHaveLength(2) // without the answer that never came
+})
+
+test('what comes after a stop is dropped', async () => {
+  const { store, hear } = await connected()
+  await store().aiAsk('Tell me a story')
+  const requestId = store().aiRequestId!
+  hear({ kind: 'delta', text: 'Once' })
+  const stopped = store().aiCancel()
+  hear(proposal) // was on its way
+  await stopped
+  hear({ kind: 'delta', text: ' upon' }, requestId)
+  expect(store()).toMatchObject({ aiPending: false, aiRequestId: null })
+  expect(store().aiChat[1]).toMatchObject({ content: 'Once', streaming: false })
+  expect([...store().aiActions.values()]).toMatchObject([{ status: 'cancelled' }])
+})
+
+test('proposals of outside clients wait for the chat, and those that expired are not shown as alive', async () => {
+  const { store, hear, cards } = await connected()
+  const external = { kind: 'external', connectionId: 'a', client: 'Cline' } as const
+  const propose = (id: string) => (hear(external, id), hear(proposal, id))
+  await store().aiAsk('Tell me a story')
+  propose('mcp-1')
+  propose('mcp-2')
+  hear({ kind: 'withdraw', callId: 'call-1', reason: 'Withdrawn: it expired.' }, 'mcp-1')
+  hear(done, 'mcp-1')
+  expect(cards()).toEqual([])
+
+  hear(done)
+  expect(cards()).toMatchObject([
+    { requestId: 'mcp-1', status: 'cancelled', note: 'Withdrawn: it expired.' },
+    { requestId: 'mcp-2', status: 'pending' },
+  ])
+  expect(store().aiRequestId).toBe('mcp-2')
+  hear(done)
+  await store().aiAsk('Go on')
+  expect(store().aiChat.filter(({ external }) => external)).toHaveLength(4)
+})
+
+test('an outside note about a closed connection comes into the open chat, and is kept where it belongs', async () => {
+  const note = { id: 'n', connectionId: 'b', text: 'x', source: 'mcp:Cline' }
+  const { store, bridge, hear, cards, results } = await connected({
+    'memory.add': () => ({ ok: true, note }),
+    'memory.list': () => [note],
+  })
+  await store().aiAsk('Hello')
+  hear(done)
+  hear({ kind: 'external', connectionId: 'b', client: 'Cline' }, 'mcp-1')
+  hear({ ...proposal, name: 'remember', args: { text: 'total is in euros' } })
+  expect(store().aiChat).toHaveLength(4)
+  await store().aiApproveAction(cards()[0]!.id)
+  expect(bridge.calls.find(({ name }) => name === 'memory.add')!.args).toEqual([
+    { connectionId: 'b', text: 'total is in euros', source: 'mcp:Cline' },
+  ])
+  expect(results()).toMatchObject([{ requestId: 'mcp-1', outcome: 'applied', memoryId: 'n' }])
+
+  hear(done)
+  hear({ kind: 'external', connectionId: 'b', client: 'Cline' }, 'mcp-2')
+  hear(proposal)
+  expect(cards()[1]).toMatchObject({
+    status: 'failed',
+    note: expect.stringContaining('connection changed'),
+  })
+})
+
+test('another connection ends the cards and begins a chat of its own', async () => {
+  const { store, hear, cards, results } = await connected()
+  await store().aiAsk('Hello')
+  hear(proposal)
+  await store().connectSaved('b')
+  expect(cards()).toMatchObject([{ status: 'cancelled', note: 'The connection changed.' }])
+  expect(results()).toMatchObject([{ outcome: 'cancelled' }])
+  hear(done)
+  await store().aiAsk('And here?')
+  expect(store().aiChat).toHaveLength(2)
+  expect(cards()).toEqual([])
+})

@@ -1,0 +1,248 @@
+// The chat with the assistant: one at a time, and it belongs to the connection on which it began. What outside
+// AI clients propose is shown in it too, once no answer is being written.
+
+import type { AiEvent } from '../../../shared/ai/ai-event'
+import { isAiRowDataAllowed } from '../../../shared/ai/ai-sharing'
+import { capHistoryImages } from '../../../shared/ai/chat'
+import { AI_MAX_IMAGES_PER_MESSAGE } from '../../../shared/ai/images'
+import { isSqlEngine } from '../../../shared/engines/engine-caps'
+import { errorText } from '../../../shared/errors/error-text'
+import { ipc } from '../../base/ipc'
+import type { Session, SliceOf } from '../session'
+import { freshId } from '../tabs/workbench-tab'
+import type { AgentCards } from './actions/agent-card'
+import { createAgentActions } from './actions/agent-actions'
+import type { AttachedImage } from './attached-image'
+import { messagesOf } from './chat-history'
+import { appendTurnText, streamingTurn, type AiTurn, type ProposalOrigin } from './chat-turn'
+import { engineContext } from './engine-context'
+import { tabContext } from './tab-context'
+
+export interface AiSlice {
+  aiChat: readonly AiTurn[]
+  aiPending: boolean // an answer is being written, or a proposal waits
+  aiRequestId: string | null // of that answer or proposal
+  aiChatConnectionId: string | null
+  aiActions: AgentCards
+
+  /** Resolves to false when nothing was sent, or when the question failed; its turn then shows the reason. */
+  aiAsk(prompt: string, options?: AskOptions): Promise<boolean>
+  aiCancel(): Promise<void>
+  aiClear(): void
+  aiApplyEvent(event: AiEvent): void
+  aiApproveAction(cardId: string): Promise<void>
+  aiRejectAction(cardId: string, reason?: string): void
+  aiUndoAction(cardId: string): Promise<void>
+  aiEditMemoryAction(cardId: string, text: string): void
+}
+
+export interface AskOptions {
+  readonly images?: readonly AttachedImage[]
+  readonly withSchema?: boolean
+}
+
+const SHOW_TEXT_EVERY_MS = 40
+
+const STOPPED = 'The chat was stopped.'
+const FAILED = 'The assistant stopped with an error.'
+
+export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
+  const actions = createAgentActions(store)
+  const held = new Map<string, AiEvent[]>() // proposals that wait for their turn, by request
+  let unshownText = ''
+  let showing: ReturnType<typeof setTimeout> | undefined
+
+  function begin(
+    requestId: string,
+    connectionId: string | null,
+    [question, answer]: [Partial<AiTurn>, Partial<AiTurn>],
+  ): void {
+    set(({ aiChat, aiActions, aiChatConnectionId }) => {
+      const goesOn = aiChatConnectionId === connectionId
+      const turns: AiTurn[] = [
+        { id: freshId(), role: 'user', content: '', ...question },
+        { id: freshId(), role: 'assistant', content: '', streaming: true, parts: [], ...answer },
+      ]
+      return {
+        aiChat: goesOn ? [...aiChat, ...turns] : turns,
+        aiActions: goesOn ? aiActions : new Map(),
+        aiChatConnectionId: connectionId,
+        aiPending: true,
+        aiRequestId: requestId,
+        rightPanelMode: 'ai',
+      }
+    })
+  }
+
+  /** Ends the open request. A request that has ended already changes nothing: the next one may be open. */
+  function end(requestId: string, why: string, error?: string): void {
+    if (get().aiRequestId !== requestId) return
+    showText()
+    actions.cancelAll(why, { send: false }) // the application answers for the cards of a chat that ends
+    set(({ aiChat }) => ({
+      aiPending: false,
+      aiRequestId: null,
+      aiChat: aiChat.map((turn) =>
+        turn.streaming ? { ...turn, streaming: false, ...(error && { error }) } : turn,
+      ),
+    }))
+    showHeldProposals()
+  }
+
+  /**
+   * Adds the text that has arrived to the answer. In portions, since the whole window looks at every change
+   * of the store.
+   */
+  function showText(): void {
+    clearTimeout(showing)
+    showing = undefined
+    const text = unshownText
+    unshownText = ''
+    if (!text) return
+    set(({ aiChat }) => {
+      const answer = streamingTurn(aiChat)
+      if (!answer) return {}
+      const content = answer.content + text
+      const longer = { ...answer, content, parts: appendTurnText(answer.parts, text) }
+      return { aiChat: aiChat.map((turn) => (turn === answer ? longer : turn)) }
+    })
+  }
+
+  function canShowProposal(): boolean {
+    return !get().aiPending && get().connectionState === 'connected'
+  }
+
+  function showHeldProposals(): void {
+    while (held.size > 0 && canShowProposal()) {
+      const [requestId, events] = held.entries().next().value!
+      held.delete(requestId)
+      // Applies all its events at once: if the client gave up long ago, the card must not look alive.
+      events.forEach(apply)
+    }
+  }
+
+  function showProposal(requestId: string, origin: ProposalOrigin): void {
+    // The card appears in the chat of the open connection, also when its note is about another one.
+    const connectionId = get().activeConfig?.id ?? null
+    const content = `${origin.client} wants to change data`
+    begin(requestId, connectionId, [{ content, external: origin }, { external: origin }])
+  }
+
+  function apply(event: AiEvent): void {
+    const { requestId } = event
+    const waiting = held.get(requestId)
+    if (waiting) {
+      waiting.push(event)
+      return
+    }
+    if (event.kind === 'external') {
+      const { client, connectionId } = event
+      if (canShowProposal()) showProposal(requestId, { client, connectionId })
+      else held.set(requestId, [event])
+      return
+    }
+    if (event.kind === 'withdraw') {
+      actions.withdraw(requestId, event.callId, event.reason)
+      return
+    }
+    if (requestId !== get().aiRequestId) return
+    switch (event.kind) {
+      case 'delta':
+        unshownText += event.text
+        showing ??= setTimeout(showText, SHOW_TEXT_EVERY_MS)
+        return
+      case 'action':
+        showText()
+        void actions.propose(event)
+        return
+      case 'done':
+        return end(requestId, 'The chat ended.')
+      case 'error':
+        return end(requestId, FAILED, event.message)
+    }
+  }
+
+  store.subscribe((session, previous) => {
+    const isSameConnection =
+      session.connectionGen === previous.connectionGen &&
+      session.connectionState === previous.connectionState &&
+      session.activeConfig?.id === previous.activeConfig?.id
+    if (isSameConnection) return
+    actions.cancelAll('The connection changed.')
+    showHeldProposals()
+  })
+
+  return {
+    aiChat: [],
+    aiPending: false,
+    aiRequestId: null,
+    aiChatConnectionId: null,
+    aiActions: new Map(),
+
+    async aiAsk(prompt, { images: attached = [], withSchema = true } = {}) {
+      const content = prompt.trim()
+      const images = attached.slice(0, AI_MAX_IMAGES_PER_MESSAGE)
+      const before = get()
+      if ((!content && images.length === 0) || before.aiPending) return false
+      const requestId = freshId()
+      const connectionId = before.activeConfig?.id ?? null
+      begin(requestId, connectionId, [{ content, ...(images.length > 0 && { images }) }, {}])
+      const asked = get().aiChat.slice(0, -1)
+      const messages = capHistoryImages(messagesOf(asked, get().aiActions))
+      try {
+        const { accepted } = await ipc.ai.chat({
+          ...{ requestId, messages },
+          ...knownOf(before, withSchema),
+        })
+        if (!accepted) end(requestId, FAILED, 'request rejected') // unless its reason has come already
+        return accepted
+      } catch (error) {
+        end(requestId, FAILED, errorText(error))
+        return false
+      }
+    },
+
+    async aiCancel() {
+      const requestId = get().aiRequestId
+      if (requestId === null) return
+      actions.cancelAll(STOPPED, { send: false })
+      try {
+        await ipc.ai.cancel(requestId)
+      } finally {
+        end(requestId, STOPPED) // with a card that was still on its way
+      }
+    },
+
+    aiClear() {
+      get()
+        .aiCancel()
+        .catch((error) => console.error('[ketrel] ai.cancel failed', error))
+      actions.cancelAll('The conversation was cleared.', { send: false })
+      set({ aiChat: [], aiActions: new Map() })
+    },
+
+    aiApplyEvent: apply,
+    aiApproveAction: actions.approve,
+    aiRejectAction: actions.reject,
+    aiUndoAction: actions.undo,
+    aiEditMemoryAction: actions.editMemory,
+  }
+}
+
+/** Collects what the model may learn of the connection. The application removes what is not to be shared. */
+function knownOf(session: Session, withSchema: boolean) {
+  const { activeConfig, schema, settings } = session
+  const engine = activeConfig?.engine ?? 'postgres'
+  const overview = engineContext(session)
+  const model = settings.openrouterModel
+  const common = { engine, ...(overview && { engineContext: overview }), ...(model && { model }) }
+  if (!isSqlEngine(engine)) return { ...common, schema: null }
+  const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
+  const context = tabContext(session, { rowData })
+  return {
+    ...common,
+    schema: withSchema ? schema : null,
+    agent: true,
+    ...(context && { context }),
+  }
+}

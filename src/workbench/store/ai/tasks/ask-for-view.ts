@@ -1,0 +1,60 @@
+// Turns a wish in plain words into a view of a table, or into a condition for the user to review. Nothing is
+// applied here.
+
+import { isAiRowDataAllowed } from '../../../../shared/ai/ai-sharing'
+import { dialectFor } from '../../../../shared/engines/sql-dialect'
+import { tableColumns } from '../../tables/table-key'
+import type { TableView } from '../../tables/table-view'
+import type { WorkbenchTab } from '../../tabs/workbench-tab'
+import { useSession } from '../../use-session'
+import { mergeHiddenFilterValues } from '../views/hidden-filter-values'
+import type { ViewColumn } from '../views/table-view-check'
+import { changedParts, currentView } from './current-view'
+import { readViewAnswer } from './read-view-answer'
+import { runAiTask } from './run-ai-task'
+import { viewPrompt } from './view-prompt'
+
+export type ViewSuggestion = { readonly explanation: string } & (
+  | { readonly kind: 'none' }
+  | { readonly kind: 'view'; readonly view: TableView; readonly columns: readonly ViewColumn[] }
+  | {
+      readonly kind: 'where'
+      readonly where: string // what the filters cannot express
+      readonly sql: string // a query with it
+    }
+)
+
+const MOST_ROWS = 200
+
+export async function askForView(
+  request: string,
+  tab: WorkbenchTab,
+  signal: AbortSignal,
+): Promise<ViewSuggestion> {
+  const { tableSchema = '', tableName = '' } = tab
+  const { schema, settings, activeConfig } = useSession.getState()
+  const columns = tableColumns(schema, tableSchema, tableName)
+  const current = currentView(tab, columns)
+  const prompt = viewPrompt({
+    ...{ request, columns, current, table: `${tableSchema}.${tableName}` },
+    showValues: isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData),
+  })
+  const answer = await runAiTask({ task: 'nl-view', prompt, signal })
+
+  const engine = activeConfig?.engine
+  const read = readViewAnswer(answer, columns, engine)
+  const { kind, explanation } = read
+  if (kind === 'none') return read
+  if (kind === 'where') {
+    const table = dialectFor(engine).qualify(tableSchema, tableName)
+    const sql = `SELECT *\nFROM ${table}\nWHERE ${read.where}\nLIMIT ${MOST_ROWS};`
+    return { ...read, sql }
+  }
+  const merged = mergeHiddenFilterValues(read.view.filters ?? [], current.filters)
+  if (!merged.ok) return { kind: 'none', explanation: merged.error }
+  const { filters } = merged
+  const view = changedParts({ ...read.view, ...(read.view.filters && { filters }) }, current)
+  return Object.keys(view).length === 0
+    ? { kind: 'none', explanation: 'The table already looks like that. Nothing to change.' }
+    : { kind, explanation, view, columns }
+}

@@ -1,0 +1,73 @@
+// A plan in as few words as a model needs: one line a step, what it does with its rows below it.
+
+import { isRecord } from '../../../../shared/is-record'
+import type { ShownPlan } from '../../plans/read-plan'
+import { clipped } from './clipped'
+
+const MOST_CHARS = 14_000
+const DETAILS = [
+  'Index Cond',
+  'Filter',
+  'Rows Removed by Filter',
+  'Hash Cond',
+  'Join Filter',
+  'Merge Cond',
+  'Sort Key',
+  'Sort Method',
+  'Group Key',
+  'Recheck Cond',
+]
+
+export function describePlan(plan: ShownPlan): string {
+  if (plan.kind === 'text') return clipped(plan.text, MOST_CHARS)
+  const { root, planningMs, executionMs } = plan
+  const lines = [
+    ...describeStep(root, 0),
+    ...(planningMs === undefined ? [] : [`Planning time: ${planningMs.toFixed(2)} ms`]),
+    ...(executionMs === undefined ? [] : [`Execution time: ${executionMs.toFixed(2)} ms`]),
+  ]
+  return clipped(lines.join('\n'), MOST_CHARS)
+}
+
+function describeStep(step: unknown, depth: number): string[] {
+  if (!isRecord(step)) return []
+  const { 'Node Type': type = '?', Schema: schema, Plans: steps } = step
+  const { 'Relation Name': table, 'Index Name': index } = step
+  const indent = '  '.repeat(depth)
+  const figures = figuresOf(step)
+  const words = [
+    `- ${textOf(type)}`,
+    table !== undefined && `on ${schema === undefined ? '' : `${textOf(schema)}.`}${textOf(table)}`,
+    index !== undefined && `using ${textOf(index)}`,
+    figures && `(${figures})`,
+  ]
+  const details = DETAILS.filter((name) => step[name] != null).map(
+    (name) => `${indent}  ${name}: ${textOf(step[name])}`,
+  )
+  const children = Array.isArray(steps) ? steps : []
+  return [
+    indent + words.filter(Boolean).join(' '),
+    ...details,
+    ...children.flatMap((child) => describeStep(child, depth + 1)),
+  ]
+}
+
+function figuresOf(step: Record<string, unknown>): string {
+  const figure = (name: string, key: string, write: (value: number) => string = String) => {
+    const value = step[key]
+    return typeof value === 'number' ? [`${name}=${write(value)}`] : []
+  }
+  const wasRun = typeof step['Actual Rows'] === 'number'
+  return [
+    ...figure('cost', 'Total Cost', (cost) => String(Math.round(cost))),
+    ...figure('rows', 'Plan Rows'),
+    ...(wasRun ? figure('actual_rows', 'Actual Rows') : []),
+    ...(wasRun ? figure('loops', 'Actual Loops') : []),
+    ...(wasRun ? figure('time', 'Actual Total Time', (ms) => `${ms.toFixed(2)}ms`) : []),
+    ...(step['Shared Read Blocks'] ? figure('read_blocks', 'Shared Read Blocks') : []),
+  ].join(' ')
+}
+
+function textOf(value: unknown): string {
+  return Array.isArray(value) ? value.join(', ') : String(value)
+}

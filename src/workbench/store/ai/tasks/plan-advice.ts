@@ -1,0 +1,64 @@
+// The question about a statement's plan, and what the answer explains and suggests.
+
+import { engineCaps } from '../../../../shared/engines/engine-caps'
+import { redactSqlSecrets } from '../../../../shared/redaction/redact-error-text'
+import { splitSqlStatements } from '../../../../shared/sql/split-statements'
+import type { ShownPlan } from '../../plans/read-plan'
+import { clipped } from './clipped'
+import { codeBlocks, withoutCodeBlocks } from './code-blocks'
+import { describePlan } from './describe-plan'
+import { MOST_SQL_SENT } from './fix-sql'
+
+export interface PlanAdvice {
+  readonly explanation: string
+  readonly indexes: readonly IndexAdvice[]
+}
+
+export interface IndexAdvice {
+  readonly sql: string // one statement, without a semicolon
+  readonly reason: string // may be empty
+}
+
+const MOST_INDEXES = 3
+
+export function explainPlanPrompt(sql: string, plan: ShownPlan): string {
+  const analyzed = plan.kind === 'steps' && plan.analyzed
+  return [
+    ...['Query:', '```sql', clipped(redactSqlSecrets(sql), MOST_SQL_SENT), '```', ''],
+    `Plan (${analyzed ? 'EXPLAIN ANALYZE, real timings' : 'EXPLAIN only, estimates'}):`,
+    describePlan(plan),
+  ].join('\n')
+}
+
+/** Anything but the creation of an index is left out. */
+export function readPlanAdvice(answer: string, engine?: string): PlanAdvice {
+  const indexes = new Map<string, IndexAdvice>()
+  for (const { lang, code } of codeBlocks(answer)) {
+    const advice = lang === 'sql' || lang === '' ? readIndex(code, engine) : undefined
+    if (advice && !indexes.has(advice.sql)) indexes.set(advice.sql, advice)
+  }
+  return {
+    explanation: withoutCodeBlocks(answer),
+    indexes: [...indexes.values()].slice(0, MOST_INDEXES),
+  }
+}
+
+function readIndex(code: string, engine: string | undefined): IndexAdvice | undefined {
+  const [reasons = ''] = /^(?:[ \t]*--.*\n)*/.exec(code) ?? []
+  const [statement, ...others] = splitSqlStatements(code.slice(reasons.length), engine)
+  const head = CREATE_INDEX.exec(statement ?? '')
+  if (!statement || !head || others.length > 0) return undefined
+  const { unique = '', ifMissing = '' } = head.groups!
+  // Where it can be, the index is built while others go on writing, whatever the model wrote.
+  const aside = engineCaps(engine).concurrentIndexes ? 'CONCURRENTLY ' : ''
+  const sql = `CREATE ${unique}INDEX ${aside}${ifMissing}${statement.slice(head[0].length)}`
+  const reason = reasons
+    .split('\n')
+    .map((line) => line.replace(/^\s*--/, '').trim())
+    .join(' ')
+    .trim()
+  return { sql, reason }
+}
+
+const CREATE_INDEX =
+  /^create\s+(?<unique>unique\s+)?index\s+(?:concurrently\s+)?(?<ifMissing>if\s+not\s+exists\s+)?/i

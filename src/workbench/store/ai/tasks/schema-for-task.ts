@@ -1,0 +1,57 @@
+// What a model learns of the database for one task: the tables that the text names, and those to which foreign
+// keys lead from there.
+
+import { isAiSchemaAllowed } from '../../../../shared/ai/ai-sharing'
+import type { SchemaInfo, SchemaTable } from '../../../../shared/schema/schema-info'
+import { useSession } from '../../use-session'
+
+const MOST_TABLES = 25
+
+/** Null where the user shares no names. */
+export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
+  const { schema, settings, activeConfig, ensureSchemaColumns } = useSession.getState()
+  if (!schema || !isAiSchemaAllowed(activeConfig?.id, settings)) return null
+  const names = new Set(relevantSchema(schema, text).tables.map((table) => table.schema))
+  await Promise.all([...names].map(ensureSchemaColumns))
+  return relevantSchema(useSession.getState().schema ?? schema, text)
+}
+
+/** With a text that names no table, the first ones. */
+export function relevantSchema(schema: SchemaInfo, text: string): SchemaInfo {
+  const { tables, columns, foreignKeys, indexes } = schema
+  const lowerText = text.toLowerCase()
+  const words = new Set(lowerText.match(/[a-z_][\w$]*/g))
+  const isNamed = (name: string) =>
+    PLAIN_NAME.test(name) ? words.has(name) : lowerText.includes(name)
+  const named = tables.filter(({ name }) => isNamed(name.toLowerCase()))
+  const direct = new Set(named.map(keyOf))
+
+  const linked = new Set<string>()
+  for (const { schema, table, refSchema, refTable } of foreignKeys) {
+    const from = keyOf({ schema, name: table })
+    const to = keyOf({ schema: refSchema, name: refTable })
+    if (direct.has(from)) linked.add(to)
+    else if (direct.has(to)) linked.add(from)
+  }
+  const neighbours = tables.filter((table) => linked.has(keyOf(table)) && !direct.has(keyOf(table)))
+  const found = named.length > 0 ? [...named, ...neighbours] : tables
+  const kept = new Set(found.slice(0, MOST_TABLES).map(keyOf))
+
+  const isKept = (part: { schema: string; table: string }) =>
+    kept.has(keyOf({ schema: part.schema, name: part.table }))
+  return {
+    ...schema,
+    tables: tables.filter((table) => kept.has(keyOf(table))),
+    columns: columns.filter(isKept),
+    foreignKeys: foreignKeys.filter(
+      (key) => isKept(key) && kept.has(keyOf({ schema: key.refSchema, name: key.refTable })),
+    ),
+    ...(indexes && { indexes: indexes.filter(isKept) }),
+  }
+}
+
+const PLAIN_NAME = /^[a-z_][\w$]*$/
+
+function keyOf({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
+  return JSON.stringify([schema, name])
+}

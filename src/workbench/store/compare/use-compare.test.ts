@@ -1,0 +1,73 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const result = (...ids: number[]) => ({
+  columns: [{ name: 'id', dataTypeID: 23, dataTypeName: 'int4' }],
+  ...{ rows: ids.map((id) => [id]), rowCount: ids.length, durationMs: 1 },
+})
+const query = (sql: string, connectionId: string | null = null) =>
+  ({ kind: 'query', connectionId, sql }) as const
+
+async function connected() {
+  const cancelled = vi.fn()
+  const { session, bridge } = await openSessionStore({
+    'query.cancelAux': () => cancelled('aux'),
+    'compare.cancel': () => cancelled('other'),
+  })
+  const { useCompare } = await import('./use-compare')
+  await session.getState().connectSaved('a')
+  const of = (tabId: string) => useCompare.getState().sessions.get(tabId)
+  return { session, bridge, compare: useCompare.getState(), of, cancelled }
+}
+
+test('two sides of the open connection take turns, and stopping the waiting one lets the other go on', async () => {
+  const { session, bridge, compare, of, cancelled } = await connected()
+  const tabId = compare.open(query('select 1'), query('select 2'))
+  const first = await bridge.held('compare.run')
+  expect(bridge.calls.filter(({ name }) => name === 'compare.run')).toHaveLength(1)
+  compare.clearSide(tabId, 'b')
+  expect(cancelled).not.toHaveBeenCalled()
+  compare.setSide(tabId, 'b', query('select 3', 'b')) // on another connection nothing waits
+  ;(await bridge.held('compare.run')).answer(result(1, 2, 3))
+  first.answer(result(1, 2))
+
+  await vi.waitFor(() => expect(of(tabId)?.phase).toBe('done'))
+  expect(of(tabId)?.result?.summary).toMatchObject({ unchanged: 2, added: 1 })
+  expect(of(tabId)?.options.keys).toEqual(['id'])
+  expect(session.getState().tabs.find(({ id }) => id === tabId)?.title).toBe('a vs b')
+
+  compare.rerunSide(tabId, 'a')
+  const late = await bridge.held('compare.run')
+  session.getState().closeTab(tabId)
+  expect(cancelled.mock.calls).toEqual([['aux']])
+  late.answer(result(9))
+  expect(of(tabId)).toBeUndefined()
+})
+
+test('a side says why it has no rows, and a saved comparison runs both queries again', async () => {
+  const { session, bridge, compare, of } = await connected()
+  const empty = session.getState().openSqlInNewTab('select 1')
+  const tabId = compare.open({ kind: 'tab', tabId: empty }, query('delete from t', 'b'))
+  expect(of(tabId)?.a.error).toBe('That tab has no rows to compare. Run a query first.')
+  ;(await bridge.held('compare.run')).fail('rejected: not read-only')
+  await vi.waitFor(() => expect(of(tabId)?.b.error).toMatch(/^not read-only\. Compare runs one/))
+
+  compare.setSide(tabId, 'a', query('select 1'))
+  ;(await bridge.held('compare.run')).answer(result(1))
+  compare.save(tabId, ' ')
+  const { savedList } = await import('./saved-comparison')
+  await vi.waitFor(() => expect(savedList(session.getState())).toHaveLength(1))
+  const [saved] = savedList(session.getState())
+  expect(saved).toMatchObject({
+    name: 'Comparison',
+    b: { connectionId: 'b', sql: 'delete from t' },
+  })
+  compare.load(tabId, { ...saved!, b: { connectionId: 'gone', sql: 'select 5' } })
+  const calls = () => bridge.calls.filter(({ name }) => name === 'compare.run')
+  ;(await bridge.held('compare.run')).answer(result(1))
+  await vi.waitFor(() =>
+    expect(calls().at(-1)?.args[0]).toMatchObject({ sql: 'select 5', connectionId: null }),
+  )
+})

@@ -1,0 +1,137 @@
+import { expect, test } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+import type { SettingsShape } from '../../../shared/settings/settings-shape'
+
+const overviewOf = (...names: string[]) => ({
+  ...{ clusterName: 'test', distribution: 'opensearch', version: '2.4.1', health: 'green' },
+  ...{ nodes: 1, indices: names.map((index) => ({ index })) },
+})
+
+async function openCluster() {
+  const opened = await openSessionStore({
+    'vault.connectById': (id: string) => ({
+      info: { serverVersion: '2.4.1', engine: 'opensearch' },
+      config: { id, name: id, engine: 'opensearch', host: id, readOnly: id === 'b' },
+    }),
+    'os.overview': () => overviewOf('.kibana', 'logs-2024'),
+  })
+  const store = opened.session.getState
+  await store().connectSaved('a')
+  const { useOsStore } = await import('./use-os-store')
+  const { confirmOsWrite, currentAccess } = await import('./os-write-access')
+  return { ...opened, store, os: useOsStore.getState, confirmOsWrite, currentAccess }
+}
+
+test('every connect begins with the overview of its own cluster', async () => {
+  const { store, bridge } = await openCluster()
+  expect(store().osOverview?.indices).toHaveLength(2)
+  delete bridge.answers['os.overview']
+  void store().refreshOsOverview()
+  const late = await bridge.held('os.overview')
+  store().openOsIndex('logs')
+  store().requestOsDeleteIndex('logs')
+  await store().disconnect()
+  const connecting = store().connectSaved('b')
+  const current = await bridge.held('os.overview')
+  expect(store()).toMatchObject({ osOverview: null, activeOsIndex: null, osDeleteIndexName: null })
+  current.answer(overviewOf('b'))
+  late.answer(overviewOf('a'))
+  await connecting
+  expect(store().osOverview?.indices).toEqual([{ index: 'b' }])
+
+  const refreshing = store().refreshOsOverview()
+  ;(await bridge.held('os.overview')).fail('socket hang up')
+  await refreshing
+  expect(store()).toMatchObject({ osOverviewError: 'socket hang up', osLoading: false })
+  expect(store().osOverview?.indices).toEqual([{ index: 'b' }])
+})
+
+test('an index, the SQL view and the console have one tab each; searches have many', async () => {
+  const { store } = await openCluster()
+  store().openOsSql()
+  const sqlTab = store().tabs.at(-1)!
+  expect(sqlTab).toMatchObject({ kind: 'os-sql', osSql: 'SELECT * FROM `logs-2024` LIMIT 50' })
+  for (const _ of [1, 2]) {
+    store().openOsIndex('logs')
+    store().openOsSearch('logs')
+    store().openOsConsole()
+  }
+  const opened = store().tabs.filter(({ kind }) => kind !== 'sql')
+  expect(opened.map(({ kind, title }) => `${kind}: ${title}`)).toEqual([
+    ...['os-sql: sql', 'os-index: logs', 'os-search: logs · search', 'os-console: console'],
+    'os-search: logs · search',
+  ])
+  store().openOsSql()
+  expect(store().activeTabId).toBe(sqlTab.id)
+})
+
+const question = { title: 'Delete?', description: '', confirmLabel: 'Delete' }
+
+test.each<[string, Partial<SettingsShape>, string]>([
+  ['off', { safeModeDefault: 'off' }, 'runs, asks to destroy'],
+  ['production', { connectionTags: { a: 'prod' } }, 'asks, asks to destroy'],
+  ['every write', { connectionSafeMode: { a: 'confirm-writes' } }, 'asks, asks to destroy'],
+  ['every statement', { connectionSafeMode: { a: 'confirm-all' } }, 'asks, asks to destroy'],
+  ['read-only', { connectionSafeMode: { a: 'read-only' } }, 'refused'],
+])('writes with safe mode at "%s"', async (_, settings, expected) => {
+  const { store, os, confirmOsWrite, currentAccess } = await openCluster()
+  await store().updateSettings(settings)
+  expect(currentAccess().reason).toMatch(/^Safe mode/)
+  store().toggleEditMode()
+
+  async function outcomeOf(destructive: boolean): Promise<string> {
+    const answer = confirmOsWrite({ ...question, destructive })
+    const asked = os().confirm
+    os().setConfirm(null)
+    asked?.resolve(true)
+    return (await answer) ? (asked ? 'asks' : 'runs') : 'refused'
+  }
+  const [write, destroy] = [await outcomeOf(false), await outcomeOf(true)]
+  expect(write === destroy && write === 'refused' ? write : `${write}, ${destroy} to destroy`).toBe(
+    expected,
+  )
+})
+
+test('a confirmation holds for the cluster and the access it was asked for', async () => {
+  const { store, os, confirmOsWrite, currentAccess } = await openCluster()
+  store().toggleEditMode()
+  const ask = () => confirmOsWrite({ ...question, destructive: true })
+
+  const first = ask()
+  const second = ask()
+  expect(await first).toBe(false)
+  store().toggleEditMode()
+  os().confirm!.resolve(true)
+  expect(await second).toBe(false)
+
+  store().toggleEditMode()
+  const third = ask()
+  os().openDoc({ index: 'logs', id: '1', onDone() {} })
+  await store().connectSaved('b')
+  expect(await third).toBe(false)
+  expect(os()).toMatchObject({ confirm: null, doc: null })
+  expect(currentAccess().reason).toBe('Read-only connection — writes are disabled')
+})
+
+test('the history keeps each request once, without its secrets, and stays small', async () => {
+  const { os, storage } = await openCluster()
+  const console = (path: string, text: string, ok = true) =>
+    os().addHistory({ kind: 'console', method: 'PUT', path, text, ok })
+  const texts = () => os().history.map(({ path, text }) => `${path} ${text}`)
+
+  console('/logs/_doc/1', '{}')
+  console('/_plugins/%5Fsecurity/api/internalusers/me', '{"password":"secret"}')
+  console('/_bulk', 'x'.repeat(10_000))
+  console('/logs/_doc/1', '{}', false)
+  expect(texts()).toEqual(['/logs/_doc/1 {}', '/_plugins/%5Fsecurity/api/internalusers/me '])
+  expect(os().history[0]!.ok).toBe(false)
+  for (let more = 0; more < 200; more++) console(`/${more}`, '')
+  expect(os().history).toHaveLength(200)
+  expect(JSON.parse(storage.items.get('ketrel.os.history.v1')!)).toEqual(os().history)
+
+  storage.full = true
+  os().saveQuery({ kind: 'sql', text: 'SELECT 1', name: ' one ' })
+  expect(os().saved).toMatchObject([{ name: 'one' }])
+  os().clearHistory()
+  expect(os().history).toEqual([])
+})

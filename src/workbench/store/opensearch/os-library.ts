@@ -1,0 +1,79 @@
+// The searches, statements and requests that were run or saved, as they outlive the window.
+
+import { isRecord } from '../../../shared/is-record'
+import { remember, remembered } from '../../base/page-storage'
+
+export const HISTORY_KEY = 'ketrel.os.history.v1'
+export const SAVED_KEY = 'ketrel.os.saved.v1'
+export const HISTORY_CAP = 200
+
+// The tab strips of all connections have to fit beside the history.
+const LONGEST_ENTRY = 10_000 // characters
+
+export interface OsQueryEntry {
+  readonly kind: 'query' | 'dsl' | 'sql' | 'console'
+  readonly text: string // the query string, the search body, the SQL or the console's body
+  readonly index?: string | undefined // of a search
+  readonly method?: string | undefined // of a console request, as is the path
+  readonly path?: string | undefined
+}
+
+export interface OsHistoryEntry extends OsQueryEntry {
+  readonly id: string
+  readonly at: number
+  readonly ok: boolean
+}
+
+export interface OsSavedQuery extends OsQueryEntry {
+  readonly id: string
+  readonly name: string
+  readonly savedAt: number
+}
+
+export function readLibrary<Entry extends OsQueryEntry>(key: string): readonly Entry[] {
+  try {
+    const stored: unknown = JSON.parse(remembered(key) ?? '[]')
+    return Array.isArray(stored) ? (stored as unknown[]).filter(isEntry<Entry>) : []
+  } catch {
+    return []
+  }
+}
+
+export function writeLibrary(key: string, entries: readonly OsQueryEntry[]): void {
+  remember(key, JSON.stringify(entries))
+}
+
+/** An entry that was there before moves to the top. */
+export function withHistoryEntry(
+  history: readonly OsHistoryEntry[],
+  ran: OsHistoryEntry,
+): readonly OsHistoryEntry[] {
+  const entry = withoutSecrets(ran)
+  const { text, path = '', index = '' } = entry
+  if (text.length + path.length + index.length > LONGEST_ENTRY) return history
+  const key = keyOf(entry)
+  return [entry, ...history.filter((older) => keyOf(older) !== key)].slice(0, HISTORY_CAP)
+}
+
+/** Storage is not encrypted, and these requests set passwords and the keys of snapshot stores. */
+function withoutSecrets(entry: OsHistoryEntry): OsHistoryEntry {
+  const isSecret = /_security|_snapshot/i.test(decoded(entry.path ?? ''))
+  return isSecret ? { ...entry, text: '' } : entry
+}
+
+function decoded(path: string): string {
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path
+  }
+}
+
+function keyOf({ kind, text, index, method, path }: OsQueryEntry): string {
+  return JSON.stringify([kind, text, index ?? null, method ?? null, path ?? null])
+}
+
+function isEntry<Entry extends OsQueryEntry>(stored: unknown): stored is Entry {
+  if (!isRecord(stored)) return false
+  return [stored.id, stored.kind, stored.text].every((field) => typeof field === 'string')
+}

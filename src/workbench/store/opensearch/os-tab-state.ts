@@ -1,0 +1,105 @@
+// What an OpenSearch tab holds beside its text: its run, its result and how that is looked at.
+
+import type {
+  OsFieldStats,
+  OsMappingNode,
+  OsRawResponse,
+  OsSearchResult,
+  OsSqlResult,
+} from '../../../shared/opensearch/records'
+import type { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
+
+const DEFAULT_TIMEOUT_MS = 30_000
+
+/** Where a page of hits begins; empty for the first one. */
+export interface PageCursor {
+  readonly from?: number
+  readonly searchAfter?: readonly unknown[] // in place of an offset, where those end
+  readonly tied?: readonly string[] // hits of earlier pages that the place does not tell from the next ones
+}
+
+interface OsRun {
+  readonly running: boolean
+  readonly requestId: string | null // of the running request; answers to any other are dropped
+  readonly error: string | null
+  readonly timeoutMs: number
+}
+
+export interface OsSearchTabState extends OsRun {
+  readonly view: 'discover' | 'dsl'
+  readonly mapping: OsMappingNode | null
+  readonly mappingError: string | null
+  readonly size: number // hits a page, from the next run on
+  readonly pageSize: number // of the result
+  readonly result: OsSearchResult | null
+  readonly baseBody: string | null // of the first page; the later ones are made from it
+  readonly page: number // from 0
+  readonly cursors: readonly PageCursor[] // of each page so far
+  readonly mode: 'data' | 'json' | 'aggs'
+  readonly selectedCols: readonly string[] | null // null for the default ones
+  readonly fieldStats: ReadonlyMap<string, OsFieldStats>
+  readonly statsKey: string // the base body that the statistics belong to
+  readonly statsLoads: number // under way
+  readonly selected: number | null // the hit's place on the page
+  readonly fieldPaneOpen: boolean
+  readonly fieldPaneWidth: number
+  readonly sort: { readonly field: string; readonly dir: 'asc' | 'desc' } | null
+  readonly timeRange: string | null
+  readonly notice: string | null // what became of the last copy or deletion
+}
+
+export interface OsSqlTabState extends OsRun {
+  readonly result: OsSqlResult | null
+  readonly mode: 'data' | 'json'
+  readonly selected: number | null // the row's place
+  readonly fetchSize: number
+  readonly explain: unknown // the cluster's last plan
+}
+
+export interface OsConsoleTabState extends OsRun {
+  readonly method: (typeof OS_HTTP_METHODS)[number]
+  readonly path: string
+  readonly body: string
+  readonly response: OsRawResponse | null
+}
+
+const noRun: OsRun = {
+  running: false,
+  requestId: null,
+  error: null,
+  timeoutMs: DEFAULT_TIMEOUT_MS,
+}
+
+export function defaultSearchState(): OsSearchTabState {
+  return {
+    ...noRun,
+    view: 'discover',
+    mapping: null,
+    mappingError: null,
+    size: 50,
+    pageSize: 50,
+    result: null,
+    baseBody: null,
+    page: 0,
+    cursors: [{}],
+    mode: 'data',
+    selectedCols: null,
+    fieldStats: new Map(),
+    statsKey: '',
+    statsLoads: 0,
+    selected: null,
+    fieldPaneOpen: true,
+    fieldPaneWidth: 240,
+    sort: null,
+    timeRange: null,
+    notice: null,
+  }
+}
+
+export function defaultSqlState(): OsSqlTabState {
+  return { ...noRun, result: null, mode: 'data', selected: null, fetchSize: 200, explain: null }
+}
+
+export function defaultConsoleState(): OsConsoleTabState {
+  return { ...noRun, method: 'GET', path: '/_cluster/health', body: '', response: null }
+}

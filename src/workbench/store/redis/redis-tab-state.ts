@@ -1,0 +1,58 @@
+// What the tabs of the Redis screens hold beside their titles.
+
+import type {
+  RedisAnalyzeResult,
+  RedisCommandResult,
+  RedisPubsubMessage,
+} from '../../../shared/redis/records'
+
+/** A line of the command line with its outcome. It waits for one while it has neither result, error nor notice. */
+export interface CliEntry {
+  readonly id: string
+  readonly prompt: string
+  readonly command: string
+  readonly result: RedisCommandResult | null
+  readonly error: string | null
+  readonly notice?: string // why it was not sent
+  readonly durationMs: number | null
+}
+
+export interface CliTabState {
+  readonly entries: readonly CliEntry[]
+  readonly db: number // in which the tab's commands run
+  readonly busy: boolean
+}
+
+export interface AnalyzeTabState {
+  readonly match: string
+  readonly sampleCap: string // as typed
+  readonly running: boolean
+  readonly error: string | null
+  readonly result: RedisAnalyzeResult | null
+  readonly tookMs: number | null
+}
+
+export const DEFAULT_ANALYZE: AnalyzeTabState = {
+  match: '',
+  sampleCap: '5000',
+  running: false,
+  error: null,
+  result: null,
+  tookMs: null,
+}
+
+export interface TailedMessage extends RedisPubsubMessage {
+  readonly seq: number // from 1, within its tab
+}
+
+export interface PubsubTabState {
+  readonly channel: string // or the pattern
+  readonly pattern: boolean
+  readonly messages: readonly TailedMessage[] // the newest first
+  readonly seq: number // of the last message
+  readonly filter: string
+  readonly dropped: number // messages that the tab lost
+  readonly paused: boolean // messages that arrive are not recorded
+  readonly status: 'subscribing' | 'live' | 'stopped' | 'error'
+  readonly error: string | null
+}

@@ -1,0 +1,49 @@
+// May this window change the data of the Redis server now, and does safe mode want to ask first? Every write of
+// the Redis screens comes by here.
+
+import { useShallow } from 'zustand/react/shallow'
+import { effectiveSafeMode, isProdTagged } from '../safe-mode/safe-mode-level'
+import type { Session } from '../session'
+import { useSession } from '../use-session'
+
+export interface RedisWriteGate {
+  readonly canWrite: boolean
+  readonly readOnly: boolean
+  readonly editMode: boolean
+  readonly prod: boolean
+  readonly reason: string | null // why not
+}
+
+type GateInputs = Pick<Session, 'activeConfig' | 'editMode' | 'settings'>
+
+export function redisWriteGate({ activeConfig, editMode, settings }: GateInputs): RedisWriteGate {
+  const readOnly = activeConfig?.readOnly === true
+  const isSafe = effectiveSafeMode(settings, activeConfig?.id) === 'read-only'
+  const reason = readOnly
+    ? 'This connection is read-only'
+    : isSafe
+      ? 'Safe mode is read-only for this connection — change it in the connection’s settings'
+      : editMode
+        ? null
+        : 'Turn on edit mode (the pencil in the top bar) to change data'
+  const prod = isProdTagged(settings, activeConfig?.id)
+  return { canWrite: reason === null, readOnly, editMode, prod, reason }
+}
+
+export function useRedisWriteGate(): RedisWriteGate {
+  return useSession(useShallow(redisWriteGate))
+}
+
+/**
+ * For a change that no dialog has asked about. Where safe mode confirms writes, waits for the user's answer, and
+ * throws when it is no.
+ */
+export async function confirmRedisWrite(): Promise<void> {
+  const { activeConfig, settings, confirmUserSqlDetailed } = useSession.getState()
+  const { reason } = redisWriteGate(useSession.getState())
+  if (reason !== null) throw new Error(reason)
+  const level = effectiveSafeMode(settings, activeConfig?.id)
+  if (level !== 'confirm-writes' && level !== 'confirm-all') return
+  const outcome = await confirmUserSqlDetailed('', { force: true })
+  if (!outcome.ok) throw new Error(outcome.message)
+}

@@ -1,0 +1,201 @@
+// The state of the Redis tabs, which outlives a look at another tab: the command line's output, the memory
+// analyzer's result, and the messages of subscriptions.
+//
+// Messages come by the thousand. They are gathered for a moment and then given to all tabs in one change, so that
+// the window is drawn a few times a second, however fast a channel is.
+
+import { create } from 'zustand'
+import type { RedisPubsubMessage } from '../../../shared/redis/records'
+import { errorText } from '../../../shared/errors/error-text'
+import { ipc } from '../../base/ipc'
+import { droppedFromNotice, pushCapped, TAIL_SYSTEM_CHANNEL } from '../live-tail'
+import { useSession } from '../use-session'
+import { HISTORY_MAX, readHistory, writeHistory } from './cli-history'
+import {
+  DEFAULT_ANALYZE,
+  type AnalyzeTabState,
+  type CliTabState,
+  type PubsubTabState,
+} from './redis-tab-state'
+
+export const PUBSUB_MAX_MESSAGES = 2_000
+const GATHER_MS = 100
+
+type ByTab<State> = ReadonlyMap<string, State>
+
+export interface RedisTabs {
+  cli: ByTab<CliTabState>
+  history: readonly string[] // the oldest first; of all command lines, and kept across restarts
+  analyze: ByTab<AnalyzeTabState>
+  pubsub: ByTab<PubsubTabState>
+
+  updateCli(tabId: string, change: (state: CliTabState) => Partial<CliTabState>): void
+  pushHistory(line: string): void
+  updateAnalyze(tabId: string, change: Partial<AnalyzeTabState>): void
+  /** Resolves when the server has answered; a failure is told in the tab. */
+  pubsubStart(tabId: string, channel: string, isPattern: boolean): Promise<void>
+  pubsubStop(tabId: string): void
+  pubsubPatch(tabId: string, change: Partial<PubsubTabState>): void
+  reset(): void
+}
+
+const isOn = ({ status }: PubsubTabState) => status === 'live' || status === 'subscribing'
+
+export const useRedisTabs = create<RedisTabs>()((set, get) => ({
+  cli: new Map(),
+  history: readHistory(),
+  analyze: new Map(),
+  pubsub: new Map(),
+
+  updateCli: (tabId, change) =>
+    set(({ cli }) => {
+      const state = cli.get(tabId) ?? {
+        entries: [],
+        db: useSession.getState().redisDb,
+        busy: false,
+      }
+      return { cli: new Map(cli).set(tabId, { ...state, ...change(state) }) }
+    }),
+
+  pushHistory(line) {
+    const { history } = get()
+    const longer = history.at(-1) === line ? history : [...history, line].slice(-HISTORY_MAX)
+    writeHistory(longer)
+    set({ history: longer })
+  },
+
+  updateAnalyze: (tabId, change) =>
+    set(({ analyze }) => ({
+      analyze: new Map(analyze).set(tabId, {
+        ...(analyze.get(tabId) ?? DEFAULT_ANALYZE),
+        ...change,
+      }),
+    })),
+
+  async pubsubStart(tabId, channel, isPattern) {
+    hearMessages()
+    const before = get().pubsub.get(tabId)
+    if (before && isOn(before)) return
+    const started: PubsubTabState = {
+      ...{ messages: [], seq: 0, filter: '', dropped: 0, ...before },
+      ...{ channel, pattern: isPattern, paused: false, status: 'subscribing', error: null },
+    }
+    set(({ pubsub }) => ({ pubsub: new Map(pubsub).set(tabId, started) }))
+    const { pubsubPatch } = get()
+    try {
+      await ipc.redis.subscribe(channel, isPattern)
+      const now = get().pubsub.get(tabId)
+      if (!now) unsubscribe({ channel, pattern: isPattern })
+      else if (now.status === 'subscribing') pubsubPatch(tabId, { status: 'live' })
+    } catch (error) {
+      pubsubPatch(tabId, { status: 'error', error: errorText(error) })
+    }
+  },
+
+  pubsubStop(tabId) {
+    const state = get().pubsub.get(tabId)
+    if (!state) return
+    get().pubsubPatch(tabId, { status: 'stopped', paused: false })
+    if (isOn(state)) unsubscribe(state)
+  },
+
+  pubsubPatch(tabId, change) {
+    deliver() // what arrived before belongs to the state as it was
+    set(({ pubsub }) => {
+      const state = pubsub.get(tabId)
+      return state ? { pubsub: new Map(pubsub).set(tabId, { ...state, ...change }) } : {}
+    })
+  },
+
+  reset: () => set({ cli: new Map(), analyze: new Map(), pubsub: new Map() }),
+}))
+
+function unsubscribe({ channel, pattern }: Pick<PubsubTabState, 'channel' | 'pattern'>): void {
+  ipc.redis.unsubscribe(channel, pattern).catch(() => {}) // the tab has stopped either way
+}
+
+let isHearing = false
+let arrived: RedisPubsubMessage[] = []
+let delivery: ReturnType<typeof setTimeout> | undefined
+
+function hearMessages(): void {
+  if (isHearing || !('ketrelEvents' in globalThis)) return
+  isHearing = true
+  ketrelEvents.on('ketrel:redis:pubsub', (message) => {
+    arrived.push(message)
+    delivery ??= setTimeout(deliver, GATHER_MS)
+  })
+}
+
+function deliver(): void {
+  clearTimeout(delivery)
+  delivery = undefined
+  if (arrived.length === 0) return
+  const messages = arrived
+  arrived = []
+  const { pubsub } = useRedisTabs.getState()
+  const changed = [...pubsub].flatMap(([tabId, state]): [string, PubsubTabState][] => {
+    const own = messages.filter((message) => isFor(state, message))
+    return own.length > 0 ? [[tabId, withMessages(state, own)]] : []
+  })
+  if (changed.length > 0) useRedisTabs.setState({ pubsub: new Map([...pubsub, ...changed]) })
+}
+
+/** The application's own notices are for everybody. */
+function isFor(tab: PubsubTabState, message: RedisPubsubMessage): boolean {
+  if (tab.status !== 'live' || tab.paused) return false
+  if (message.subscription === undefined) return message.channel === TAIL_SYSTEM_CHANNEL
+  return message.pattern === tab.pattern && message.subscription === tab.channel
+}
+
+function withMessages(
+  state: PubsubTabState,
+  messages: readonly RedisPubsubMessage[],
+): PubsubTabState {
+  const numbered = messages.map((message, index) => ({ ...message, seq: state.seq + index + 1 }))
+  const { rows, dropped } = pushCapped(state.messages, numbered, PUBSUB_MAX_MESSAGES)
+  const leftOut = messages.reduce(
+    (sum, { channel, message }) => sum + droppedFromNotice(channel, message),
+    0,
+  )
+  return {
+    ...state,
+    messages: rows,
+    seq: state.seq + messages.length,
+    dropped: state.dropped + dropped + leftOut,
+  }
+}
+
+let lastConnectionId = useSession.getState().activeConfig?.id
+
+useSession.subscribe(({ activeConfig, connectionGen, tabs }, previous) => {
+  const { reset, pubsub, cli, analyze, pubsubStop } = useRedisTabs.getState()
+  if (activeConfig && activeConfig.id !== lastConnectionId) {
+    // After a lost connection came back, its messages and output are still there.
+    if (lastConnectionId !== undefined) reset()
+    lastConnectionId = activeConfig.id
+  } else if (connectionGen !== previous.connectionGen) {
+    stopAll()
+  }
+  if (tabs === previous.tabs) return
+  const isClosed = (tabId: string) => !tabs.some(({ id }) => id === tabId)
+  const closed = [...pubsub.keys(), ...cli.keys(), ...analyze.keys()].filter(isClosed)
+  if (closed.length === 0) return
+  closed.forEach(pubsubStop)
+  const without = <State>(states: ByTab<State>): ByTab<State> =>
+    new Map([...states].filter(([tabId]) => !closed.includes(tabId)))
+  useRedisTabs.setState((now) => ({
+    pubsub: without(now.pubsub),
+    cli: without(now.cli),
+    analyze: without(now.analyze),
+  }))
+})
+
+/** The server forgot the subscriptions with the connection that they were made on. */
+function stopAll(): void {
+  const error = 'Connection was re-established — subscribe again.'
+  const { pubsub, pubsubPatch } = useRedisTabs.getState()
+  for (const [tabId, state] of pubsub) {
+    if (isOn(state)) pubsubPatch(tabId, { status: 'stopped', paused: false, error })
+  }
+}

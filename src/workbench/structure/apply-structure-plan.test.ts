@@ -1,0 +1,84 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../tests/support/session-store'
+import type { DdlApplyResult } from '../../shared/jobs/ddl'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const adds = { transactional: ['ALTER TABLE t ADD COLUMN a int'], concurrent: [] }
+const drops = { transactional: ['ALTER TABLE t DROP COLUMN a'], concurrent: [] }
+
+async function connected(result: DdlApplyResult | Error = { executed: 1 }) {
+  const { session, bridge } = await openSessionStore({
+    'structure.apply': () => {
+      if (result instanceof Error) throw result
+      return result
+    },
+  })
+  const { applyStructurePlan } = await import('./apply-structure-plan')
+  await session.getState().connectSaved('a')
+  const connection = session.getState().activeConfig
+  const apply = (plan = adds) =>
+    applyStructurePlan(plan, { summary: 'alter table t', connection, sender: 't' })
+  const called = (name: string) => bridge.calls.filter((call) => call.name === name).length
+  return { session, apply, called }
+}
+
+test('a plan runs only on the database it was made for', async () => {
+  const { session, apply, called } = await connected()
+  await session.getState().connectSaved('b')
+  expect(await apply()).toMatchObject({
+    state: 'failed',
+    message: expect.stringContaining('made for a.'),
+  })
+  expect(called('structure.apply')).toBe(0)
+  await session.getState().connectSaved('a')
+  expect(await apply()).toEqual({ state: 'done' })
+})
+
+test('safe mode asks before a plan that drops something, and a read-only connection takes none', async () => {
+  const { session, apply, called } = await connected()
+  expect(await apply()).toEqual({ state: 'done' })
+  const asked = apply(drops)
+  expect(session.getState().prodGate).toMatchObject({ summary: 'alter table t' })
+  session.getState().cancelProdGate()
+  expect(await asked).toEqual({ state: 'declined' })
+  session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, readOnly: true } }))
+  expect(await apply()).toMatchObject({ message: expect.stringContaining('read-only') })
+  expect(called('structure.apply')).toBe(1)
+})
+
+const failure = { statement: 'CREATE INDEX', index: 1 }
+test.each<[string, DdlApplyResult | Error, object, number]>([
+  [
+    'a step failed',
+    { executed: 1, error: { ...failure, message: 'exists' } },
+    { state: 'failed', message: 'exists', statement: 'CREATE INDEX', executed: 1 },
+    1,
+  ],
+  [
+    'nothing ran',
+    { executed: 0, error: { ...failure, message: 'Connection terminated. Nothing was changed.' } },
+    { state: 'failed', executed: 0 },
+    0,
+  ],
+  [
+    'the commit was not answered',
+    {
+      executed: 0,
+      error: { ...failure, message: 'Connection terminated. This was during the commit.' },
+    },
+    { state: 'unknown' },
+    0,
+  ],
+  [
+    'the connection broke',
+    new Error('Connection lost — it was not re-run.'),
+    { state: 'unknown' },
+    0,
+  ],
+])('when %s', async (_, result, outcome, refreshes) => {
+  const { apply, called } = await connected(result)
+  const before = called('conn.introspect')
+  expect(await apply()).toMatchObject(outcome)
+  expect(called('conn.introspect') > before).toBe(refreshes > 0)
+})

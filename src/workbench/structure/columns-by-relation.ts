@@ -1,0 +1,34 @@
+// The columns of a schema by the relation that they belong to. What goes through many relations would
+// otherwise search all columns for each.
+
+import type { SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
+import { groupBy } from '../base/group-by'
+
+export interface RelationName {
+  readonly schema: string
+  readonly name: string
+}
+
+/** No two relations share a key, whatever their names hold. */
+export function relationKey({ schema, name }: RelationName): string {
+  return `${schema}\0${name}`
+}
+
+/** Of the relation that a column, an index or a foreign key belongs to. */
+export function ownerKey({ schema, table }: { schema: string; table: string }): string {
+  return relationKey({ schema, name: table })
+}
+
+const indexes = new WeakMap<SchemaInfo, ReadonlyMap<string, readonly SchemaColumn[]>>()
+
+/** In the order of each relation. A schema that is asked for them again is not gone through again. */
+export function columnsByRelation(
+  schema: SchemaInfo,
+): ReadonlyMap<string, readonly SchemaColumn[]> {
+  const known = indexes.get(schema)
+  if (known) return known
+  const sorted = schema.columns.toSorted((one, other) => one.ordinal - other.ordinal)
+  const index = groupBy(sorted, ownerKey)
+  indexes.set(schema, index)
+  return index
+}

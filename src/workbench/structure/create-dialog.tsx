@@ -1,0 +1,78 @@
+// What the dialogs for a new table and a new view have in common: a form above the SQL that it makes.
+
+import type { FormEvent, ReactNode } from 'react'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
+import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/dialog'
+import { FieldError } from '../ui/field-error'
+import type { NewRelation } from './use-creation'
+
+export interface CreateDialogProps {
+  open: boolean
+  title: string
+  description: string
+  onClose: () => void
+  children: ReactNode
+}
+
+export function CreateDialog({ open, title, description, onClose, children }: CreateDialogProps) {
+  return (
+    <Dialog open={open} onOpenChange={(open) => !open && onClose()}>
+      <DialogContent className="max-w-180 grid-rows-[auto_minmax(0,1fr)] overflow-hidden">
+        <DialogHeader>
+          <DialogTitle>{title}</DialogTitle>
+          <DialogDescription>{description}</DialogDescription>
+        </DialogHeader>
+        {children}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+export function CreateForm({
+  what,
+  canCreate,
+  isBusy,
+  error,
+  onCreate,
+  onCancel,
+  children,
+}: {
+  what: NewRelation['what']
+  canCreate: boolean
+  isBusy: boolean
+  error: string | null
+  onCreate: () => void
+  onCancel: () => void
+  children: ReactNode
+}) {
+  const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
+  const isReady = canCreate && !isReadOnly && !isBusy
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isReady) onCreate()
+  }
+
+  return (
+    <form onSubmit={submit} className="flex min-h-0 flex-col gap-4">
+      <div className="-mx-5 flex min-h-0 flex-col gap-3 overflow-y-auto px-5 py-0.5">
+        {children}
+        {isReadOnly && (
+          <FieldError>This connection is read-only — {what}s cannot be created.</FieldError>
+        )}
+        {error !== null && (
+          <FieldError className="wrap-anywhere whitespace-pre-wrap">{error}</FieldError>
+        )}
+      </div>
+      <div className="flex justify-end gap-2">
+        <Button type="button" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button type="submit" variant="primary" disabled={!isReady}>
+          {isBusy ? 'Creating…' : `Create ${what}`}
+        </Button>
+      </div>
+    </form>
+  )
+}

@@ -1,0 +1,59 @@
+// Is this text a single SQL expression? Behind its end, a statement could go on with others.
+
+import { DdlError } from '../../../shared/sql/postgres-names'
+import {
+  isComment,
+  isWordStart,
+  spanEnd,
+  sqlReading,
+  startsEscapeString,
+  wordEnd,
+} from '../../../shared/sql/sql-reading'
+
+/** The expression without the blanks around it. `what` begins the refusal, a `DdlError`. */
+export function checkExpression(text: string, what = 'Expression'): string {
+  const sql = text.trim()
+  const refusal = (reason: string) => new DdlError(`${what} ${reason}`)
+  if (sql === '') throw refusal('is empty')
+  if (sql.includes('\0')) throw refusal('contains a NUL character')
+
+  const open: string[] = [] // the brackets around the place
+  let i = 0
+  while (i < sql.length) {
+    const char = sql[i]!
+    const end = char === '`' ? i : spanEnd(sql, i, POSTGRES)
+    if (end !== i) {
+      if (isComment(sql, i)) throw refusal('must not contain comments')
+      if (end < 0) throw refusal(UNCLOSED[char] ?? UNCLOSED["'"]!)
+      if (startsEscapeString(sql, i) && ESCAPED_QUOTE.test(sql.slice(i, end))) {
+        throw refusal(UNCLOSED["'"]!)
+      }
+      i = end
+    } else if (isWordStart(sql.charCodeAt(i))) i = wordEnd(sql, i)
+    else {
+      if (char === ';') throw refusal('must be a single expression (no ";")')
+      if (char === ',' && open.length === 0) {
+        throw refusal('must be a single expression (no "," outside brackets)')
+      }
+      if (char === '(' || char === '[') open.push(char)
+      if ((char === ')' && open.pop() !== '(') || (char === ']' && open.pop() !== '[')) {
+        throw refusal(UNBALANCED)
+      }
+      i++
+    }
+  }
+  if (open.length > 0) throw refusal(UNBALANCED)
+  return sql
+}
+
+const POSTGRES = sqlReading('postgres')
+const UNBALANCED = 'has unbalanced parentheses'
+const UNCLOSED: Readonly<Record<string, string>> = {
+  "'": 'has an unclosed string',
+  '"': 'has an unclosed quote',
+  $: 'has an unclosed $-quoted string',
+}
+
+// In E'…'. The other readers of the statement take the quote for the end of the string, as it is everywhere
+// else, so it is to be doubled.
+const ESCAPED_QUOTE = /(^|[^\\])(\\\\)*\\'/

@@ -1,0 +1,35 @@
+// A column in CREATE TABLE and ADD COLUMN. Its primary key and its comment are written apart.
+
+import { checkIdent, DdlError, quoteIdent } from '../../../shared/sql/postgres-names'
+import type { ColumnSpec } from '../../store/structure/structure-parts'
+import { checkExpression } from './check-expression'
+import { checkType } from './check-type'
+import { defaultSql } from './default-value'
+
+export function columnDefinitionSql(column: ColumnSpec): string {
+  const { name, type, nullable, primaryKey = false, unique = false } = column
+  return [
+    quoteIdent(checkIdent(name, 'Column name')),
+    checkType(type),
+    (!nullable || primaryKey) && 'NOT NULL',
+    valueSql(column),
+    unique && !primaryKey && 'UNIQUE',
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+/** `what` names such a column when none is there. */
+export function columnList(names: readonly string[], what = 'column'): string {
+  if (names.length === 0) throw new DdlError(`Pick at least one ${what}`)
+  return names.map((name) => quoteIdent(checkIdent(name, 'Column name'))).join(', ')
+}
+
+/** Where the values of the column come from when none is given. */
+function valueSql({ type, default: typed, generatedAs, identity }: ColumnSpec): string {
+  if (generatedAs) {
+    return `GENERATED ALWAYS AS (${checkExpression(generatedAs, 'Generated value')}) STORED`
+  }
+  if (identity) return `GENERATED ${identity.toUpperCase()} AS IDENTITY`
+  return typed?.trim() ? `DEFAULT ${defaultSql(typed, type)}` : ''
+}

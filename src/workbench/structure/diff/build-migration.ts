@@ -1,0 +1,183 @@
+// The script that makes the old schema like the new one, for people to read and to run themselves. What a
+// schema does not tell, such as the query of a view, stays a comment.
+
+import type { SchemaIndex, SchemaInfo } from '../../../shared/schema/schema-info'
+import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
+import { groupBy } from '../../base/group-by'
+import { alterRelation } from './alter-relation'
+import type { DetachedPartition, DiffRelation, SchemaDiff } from './compute-diff'
+import { addedKey, createRelation, type AddedKey } from './create-relation'
+import { neededFirst } from './needed-first'
+import { oneLine } from './one-line'
+import { columnsByRelation, ownerKey, relationKey } from '../columns-by-relation'
+import { foreignKeysByRelation, targetOf, type ForeignKey } from './foreign-keys'
+
+const WARNING = [
+  '-- WARNING: this script drops objects or changes column types and can lose data.',
+  '-- Review every statement and run it inside a transaction on a copy first.',
+  '',
+]
+
+export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): string {
+  const { addedTables, droppedTables, kindChanges, changes, detached, notCompared } = diff
+  const columnsBefore = columnsByRelation(from)
+  const columnsAfter = columnsByRelation(to)
+  const tablesAfter = new Map(to.tables.map((table) => [relationKey(table), table]))
+  const keysAfter = foreignKeysByRelation(to)
+  const indexesAfter = groupBy(to.indexes ?? [], ownerKey)
+
+  const changed = kindChanges.map(({ schema, name, to: kind }) => ({ schema, name, kind }))
+  const created = [...addedTables, ...changed].map((relation) => {
+    const key = relationKey(relation)
+    const table = tablesAfter.get(key) ?? relation
+    const keys = keysAfter.get(key) ?? []
+    return { key, ...createRelation(table, columnsAfter.get(key) ?? [], keys) }
+  })
+  const made = created.filter(({ isMade }) => isMade)
+  const indexes = made.flatMap(({ key }) => indexesAfter.get(key) ?? []).filter((i) => !i.primary)
+
+  const obstacles = keysInTheWay(diff, from, to)
+  const keptObstacles = obstacles.flatMap((old) =>
+    tablesAfter.get(ownerKey(old))?.kind === 'table'
+      ? (keysAfter.get(ownerKey(old)) ?? []).filter(({ name }) => name === old.name)
+      : [],
+  )
+  const foreignKeys = [
+    ...made.flatMap((table) => table.foreignKeys),
+    ...keptObstacles.map(addedKey),
+  ]
+  const left = new Set(created.filter(({ isMade }) => !isMade).map(({ key }) => key))
+  const targets = new Set(foreignKeys.map(({ target }) => relationKey(target)))
+  const isReferenced = (index: SchemaIndex) => index.unique && targets.has(ownerKey(index))
+
+  const isView = ({ kind }: DiffRelation) => kind === 'view' || kind === 'matview'
+  const droppedViews = droppedTables.filter(isView)
+  const [early, late] = dropsByTime(
+    droppedTables.filter((table) => !isView(table)),
+    from,
+    indexes,
+  )
+
+  const needed = neededFirst(diff, from, to)
+  const lines = [
+    ...(isDestructive(diff) ? WARNING : []),
+    ...notCompared.map((schema) =>
+      oneLine(`-- Schema ${schema} was not compared: the columns of one side were never loaded.`),
+    ),
+    ...(needed.length > 0
+      ? [oneLine(`-- To be made before this runs: ${needed.join(', ')}.`)]
+      : []),
+    ...droppedViews.map(dropStatement),
+    ...obstacles.map(dropKey),
+    ...[...detached, ...referencedPartitions(droppedTables, from)].map(detachStatement),
+    ...kindChanges.map(({ schema, name, from: kind }) => dropStatement({ schema, name, kind })),
+    ...created.flatMap((relation) => relation.lines),
+    ...changes.flatMap((change) => {
+      const key = ownerKey(change)
+      return alterRelation(change, columnsBefore.get(key) ?? [], columnsAfter.get(key) ?? [])
+    }),
+    ...early.map(dropStatement),
+    ...indexes.filter(isReferenced).map(indexStatement),
+    ...foreignKeys.map((key) => keyStatement(key, left)),
+    ...indexes.filter((index) => !isReferenced(index)).map(indexStatement),
+    ...late.map(dropStatement),
+  ]
+  return lines.join('\n') || '-- no changes'
+}
+
+function isDestructive({ droppedTables, kindChanges, changes }: SchemaDiff): boolean {
+  return (
+    droppedTables.length > 0 ||
+    kindChanges.length > 0 ||
+    changes.some(({ droppedCols, typeChanges }) => droppedCols.length + typeChanges.length > 0)
+  )
+}
+
+/** Foreign keys to what is dropped. The server would keep the table or the column for their sake. */
+function keysInTheWay(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): ForeignKey[] {
+  const kinds = new Map(to.tables.map((table) => [relationKey(table), table.kind]))
+  const isCompared = ({ schema }: { schema: string }) => !diff.notCompared.includes(schema)
+  const gone = new Set(
+    from.tables
+      .filter((table) => isCompared(table) && kinds.get(relationKey(table)) !== table.kind)
+      .map(relationKey),
+  )
+  const droppedColumns = new Map(
+    diff.changes.map((change) => [ownerKey(change), change.droppedCols.map(({ name }) => name)]),
+  )
+  return [...foreignKeysByRelation(from).values()].flat().filter((key) => {
+    const target = relationKey(targetOf(key))
+    if (target === ownerKey(key) || !isCompared(key)) return false
+    const columns = droppedColumns.get(target) ?? []
+    return gone.has(target) || key.refColumns.some((column) => columns.includes(column))
+  })
+}
+
+/** Of those that are dropped. The server drops no part of a table to which a foreign key leads. */
+function referencedPartitions(
+  dropped: readonly DiffRelation[],
+  from: SchemaInfo,
+): DetachedPartition[] {
+  const droppedNames = new Set(dropped.map(relationKey))
+  const referenced = new Set(
+    from.foreignKeys.map(({ refSchema, refTable }) =>
+      relationKey({ schema: refSchema, name: refTable }),
+    ),
+  )
+  return from.tables.flatMap((table) => {
+    const { schema, name, partitionOf: parent } = table
+    const key = relationKey(table)
+    return parent && droppedNames.has(key) && referenced.has(key) ? [{ schema, name, parent }] : []
+  })
+}
+
+function detachStatement({ parent, ...partition }: DetachedPartition): string {
+  const table = qualifiedName(parent.schema, parent.name)
+  return `ALTER TABLE ${table} DETACH PARTITION ${qualifiedName(partition.schema, partition.name)};`
+}
+
+function dropKey({ schema, table, name, columns }: ForeignKey): string {
+  const owner = qualifiedName(schema, table)
+  return name === undefined
+    ? oneLine(
+        `-- Drop the foreign key of ${owner} (${columns.join(', ')}) first: its name is not known.`,
+      )
+    : `ALTER TABLE ${owner} DROP CONSTRAINT ${quoteIdent(name)};`
+}
+
+function keyStatement({ target, sql }: AddedKey, left: ReadonlySet<string>): string {
+  const isThere = !left.has(relationKey(target))
+  return isThere
+    ? sql
+    : oneLine(`-- Once ${qualifiedName(target.schema, target.name)} is there: ${sql}`)
+}
+
+function indexStatement({ definition }: SchemaIndex): string {
+  return `${definition.replace(/;\s*$/, '')};`
+}
+
+/** A table that was renamed keeps its indexes' names, which are taken as long as the old one is there. */
+function dropsByTime(
+  dropped: readonly DiffRelation[],
+  from: SchemaInfo,
+  newIndexes: readonly SchemaIndex[],
+): [early: DiffRelation[], late: DiffRelation[]] {
+  const newNames = new Set(newIndexes.map(relationKey))
+  const inTheWay = new Set(
+    (from.indexes ?? []).filter((index) => newNames.has(relationKey(index))).map(ownerKey),
+  )
+  const isEarly = (table: DiffRelation) => inTheWay.has(relationKey(table))
+  return [dropped.filter(isEarly), dropped.filter((table) => !isEarly(table))]
+}
+
+const DROP: Readonly<Record<DiffRelation['kind'], string>> = {
+  view: 'DROP VIEW',
+  matview: 'DROP MATERIALIZED VIEW',
+  foreign: 'DROP FOREIGN TABLE',
+  table: 'DROP TABLE',
+  partitioned: 'DROP TABLE',
+}
+
+function dropStatement({ schema, name, kind }: DiffRelation): string {
+  return `${DROP[kind]} ${qualifiedName(schema, name)};`
+}

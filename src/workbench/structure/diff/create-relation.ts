@@ -1,0 +1,93 @@
+// The lines that make a relation which only the new schema has, or that say why they cannot.
+
+import { errorText } from '../../../shared/errors/error-text'
+import type { SchemaColumn, SchemaTable } from '../../../shared/schema/schema-info'
+import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
+import type { ConstraintSpec } from '../../store/structure/structure-parts'
+import { buildCreateTable } from '../ddl/create-table'
+import { constraintSql } from '../ddl/constraint-sql'
+import { columnSpecFor, isSerial } from './column-spec'
+import { oneLine } from './one-line'
+import { type RelationName } from '../columns-by-relation'
+import { targetOf, type ForeignKey } from './foreign-keys'
+
+export interface CreatedRelation {
+  readonly isMade: boolean // rather than left to the user, in a comment
+  readonly lines: readonly string[]
+  readonly foreignKeys: readonly AddedKey[] // for when all relations are there
+}
+
+export interface AddedKey {
+  readonly target: RelationName
+  readonly sql: string
+}
+
+export function createRelation(
+  table: Pick<SchemaTable, 'schema' | 'name' | 'kind' | 'partitionOf'>,
+  columns: readonly SchemaColumn[],
+  foreignKeys: readonly ForeignKey[],
+): CreatedRelation {
+  const relation = qualifiedName(table.schema, table.name)
+  const note = (...lines: string[]) => ({
+    ...{ isMade: false, foreignKeys: [] },
+    lines: lines.map(oneLine),
+  })
+  if (table.partitionOf) {
+    const parent = qualifiedName(table.partitionOf.schema, table.partitionOf.name)
+    return note(
+      `-- ${relation} is a partition of ${parent}: attach it with`,
+      `--   CREATE TABLE ${relation} PARTITION OF ${parent} FOR VALUES …;  -- bounds are not in snapshots`,
+    )
+  }
+  if (table.kind !== 'table') {
+    return note(
+      `-- ${KIND_WORDS[table.kind]} ${relation} was added, but snapshots do not store its definition.`,
+      '-- Copy it from the source database (pg_get_viewdef / pg_dump -t) and create it here.',
+    )
+  }
+  if (columns.length === 0) {
+    return note(`-- ${relation}: no columns in the snapshot, cannot generate CREATE TABLE.`)
+  }
+  try {
+    const lines = tableStatements(table, columns).map((sql) => `${sql};`)
+    return { isMade: true, lines, foreignKeys: foreignKeys.map(addedKey) }
+  } catch (error) {
+    return note(`-- ${relation}: could not generate CREATE TABLE (${errorText(error)}).`)
+  }
+}
+
+export function addedKey(key: ForeignKey): AddedKey {
+  const owner = qualifiedName(key.schema, key.table)
+  return { target: targetOf(key), sql: `ALTER TABLE ${owner} ADD ${constraintSql(key)};` }
+}
+
+export const KIND_WORDS: Readonly<Record<SchemaTable['kind'], string>> = {
+  table: 'table',
+  view: 'view',
+  matview: 'materialized view',
+  foreign: 'foreign table',
+  partitioned: 'partitioned table',
+}
+
+function tableStatements(
+  { schema, name }: Pick<SchemaTable, 'schema' | 'name'>,
+  columns: readonly SchemaColumn[],
+): string[] {
+  const names = new Set(columns.map((column) => column.name))
+  const keyColumns = columns.filter(({ isPrimaryKey }) => isPrimaryKey).map(({ name }) => name)
+  const constraints: ConstraintSpec[] =
+    keyColumns.length > 0 ? [{ type: 'primary', columns: keyColumns }] : []
+  const specs = columns.map((column) => columnSpecFor(column, names))
+  const table = qualifiedName(schema, name)
+  return [
+    ...buildCreateTable({ schema, name, columns: specs, constraints }),
+    ...columns
+      .filter((column) => isSerial(column) && column.isNullable && !column.isPrimaryKey)
+      .map((column) => takesNull(table, column)),
+  ]
+}
+
+/** For a column that the server has made NOT NULL by itself. */
+export function takesNull(table: string, { name }: Pick<SchemaColumn, 'name'>): string {
+  return `ALTER TABLE ${table} ALTER COLUMN ${quoteIdent(name)} DROP NOT NULL`
+}

@@ -1,0 +1,218 @@
+// Compares two schemas, live or kept from another day, and writes the script from the first to the second.
+
+import { Camera, Check, Copy, Trash2 } from 'lucide-react'
+import { useMemo, useState, type FormEvent } from 'react'
+import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import type { SchemaSnapshotMeta } from '../../../shared/schema/schema-snapshot'
+import { SqlCodeEditor } from '../../editor/sql-code-editor'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+import { FieldError } from '../../ui/field-error'
+import { IconButton } from '../../ui/icon-button'
+import { Input } from '../../ui/input'
+import { Strip } from '../../ui/strip'
+import { useCopied } from '../../ui/use-copied'
+import { ChoiceField } from '../inputs/choice-field'
+import { buildMigration } from './build-migration'
+import { computeDiff } from './compute-diff'
+import { diffSummary } from './diff-summary'
+import { useSnapshots } from './use-snapshots'
+
+const LIVE = '__live__'
+
+interface SchemaDiffDialogProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}
+
+export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) {
+  const live = useSession((session) => session.schema)
+  const connection = useSession((session) => session.activeConfig?.name)
+  const snapshots = useSnapshots(open)
+  const [fromId, setFromId] = useState(LIVE)
+  const [toId, setToId] = useState('')
+  const schemaOf = (id: string) => (id === LIVE ? live : snapshots.schemas.get(id)) ?? null
+
+  const liveName = live ? (connection ?? 'current connection') : '(not connected)'
+  const sources = [
+    { value: LIVE, label: `Live · ${liveName}` },
+    ...snapshots.list.map((snapshot) => ({
+      value: snapshot.id,
+      label: `${snapshot.name} · ${snapshot.connectionName} · ${takenAt(snapshot)}`,
+    })),
+  ]
+
+  function choose(id: string, setId: (id: string) => void): void {
+    setId(id)
+    if (id !== LIVE) snapshots.load(id)
+  }
+
+  async function remove(id: string): Promise<void> {
+    if (!(await snapshots.remove(id))) return
+    setFromId((chosen) => (chosen === id ? LIVE : chosen))
+    setToId((chosen) => (chosen === id ? '' : chosen))
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="flex h-[min(760px,100%-48px)] max-w-224 flex-col gap-3 overflow-hidden">
+        <DialogHeader>
+          <DialogTitle>Schema diff</DialogTitle>
+          <DialogDescription>
+            Compare two schema snapshots (or a snapshot and the live schema) and generate a
+            migration.
+          </DialogDescription>
+        </DialogHeader>
+        <div className="flex gap-3">
+          <ChoiceField
+            label="From (old)"
+            value={fromId}
+            options={sources}
+            onChange={(id) => choose(id, setFromId)}
+          />
+          <ChoiceField
+            label="To (new)"
+            value={toId}
+            placeholder="Pick a snapshot…"
+            options={sources}
+            onChange={(id) => choose(id, setToId)}
+          />
+        </div>
+        <NewSnapshot canTake={live !== null} onTake={snapshots.take} />
+        {snapshots.problem !== null && <FieldError>{snapshots.problem}</FieldError>}
+        {snapshots.list.length > 0 && (
+          <SnapshotList snapshots={snapshots.list} onDelete={(id) => void remove(id)} />
+        )}
+        <Migration from={schemaOf(fromId)} to={schemaOf(toId)} />
+        <DialogFooter>
+          <Button type="button" onClick={() => onOpenChange(false)}>
+            Close
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function takenAt({ createdAt }: SchemaSnapshotMeta): string {
+  return new Date(createdAt).toLocaleString()
+}
+
+function NewSnapshot({
+  canTake,
+  onTake,
+}: {
+  canTake: boolean
+  onTake: (name: string) => Promise<boolean>
+}) {
+  const [name, setName] = useState('')
+  const [isBusy, setBusy] = useState(false)
+
+  async function take(event: FormEvent): Promise<void> {
+    event.preventDefault()
+    setBusy(true)
+    if (await onTake(name)) setName('')
+    setBusy(false)
+  }
+
+  return (
+    <form onSubmit={(event) => void take(event)} className="flex items-center gap-2">
+      <Camera className="text-fg-2" />
+      <Input
+        aria-label="Snapshot name"
+        placeholder="Snapshot name (optional)"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <Button
+        className="h-6.5"
+        disabled={!canTake || isBusy}
+        title={canTake ? undefined : 'Connect to a database first'}
+      >
+        Take snapshot
+      </Button>
+    </form>
+  )
+}
+
+function SnapshotList({
+  snapshots,
+  onDelete,
+}: {
+  snapshots: readonly SchemaSnapshotMeta[]
+  onDelete: (id: string) => void
+}) {
+  return (
+    <ul
+      aria-label="Snapshots"
+      className="max-h-25 shrink-0 overflow-y-auto rounded-sm border border-line py-0.5"
+    >
+      {snapshots.map((snapshot) => (
+        <li
+          key={snapshot.id}
+          className="group flex h-6 items-center gap-3 pr-0.5 pl-2.5 hover:bg-hover"
+        >
+          <span title={snapshot.name} className="min-w-0 flex-1 truncate">
+            {snapshot.name}
+          </span>
+          <span className="max-w-1/3 truncate text-12 text-fg-2">{snapshot.connectionName}</span>
+          <span className="text-12 text-fg-2 tabular-nums">{takenAt(snapshot)}</span>
+          <Button
+            type="button"
+            variant="ghost"
+            size="icon-xs"
+            aria-label="Delete snapshot"
+            title="Delete snapshot"
+            className="opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
+            onClick={() => onDelete(snapshot.id)}
+          >
+            <Trash2 />
+          </Button>
+        </li>
+      ))}
+    </ul>
+  )
+}
+
+/** Made only while it is looked at: a live schema goes on changing behind a closed dialog. */
+function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | null }) {
+  const made = useMemo(() => {
+    if (!from || !to) return null
+    const diff = computeDiff(from, to)
+    return { summary: diffSummary(diff), script: buildMigration(diff, from, to) }
+  }, [from, to])
+  const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(made?.script ?? ''))
+  return (
+    <section
+      aria-label="Migration"
+      className="flex min-h-0 flex-1 flex-col overflow-hidden rounded-sm border border-line"
+    >
+      <Strip className="justify-between pl-3">
+        <span className="truncate text-fg-2">{made?.summary ?? 'Pick two sources to diff'}</span>
+        {made && (
+          <IconButton variant="plain" label="Copy migration" onClick={copy}>
+            {isCopied ? <Check /> : <Copy />}
+          </IconButton>
+        )}
+      </Strip>
+      <div className="min-h-0 flex-1">
+        <SqlCodeEditor
+          readOnly
+          isDocument
+          hideOverviewRuler
+          engine="postgres"
+          ariaLabel="Migration script"
+          value={made?.script ?? '-- (no diff)'}
+        />
+      </div>
+    </section>
+  )
+}

@@ -1,0 +1,26 @@
+// How many rows of a long table are drawn: more as one scrolls towards those that are not. A row full of
+// fields is expensive, and their heights differ, so that the rows in view cannot be counted out.
+
+import { useCallback, useState } from 'react'
+
+const ROWS_AT_ONCE = 60
+const ROW_PX = 24
+
+export function useGrowingRows<Item>(items: readonly Item[]) {
+  const [limit, setLimit] = useState(ROWS_AT_ONCE)
+  const missing = Math.max(0, items.length - limit)
+  // Another function after each step, so that React observes the space anew: it may still be in view.
+  const spaceRef = useCallback(
+    (space: HTMLElement | null) => {
+      if (!space) return
+      const observer = new IntersectionObserver(
+        ([entry]) => entry?.isIntersecting && setLimit(limit + ROWS_AT_ONCE),
+        { rootMargin: '600px' },
+      )
+      observer.observe(space)
+      return () => observer.disconnect()
+    },
+    [limit],
+  )
+  return { drawn: items.slice(0, limit), spacePx: missing * ROW_PX, spaceRef }
+}

@@ -1,0 +1,51 @@
+// Which column of the table takes which column of the file, before the user has their say.
+
+import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import { columnNameFrom } from './column-names'
+
+/** Each with an entry for every column of the file. */
+export type ColumnMapping =
+  | { readonly into: 'existing'; readonly targets: readonly (string | null)[] } // null: left out
+  | { readonly into: 'new'; readonly columns: readonly NewColumn[] }
+
+export interface NewColumn {
+  readonly name: string
+  readonly type: string
+  readonly isImported: boolean
+}
+
+export function newColumnsFor({
+  columns,
+  types,
+}: Pick<ImportPreviewResult, 'columns' | 'types'>): NewColumn[] {
+  const taken = new Set<string>()
+  return columns.map((label, position) => ({
+    name: columnNameFrom(label, position, taken),
+    type: types[position] ?? 'text',
+    isImported: true,
+  }))
+}
+
+/**
+ * By name, however it is written. A file without names is taken to hold its columns in the table's order,
+ * which only the formats that have an order can do.
+ */
+export function targetsFor(
+  labels: readonly string[],
+  columns: readonly string[],
+  { hasOrder }: { hasOrder: boolean },
+): (string | null)[] {
+  const free = new Map(columns.map((name) => [name, loose(name)]))
+  const targets = labels.map((label) => {
+    const wanted = loose(label)
+    const found = [...free].find(([name, looseName]) => name === label || looseName === wanted)?.[0]
+    if (found !== undefined) free.delete(found)
+    return found ?? null
+  })
+  const isNamed = targets.some((target) => target !== null)
+  return isNamed || !hasOrder ? targets : labels.map((_, position) => columns[position] ?? null)
+}
+
+function loose(name: string): string {
+  return name.toLowerCase().replace(/[\s_-]+/g, '')
+}

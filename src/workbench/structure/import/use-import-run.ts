@@ -1,0 +1,93 @@
+// The run of an import, from the question whether it may begin to what came of it.
+
+import { useState } from 'react'
+import { errorText } from '../../../shared/errors/error-text'
+import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
+import type { ImportProgress, ImportResult } from '../../../shared/jobs/import'
+import { ipc } from '../../base/ipc'
+import { sendForTab } from '../../store/query/primary-requests'
+import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../refusal-elsewhere'
+import type { ImportPlan } from './import-job'
+
+export type ImportRun =
+  | { readonly state: 'idle' }
+  | { readonly state: 'refused'; readonly message: string } // before it began
+  | {
+      readonly state: 'running'
+      readonly jobId: string
+      readonly progress?: ImportProgress
+      readonly isCancelling: boolean
+    }
+  | { readonly state: 'done'; readonly rows: number; readonly statements: number | undefined }
+  | { readonly state: 'cancelled'; readonly rowsRead: number }
+  | { readonly state: 'failed'; readonly error: NonNullable<ImportResult['error']> }
+  | { readonly state: 'unknown'; readonly message: string } // the rows may be there all the same
+
+const IDLE: ImportRun = { state: 'idle' }
+
+export function useImportRun() {
+  const [connection] = useState(() => useSession.getState().activeConfig)
+  const [run, setRun] = useState(IDLE)
+
+  async function start(plan: ImportPlan & { state: 'ready' }, fileName: string): Promise<void> {
+    const session = useSession.getState
+    const refuse = (message: string) => setRun({ state: 'refused', message })
+    const elsewhere = refusalElsewhere(connection)
+    if (elsewhere !== undefined) return refuse(elsewhere)
+    const answer = await session().confirmUserSqlDetailed(plan.sql, {
+      force: true,
+      summary: `import ${fileName}`,
+      isPartial: !plan.isWhole,
+    })
+    if (!answer.ok) return answer.reason === 'refused' ? refuse(answer.message) : undefined
+
+    const jobId = crypto.randomUUID()
+    setRun({ state: 'running', jobId, isCancelling: false })
+    const stopListening = ketrelEvents.on('ketrel:import:progress', (progress) => {
+      if (progress.jobId !== jobId) return
+      setRun((run) => (run.state === 'running' ? { ...run, progress } : run))
+    })
+    let outcome: ImportRun
+    try {
+      const job = { ...plan.job, jobId, connectionGen: session().connectionGen }
+      outcome = outcomeOf(
+        await sendForTab(session, `import ${jobId}`, () => ipc.dataImport.run(job)),
+      )
+    } catch (error) {
+      const message = errorText(error)
+      outcome = { state: mayHaveCommitted(message) ? 'unknown' : 'refused', message }
+    } finally {
+      stopListening()
+    }
+    setRun(outcome)
+    if (outcome.state === 'done' || outcome.state === 'unknown') void session().refreshSchema()
+  }
+
+  async function cancel(): Promise<void> {
+    if (run.state !== 'running') return
+    const { jobId } = run
+    const setCancelling = (isCancelling: boolean) =>
+      setRun((run) =>
+        run.state === 'running' && run.jobId === jobId ? { ...run, isCancelling } : run,
+      )
+    setCancelling(true)
+    try {
+      await ipc.dataImport.cancel(jobId)
+    } catch (error) {
+      console.error('[ketrel] import cancel failed', error)
+      setCancelling(false) // it goes on, so the user may try again
+    }
+  }
+
+  return { run, start, cancel, forget: () => setRun(IDLE) }
+}
+
+function outcomeOf(result: ImportResult): ImportRun {
+  const { ok, cancelled, rowsRead, rowsImported: rows, statements } = result
+  if (ok) return { state: 'done', rows, statements }
+  if (cancelled) return { state: 'cancelled', rowsRead }
+  const error = result.error ?? { message: 'The import failed.' }
+  if (mayHaveCommitted(error.message)) return { state: 'unknown', message: error.message }
+  return { state: 'failed', error }
+}

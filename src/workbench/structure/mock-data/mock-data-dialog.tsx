@@ -1,0 +1,245 @@
+// Fills a table with made-up rows, column by column as the user chooses.
+
+import { Sparkles } from 'lucide-react'
+import { useEffect, useMemo, useState, type FormEvent } from 'react'
+import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { plural } from '../../../shared/plural'
+import type { SchemaColumn } from '../../../shared/schema/schema-info'
+import { tableColumns } from '../../store/tables/table-key'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
+import { useSession } from '../../store/use-session'
+import { Badge } from '../../ui/badge'
+import { Button } from '../../ui/button'
+import { Checkbox } from '../../ui/checkbox'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+import { Input } from '../../ui/input'
+import { ChoiceLabel } from '../../ui/label'
+import { Notice } from '../../ui/notice'
+import { CellInput } from '../inputs/cell-input'
+import { CellSelect } from '../inputs/cell-select'
+import { useProposal } from '../use-proposal'
+import { GENERATORS, mockValue, type MockColumn } from './generators'
+import { insertMockRows } from './insert-mock-rows'
+import { buildMockInserts } from './mock-inserts'
+
+const MOST_ROWS = 5_000
+
+interface MockDataDialogProps {
+  tab: WorkbenchTab
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}
+
+export function MockDataDialog({ tab, open, onOpenChange }: MockDataDialogProps) {
+  const [count, setCount] = useState(10)
+  const [isBusy, setBusy] = useState(false) // also while it is closed
+  const { tableSchema: schema = '', tableName: table } = tab
+  if (tab.kind !== 'table' || table === undefined) return null
+  return (
+    <Dialog open={open} onOpenChange={onOpenChange}>
+      <DialogContent className="max-w-180 grid-rows-[minmax(0,1fr)] overflow-hidden">
+        <MockForm
+          {...{ schema, table, count, isBusy }}
+          onCountChange={setCount}
+          onBusyChange={setBusy}
+          onClose={() => onOpenChange(false)}
+        />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+interface ColumnChoice extends MockColumn, Pick<SchemaColumn, 'isPrimaryKey'> {
+  readonly isIncluded: boolean
+}
+
+function MockForm({
+  schema,
+  table,
+  count,
+  isBusy,
+  onCountChange,
+  onBusyChange,
+  onClose,
+}: {
+  schema: string
+  table: string
+  count: number
+  isBusy: boolean
+  onCountChange: (count: number) => void
+  onBusyChange: (isBusy: boolean) => void
+  onClose: () => void
+}) {
+  const info = useSession((session) => session.schema)
+  const proposed = useMemo(
+    () => tableColumns(info, schema, table).map(choiceFor),
+    [info, schema, table],
+  )
+  const [columns, setColumns] = useProposal(proposed)
+  const [error, setError] = useState('')
+  useEffect(() => {
+    void useSession.getState().ensureSchemaColumns(schema)
+  }, [schema])
+
+  async function generate(event: FormEvent): Promise<void> {
+    event.preventDefault()
+    const included = columns.filter(({ isIncluded }) => isIncluded)
+    if (included.length === 0) return setError('Select at least one column.')
+    setError('')
+    onBusyChange(true)
+    const dialect = dialectFor(useSession.getState().activeConfig?.engine)
+    const names = included.map(({ name }) => name)
+    const cell = (column: number, row: number) => mockValue(included[column]!, row, dialect.engine)
+    const batches = buildMockInserts({ schema, table, columns: names, count, cell }, dialect)
+    const rows = `${count} mock ${plural(count, 'row')}`
+    const run = await insertMockRows(batches, `Insert ${rows} into ${schema}.${table}`)
+    onBusyChange(false)
+    if (run.state === 'failed') setError(run.message)
+    if (run.state !== 'done') return
+    onClose()
+    useSession.getState().refreshTable()
+  }
+
+  return (
+    <form onSubmit={(event) => void generate(event)} className="flex min-h-0 flex-col gap-4">
+      <DialogHeader>
+        <DialogTitle className="flex items-center gap-2">
+          <Sparkles className="size-4 text-fg-2" />
+          Generate mock rows
+        </DialogTitle>
+        <DialogDescription>
+          <span className="font-mono">
+            {schema}.{table}
+          </span>{' '}
+          · {columns.length} {plural(columns.length, 'column')} detected
+        </DialogDescription>
+      </DialogHeader>
+      <ChoiceLabel>
+        Rows
+        <Input
+          inputMode="numeric"
+          className="w-20 tabular-nums"
+          value={count}
+          onChange={({ target }) => onCountChange(rowCount(target.value))}
+        />
+      </ChoiceLabel>
+      <ColumnTable columns={columns} onChange={setColumns} />
+      {error !== '' && <Notice tone="danger">{error}</Notice>}
+      <DialogFooter>
+        <Button type="button" onClick={onClose}>
+          Cancel
+        </Button>
+        <Button variant="primary" disabled={isBusy}>
+          Generate {count} {plural(count, 'row')}
+        </Button>
+      </DialogFooter>
+    </form>
+  )
+}
+
+/** The server fills a column that has a default, unless the user wants otherwise. */
+function choiceFor({ name, dataType, isPrimaryKey, hasDefault }: SchemaColumn): ColumnChoice {
+  const column = { name, dataType, isPrimaryKey, isIncluded: !hasDefault }
+  return { ...column, generator: 'auto', fixedValue: '' }
+}
+
+function rowCount(typed: string): number {
+  return Math.min(MOST_ROWS, Math.max(1, Number.parseInt(typed, 10) || 1))
+}
+
+const generatorOptions = GENERATORS.map((value) => ({ value, content: value }))
+
+function ColumnTable({
+  columns,
+  onChange,
+}: {
+  columns: readonly ColumnChoice[]
+  onChange: (columns: ColumnChoice[]) => void
+}) {
+  return (
+    <div className="min-h-20 overflow-y-auto rounded-sm border border-line-strong">
+      <table className="w-full table-fixed border-separate border-spacing-0">
+        <thead className="text-left text-12">
+          <tr>
+            <th className={`${headCell} w-8`} />
+            <th className={headCell}>Column</th>
+            <th className={headCell}>Type</th>
+            <th className={`${headCell} w-32`}>Generator</th>
+            <th className={headCell}>Fixed value</th>
+          </tr>
+        </thead>
+        <tbody>
+          {columns.map((column, at) => (
+            <ColumnRow
+              key={column.name}
+              column={column}
+              onChange={(change) => onChange(columns.with(at, { ...column, ...change }))}
+            />
+          ))}
+        </tbody>
+      </table>
+    </div>
+  )
+}
+
+function ColumnRow({
+  column: { name, dataType, isPrimaryKey, isIncluded, generator, fixedValue },
+  onChange,
+}: {
+  column: ColumnChoice
+  onChange: (change: Partial<ColumnChoice>) => void
+}) {
+  return (
+    <tr>
+      <td className={`${bodyCell} px-2`}>
+        <Checkbox
+          aria-label={`Include ${name}`}
+          className="flex"
+          checked={isIncluded}
+          onCheckedChange={(checked) => onChange({ isIncluded: checked === true })}
+        />
+      </td>
+      <td className={`${bodyCell} px-2`}>
+        <div className="flex items-center gap-2 font-mono">
+          <span title={name} className="truncate">
+            {name}
+          </span>
+          {isPrimaryKey && <Badge>PK</Badge>}
+        </div>
+      </td>
+      <td title={dataType} className={`${bodyCell} truncate px-2 font-mono text-fg-2`}>
+        {dataType}
+      </td>
+      <td className={bodyCell}>
+        <CellSelect
+          label={`Generator for ${name}`}
+          value={generator}
+          options={generatorOptions}
+          disabled={!isIncluded}
+          onChange={(generator) => onChange({ generator })}
+        />
+      </td>
+      <td className={bodyCell}>
+        <CellInput
+          aria-label={`Fixed value for ${name}`}
+          placeholder={generator === 'fixed' ? 'Empty string' : 'Generated'}
+          disabled={!isIncluded}
+          value={fixedValue}
+          onChange={({ target: { value } }) =>
+            onChange({ fixedValue: value, ...(value !== '' && { generator: 'fixed' }) })
+          }
+        />
+      </td>
+    </tr>
+  )
+}
+
+const headCell = 'sticky top-0 z-10 h-6.5 border-r border-line-soft bg-raised px-2 font-semibold'
+const bodyCell = 'h-7 border-t border-r border-line-soft'

@@ -1,0 +1,18 @@
+// Is this still the database that a change was made up for? A dialog stays open while the connection is
+// switched, for instance by a link, and its change must not run on the next one.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { sameTarget } from '../store/recovery/pending-recoveries'
+import { useSession } from '../store/use-session'
+
+/** Undefined while the change may run. `connection` was open when it was made up. */
+export function refusalElsewhere(connection: ConnectionConfig | null): string | undefined {
+  if (isSameDatabase(connection, useSession.getState().activeConfig)) return undefined
+  const name = connection?.name ?? 'another connection'
+  return `This was made for ${name}. Open that connection again to run it there.`
+}
+
+/** Not by the id alone: the connection may have been pointed elsewhere since. */
+function isSameDatabase(one: ConnectionConfig | null, other: ConnectionConfig | null): boolean {
+  return one === other || (!!one && !!other && one.id === other.id && sameTarget(one, other))
+}

@@ -1,0 +1,40 @@
+// The dialogs that make or fill a table, of which one is open at a time.
+
+import { useState } from 'react'
+import { useStructureDialogs } from '../store/structure/use-structure-dialogs'
+import { CreateTableDialog } from './create-table-dialog'
+import { CreateViewDialog } from './create-view-dialog'
+import { ImportDialog } from './import/import-dialog'
+
+export interface StructureDialogProps {
+  readonly open: boolean
+  readonly schema: string // chosen at first
+  readonly onClose: () => void
+}
+
+export function StructureDialogsHost() {
+  const target = useStructureDialogs(({ dialog }) => dialog)
+  const [shown, setShown] = useState({ target, opening: 0 })
+  // It stays in view while it fades, and begins anew the next time.
+  if (target && target !== shown.target) setShown({ target, opening: shown.opening + 1 })
+  if (!shown.target) return null
+
+  const { kind, schema } = shown.target
+  const props = {
+    open: target !== null,
+    schema,
+    // What closes late, after its work, must not close the next one.
+    onClose: () =>
+      useStructureDialogs.setState(({ dialog }) =>
+        dialog === shown.target ? { dialog: null } : {},
+      ),
+  }
+  switch (kind) {
+    case 'createTable':
+      return <CreateTableDialog key={shown.opening} {...props} />
+    case 'createView':
+      return <CreateViewDialog key={shown.opening} {...props} />
+    case 'import':
+      return <ImportDialog key={shown.opening} {...props} target={shown.target} />
+  }
+}

@@ -1,0 +1,35 @@
+// Runs what a dialog has put together, on the connection it was opened for, and shows the new table or view.
+
+import { useState } from 'react'
+import { useSession } from '../store/use-session'
+import { applyStructurePlan } from './apply-structure-plan'
+
+export interface NewRelation {
+  readonly what: 'table' | 'view'
+  readonly schema: string
+  readonly name: string
+  readonly statements: readonly string[]
+}
+
+export function useCreation(onDone: () => void) {
+  const [connection] = useState(() => useSession.getState().activeConfig)
+  const [isBusy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+
+  async function create({ what, schema, name, statements }: NewRelation): Promise<void> {
+    setBusy(true)
+    setError(null)
+    const outcome = await applyStructurePlan(
+      { transactional: statements, concurrent: [] },
+      { summary: `create ${what} ${schema}.${name}`, connection, sender: `create ${what}` },
+    )
+    setBusy(false)
+    if (outcome.state === 'failed' || outcome.state === 'unknown') setError(outcome.message)
+    if (outcome.state !== 'done') return
+    onDone()
+    const { activeConfig, openTable } = useSession.getState()
+    if (activeConfig?.id === connection?.id) void openTable(schema, name)
+  }
+
+  return { isBusy, error, create }
+}

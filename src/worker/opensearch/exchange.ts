@@ -1,0 +1,112 @@
+// Sends one request to the cluster and reads all of its answer, within one time-out and without retries.
+
+import type { Client } from '@opensearch-project/opensearch'
+import type { Readable } from 'node:stream'
+import { parseJsonKeepingBigInts, parseJsonReportingBigInts } from '../../shared/json-big-integers'
+import { readCappedText } from './read-capped-text'
+import { ResponseError } from './response-error'
+
+export interface OsRequest {
+  readonly method: string
+  readonly path: string // relative to the node's address
+  readonly query?: Readonly<Record<string, string>> | undefined
+  readonly body?: string | undefined // JSON
+  readonly lines?: string | undefined // in place of a body: a JSON text a line
+}
+
+export interface OsAnswer {
+  readonly status: number
+  readonly body: unknown // what the JSON holds, else the text; true or false for HEAD
+  readonly text: string
+  readonly hadBigInts: boolean // they are texts in `body`
+}
+
+export interface ExchangeOptions {
+  readonly timeoutMs: number
+  readonly maxBytes: number
+  readonly signal?: AbortSignal
+  readonly opaqueId?: string | undefined // under which the cluster lists its tasks
+}
+
+// The client's own time-out ends with the headers, but takes a node that does not answer out of turn. So
+// it gets the chance to come first.
+const CLIENT_FIRST_MS = 100
+
+/** Fails with a `ResponseError` for a status of 400 or more, but not for a HEAD that found nothing. */
+export async function exchange(
+  client: Client,
+  { method, path, query, body, lines }: OsRequest,
+  { timeoutMs, maxBytes, signal, opaqueId }: ExchangeOptions,
+): Promise<OsAnswer> {
+  if (signal?.aborted) throw new Error('request cancelled')
+  const sent = client.transport.request(
+    {
+      method,
+      path: encodeForHttp(path),
+      ...(query && { querystring: { ...query } }),
+      ...(body !== undefined && { body }),
+      ...(lines !== undefined && { bulkBody: lines }),
+    },
+    {
+      asStream: true,
+      maxRetries: 0,
+      requestTimeout: timeoutMs,
+      ...(opaqueId && { headers: { 'x-opaque-id': opaqueId } }),
+    },
+  )
+  let stream: Readable | undefined
+  const stop = () => {
+    sent.abort()
+    stream?.destroy()
+  }
+  let isTimeUp = false
+  const timer = setTimeout(() => {
+    isTimeUp = true
+    stop()
+  }, timeoutMs + CLIENT_FIRST_MS)
+  signal?.addEventListener('abort', stop)
+  try {
+    const answer = await sent
+    stream = answer.body as Readable
+    const text = await readCappedText(stream, maxBytes)
+    const contentType = String(answer.headers?.['content-type'] ?? '')
+    return answerOf(method, answer.statusCode ?? 200, contentType, text)
+  } catch (error) {
+    if (signal?.aborted) throw new Error('request cancelled', { cause: error })
+    if (isTimeUp || (error instanceof Error && error.name === 'TimeoutError')) {
+      const seconds = Math.round(timeoutMs / 1_000)
+      throw new Error(`request timed out after ${seconds} s`, { cause: error })
+    }
+    throw error
+  } finally {
+    clearTimeout(timer)
+    signal?.removeEventListener('abort', stop)
+  }
+}
+
+function answerOf(method: string, status: number, contentType: string, text: string): OsAnswer {
+  if (method === 'HEAD') {
+    if (status >= 400 && status !== 404) throw new ResponseError(status, false)
+    return { status, body: status < 400, text, hadBigInts: false }
+  }
+  const isJson = contentType.includes('json') && text !== ''
+  if (status >= 400) throw new ResponseError(status, isJson ? parsedOrText(text) : text)
+  const { value: body, hadBigInts } = isJson
+    ? parseJsonReportingBigInts(text)
+    : { value: text, hadBigInts: false }
+  return { status, body, text, hadBigInts }
+}
+
+/** A failure keeps its status, whatever came with it. */
+function parsedOrText(text: string): unknown {
+  try {
+    return parseJsonKeepingBigInts(text)
+  } catch {
+    return text
+  }
+}
+
+/** An index may bear any letters, a request line only some. */
+function encodeForHttp(path: string): string {
+  return path.replace(/[^\x21-\x7e]+/g, encodeURIComponent)
+}

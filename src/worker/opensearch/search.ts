@@ -1,0 +1,113 @@
+// One page of a search: what is sent for the body that the user wrote, and what is read from the answer.
+
+import { isRecord } from '../../shared/is-record'
+import { parseJsonKeepingBigInts } from '../../shared/json-big-integers'
+import type { OsHit, OsSearchResult } from '../../shared/opensearch/records'
+import type { OpenSearchConnection, SendOptions } from './connection'
+import { encodeIndexPath } from './index-path'
+import { jsonAnswer } from './json-answer'
+
+const ENOUGH_FIELDS = 64
+
+export interface SearchRequest extends Pick<SendOptions, 'timeoutMs' | 'requestId'> {
+  readonly index: string
+  readonly body: string
+  readonly size: number
+}
+
+export async function search(
+  connection: OpenSearchConnection,
+  { index, body, size, ...options }: SearchRequest,
+): Promise<OsSearchResult> {
+  const prepared = prepareSearchBody(body, size)
+  const startedAt = performance.now()
+  const path = `/${encodeIndexPath(index)}/_search`
+  const answer = await connection.send({ method: 'POST', path, body: prepared }, options)
+  const reply = jsonAnswer(answer.body)
+  const incomplete = whyIncomplete(reply)
+  const { total, hits: found } = isRecord(reply.hits) ? reply.hits : {}
+  const hits = Array.isArray(found) ? found.filter(isRecord).map(hitOf) : []
+  return {
+    ...totalOf(total),
+    took: typeof reply.took === 'number' ? reply.took : Math.round(performance.now() - startedAt),
+    hits,
+    aggregations: reply.aggregations ?? null,
+    fields: extractTopLevelFields(hits),
+    ...(incomplete && { incomplete }),
+  }
+}
+
+/** The user's own `size` and `track_total_hits` stay, whatever they are. */
+export function prepareSearchBody(text: string, size: number): string {
+  const body = text.trim() === '' ? { query: { match_all: {} } } : parseQueryObject(text)
+  const members = { ...{ size, track_total_hits: true }, ...body }
+  return `{${Object.entries(members)
+    .map(([name, value]) => `${JSON.stringify(name)}:${jsonOf(name, value)}`)
+    .join(',')}}`
+}
+
+/** Fails on everything but a JSON object. */
+function parseQueryObject(text: string): Record<string, unknown> {
+  let body: unknown
+  try {
+    body = parseJsonKeepingBigInts(text)
+  } catch (error) {
+    throw new Error(`invalid query DSL JSON: ${(error as Error).message}`, { cause: error })
+  }
+  if (!isRecord(body)) throw new Error('invalid query DSL JSON: the body must be an object')
+  return body
+}
+
+/**
+ * Integers beyond 2^53 travel as texts, which the cluster reads as numbers. Not so in `search_after`, where
+ * the text of a nanosecond date would be taken for a written date.
+ */
+function jsonOf(name: string, value: unknown): string {
+  if (name !== 'search_after' || !Array.isArray(value)) return JSON.stringify(value)
+  return `[${value.map((item) => (isLongInteger(item) ? item : JSON.stringify(item))).join(',')}]`
+}
+
+function isLongInteger(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^-?[1-9]\d{15,19}$/.test(value)) return false
+  return !Number.isSafeInteger(Number(value)) && BigInt.asIntN(64, BigInt(value)) === BigInt(value)
+}
+
+/** The cluster also answers with status 200 when only some of its shards have searched. */
+function whyIncomplete({ _shards, timed_out: isTimedOut }: Record<string, unknown>) {
+  const { total, failed, failures } = isRecord(_shards) ? _shards : {}
+  if (typeof failed === 'number' && failed > 0) {
+    const [failure] = Array.isArray(failures) ? (failures as unknown[]) : []
+    const reason = isRecord(failure) && isRecord(failure.reason) ? failure.reason.reason : undefined
+    return `${failed} of ${String(total)} shards failed: ${String(reason ?? 'no reason given')}`
+  }
+  return isTimedOut === true ? 'The time that the search allows itself was up.' : undefined
+}
+
+/** Absent with `track_total_hits` false, and a plain number from old clusters. */
+function totalOf(total: unknown): Pick<OsSearchResult, 'total' | 'totalRelation'> {
+  if (typeof total === 'number') return { total, totalRelation: 'eq' }
+  const { value, relation } = isRecord(total) ? total : {}
+  return {
+    total: typeof value === 'number' ? value : 0,
+    totalRelation: relation === 'gte' ? 'gte' : 'eq',
+  }
+}
+
+function hitOf({ _index, _id, _score, _source, sort }: Record<string, unknown>): OsHit {
+  return {
+    index: String(_index ?? ''),
+    id: String(_id ?? ''),
+    score: typeof _score === 'number' ? _score : null,
+    source: _source,
+    ...(Array.isArray(sort) && { sort }),
+  }
+}
+
+function extractTopLevelFields(hits: readonly OsHit[]): string[] {
+  const fields = new Set<string>()
+  for (const { source } of hits) {
+    if (isRecord(source)) for (const name of Object.keys(source)) fields.add(name)
+    if (fields.size > ENOUGH_FIELDS) break
+  }
+  return [...fields].sort()
+}

@@ -1,0 +1,130 @@
+// How does a statement run where nothing may be written? In a transaction that is read-only whatever the
+// session is set to, and that is rolled back when the server says that it has written. PostgreSQL lets some
+// writes through such a transaction, and no list of words would find them all.
+
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { READ_ONLY_SWITCHED_MESSAGE, READ_ONLY_WROTE_MESSAGE } from '../statement-refusals'
+import { insistently } from './atomic-change'
+import type { PostgresSession } from './session'
+
+export interface GuardedRun {
+  /** To be called when the statement has succeeded. Fails when it wrote, and then nothing is kept. */
+  keep(): Promise<void>
+  /** To be called in any case: undoes what was not kept. */
+  end(): Promise<void>
+}
+
+export const unguarded: GuardedRun = { keep: async () => {}, end: async () => {} }
+
+export async function guarded<Outcome>(
+  guard: GuardedRun,
+  run: () => Promise<Outcome>,
+): Promise<Outcome> {
+  try {
+    const outcome = await run()
+    await guard.keep()
+    return outcome
+  } finally {
+    await guard.end()
+  }
+}
+
+/** For a statement of the user on a read-only connection. `isUndone`: the caller undoes it in any case. */
+export async function guardRun(
+  session: PostgresSession,
+  sql: string,
+  { isUndone = false } = {},
+): Promise<GuardedRun> {
+  switch (session.txnState) {
+    case 'error':
+      return unguarded // the server refuses everything but the end of the transaction
+    case 'active':
+      return guardInUsersTransaction(session)
+    case 'none':
+      if (!isUndone && !NEEDS_USERS_TRANSACTION.test(sqlSkeleton(sql))) return beginGuarded(session)
+      await session.run('SET default_transaction_read_only = on') // for a transaction that begins now
+      return unguarded
+  }
+}
+
+// These begin a transaction of the user, or mean nothing outside one: the server says so. A cursor WITH
+// HOLD does without.
+const NEEDS_USERS_TRANSACTION =
+  /^(?:begin|start|commit|end|rollback|abort|savepoint|release|prepare transaction|lock|set (?:local|transaction|constraints)|declare\b(?!.*\bwith hold\b))\b/
+
+/** Opens a transaction for one statement, which costs two round trips. */
+export async function beginGuarded(
+  session: PostgresSession,
+  { timeoutMs }: { timeoutMs?: number } = {},
+): Promise<GuardedRun> {
+  const timeout = timeoutMs && `SET LOCAL statement_timeout = ${Math.floor(timeoutMs)}`
+  let isOpen = true
+  const undo = async () => {
+    if (!isOpen) return
+    isOpen = false
+    await insistently(() => session.run('ROLLBACK')).catch(() => {}) // only a dead session refuses
+    session.isGuarded = false
+  }
+  session.isGuarded = true
+  try {
+    await session.runTogether('BEGIN READ ONLY', ...(timeout ? [timeout] : []))
+  } catch (error) {
+    await undo()
+    throw error
+  }
+  return {
+    keep: async () => {
+      try {
+        await session.runTogether(...(session.tellsWrites ? [FAIL_IF_WROTE] : []), 'COMMIT')
+        isOpen = false
+        session.isGuarded = false
+      } catch (error) {
+        await undo()
+        const hasWritten = errorInfoOf(error)?.code === DIVISION_BY_ZERO
+        throw hasWritten ? new Error(READ_ONLY_WROTE_MESSAGE, { cause: error }) : error
+      }
+    },
+    end: undo,
+  }
+}
+
+function guardInUsersTransaction(session: PostgresSession): GuardedRun {
+  let isChecked = false
+  const check = async () => {
+    isChecked = true
+    if (session.txnState !== 'active') return
+    const wrote = session.tellsWrites ? HAS_WRITTEN : 'false'
+    const { rows } = await session.run(
+      `SELECT ${wrote}, pg_catalog.current_setting('transaction_read_only')`,
+    )
+    const [hasWritten, readOnly] = rows[0] ?? []
+    if (!hasWritten && readOnly === 'on') return
+    await insistently(() => session.run('ROLLBACK')).catch(() => {})
+    throw new Error(hasWritten ? READ_ONLY_WROTE_MESSAGE : READ_ONLY_SWITCHED_MESSAGE)
+  }
+  return {
+    keep: check,
+    end: async () => {
+      if (!isChecked) await check().catch(() => {}) // another failure is reported already
+    },
+  }
+}
+
+const CHANGED_ROWS = ['inserted', 'updated', 'deleted'].map(
+  (change) => `pg_catalog.pg_stat_get_xact_tuples_${change}(oid)`,
+)
+
+// A transaction takes an id when it first writes, but also for a strong lock and for `txid_current()`. Then
+// the rows count that it has changed, those of the catalogue included.
+const HAS_WRITTEN = `(pg_catalog.txid_current_if_assigned() IS NOT NULL AND (
+  pg_catalog.current_setting('track_counts') = 'off'
+  OR EXISTS (SELECT 1 FROM pg_catalog.pg_class WHERE ${CHANGED_ROWS.join(' + ')} > 0)))`
+
+// An error ends a message of several statements before its COMMIT.
+const FAIL_IF_WROTE = `SELECT 1 / CASE WHEN ${HAS_WRITTEN} THEN 0 ELSE 1 END`
+const DIVISION_BY_ZERO = '22012'
+
+/** An expression: does the server have what `HAS_WRITTEN` asks? */
+export const TELLS_WRITES = `(SELECT count(DISTINCT proname) = 2 FROM pg_catalog.pg_proc
+  WHERE proname IN ('txid_current_if_assigned', 'pg_stat_get_xact_tuples_deleted'))`

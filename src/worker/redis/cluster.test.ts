@@ -1,0 +1,124 @@
+import type { Redis } from 'ioredis'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import { servers } from '../../../tests/support/servers'
+import { startWorker, type TestWorker } from '../../../tests/support/worker'
+
+const [first] = servers.redisCluster
+const connection = redisConfig(first!)
+
+let worker: TestWorker
+let nodes: Redis[]
+beforeAll(async () => {
+  worker = await startWorker()
+  nodes = await Promise.all(servers.redisCluster.map((node) => openRedis(node)))
+})
+beforeEach(async () => {
+  await Promise.all(nodes.map((node) => node.flushall()))
+  await worker.ask('connect', { config: connection })
+})
+afterAll(() => worker.stop())
+
+const command = async (...parts: string[]) =>
+  (await worker.ask('redisCommand', { parts })).result.reply
+const countKeys = async () =>
+  (await Promise.all(nodes.map((node) => node.dbsize()))).reduce((sum, size) => sum + size, 0)
+const fill = async (count: number) => {
+  const numbers = Array.from({ length: count }, (_, index) => index)
+  await Promise.all(numbers.map((n) => command('SET', `key:${n}`, 'x')))
+}
+
+test('is reached through some of its nodes, and says why not', async () => {
+  const [, ...others] = servers.redisCluster
+  const host = `cluster://${others.map(({ host, port }) => `${host}:${port}`).join(', ')}`
+  const config = redisConfig(first!, { host })
+  await worker.ask('connect', { config })
+  await fill(10)
+  expect((await worker.ask('redisOverview', {})).info).toMatchObject({
+    ...{ mode: 'cluster', dbCount: 1, keyspace: [{ db: 0, keys: 10, expires: 0 }] },
+  })
+  const wrong = worker.ask('connect', { config: { ...config, password: 'wrong' } })
+  await expect(wrong).rejects.toThrow('WRONGPASS')
+})
+
+test('pages through the keys of all nodes, and deletes them wherever they are', async () => {
+  await fill(300)
+  const found: string[] = []
+  let cursor = '0'
+  let pages = 0
+  do {
+    const { result } = await worker.ask('redisScan', { cursor, count: 20, minResults: 70 })
+    found.push(...result.keys.map(({ key }) => key))
+    cursor = result.cursor
+    pages++
+  } while (cursor !== '0')
+  expect(pages).toBeGreaterThan(3)
+  expect(new Set(found).size).toBe(300)
+  expect((await worker.ask('redisOverview', {})).info.keyspace).toEqual([
+    { db: 0, keys: 300, expires: 0 },
+  ])
+  expect((await worker.ask('redisAnalyze', {})).result.scanned).toBe(300)
+
+  const { result } = await worker.ask('redisBulkDelete', { keys: found.slice(0, 100) })
+  expect(result.deleted).toHaveLength(100)
+  const byPattern = { match: 'key:*', dryRun: false }
+  expect((await worker.ask('redisDeleteByPattern', byPattern)).result.deleted).toBe(200)
+  expect(await countKeys()).toBe(0)
+})
+
+test('a command without a key goes to the same node each time, and a flush to all', async () => {
+  const ids = new Set<unknown>()
+  for (let n = 0; n < 20; n++) ids.add(await command('CLUSTER', 'MYID'))
+  expect(ids.size).toBe(1)
+
+  await fill(100)
+  expect(await command('flushall')).toBe('OK')
+  expect(await countKeys()).toBe(0)
+})
+
+test('a node whose connection broke is not left out', async () => {
+  await fill(100)
+  const last = nodes.toSorted((a, b) => a.options.port! - b.options.port!).at(-1)!
+  await last.call('CLIENT', 'KILL', 'TYPE', 'normal', 'SKIPME', 'yes')
+  expect(await command('PING')).toBe('PONG') // from another one
+  expect((await worker.ask('redisScan', { minResults: 1_000 })).result.keys).toHaveLength(100)
+  await command('FLUSHALL')
+  expect(await countKeys()).toBe(0)
+})
+
+test('a write whose answer was lost is not sent again', async () => {
+  const relay = await startRedisRelay(first!)
+  const announce = (port: number) => nodes[0]!.config('SET', 'cluster-announce-port', String(port))
+  await announce(relay.address.port)
+  try {
+    const slots = () => Promise.all(nodes.map(async (node) => String(await node.cluster('SLOTS'))))
+    const isKnown = (text: string) => text.includes(String(relay.address.port))
+    await expect.poll(async () => (await slots()).every(isKnown)).toBe(true)
+    await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+    relay.loseAnswerTo('RPUSH')
+    await expect(command('RPUSH', 'bar', 'x')).rejects.toThrow('Connection is closed')
+    expect(await command('LLEN', 'bar')).toBe(1)
+  } finally {
+    await announce(0)
+  }
+})
+
+test('there is one database, and nothing that waits', async () => {
+  const request = worker.ask('redisGetKey', { key: 'a', opts: { db: 3 } })
+  await expect(request).rejects.toThrow('Redis Cluster has a single database (db0)')
+  await expect(command('BLPOP', 'a', '1')).rejects.toThrow('not supported on cluster connections')
+})
+
+test('messages reach a listener from every node', async () => {
+  await worker.ask('redisSubscribe', { channel: 'news' })
+  for (const [index, node] of nodes.entries()) await node.publish('news', String(index))
+  await expect.poll(() => worker.events.length).toBe(3)
+})
+
+test('behind a forwarded port it stays with the one server that is reached', async () => {
+  const { address } = await startRedisRelay(first!)
+  await worker.ask('connect', { config: redisConfig(address) })
+  const { info } = await worker.ask('redisOverview', {})
+  expect(info).toMatchObject({ mode: 'cluster', dbCount: 16 })
+  await expect(command('GET', 'foo')).rejects.toThrow('MOVED') // to an address behind the port
+})

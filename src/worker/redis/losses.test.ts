@@ -1,0 +1,41 @@
+import type { Redis } from 'ioredis'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import { servers } from '../../../tests/support/servers'
+import { startWorker, WorkerRequestError, type TestWorker } from '../../../tests/support/worker'
+import { CONNECTION_LOST } from '../../shared/errors/connection-lost'
+
+let worker: TestWorker
+let redis: Redis
+beforeAll(async () => {
+  worker = await startWorker()
+  redis = await openRedis(servers.redis, 2)
+})
+afterAll(() => worker.stop())
+
+const push = () =>
+  worker.ask('redisWrite', { op: { kind: 'listPush', key: 'list', side: 'r', values: ['x'] } })
+const lossOf = (request: Promise<unknown>) =>
+  request.then(
+    () => 'answered',
+    (error: WorkerRequestError) => error.reply.fatal,
+  )
+
+test('a write whose answer was lost is reported, and not sent again', async () => {
+  const relay = await startRedisRelay(servers.redis)
+  await worker.ask('connect', { config: redisConfig(relay.address, { database: '2' }) })
+  relay.loseAnswerTo('RPUSH')
+  expect(await lossOf(push())).toBe(CONNECTION_LOST)
+  expect(await redis.llen('list')).toBe(1)
+  await push() // the connection has come back, to the same database
+  expect(await redis.llen('list')).toBe(2)
+})
+
+test('a server that goes away is reported', async () => {
+  const relay = await startRedisRelay(servers.redis)
+  await worker.ask('connect', { config: redisConfig(relay.address, { database: '2' }) })
+  relay.stop()
+  expect(await lossOf(worker.ask('redisScan', {}))).toBe(CONNECTION_LOST)
+  expect(await lossOf(push())).toBe(CONNECTION_LOST)
+  expect(await redis.llen('list')).toBe(2)
+})

@@ -1,0 +1,60 @@
+// Opens one connection to a Redis server, or one client for a whole cluster, and says why it could not.
+
+import type { Cluster, ClusterOptions, Redis, RedisOptions } from 'ioredis'
+import type { Address } from './endpoint'
+
+const SILENCE_MS = 10_000
+
+export async function openClient(options: RedisOptions): Promise<Redis> {
+  const { Redis } = await import('ioredis')
+  const client = new Redis(options)
+  let cause: Error | undefined
+  client.on('error', (error: Error) => {
+    // That a login is missing is only said of what was sent behind a wrong one.
+    if (!cause || cause.message.startsWith('NOAUTH')) cause = error
+    // The client only reports this, and would go on with the keys of database 0.
+    if (isRefusedSelect(error)) client.disconnect()
+  })
+  client.on('connect', () => hangUpOnSilence(client))
+  try {
+    await client.connect()
+    return client
+  } catch (error) {
+    client.disconnect()
+    throw cause ?? error
+  }
+}
+
+export async function openCluster(
+  seeds: readonly Address[],
+  options: ClusterOptions,
+): Promise<Cluster> {
+  const { Cluster } = await import('ioredis')
+  const cluster = new Cluster([...seeds], options)
+  let cause: Error | undefined
+  cluster.on('error', () => {}) // without a listener, they would be written to the console
+  cluster.on('node error', (error) => {
+    cause = error
+  })
+  try {
+    await cluster.connect()
+    return cluster
+  } catch (error) {
+    cluster.disconnect()
+    throw cause ?? error
+  }
+}
+
+function isRefusedSelect(error: Error & { command?: { name?: string } }): boolean {
+  return error.name === 'ReplyError' && error.command?.name === 'select'
+}
+
+/** Something may listen there that never answers what it is told. */
+function hangUpOnSilence({ stream }: Redis): void {
+  const silence = setTimeout(() => {
+    const message = 'The server took the connection, but did not answer.'
+    stream.destroy(Object.assign(new Error(message), { code: 'ETIMEDOUT' }))
+  }, SILENCE_MS)
+  const isHeard = () => clearTimeout(silence)
+  stream.once('data', isHeard).once('close', isHeard)
+}

@@ -1,0 +1,146 @@
+// The Redis engine of the worker: what the screens ask for, on the connections to the server.
+
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { WorkerRequestKind, WorkerRequestOf } from '../../shared/protocol/worker-request'
+import type {
+  RedisAnalyzeResult,
+  RedisBulkDeleteResult,
+  RedisCommandResult,
+  RedisGetKeyOpts,
+  RedisKeyValue,
+  RedisOverview,
+  RedisPatternDeleteResult,
+  RedisPubsubMessage,
+  RedisScanResult,
+  RedisSlowlogEntry,
+} from '../../shared/redis/records'
+import type { RedisWriteOp } from '../../shared/redis/write-op'
+import type { EngineDriver } from '../driver'
+import { analyzeMemory } from './analyze-memory'
+import { BlockingCommand } from './blocking-command'
+import type { RedisClient } from './commands'
+import { RedisConnections } from './connections'
+import { deleteByPattern, deleteKey, deleteKeys } from './delete-keys'
+import { ReadOnlyError } from './read-only-error'
+import { readKey } from './read-key'
+import { readOverview } from './read-overview'
+import { readSlowlog } from './read-slowlog'
+import { runCommand } from './run-command'
+import { scanKeys } from './scan-keys'
+import { setTtl } from './set-ttl'
+import { Subscriptions } from './subscriptions'
+import { writeKey } from './write-key'
+
+type Fields<Kind extends WorkerRequestKind> = Omit<WorkerRequestOf<Kind>, 'kind' | 'id'>
+
+export class RedisDriver implements EngineDriver {
+  readonly #connections = new RedisConnections()
+  readonly #blocking = new BlockingCommand(this.#connections)
+  readonly #subscriptions = new Subscriptions(this.#connections)
+  #walks = new AbortController() // those that go over all keys
+
+  async connect(config: ConnectionConfig): Promise<string> {
+    await this.disconnect()
+    try {
+      await this.#connections.connect(config)
+      return (await this.overview()).redisVersion
+    } catch (error) {
+      await this.disconnect()
+      throw error
+    }
+  }
+
+  async disconnect(): Promise<void> {
+    this.#stopWalks()
+    this.#blocking.end()
+    this.#subscriptions.end()
+    this.#connections.disconnect()
+  }
+
+  overview(): Promise<RedisOverview> {
+    return readOverview(this.#connections)
+  }
+
+  scan(request: Fields<'redisScan'>): Promise<RedisScanResult> {
+    return this.#connections.useNodes(request.db, (nodes) => scanKeys(nodes, request))
+  }
+
+  getKey(key: string, options: RedisGetKeyOpts = {}): Promise<RedisKeyValue> {
+    return this.#connections.use(options.db, (client) => readKey(client, key, options))
+  }
+
+  slowlog(limit: number): Promise<RedisSlowlogEntry[]> {
+    return this.#connections.useFirstNode(undefined, (client) => readSlowlog(client, limit))
+  }
+
+  analyze(request: Fields<'redisAnalyze'>): Promise<RedisAnalyzeResult> {
+    const { signal } = this.#walks
+    return this.#connections.useNodes(request.db, (nodes) => analyzeMemory(nodes, request, signal))
+  }
+
+  command(words: readonly string[], database?: number): Promise<RedisCommandResult> {
+    return runCommand(this.#connections, this.#blocking, words, database)
+  }
+
+  write(op: RedisWriteOp, database?: number): Promise<void> {
+    return this.#change(op.kind, database, (client) => writeKey(client, op))
+  }
+
+  setTtl(request: Fields<'redisSetTtl'>): Promise<void> {
+    return this.#change('set TTL', request.db, (client) => setTtl(client, request))
+  }
+
+  deleteKey(key: string, database?: number): Promise<void> {
+    return this.#change('delete', database, (client) => deleteKey(client, key))
+  }
+
+  deleteKeys(keys: readonly string[], database?: number): Promise<RedisBulkDeleteResult> {
+    return this.#change('delete', database, (client) => deleteKeys(client, keys))
+  }
+
+  async deleteByPattern(
+    request: Fields<'redisDeleteByPattern'>,
+  ): Promise<RedisPatternDeleteResult> {
+    if (!request.dryRun) this.#assertWritable('delete')
+    const { signal } = this.#walks
+    return this.#connections.useNodes(request.db, (nodes) =>
+      deleteByPattern(nodes, request, signal),
+    )
+  }
+
+  /** Stops whatever goes over all keys, and the command that waits on the server. */
+  cancel(): void {
+    this.#stopWalks()
+    this.#blocking.cancel()
+  }
+
+  setPubsubListener(listener: (message: RedisPubsubMessage) => void): void {
+    this.#subscriptions.listener = listener
+  }
+
+  subscribe(channel: string, isPattern: boolean): Promise<void> {
+    return this.#subscriptions.subscribe(channel, isPattern)
+  }
+
+  unsubscribe(channel: string, isPattern: boolean): Promise<void> {
+    return this.#subscriptions.unsubscribe(channel, isPattern)
+  }
+
+  async #change<Outcome>(
+    what: string,
+    database: number | undefined,
+    work: (client: RedisClient) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    this.#assertWritable(what)
+    return this.#connections.use(database, work)
+  }
+
+  #assertWritable(what: string): void {
+    if (this.#connections.session.config.readOnly) throw new ReadOnlyError(what)
+  }
+
+  #stopWalks(): void {
+    this.#walks.abort()
+    this.#walks = new AbortController()
+  }
+}

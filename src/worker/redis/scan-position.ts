@@ -1,0 +1,36 @@
+// Where does the next page of keys begin? On a cluster the servers are walked one after the other, so the
+// position names the server as well: "10.0.0.5:7001|1792".
+
+export interface ScanPosition {
+  readonly node: number // its place among the ids
+  readonly cursor: string
+}
+
+/** When the server has left the cluster, the walk goes on with the one that came after it. */
+export function readScanPosition(text: string, ids: readonly string[]): ScanPosition {
+  const [, id, cursor] = /^(?:(.*)\|)?(.*)$/s.exec(text) ?? []
+  const own = cursor || '0'
+  if (id === undefined)
+    return ids.length > 1 ? numberedPosition(own, ids) : { node: 0, cursor: own }
+  const node = ids.indexOf(id)
+  if (node >= 0) return { node, cursor: own }
+  return {
+    node: Math.max(
+      0,
+      ids.findIndex((other) => other > id),
+    ),
+    cursor: '0',
+  }
+}
+
+export function writeScanPosition({ node, cursor }: ScanPosition, ids: readonly string[]): string {
+  return ids.length > 1 ? `${ids[node]}|${cursor}` : cursor
+}
+
+/** An older form has the number of the server: "2:1792". */
+function numberedPosition(text: string, ids: readonly string[]): ScanPosition {
+  const [, number, cursor] = /^([^:]*):(.*)$/s.exec(text) ?? []
+  if (cursor === undefined) return { node: 0, cursor: text }
+  const isKnown = /^\d+$/.test(number!) && Number(number) < ids.length
+  return { node: isKnown ? Number(number) : 0, cursor: cursor || '0' }
+}

@@ -1,0 +1,25 @@
+// Gives a key an expiry, or takes it away.
+
+import type { WorkerRequestOf } from '../../shared/protocol/worker-request'
+import { keyWord, send, type RedisClient } from './commands'
+import { doesNotExist } from './copy-key'
+import { asNumber } from './replies'
+
+type TtlRequest = Pick<WorkerRequestOf<'redisSetTtl'>, 'key' | 'seconds' | 'mode'>
+
+const COMMAND = { expire: 'EXPIRE', pexpire: 'PEXPIRE', expireat: 'EXPIREAT' }
+
+export async function setTtl(
+  client: RedisClient,
+  { key, seconds: value, mode = 'expire' }: TtlRequest,
+): Promise<void> {
+  const word = keyWord(key)
+  if (mode === 'persist' || (mode === 'expire' && value <= 0)) {
+    const isChanged = asNumber(await send(client, ['PERSIST', word])) !== 0
+    // A key without an expiry has what was asked for.
+    if (isChanged || asNumber(await send(client, ['EXISTS', word])) !== 0) return
+    throw doesNotExist(key)
+  }
+  if (value <= 0) throw new Error('TTL must be positive — use Persist to remove the expiry')
+  if (asNumber(await send(client, [COMMAND[mode], word, value])) === 0) throw doesNotExist(key)
+}

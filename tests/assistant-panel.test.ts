@@ -1,0 +1,112 @@
+// A person works with the assistant, with the keyboard alone: asks about the schema, runs the SQL of an answer,
+// lets one change happen and stops another. The model is scripted, the database is real.
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { connectInWindow } from './support/connect-in-window'
+import { startModelServer } from './support/model-server'
+import { createPostgresDatabase, runOnPostgres } from './support/servers'
+
+const model = await startModelServer()
+let app: RunningApplication
+let database: string
+const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await onServer('CREATE TABLE orders AS SELECT id, id * 10 total FROM generate_series(1, 7) id')
+  app = await startApplication(undefined, {
+    KETREL_AI_ENDPOINT: model.chatUrl,
+    KETREL_AI_MODELS_URL: model.modelsUrl,
+  })
+  await connectInWindow(app.page, database)
+  await app.page.locator('.view-lines').waitFor()
+})
+afterAll(() => app?.quit())
+
+const focused = () =>
+  app.page.evaluate(() => {
+    const element = document.activeElement as HTMLElement
+    return element.ariaLabel ?? element.innerText
+  })
+
+/** Presses a key until the control with this name has the focus, and then Enter. */
+async function walkTo(name: string, key: 'Tab' | 'Shift+Tab') {
+  for (let steps = 0; !(await focused()).startsWith(name); steps++) {
+    if (steps === 20) throw new Error(`${key} does not lead to "${name}".`)
+    await app.page.keyboard.press(key)
+  }
+  await app.page.keyboard.press('Enter')
+}
+
+async function ask(question: string) {
+  await expect.poll(focused).toBe('Message the assistant')
+  await app.page.keyboard.type(question)
+  await app.page.keyboard.press('Enter')
+}
+
+test('whoever has set up nothing is told how to begin', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+l')
+  await page.getByText('Set it up in Settings → AI.').waitFor()
+  await expect.poll(focused).toBe('Open Settings')
+  await page.keyboard.press('Enter')
+  await page.getByRole('region', { name: 'Settings' }).waitFor()
+  await page.keyboard.press('Escape')
+
+  await page.evaluate(() => ketrel.settings.set({ openrouterApiKey: 'or-4711' }))
+  await page.reload()
+  await app.attachAgain()
+  await app.page.locator('.view-lines').waitFor()
+})
+
+test('an answer about the schema holds SQL that runs', async () => {
+  const { page } = app
+  const sql = 'SELECT sum(total) AS revenue FROM orders'
+  model.answers.push(`The table \`orders\` has it:\n\n\`\`\`sql\n${sql}\n\`\`\`\n\n<b>Run</b> it.`)
+  await page.keyboard.press('Control+l')
+  await ask('What did we earn?')
+  await page.getByText('<b>Run</b> it.').waitFor() // as it was written, and not as markup
+  expect(model.requests[0]!.messages[0]!.content).toContain('public.orders (id int')
+  expect(await page.getByRole('grid').count()).toBe(0)
+  await walkTo('Run', 'Shift+Tab')
+  await page.getByRole('gridcell', { name: '280' }).waitFor()
+})
+
+test('a change happens once it was read and approved, and another one is stopped', async () => {
+  const { page } = app
+  const change = (sql: string) => ({
+    calls: [{ name: 'propose_change', args: { sql, summary: '' } }],
+  })
+  const endless = 'CREATE TABLE late AS SELECT pg_sleep(600)::text'
+  model.answers.push(change('UPDATE orders SET total = 0 WHERE id > 5'), change(endless))
+  await page.keyboard.press('Control+l')
+  await page.keyboard.press('Control+l') // closed, and open again with the focus in the message box
+  await ask('Clean up')
+  await page.getByText('Nothing is committed until you commit it.').waitFor()
+  await walkTo('Preview with Safe Run', 'Shift+Tab')
+  await expect.poll(focused).toBe('Roll back')
+  expect(await onServer('SELECT FROM orders WHERE total = 0')).toEqual([])
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.getByText('Committed: 2 rows affected.').waitFor()
+  expect(await onServer('SELECT FROM orders WHERE total = 0')).toHaveLength(2)
+  await expect.poll(() => model.requests.length).toBe(3)
+  expect(model.requests[2]!.messages.at(-1)!.content).toContain('applied')
+
+  await page.getByText('No preview for this statement.').waitFor()
+  await page.keyboard.press('Control+l')
+  await page.keyboard.press('Control+l')
+  await expect.poll(focused).toBe('Message the assistant')
+  await walkTo('Run it', 'Shift+Tab')
+  const running = () =>
+    onServer(`SELECT FROM pg_stat_activity WHERE query = '${endless}'
+    AND state = 'active' AND datname = current_database()`)
+  await expect.poll(running).toHaveLength(1)
+  await page.keyboard.press('Control+l')
+  await page.keyboard.press('Control+l')
+  await expect.poll(focused).toBe('Message the assistant')
+  await walkTo('Stop', 'Tab')
+  await page.getByText('Stopped; the statement may have run. Check the data.').waitFor()
+  await expect.poll(running).toHaveLength(0)
+  expect(await onServer(`SELECT FROM pg_tables WHERE tablename = 'late'`)).toEqual([])
+})

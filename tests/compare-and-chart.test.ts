@@ -1,0 +1,75 @@
+// Two results side by side, and a result as a picture, as a user gets to them.
+import { afterEach, expect, test } from 'vitest'
+import type { RunningApplication } from './support/application'
+import { openEngine } from './support/open-engine'
+
+let app: RunningApplication
+afterEach(() => app?.quit())
+
+async function run(sql: string) {
+  const { keyboard } = app.page
+  await app.page.locator('.monaco-editor .view-lines').click()
+  await keyboard.press('Control+a')
+  await keyboard.insertText(sql)
+  await keyboard.press('Control+Shift+Enter')
+}
+
+const inDialog = (name: string) => app.page.getByRole('dialog').getByRole('button', { name })
+const cells = () => app.page.getByRole('grid').getByRole('gridcell').allTextContents()
+
+test.each(['PostgreSQL', 'MariaDB'] as const)(
+  'a table and its changed copy on %s differ as the server says',
+  async (engine) => {
+    app = await openEngine(engine)
+    const { page } = app
+    await run(`CREATE TABLE a (id int PRIMARY KEY, price decimal(9,2), note varchar(20));
+      INSERT INTO a SELECT n, n / 4, 'same' FROM (${numbers(engine)}) numbers;
+      CREATE TABLE b AS SELECT * FROM a;
+      UPDATE b SET note = 'new' WHERE id % 100 = 0;
+      DELETE FROM b WHERE id BETWEEN 11 AND 15;
+      INSERT INTO b VALUES (5001, 1, 'added'), (5002, 2, 'added')`)
+    await inDialog('Run').click()
+    await page.getByText('Result 6').waitFor()
+    await run('SELECT count(*) FROM (SELECT * FROM a EXCEPT SELECT * FROM b) gone')
+    await expect.poll(cells).toEqual(['25']) // 20 changed and 5 deleted
+
+    await run('SELECT * FROM a')
+    await page.getByText('1–50 of 2,000 rows').waitFor()
+    await page.getByRole('button', { name: 'Compare with…' }).click()
+    await page.getByRole('menuitem', { name: 'Compare with another result…' }).click()
+    const sideB = page.getByRole('region', { name: 'Side B' })
+    await sideB.getByRole('button', { name: 'Run a query…' }).click()
+    await page.keyboard.insertText('SELECT id, note, price FROM b')
+    await page.keyboard.press('Control+Enter')
+    const count = (noun: string) => page.getByRole('button', { name: new RegExp(`\\d ${noun}`) })
+    await expect.poll(() => count('changed').textContent()).toBe('~ 20 changed')
+    expect(await count('removed').textContent()).toBe('− 5 removed')
+    expect(await count('added').textContent()).toBe('+ 2 added')
+    await page.getByRole('button', { name: 'Key: id' }).waitFor()
+
+    await page.getByRole('grid', { name: 'Differences' }).focus()
+    await page.keyboard.press('End')
+    await page.getByRole('region', { name: 'Row detail' }).getByText('id = 5002').waitFor()
+  },
+)
+
+test('a result becomes a chart, and another run begins anew', async () => {
+  app = await openEngine('PostgreSQL')
+  const { page } = app
+  await run(`SELECT 'day ' || n AS day, n AS total, n * n AS squares FROM generate_series(1, 9) n`)
+  await page.getByRole('tab', { name: 'Chart' }).click()
+  const chart = page.getByRole('img', { name: 'Chart' })
+  await chart.getByText('day 9').waitFor()
+  expect(await chart.locator('rect').count()).toBe(10) // nine bars, and the mark of the legend
+  await page.getByRole('button', { name: 'squares' }).click()
+  await expect.poll(() => chart.locator('rect').count()).toBe(20)
+  await run(`SELECT 'NaN'::float8 AS n, 'Infinity'::float8 AS m`)
+  await chart.getByText('0.75').waitFor()
+  expect(await chart.locator('rect').count()).toBe(1)
+})
+
+function numbers(engine: 'PostgreSQL' | 'MariaDB'): string {
+  return engine === 'PostgreSQL'
+    ? 'SELECT generate_series(1, 2000) AS n'
+    : 'SELECT seq AS n FROM seq_1_to_2000'
+}

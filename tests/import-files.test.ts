@@ -1,0 +1,119 @@
+// A file becomes a table: with types that fit, as a whole or not at all.
+
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { newDataFolder, startApplication, type RunningApplication } from './support/application'
+import { connectInWindow } from './support/connect-in-window'
+import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { shellScreen } from './support/shell-screen'
+
+const home = newDataFolder()
+let app: RunningApplication
+let database: string
+
+const sql = (text: string) => runOnPostgres('postgres18', database, text)
+
+beforeAll(async () => {
+  mkdirSync(home, { recursive: true })
+  database = await createPostgresDatabase('postgres18')
+  await sql('CREATE TABLE notes (id int GENERATED ALWAYS AS IDENTITY, body text)')
+  app = await startApplication(undefined, { HOME: home })
+  await connectInWindow(app.page, database)
+  await app.page.getByRole('treeitem', { name: 'notes' }).waitFor()
+})
+afterAll(() => app.quit())
+
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+
+async function choose(fileName: string, lines: Iterable<string>) {
+  const path = join(home, fileName)
+  writeFileSync(path, [...lines].join('\n'))
+  await app.page.getByRole('button', { name: /^Choose .*file…$/ }).click()
+  const screen = await shellScreen(app.page)
+  await screen.shows('dialog ')
+  await screen.press('Control+a')
+  await app.page.keyboard.type(path)
+  await screen.press('Enter')
+  await app.page.getByText(fileName).waitFor()
+}
+
+function* orders(count: number, last?: string) {
+  yield 'Order ID;Placed at;Total;Zip;Paid'
+  for (let id = 1; id <= count; id++) yield `${id};2026-01-02 03:04;${id}.50;01234;${id % 2 === 0}`
+  if (last !== undefined) yield last
+}
+
+test('a large file can be cancelled, and a bad row is named; neither leaves anything', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('import into')
+  await page.keyboard.press('Enter')
+  await choose('Old Orders.csv', orders(400_000, 'none;2026-01-02;1;1;true'))
+  await expect.poll(() => page.getByLabel('New table name').inputValue()).toBe('old_orders')
+
+  await button('Import').click()
+  await page.getByText(/[1-9]\d*,\d+ inserted · \d+%/).waitFor()
+  await button('Cancel import').click()
+  await page.getByText('Nothing was imported.').waitFor()
+
+  await choose('Orders.csv', orders(2_000, 'none;2026-01-02;1;1;true'))
+  await button('Import').click()
+  await page.getByText('Import failed at row 2,002. Nothing was imported.').waitFor()
+  await page.getByText('none | 2026-01-02 | 1 | 1 | true').waitFor()
+  expect(await sql(`SELECT to_regclass('orders'), to_regclass('old_orders')`)).toEqual([
+    { to_regclass: null },
+  ])
+})
+
+test('a new table gets the types of its values, and opens', async () => {
+  const { page } = app
+  await choose('Orders.csv', orders(1_500))
+  await page.getByLabel('Name of new column Placed at').fill('placed')
+  await button('Import').click()
+  await page.getByText('Imported 1,500 rows.').waitFor()
+  expect(await button('Import').isDisabled()).toBe(true)
+  await button('Open table').click()
+  await page.getByRole('grid').getByText('01234').first().waitFor()
+  const types = `SELECT attname || ' ' || format_type(atttypid, NULL) AS is FROM pg_attribute
+    WHERE attrelid = 'orders'::regclass AND attnum > 0 ORDER BY attnum`
+  expect((await sql(types)).map((row) => row.is)).toEqual([
+    ...['order_id integer', 'placed timestamp without time zone', 'total numeric', 'zip text'],
+    'paid boolean',
+  ])
+})
+
+test('a file goes into a table that is there, without the columns that the server fills', async () => {
+  const { page } = app
+  await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Import…' }).click()
+  await page.getByRole('dialog', { name: 'Import into public.notes' }).waitFor()
+  await choose('notes.ndjson', ['{"id": 7, "body": "first"}', '{"body": null}'])
+  await page.getByLabel('Target for body').getByText('body text').waitFor()
+  await page.getByLabel('Target for id').getByText('— skip —').waitFor()
+  await button('Import').click()
+  await page.getByText('Imported 2 rows.').waitFor()
+  await page.keyboard.press('Escape')
+  expect(await sql('SELECT * FROM notes ORDER BY id')).toEqual([
+    { id: 1, body: 'first' },
+    { id: 2, body: null },
+  ])
+})
+
+test('safe mode asks before a script of which not everything is shown', async () => {
+  const { page } = app
+  await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Import…' }).click()
+  const inserts = Array.from({ length: 20 }, (_, n) => `INSERT INTO notes (body) VALUES ('${n}');`)
+  await choose('notes.sql', [...inserts, 'DROP TABLE notes;'])
+  await button('Import').click()
+  await page.getByRole('dialog', { name: 'Run this statement?' }).waitFor()
+  await page.keyboard.press('Escape')
+  await button('Import').click()
+  await page
+    .getByRole('dialog', { name: 'Run this statement?' })
+    .getByText('Run', { exact: true })
+    .click()
+  await page.getByText('Imported 21 statements.').waitFor()
+  await page.getByRole('treeitem', { name: 'notes' }).waitFor({ state: 'detached' })
+})

@@ -1,0 +1,179 @@
+// Whoever searches a cluster finds documents, pages through them and removes some; nothing is lost that was
+// not asked for, and a cluster that answers nonsense is not taken for an empty one.
+
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { connectToOpenSearch } from './support/connect-to-opensearch'
+import { catIndex, startOpenSearch, type AskedOfOpenSearch } from './support/opensearch-server'
+
+let app: RunningApplication
+let cluster: Awaited<ReturnType<typeof startOpenSearch>>
+
+const LONG_ID = '12345678901234567890'
+const properties = {
+  level: { type: 'keyword' },
+  msg: { type: 'text', fields: { raw: { type: 'keyword' } } },
+  at: { type: 'date' },
+  big: { type: 'unsigned_long' },
+}
+
+/** 120 documents, in pages. */
+function search({ body }: AskedOfOpenSearch) {
+  const { size, from = 0, aggs } = JSON.parse(body)
+  const hits = Array.from({ length: Math.min(size, 120 - from) }, (_, n) => {
+    const id = from + n
+    const source = `{"level":"info","msg":"message ${id}","big":${LONG_ID},"__proto__":{"1":true}}`
+    return `{"_index":"logs","_id":"doc-${id}","_score":1.0,"_source":${source},"sort":[1,${id}]}`
+  })
+  const found = `"hits":{"total":{"value":120,"relation":"eq"},"hits":[${hits.join()}]}`
+  const counted = aggs
+    ? ',"aggregations":{"levels":{"buckets":[{"key":"info","doc_count":120}]}}'
+    : ''
+  return { text: `{"took":3,"_shards":{"total":2,"failed":0},${found}${counted}}` }
+}
+
+function count({ body }: AskedOfOpenSearch) {
+  const buckets = [{ key: 'warn', doc_count: 20 }]
+  const responses = Array.from({ length: body.trim().split('\n').length / 2 }, () => ({
+    aggregations: { card_0: { value: 1 }, top_0: { buckets } },
+  }))
+  return { json: { responses } }
+}
+
+beforeAll(async () => {
+  cluster = await startOpenSearch([
+    [/_cat\/indices/, { json: [catIndex('logs'), catIndex('users')] }],
+    [/^GET \/logs\/_mapping$/, { json: { logs: { mappings: { properties } } } }],
+    [/^POST \/logs\/_search$/, search],
+    [/^POST \/_msearch$/, count],
+  ])
+  app = await startApplication()
+  await connectToOpenSearch(app.page, cluster.config)
+})
+afterAll(() => app.quit())
+
+const prepared = () => cluster.answers.length
+let usual: number
+beforeEach(() => {
+  usual ??= prepared()
+  cluster.answers.splice(0, prepared() - usual) // what an earlier test put in front
+})
+
+const hits = () => app.page.getByRole('grid', { name: 'Search hits' })
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const sent = (pattern: RegExp) => JSON.parse(cluster.lastAsked(pattern)!.body)
+
+async function act(item: string) {
+  await button('Document actions').click()
+  await app.page.getByRole('menuitem', { name: item }).click()
+}
+
+test('with the keyboard: from the index to its documents, page by page, and to one in full', async () => {
+  const { page } = app
+  const { keyboard } = page
+  await page.getByRole('searchbox', { name: 'Filter indices' }).fill('logs')
+  await keyboard.press('ArrowDown')
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await page.getByLabel('Query string').and(page.locator(':focus')).waitFor()
+  await keyboard.type('level:info')
+  await keyboard.press('Enter')
+  await page.getByText('1–50 of 120 hits').waitFor()
+  expect(sent(/_search/).query).toEqual({ query_string: { query: 'level:info' } })
+
+  await button('Next page').press('Enter')
+  await page.getByText('51–100 of 120 hits').waitFor()
+  await keyboard.press('Enter')
+  await page.getByText('101–120 of 120 hits').waitFor()
+  expect(await button('Next page').isDisabled()).toBe(true)
+
+  await hits().press('ArrowDown')
+  const details = page.getByRole('complementary', { name: 'Right sidebar' })
+  await details.getByText('doc-100').waitFor()
+  expect(await details.textContent()).toContain(LONG_ID)
+  expect(await details.textContent()).toContain('__proto__.1')
+})
+
+test('sorts by a column, and a frequent value becomes a filter', async () => {
+  const { page } = app
+  await hits().getByRole('button', { name: 'msg' }).click()
+  await hits().getByRole('button', { name: 'msg, sorted ascending' }).waitFor()
+  expect(sent(/_search/).sort[0]).toEqual({ 'msg.raw': { order: 'asc' } })
+
+  const level = page.getByRole('treeitem', { name: 'level', exact: true })
+  await level.getByRole('button', { name: 'Expand' }).click()
+  await page.getByRole('treeitem', { name: 'warn, 20' }).click()
+  await expect
+    .poll(() => page.getByLabel('Query string').inputValue())
+    .toBe('level:info AND level:"warn"')
+  await expect.poll(() => sent(/_search/).query.query_string.query).toContain('"warn"')
+})
+
+test('a search that was cut short or refused says so, and one of a proxy is no result', async () => {
+  const { page } = app
+  cluster.answers.unshift([
+    /^POST \/logs\/_search$/,
+    (asked) => ({
+      text: search(asked).text.replace(
+        '"failed":0',
+        '"failed":1,"failures":[{"reason":{"reason":"No mapping found for [at]"}}]',
+      ),
+    }),
+  ])
+  await button('Run').click()
+  await page.getByText('1 of 2 shards failed: No mapping found for [at]').waitFor()
+  expect(await hits().count()).toBe(1)
+
+  cluster.answers.unshift([/_search$/, { text: '<html>Log in</html>', type: 'text/html' }])
+  await button('Run').click()
+  await page.getByRole('alert').getByText('The answer is not from OpenSearch').waitFor()
+
+  cluster.answers.unshift([/_search$/, { json: { took: 1, hits: { hits: [] } }, stalls: true }])
+  await button('Run').click()
+  await button('Cancel').click()
+  await page.getByRole('alert').getByText('Request cancelled').waitFor()
+})
+
+test('deletes what the query matches, which may be more than the search shows', async () => {
+  const { page } = app
+  await button('Safe mode — read only. Click to allow edits.').click()
+  await page.getByRole('tab', { name: 'DSL' }).click()
+  const editor = page.getByLabel('Query DSL')
+  await editor.waitFor()
+  const query = `{"term":{"big":${LONG_ID}}}`
+  await editor.press('Control+a')
+  await page.keyboard.insertText(`{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('1–50 of 120 hits').waitFor()
+
+  cluster.answers.unshift(
+    [/^POST \/logs\/_count$/, { json: { count: 5_000 } }],
+    [/^POST \/logs\/_delete_by_query$/, { json: { deleted: 4_999 } }],
+  )
+  await act('Delete matching documents…')
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('5,000 documents in logs match the current query').waitFor()
+  expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
+  expect(await dialog.getByRole('button', { name: 'Delete documents' }).isDisabled()).toBe(true)
+  await page.keyboard.type('logs')
+  await page.keyboard.press('Enter')
+  await page.getByText('Deleted 4,999 documents').waitFor()
+  expect(cluster.lastAsked(/_delete_by_query/)!.body).toBe(`{"query":${query}}`)
+})
+
+test('finds a document that was stored with a routing of its own', async () => {
+  const { page } = app
+  const routed = { _index: 'logs', _id: 'doc-0', _routing: 'a b' }
+  cluster.answers.unshift(
+    [/^DELETE/, ({ query }) => ({ status: query.routing ? 200 : 404, json: { _id: 'doc-0' } })],
+    [
+      /^POST \/logs\/_search$/,
+      ({ body }) => (body.includes('"ids"') ? { json: { hits: { hits: [routed] } } } : undefined),
+    ],
+  )
+  await page.getByText('doc-0', { exact: true }).first().click()
+  await act('Delete document')
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete document' }).click()
+  await page.getByText('Deleted doc-0').waitFor()
+  expect(cluster.lastAsked(/^DELETE \/logs\/_doc\/doc-0$/)!.query.routing).toBe('a b')
+})

@@ -1,0 +1,105 @@
+// Redis servers for the tests of its driver: connection settings for each of them, a client to prepare and
+// to check with, and a relay that turns a server into an older one or one with modules.
+import { once } from 'node:events'
+import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { Redis } from 'ioredis'
+import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
+import { atEnd } from './at-end'
+import { servers } from './servers'
+
+type Address = Pick<ConnectionConfig, 'host' | 'port' | 'user' | 'password'>
+
+export function redisConfig(
+  { host, port, user, password }: Address,
+  settings: Partial<ConnectionConfig> = {},
+): ConnectionConfig {
+  return {
+    ...{ id: 'test', name: 'Test', engine: 'redis', ssl: false, readOnly: false },
+    ...{ host, port, user, password, database: '0' },
+    ...settings,
+  }
+}
+
+/** Test files share the servers: each takes a database of its own, which is emptied first. */
+export async function openRedis(address: Address = servers.redis, db = 0): Promise<Redis> {
+  const { host, port, password } = address
+  const redis = new Redis({ host, port, password, db })
+  atEnd(() => redis.disconnect())
+  await redis.flushdb()
+  return redis
+}
+
+export interface RedisRelay {
+  readonly address: Address
+  /** The server runs the next command of this name, but its answer never arrives. */
+  loseAnswerTo(command: string): void
+  stop(): void
+}
+
+/** `translate` replaces commands on their way to the server. */
+export async function startRedisRelay(
+  server: Address,
+  translate: (words: string[]) => string[] = (words) => words,
+): Promise<RedisRelay> {
+  let lost: string | undefined
+  const sockets = new Set<Socket>()
+  const listener = createServer((near) => {
+    const far = connect(server.port, server.host)
+    for (const socket of [near, far]) {
+      sockets.add(socket)
+      socket.on('error', () => {}).on('close', () => sockets.delete(socket))
+    }
+    far.pipe(near)
+    let received = ''
+    near.on('close', () => far.destroy())
+    near.on('data', (chunk) => {
+      const { commands, rest } = parseCommands(received + chunk.toString('latin1'))
+      received = rest
+      for (const words of commands) {
+        if (words[0]?.toUpperCase() === lost) {
+          lost = undefined
+          far.unpipe(near)
+          far.once('data', () => near.destroy()).resume()
+        }
+        far.write(Buffer.from(formatCommand(translate(words)), 'latin1'))
+      }
+    })
+  })
+  await once(listener.listen(0, '127.0.0.1'), 'listening')
+  const stop = () => {
+    listener.close()
+    for (const socket of sockets) socket.destroy()
+  }
+  atEnd(stop)
+  const { port } = listener.address() as AddressInfo
+  return {
+    address: { ...server, host: '127.0.0.1', port },
+    loseAnswerTo: (command) => void (lost = command),
+    stop,
+  }
+}
+
+/** In Latin-1, so that every character is one byte. */
+function parseCommands(text: string): { commands: string[][]; rest: string } {
+  const commands: string[][] = []
+  let rest = text
+  for (;;) {
+    const words: string[] = []
+    let [, count] = /^\*(\d+)\r\n/.exec(rest) ?? []
+    let position = rest.indexOf('\n') + 1
+    for (let missing = Number(count); missing > 0; missing--) {
+      const [header = '', length] = /^\$(\d+)\r\n/.exec(rest.slice(position, position + 20)) ?? []
+      const start = position + header.length
+      position = start + Number(length) + 2
+      if (!header || rest.length < position) count = undefined
+      else words.push(rest.slice(start, position - 2))
+    }
+    if (count === undefined) return { commands, rest }
+    commands.push(words)
+    rest = rest.slice(position)
+  }
+}
+
+function formatCommand(words: string[]): string {
+  return `*${words.length}\r\n${words.map((word) => `$${word.length}\r\n${word}\r\n`).join('')}`
+}

@@ -1,0 +1,125 @@
+// Building and rebuilding a PostgreSQL table without writing its SQL: what is shown is what runs, and what did
+// not run stays staged.
+
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { postgresConfig } from './support/worker'
+
+let app: RunningApplication
+let database: string
+
+const sql = (text: string) => runOnPostgres('postgres18', database, text)
+
+beforeAll(async () => {
+  database = await createPostgresDatabase('postgres18')
+  await sql(`
+    CREATE TABLE customers (id int PRIMARY KEY, name text);
+    CREATE TABLE goods (id int PRIMARY KEY, price numeric, label text);
+    INSERT INTO goods VALUES (1, 10, 'cup'), (2, 20, 'cup')`)
+  app = await startApplication()
+  await app.page.evaluate(
+    async (configs) => {
+      for (const config of configs) await ketrel.vault.save(config)
+      await ketrel.settings.set({ autoConnectOnLaunch: false })
+    },
+    [
+      { ...postgresConfig('postgres18', database), id: 'shop', name: 'Shop' },
+      { ...postgresConfig('postgres18', 'postgres'), id: 'other', name: 'Other' },
+    ],
+  )
+  await app.page.reload()
+  await app.page.getByRole('button', { name: /^Shop/ }).click()
+  await table('goods').waitFor()
+})
+afterAll(() => app.quit())
+
+const table = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
+const button = (name: string) => app.page.getByRole('button', { name, exact: true })
+const view = (name: string) => app.page.getByRole('tab', { name, exact: true })
+const preview = () => app.page.getByLabel('SQL preview')
+
+test('a new table is made from a form, and opens', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('new table')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Create table' }).waitFor()
+  await page.keyboard.type('Orders')
+  await page.getByLabel('Column 2 name').fill('zip')
+  await page.getByLabel('Column 2 default').fill('01234')
+  expect(await preview().innerText()).toBe(`\
+CREATE TABLE public."Orders" (
+  id bigserial NOT NULL,
+  zip text DEFAULT '01234',
+  PRIMARY KEY (id)
+);`)
+  await page.keyboard.press('Enter')
+  await table('Orders').waitFor()
+  await expect.poll(() => page.getByRole('banner').innerText()).toContain('Orders')
+  expect(await sql('INSERT INTO "Orders" DEFAULT VALUES RETURNING *')).toEqual([
+    { id: '1', zip: '01234' },
+  ])
+})
+
+test('a step that failed is tried again without those before it', async () => {
+  const { page } = app
+  await table('goods').click()
+  await view('Structure').click()
+  await page.getByLabel('Type of column price').fill('bigint')
+  await page.getByLabel('USING for column price').fill('price * 100')
+  await page.getByLabel('Name of column label').fill('title')
+
+  await button('Index').click()
+  await page.getByLabel('Name (optional)').fill('by_title')
+  await page.getByLabel('title', { exact: true }).click()
+  await page.getByLabel('Unique').click()
+  await page.getByLabel('CONCURRENTLY').click()
+  await button('Stage index').click()
+
+  await view('Data').click() // a look at the rows takes nothing back
+  await view('Structure').click()
+  await page.getByText('4 staged changes').waitFor()
+  await page.getByLabel('Run anyway.').click()
+  await button('Apply').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await page.getByRole('alert').getByText('could not create unique index').waitFor()
+  await page.getByText('1 staged change', { exact: true }).waitFor()
+  expect(await sql('SELECT * FROM goods ORDER BY id')).toEqual([
+    { id: 1, price: '1000', title: 'cup' },
+    { id: 2, price: '2000', title: 'cup' },
+  ])
+
+  await sql(`UPDATE goods SET title = 'pot' WHERE id = 2`)
+  await button('Drop index by_title').click() // what the server keeps of the failed build
+  expect(await preview().innerText()).toContain('DROP INDEX public.by_title;')
+  await button('Apply').click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await page.getByText('staged change').waitFor({ state: 'detached' })
+  expect(await sql('SELECT price FROM goods ORDER BY id')).toEqual([
+    { price: '1000' },
+    { price: '2000' },
+  ])
+  expect(
+    await sql(`SELECT indisvalid FROM pg_index WHERE indexrelid = 'by_title'::regclass`),
+  ).toEqual([{ indisvalid: true }])
+})
+
+test('what is staged outlives a visit to another connection, but is asked about before it is closed', async () => {
+  const { page } = app
+  await table('customers').click()
+  await view('Structure').click()
+  await button('Column').click()
+  await page.keyboard.type('email')
+  for (const connection of ['Other', 'Shop']) {
+    await button('Switch connection or database').press('Enter')
+    await page.keyboard.type(connection)
+    await page.keyboard.press('ArrowDown')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.getByRole('banner').innerText()).toContain(connection)
+  }
+  await page.getByText('1 staged change', { exact: true }).waitFor()
+  await page.getByRole('tab', { name: 'customers' }).press('Delete')
+  await page.getByRole('dialog', { name: 'Discard 1 change?' }).waitFor()
+  await page.keyboard.press('Escape')
+})

@@ -59,6 +59,8 @@ export function findRunningServers() {
   }
 }
 
+const POSTGIS = '/usr/share/postgresql/15/extension/postgis.control'
+
 /** What must be on the machine, for `ensurePrograms`. */
 export const serverPrograms = [
   { program: 'mariadbd', package: 'mariadb-server', purpose: 'the MariaDB tests' },
@@ -73,6 +75,12 @@ export const serverPrograms = [
     package: 'postgresql',
     purpose: 'the PostgreSQL tests',
     find: findPostgres15,
+  },
+  {
+    program: 'PostGIS',
+    package: 'postgresql-15-postgis-3',
+    purpose: 'the map tests',
+    find: () => [POSTGIS].find(existsSync),
   },
 ]
 
@@ -193,6 +201,7 @@ async function startPostgres(folder, name, programs, tls, processes) {
     full_page_writes: 'off',
     max_connections: 200,
     max_prepared_transactions: 10,
+    shared_preload_libraries: 'pg_stat_statements',
     wal_level: 'logical',
     timezone: 'UTC',
     ...(tls && { ssl: 'on', ssl_cert_file: tls.certFile, ssl_key_file: tls.keyFile }),

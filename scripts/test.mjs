@@ -15,6 +15,8 @@ try {
     { program: 'openbox', package: 'openbox', purpose: 'the window tests, to focus windows' },
     { program: 'xdotool', package: 'xdotool', purpose: 'the window tests, to press real keys' },
     { program: 'pgrep', package: 'procps', purpose: 'the window tests, to end helper processes' },
+    { program: 'gnome-keyring-daemon', package: 'gnome-keyring', purpose: 'the keyring test' },
+    { program: 'dbus-daemon', package: 'dbus', purpose: 'the keyring test' },
     ...serverPrograms,
   ])
   installPackages()

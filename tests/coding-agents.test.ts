@@ -1,5 +1,6 @@
-// The assistant as one of the coding agents on this computer: it reads real rows, proposes a change that the user
-// decides on, and goes with the application. Both agents are stand-ins that ask a scripted model.
+// The assistant as one of the coding agents on this computer: the user chooses its program and model, it reads real
+// rows, proposes a change that the user decides on, and goes with the application. Both agents are stand-ins that ask
+// a scripted model.
 import { existsSync, mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -8,6 +9,7 @@ import type { AiCliProvider } from '../src/shared/ai/cli-agents'
 import { newDataFolder, startApplication } from './support/application'
 import { installAgent } from './support/coding-agents'
 import { connectInWindow } from './support/connect-in-window'
+import { chooseFile } from './support/choose-file'
 import { startModelServer } from './support/model-server'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 import { openTestStore } from './support/store'
@@ -17,6 +19,44 @@ const agents = {
   codex: installAgent('codex', model.url),
   'claude-code': installAgent('claude-code', model.url),
 }
+
+test('the chosen program says what it offers, and is told what the user chose', async () => {
+  const app = await startApplication() // which has the path of a program that is gone
+  const { page } = app
+  await page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
+  await page.keyboard.press('Control+Comma')
+  const sections = page.getByRole('navigation', { name: 'Settings sections' })
+  await sections.getByRole('button', { name: 'AI' }).click()
+  const choose = async (list: string, option: string) => {
+    await page.getByRole('combobox', { name: list }).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  await choose('Provider', 'Codex')
+  await page.getByText('Codex was not found at the path you set.').waitFor()
+  for (const path of [agents['claude-code'].path, agents.codex.path]) {
+    await chooseFile(
+      page,
+      path,
+      page.getByRole('button', { name: 'Choose the Codex program' }).click(),
+    )
+    if (path !== agents.codex.path)
+      await page.getByText('(or codex.exe / .cmd on Windows)').waitFor()
+  }
+  await page.getByText('Signed in · ChatGPT Pro 20x Subscription').waitFor()
+  await page.getByRole('button', { name: 'Model: Codex · GPT-6 Astra' }).waitFor()
+  await choose('Reasoning', 'High')
+  await choose('Speed', 'Fast')
+
+  model.answers.push('Hello.')
+  await page.evaluate(async () => {
+    const messages = [{ role: 'user' as const, content: 'Hello' }]
+    await ketrel.ai.chat({ requestId: 'r', messages })
+  })
+  await expect
+    .poll(() => model.requests)
+    .toMatchObject([{ model: 'gpt-6-astra', reasoning_effort: 'high', service_tier: 'fast' }])
+  await app.quit()
+})
 
 test('both agents read, propose and wait for the user, and end with the application', async () => {
   const database = await createPostgresDatabase('postgres18')

@@ -8,7 +8,7 @@ import { paste } from './support/paste'
 
 const model = await startModelServer()
 let app: RunningApplication
-afterEach(async () => { await app?.page.screenshot({ path: '/tmp/shots-tasks/end.png' }); await app?.quit() })
+afterEach(() => app?.quit())
 
 const TABLE = `CREATE TABLE orders (id int PRIMARY KEY, total int, status varchar(9));
 INSERT INTO orders VALUES (1, 10, 'paid'), (2, 20, 'open'), (3, 30, 'open')`
@@ -57,6 +57,7 @@ async function repair(failing: string, fixed: string) {
   expect(await page.getByRole('grid').count()).toBe(0) // nothing runs by itself
   await page.keyboard.press('Enter')
   await page.getByText('Applied to the editor. Review it, then run.').waitFor()
+  await expect.poll(focused).toContain('SQL editor') // where one reviews it
   await page.keyboard.press('Control+Enter')
   await page.getByRole('gridcell', { name: '60' }).waitFor()
 }
@@ -79,28 +80,38 @@ test('PostgreSQL: a statement is repaired, its plan explained, and a table filte
   await tab.waitFor()
   await page.getByText('CREATE INDEX CONCURRENTLY orders_total ON orders (total);').waitFor()
 
-  await page.keyboard.press('Control+k')
-  await page.keyboard.type('orders')
-  await page.getByRole('option', { name: 'orders' }).first().waitFor()
-  await page.keyboard.press('Enter')
-  await page.getByText('1–3 of 3 rows').waitFor()
-  const view = { filters: [{ column: 'status', op: '=', value: 'open' }], explanation: 'Open ones.' }
-  model.answers.push(JSON.stringify(view))
-  await pressOn('Ask', 'Shift+Tab')
-  await expect.poll(focused).toBe('Describe the view')
-  await page.keyboard.type('only the open ones')
-  await page.keyboard.press('Enter')
+  const filters = [{ column: 'status', op: '=', value: 'open' }]
+  await askForView('only the open ones', { filters, explanation: 'Open orders.' })
   await expect.poll(focused).toBe('Apply this view')
   await page.keyboard.press('Enter')
-  await page.getByText('1–2 of 2 rows').waitFor()
+  await page.getByText('2 rows', { exact: true }).waitFor()
   await expect.poll(focused).toBe('Undo this view change')
   await page.keyboard.press('Enter')
-  await page.getByText('1–3 of 3 rows').waitFor()
+  await page.getByText('3 rows', { exact: true }).waitFor()
 })
 
 test('MariaDB: a statement is repaired, and a condition becomes a query that runs there', async () => {
   await openShop('MariaDB')
-  const { page } = app
   await repair('SELECT sum(totl) FROM orders', 'SELECT sum(total) FROM orders')
   expect(model.requests.at(-1)!.messages[0]!.content).toContain('MariaDB')
+
+  const { page } = app
+  await askForView('odd or cheap', { where: 'id % 2 = 1 OR total < 20', explanation: '' })
+  await expect.poll(focused).toBe('Open in editor')
+  await page.keyboard.press('Enter')
+  await page.getByRole('tab', { selected: true, name: 'query-2.sql' }).waitFor()
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('2 rows', { exact: true }).waitFor()
 })
+
+async function askForView(request: string, answer: object) {
+  const { page } = app
+  await page.getByPlaceholder('Search for item…').press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.getByText('3 rows', { exact: true }).waitFor()
+  model.answers.push(JSON.stringify(answer))
+  await pressOn('Ask')
+  await expect.poll(focused).toBe('Describe the view')
+  await page.keyboard.type(request)
+  await page.keyboard.press('Enter')
+}

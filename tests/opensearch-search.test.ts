@@ -5,10 +5,12 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectToOpenSearch } from './support/connect-to-opensearch'
 import { catIndex, startOpenSearch, type AskedOfOpenSearch } from './support/opensearch-server'
+import { paste } from './support/paste'
 
 let app: RunningApplication
 let cluster: Awaited<ReturnType<typeof startOpenSearch>>
 
+const USUAL_ANSWERS = 4
 const LONG_ID = '12345678901234567890'
 const properties = {
   level: { type: 'keyword' },
@@ -52,12 +54,8 @@ beforeAll(async () => {
 })
 afterAll(() => app.quit())
 
-const prepared = () => cluster.answers.length
-let usual: number
-beforeEach(() => {
-  usual ??= prepared()
-  cluster.answers.splice(0, prepared() - usual) // what an earlier test put in front
-})
+// What one test puts in front is no answer to the next.
+beforeEach(() => void cluster.answers.splice(0, cluster.answers.length - USUAL_ANSWERS))
 
 const hits = () => app.page.getByRole('grid', { name: 'Search hits' })
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
@@ -142,7 +140,7 @@ test('deletes what the query matches, which may be more than the search shows', 
   await editor.waitFor()
   const query = `{"term":{"big":${LONG_ID}}}`
   await editor.press('Control+a')
-  await page.keyboard.insertText(`{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
+  await paste(page, `{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
   await page.keyboard.press('Control+Enter')
   await page.getByText('1–50 of 120 hits').waitFor()
 

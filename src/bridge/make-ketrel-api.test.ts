@@ -32,11 +32,7 @@ test.each<[string, (ketrel: KetrelApi) => unknown, unknown[]]>([
     ({ query }) => query.run('q', undefined, { maxRows: 5, internal: 1 as never }),
     [{ ...record, sql: 'q', maxRows: 5 }],
   ],
-  [
-    'a side query',
-    ({ query }) => query.sideband('q', [1]),
-    [{ sql: 'q', params: [1], timeoutMs: undefined }],
-  ],
+  ['a side query', ({ query }) => query.sideband('q', [1]), [{ sql: 'q', params: [1] }]],
   ['OpenSearch SQL', ({ os }) => os.sql('q'), ['q']],
   ['OpenSearch SQL with options', ({ os }) => os.sql('q', {}), [{ query: 'q' }]],
   ['the default limit', ({ redis }) => redis.slowlog(), [64]],

@@ -1,7 +1,5 @@
 // Puts the shell together: an installed browser shows the window, a script of ours in its page draws
 // menu and questions, and plain Node does the rest.
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -18,6 +16,7 @@ import { startHelper } from './system/helper-process'
 import { InstanceLock, type Launch } from './system/instance-lock'
 import { SystemKeychain } from './system/keychain'
 import { builtFolder, readShellFacts, usualDataFolder } from './system/shell-facts'
+import { startDetached } from './system/start-detached'
 import { systemActions } from './system/system-actions'
 import { userFolders } from './system/user-folders'
 import { RequestTable } from './window/page-requests'
@@ -32,6 +31,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   let leaving = false
   let quitHandlersRun: Promise<void> | undefined
   const secondLaunch: ((args: string[], workingFolder: string) => void)[] = []
+  const earlyLaunches: Launch[] = [] // while the application still starts
   const activate: (() => void)[] = []
   const allClosed: (() => void)[] = []
   const quitHandlers: (() => void | Promise<void>)[] = []
@@ -52,7 +52,9 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   })
   const lock = new InstanceLock(
     () => dataFolder,
-    ({ args, workingFolder }) => {
+    (launch) => {
+      const { args, workingFolder } = launch
+      if (secondLaunch.length === 0) earlyLaunches.push(launch)
       for (const listener of secondLaunch) listener(args, workingFolder)
       if (facts.platform !== 'darwin' || args.length > 0 || stage.window) return
       for (const listener of activate) listener()
@@ -182,7 +184,10 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     openWindow: (setup) => stage.openWindow(setup),
     installMenu: (menu) => ui.showMenu(menu),
     startHelper,
-    onSecondLaunch: (listener) => void secondLaunch.push(listener),
+    onSecondLaunch: (listener) => {
+      secondLaunch.push(listener)
+      for (const { args, workingFolder } of earlyLaunches.splice(0)) listener(args, workingFolder)
+    },
     // Only a macOS bundle is handed links while it runs; it starts us anew with the link, which then
     // arrives as a second launch.
     onOpenLink: () => undefined,
@@ -195,10 +200,8 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       lock.release() // the new one may be faster than our end
       const [command, ...args] = program
         ? [program]
-        : [process.execPath, ...process.execArgv, ...process.argv.slice(1)]
-      const next = spawn(command, args, { detached: true, stdio: 'ignore' })
-      next.unref()
-      await once(next, 'spawn') // rejects with the reason why it did not start
+        : [process.execPath, ...process.execArgv, facts.programPath] // what we were to open is open
+      await startDetached(command, args)
     },
   }
   return shell

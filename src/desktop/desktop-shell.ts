@@ -43,7 +43,7 @@ export interface DesktopShell {
   exitNow(status: number): never
   /**
    * Starts the application again, as a process of its own; the caller ends this one. Rejects when the
-   * program cannot be started.
+   * program cannot be started or fails at once.
    */
   startAgain(program?: string): Promise<void>
 }

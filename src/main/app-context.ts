@@ -6,6 +6,7 @@ import type { EventChannel } from '../shared/bridge/channels'
 import type { EventPayloads } from '../shared/bridge/event-payloads'
 import type { ConnectionServices } from './connections/connection-services'
 import type { HostKeyQuestions } from './connections/host-key-questions'
+import type { LaunchRouter } from './launch/launch-router'
 import type { McpHost } from './mcp/mcp-host'
 import type { RecoveryRuntime } from './recovery/recovery-runtime'
 import type { TabCopies } from './recovery/tab-copies'
@@ -14,6 +15,8 @@ import type { IsolatedSessions } from './session/isolated-sessions'
 import type { Store } from './store/store'
 import type { UpdateService } from './updates/updater'
 import type { MainWindow } from './window/main-window'
+import type { RecentWorkspaces } from './workspace/recent-workspaces'
+import type { WorkspaceService } from './workspace/workspace-service'
 
 /** Nobody hears it while no window is open. */
 export type PushToPage = <Channel extends EventChannel>(
@@ -33,4 +36,7 @@ export interface AppContext extends Omit<Store, 'close'> {
   readonly hostKeys: HostKeyQuestions
   readonly mcp: McpHost
   readonly updater: UpdateService
+  readonly workspace: WorkspaceService
+  readonly recentWorkspaces: RecentWorkspaces
+  readonly launches: LaunchRouter
 }

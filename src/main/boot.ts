@@ -15,6 +15,8 @@ import { setAiToolExecutor } from './ai/chat/execute-tool-call'
 import { setCliChatRunner } from './ai/chat/pump-cli'
 import { createAiToolExecutor } from './ai/tools/tool-executor'
 import type { AppContext, PushToPage } from './app-context'
+import { removeLeftOverTlsFolders } from './backup/tls-files'
+import { cancelAllJobs } from './backup/tool-jobs'
 import { createConnectionServices } from './connections/create-connection-services'
 import { HostKeyQuestions } from './connections/host-key-questions'
 import { allHandlers } from './handlers/all-handlers'
@@ -22,6 +24,7 @@ import { removeOldAuditRows } from './handlers/audit-handlers'
 import { acceptDroppedFiles } from './handlers/data-file-handlers'
 import { acceptJournals } from './handlers/recovery-handlers'
 import { registerHandlers } from './handlers/register-handlers'
+import { LaunchRouter } from './launch/launch-router'
 import { logger } from './log/logger'
 import { createMcpHost } from './mcp/mcp-host'
 import { RecoveryRuntime } from './recovery/recovery-runtime'
@@ -36,6 +39,9 @@ import { continuesAfterUpdate } from './updates/restart-marker'
 import { pageRules } from './window/app-page'
 import { MainWindow } from './window/main-window'
 import { WorkerSupervisor } from './worker/worker-supervisor'
+import { RecentWorkspaces } from './workspace/recent-workspaces'
+import { withWorkspaceProfiles } from './workspace/with-workspace-profiles'
+import { WorkspaceService } from './workspace/workspace-service'
 
 /** Everything that was built lies beside this script. */
 const builtFolder = dirname(fileURLToPath(import.meta.url))
@@ -56,7 +62,13 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   shell.confinePages(rules)
   logger.info('[ketrel] app ready, version', facts.appVersion)
 
-  const store = await openStoreOrTell(shell)
+  const opened = await openStoreOrTell(shell)
+  const workspace = new WorkspaceService({
+    secrets: opened.vault,
+    onChange: (snapshot) => push('ketrel:workspace:changed', snapshot),
+  })
+  const recentWorkspaces = new RecentWorkspaces(join(facts.dataFolder, 'recent-workspaces.json'))
+  const store = { ...opened, vault: withWorkspaceProfiles(opened.vault, workspace) }
   const { vault, settings, history } = store
   await vault.confirmWeakSecretStorage().catch((error: unknown) => {
     logger.error('[ketrel] vault: keyring check failed:', error)
@@ -75,18 +87,28 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     settings,
     page,
     bridgeScript: readFileSync(join(builtFolder, 'bridge.js'), 'utf8'),
-    pageReloads: cancelAllAiChats,
+    pageReloads: () => {
+      cancelAllAiChats()
+      launches.pageGone()
+    },
     pageDied: () => {
       cancelAllAiChats()
+      launches.pageGone()
       recovery.pageDied()
     },
     closed: (how) => {
       cancelAllAiChats()
+      launches.pageGone()
       recovery.windowClosed(how)
       sessionEnd = session.end()
     },
   })
   const { push } = mainWindow
+  const launches = new LaunchRouter({
+    shell,
+    push,
+    openWorkspace: (path) => recentWorkspaces.add(workspace.open(path).root),
+  })
   const hostKeys = new HostKeyQuestions(mainWindow)
   const connections = createConnectionServices({ settings, vault, askHostKey: hostKeys.ask })
   const session = new DatabaseSession({ worker, settings, vault, connections, push })
@@ -94,6 +116,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   worker.setCrashHandler(() => session.forget())
   setAiToolExecutor(createAiToolExecutor({ session, settings }))
   removeLeftOverRunFiles(facts.dataFolder)
+  removeLeftOverTlsFolders()
   setCliChatRunner(runCliChat)
 
   const isolated = createIsolatedSessions({
@@ -115,6 +138,9 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     connections,
     hostKeys,
     isolated,
+    workspace,
+    recentWorkspaces,
+    launches,
     mcp: createMcpHost({ ...store, shell, mainWindow, push, session, isolated }),
     updater: createUpdater({
       ...{ shell, mainWindow, push },
@@ -132,7 +158,16 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   void app.mcp.reapply()
   app.updater.start()
 
-  shell.onSecondLaunch(() => mainWindow.current?.comeForward())
+  const handleLaunch = (args: string[], workingFolder: string) => {
+    mainWindow.current?.comeForward()
+    void launches.handleArguments(args, workingFolder)
+  }
+  if (facts.packaged || process.env.KETREL_REGISTER_PROTOCOL === '1') {
+    shell.system.registerLinkScheme('ketrel')
+  }
+  void launches.handleArguments(process.argv.slice(2), process.cwd())
+  shell.onSecondLaunch(handleLaunch)
+  shell.onOpenLink((link) => handleLaunch([link], process.cwd()))
   shell.onActivate(() => {
     if (!mainWindow.current) mainWindow.open()
   })
@@ -141,6 +176,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   })
   shell.onQuit(cancelAllAiChats)
   shell.onQuit(closeCodingAgents)
+  shell.onQuit(cancelAllJobs)
   shell.onQuit(() => app.mcp.stop())
   shell.onQuit(() => tabCopies.settled())
   shell.onQuit(async () => {

@@ -24,6 +24,8 @@ if (process.argv.includes('--ketrel-mcp-bridge')) {
     process.stderr.write(`[ketrel] boot failed: ${reason}\n`)
     shell.exitNow(1)
   })
+} else if (await handsOnRequest()) {
+  shell.quit()
 } else {
   process.stderr.write(
     `Ketrel is already running with this profile (${dataFolder}). Quit it first, or set ` +
@@ -39,6 +41,12 @@ async function start(): Promise<void> {
   await shell.ready()
   const { bootMainProcess } = await import('./boot')
   await bootMainProcess(shell)
+}
+
+/** Whether the running application is about to open what this launch was started for. */
+async function handsOnRequest(): Promise<boolean> {
+  const { launchRequests } = await import('./launch/launch-requests')
+  return launchRequests(process.argv.slice(2)).length > 0
 }
 
 async function claimDataFolder(): Promise<boolean> {

@@ -122,7 +122,9 @@ test('the worker ends with the application, also in the middle of an endless que
   const orphan = await startWorker()
   await orphan.ask('connect', { config: fileConfig('duckdb', ':memory:') })
   const ended = new Promise((resolve) => orphan.process.once('exit', resolve))
-  orphan.query('SELECT count(*) FROM range(10000000) a, range(10000000) b WHERE a.range < b.range')
+  const endless =
+    'SELECT count(*) FROM range(10000000) a, range(10000000) b WHERE a.range < b.range'
+  orphan.query(endless).catch(() => {}) // its worker ends
   await new Promise((resolve) => setTimeout(resolve, 500)) // nothing tells that it has begun
   orphan.process.disconnect() // as when the application is killed
   try {

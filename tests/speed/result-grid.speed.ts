@@ -5,12 +5,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi } from '../../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from '../support/application'
 import { connectInWindow } from '../support/connect-in-window'
-import { busyTime, holdTo, sample } from '../support/measure'
+import { busyTime, holdScrolling, holdTo, sample } from '../support/measure'
 import { createPostgresDatabase, runOnPostgres } from '../support/servers'
 
 declare const ketrel: KetrelApi
 
-const FRAME_MS = 16
 const KEY_REPEAT_MS = 33
 const AT_ONCE_MS = 100 // what still feels like the answer to a key
 const NO_FREEZE_MS = 250 // for what goes through every row or column
@@ -89,29 +88,6 @@ async function run(table: string): Promise<number> {
   return watch.evaluate(({ time }) => time)
 }
 
-async function holdScrolling(what: string, step: { top?: number; left?: number }) {
-  const frames = 90
-  let seconds = NaN
-  const busy = await busyTime(app.page, async () => {
-    seconds = await app.page.evaluate(
-      async ({ step, frames }) => {
-        const area = document.querySelector('[role="grid"]')!
-        const start = await new Promise(requestAnimationFrame)
-        let now = start
-        for (let frame = 0; frame < frames; frame++) {
-          area.scrollBy(step)
-          now = await new Promise(requestAnimationFrame)
-        }
-        area.scrollTo(0, 0)
-        return (now - start) / 1_000
-      },
-      { step, frames },
-    )
-  })
-  holdTo(`${what}, the page's time for a frame`, [busy / frames], FRAME_MS)
-  holdTo(`${what}, frames short of 60 a second`, [Math.max(0, 60 - frames / seconds)], 2, 'frames')
-}
-
 test('10,000 rows by 30 columns appear, and leave no memory behind', async () => {
   const devTools = await app.page.context().newCDPSession(app.page)
   async function heapMegabytes() {
@@ -131,9 +107,9 @@ test('10,000 rows by 30 columns appear, and leave no memory behind', async () =>
 
 test('they scroll', async () => {
   await run('long')
-  await holdScrolling('down by 3,000 px a second', { top: 50 })
-  await holdScrolling('sideways by 2,400 px a second', { left: 40 })
-  await holdScrolling('dragging the scroll bar', { top: 2_400 })
+  await holdScrolling(grid(), 'down by 3,000 px a second', { top: 50 })
+  await holdScrolling(grid(), 'sideways by 2,400 px a second', { left: 40 })
+  await holdScrolling(grid(), 'dragging the scroll bar', { top: 2_400 })
 })
 
 test('they are sorted, searched, selected and copied', async () => {
@@ -165,7 +141,7 @@ test('1,500 columns appear and scroll', async () => {
     await sample(3, () => run('wide')),
     NO_FREEZE_MS,
   )
-  await holdScrolling('sideways through 1,500 columns', { left: 40 })
+  await holdScrolling(grid(), 'sideways through 1,500 columns', { left: 40 })
   await firstCell().click()
   holdTo('an arrow key among them', await sample(5, () => pressing('ArrowDown')), AT_ONCE_MS)
 })

@@ -39,10 +39,11 @@ export async function startApplication(
   dataFolder = newDataFolder(),
   env: NodeJS.ProcessEnv = {},
   first: ExpectedPage = 'workbench',
+  args: string[] = [],
 ): Promise<RunningApplication> {
   const portFile = join(dataFolder, 'window', 'DevToolsActivePort')
   rmSync(portFile, { force: true })
-  const app = await launch(dataFolder, { KETREL_DEVTOOLS_PORT: '0', ...env }) // 0: any free one
+  const app = await launch(dataFolder, { KETREL_DEVTOOLS_PORT: '0', ...env }, args) // 0: any free one
   let page = await attach(first)
 
   return {
@@ -104,9 +105,14 @@ export async function startApplication(
 }
 
 /** Without waiting for a window: for starts that end by themselves, or that ask something first. */
-export async function launch(dataFolder: string, env: NodeJS.ProcessEnv = {}, args: string[] = []) {
+export async function launch(
+  dataFolder: string,
+  env: NodeJS.ProcessEnv = {},
+  args: string[] = [],
+  [program, ...before]: readonly [string, ...string[]] = [process.execPath, main],
+) {
   if (!existsSync(main)) throw new Error('Build the application first: npm run build')
-  const child = spawn(process.execPath, [main, ...args], {
+  const child = spawn(program, [...before, ...args], {
     stdio: ['ignore', 'pipe', 'pipe'],
     env: {
       ...applicationEnvironment(dataFolder),
@@ -144,8 +150,13 @@ function display(): Promise<Display> {
 
 export async function pressKeys(...keys: string[]): Promise<void> {
   const window = ['search', '--onlyvisible', '--class', 'Ketrel', 'windowactivate', '--sync']
-  const run = spawnSync('xdotool', [...window, 'key', '--clearmodifiers', ...keys], {
-    env: { ...process.env, DISPLAY: (await display()).name },
-  })
-  if (run.status !== 0) throw new Error(`xdotool pressed no key: ${run.error ?? run.stderr}`)
+  await onDisplay(...window, 'key', '--clearmodifiers', ...keys)
+}
+
+/** What a hand and an eye do without the page's help: commands of xdotool, and what it answers. */
+export async function onDisplay(...commands: string[]): Promise<string> {
+  const env = { ...process.env, DISPLAY: (await display()).name }
+  const run = spawnSync('xdotool', commands, { env, encoding: 'utf8' })
+  if (run.status !== 0) throw new Error(`xdotool failed: ${run.error ?? run.stderr}`)
+  return run.stdout.trim()
 }

@@ -9,7 +9,7 @@ export async function chooseFile<Answer>(
   request: Promise<Answer>,
 ): Promise<Answer> {
   const screen = await shellScreen(page)
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await page.keyboard.type(path)
   await screen.press('Enter')

@@ -1,22 +1,35 @@
 // Answers requests as the application does, on a real store and a real worker but without a window: for
 // requests that ask the user for a file. `choose('/tmp/orders.csv')` is what the next dialog answers.
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { afterAll } from 'vitest'
 import type { HelperProcess, PageSender, ShellWindow } from '../../src/desktop/desktop-shell'
 import { startHelper } from '../../src/desktop/system/helper-process'
 import type { AppContext } from '../../src/main/app-context'
+import { LaunchRouter } from '../../src/main/launch/launch-router'
 import { createConnectionServices } from '../../src/main/connections/create-connection-services'
 import { allHandlers } from '../../src/main/handlers/all-handlers'
 import { createMcpHost } from '../../src/main/mcp/mcp-host'
 import { DatabaseSession } from '../../src/main/session/database-session'
 import { createIsolatedSessions } from '../../src/main/session/isolated-sessions'
 import { WorkerSupervisor } from '../../src/main/worker/worker-supervisor'
+import { RecentWorkspaces } from '../../src/main/workspace/recent-workspaces'
+import { withWorkspaceProfiles } from '../../src/main/workspace/with-workspace-profiles'
+import { WorkspaceService } from '../../src/main/workspace/workspace-service'
 import type { RequestAnswer, RequestArgs, RequestChannel } from '../../src/shared/bridge/ketrel-api'
 import { openTestStore } from './store'
 import { workerScript } from './worker'
 
 export async function startHandlers() {
-  const store = openTestStore()
+  const opened = openTestStore()
+  const pushed: { channel: string; payload: unknown }[] = []
+  const push: ShellWindow['push'] = (channel, payload) => void pushed.push({ channel, payload })
+  const workspace = new WorkspaceService({
+    secrets: opened.vault,
+    onChange: (snapshot) => push('ketrel:workspace:changed', snapshot),
+  })
+  afterAll(() => workspace.close())
+  const store = { ...opened, vault: withWorkspaceProfiles(opened.vault, workspace) }
+  const recentWorkspaces = new RecentWorkspaces(join(dirname(store.file), 'recent.json'))
   let workerProcess: HelperProcess | undefined
   const worker = new WorkerSupervisor((entry) => {
     return (workerProcess = startHelper(entry, 'ketrel-db-worker'))
@@ -36,11 +49,14 @@ export async function startHandlers() {
     chooseOpen: async (question: unknown) => answer(question),
     chooseSave: async (question: unknown) => answer(question)[0],
   }
-  const pushed: { channel: string; payload: unknown }[] = []
-  const push: ShellWindow['push'] = (channel, payload) => void pushed.push({ channel, payload })
   const facts = { dataFolder: dirname(store.file), appVersion: '1.0.0' }
   const parts = {
-    ...{ ...store, session, connections, push },
+    ...{ ...store, session, connections, push, workspace, recentWorkspaces },
+    launches: new LaunchRouter({
+      shell: { dialogs: { ask: async (question) => Number(answer(question)[0] ?? 0) } },
+      push,
+      openWorkspace: (path) => recentWorkspaces.add(workspace.open(path).root),
+    }),
     mainWindow: { current: { isDestroyed: false, isFocused: true, push, comeForward() {} } },
     shell: { dialogs, facts },
     isolated: createIsolatedSessions({

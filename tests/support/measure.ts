@@ -1,6 +1,6 @@
 // Stopwatches for `npm run measure`, which holds what users wait for against its goals. A figure is only as
 // good as the machine is quiet, so these runs are no part of `npm test`.
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect } from 'vitest'
 
 /** Prints the figure beside its goal, and fails the test at its end when the median misses it. */
@@ -46,6 +46,35 @@ export async function busyTime(page: Page, act: () => Promise<unknown>): Promise
   } finally {
     await devTools.detach()
   }
+}
+
+const FRAME_MS = 16
+
+/** Scrolls by the same step in every frame, which shall leave time for the next. */
+export async function holdScrolling(
+  area: Locator,
+  what: string,
+  step: { top?: number; left?: number },
+): Promise<void> {
+  const frames = 90
+  let seconds = NaN
+  const busy = await busyTime(area.page(), async () => {
+    seconds = await area.evaluate(
+      async (area, { step, frames }) => {
+        const start = await new Promise(requestAnimationFrame)
+        let now = start
+        for (let frame = 0; frame < frames; frame++) {
+          area.scrollBy(step)
+          now = await new Promise(requestAnimationFrame)
+        }
+        area.scrollTo(0, 0)
+        return (now - start) / 1_000
+      },
+      { step, frames },
+    )
+  })
+  holdTo(`${what}, the page's time for a frame`, [busy / frames], FRAME_MS)
+  holdTo(`${what}, frames short of 60 a second`, [Math.max(0, 60 - frames / seconds)], 2, 'frames')
 }
 
 /** From the last key or press of the action to the end of the first frame that holds the element. */

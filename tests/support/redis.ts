@@ -79,6 +79,17 @@ export async function startRedisRelay(
   }
 }
 
+/** No JSON module can be had here, so a relay keeps the documents of these keys as texts. */
+export function startJsonRelay(server: Address, documents: readonly string[]): Promise<RedisRelay> {
+  return startRedisRelay(server, (words) => {
+    const [name, key = '', ...args] = words
+    if (name === 'JSON.GET') return ['GET', key]
+    if (name === 'JSON.SET') return ['SET', key, ...args.slice(1)]
+    const asksForType = name === 'TYPE' && documents.includes(key)
+    return asksForType ? ['EVAL', "return redis.status_reply('ReJSON-RL')", '0'] : words
+  })
+}
+
 /** In Latin-1, so that every character is one byte. */
 function parseCommands(text: string): { commands: string[][]; rest: string } {
   const commands: string[][] = []

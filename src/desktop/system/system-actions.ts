@@ -1,7 +1,7 @@
 // What other programs of the machine do for us: the default browser, the file manager, notifications,
 // and the links that start us.
 import { spawn } from 'node:child_process'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -60,7 +60,7 @@ function notifyCommand(platform: string, title: string, text: string): Command {
 }
 
 async function registerLinkScheme(facts: ShellFacts, scheme: string): Promise<void> {
-  const start = [process.execPath, facts.programPath]
+  const start = startCommand(facts)
   if (facts.platform === 'win32') {
     const key = `HKCU\\Software\\Classes\\${scheme}`
     const command = `${start.map((part) => `"${part}"`).join(' ')} "%1"`
@@ -89,7 +89,17 @@ async function registerLinkScheme(facts: ShellFacts, scheme: string): Promise<vo
   // On macOS the application bundle names its scheme itself.
 }
 
-function desktopEntryWord(word: string): string {
+/** What still starts us after this process has ended. */
+function startCommand({ platform, packaged, resourcesFolder, programPath }: ShellFacts): string[] {
+  if (process.env.APPIMAGE) return [process.env.APPIMAGE]
+  const launcher = join(resourcesFolder, 'bin/ketrel')
+  if (platform === 'linux' && packaged && existsSync(launcher)) return [launcher]
+  return [process.execPath, programPath]
+}
+
+/** Without need there are no quotes: simple programs that open links take them for part of the name. */
+export function desktopEntryWord(word: string): string {
+  if (!/[\s"'\\><~|&;$*?#()`]/.test(word)) return word.replaceAll('%', '%%')
   const escaped = word.replace(/[\\"`$]/g, '\\$&').replaceAll('%', '%%')
   return `"${escaped.replaceAll('\\', '\\\\')}"`
 }

@@ -1,6 +1,7 @@
 // Every family of requests that the application answers.
 
 import type { AppContext } from '../app-context'
+import { adminHandlers } from './admin-handlers'
 import { agentHandlers } from './agent-handlers'
 import { aiHandlers } from './ai-handlers'
 import { appHandlers } from './app-handlers'
@@ -12,6 +13,7 @@ import { editHandlers } from './edit-handlers'
 import { exportHandlers } from './export-handlers'
 import { importHandlers } from './import-handlers'
 import { mcpHandlers } from './mcp-handlers'
+import { launchHandlers } from './launch-handlers'
 import { memoryHandlers } from './memory-handlers'
 import { notificationHandlers } from './notification-handlers'
 import { opensearchHandlers } from './opensearch-handlers'
@@ -23,8 +25,10 @@ import type { Handlers } from './register-handlers'
 import { safeRunHandlers } from './safe-run-handlers'
 import { settingsHandlers } from './settings-handlers'
 import { structureHandlers } from './structure-handlers'
+import { supportHandlers } from './support-handlers'
 import { updateHandlers } from './update-handlers'
 import { vaultHandlers } from './vault-handlers'
+import { workspaceHandlers } from './workspace-handlers'
 
 export function allHandlers(app: AppContext): Handlers {
   return {
@@ -51,5 +55,9 @@ export function allHandlers(app: AppContext): Handlers {
     ...aiHandlers(app),
     ...agentHandlers(app),
     ...updateHandlers(app),
+    ...supportHandlers(app),
+    ...adminHandlers(app),
+    ...workspaceHandlers(app),
+    ...launchHandlers(app),
   }
 }

@@ -17,6 +17,7 @@ import { testConnection } from '../connections/test-connection'
 import { logger } from '../log/logger'
 import type { Connected } from '../session/database-session'
 import type { Handlers } from './register-handlers'
+import { obj, optText } from './sent-fields'
 import { requireId, validated } from './validated'
 
 const SQLITE_FILES = [
@@ -30,10 +31,12 @@ export function connectionHandlers(app: AppContext) {
   return {
     'ketrel:conn:connect': (_sender, sent) =>
       session.serializeSessionChange(async () => {
-        const config = vault.withStoredPassword(parseConnectionConfig(sent, vault, connections))
-        if (parseWorkspaceConnectionId(config.id)) throw new Error('That workspace is not open')
+        const config =
+          workspaceProfile(sent) ??
+          vault.withStoredPassword(parseConnectionConfig(sent, vault, connections))
         const connected = await session.establishSession(config)
-        if (!isDataFileSession(config)) remember(config)
+        const isSaved = !isDataFileSession(config) && !parseWorkspaceConnectionId(config.id)
+        if (isSaved) remember(config)
         return connectResult(connected)
       }),
     'ketrel:vault:connectById': (_sender, sent) =>
@@ -90,6 +93,12 @@ export function connectionHandlers(app: AppContext) {
       return { filePath: copy.filePath, bytes: copy.bytes }
     },
   } satisfies Handlers
+
+  /** Where a profile leads is up to the workspace's files, not to what the page sends. */
+  function workspaceProfile(sent: unknown): ConnectionConfig | null {
+    const id = optText(obj(sent).id)
+    return id && parseWorkspaceConnectionId(id) ? vault.getFullConnection(id) : null
+  }
 
   function remember(config: ConnectionConfig): void {
     try {

@@ -33,6 +33,9 @@ export function queryHandlers(app: AppContext) {
       } as const
       const run = async () =>
         (await session.callWorker(request, 'queryResult', sendRowsAhead)).result
+      if (request.internal && auditSource === 'health') {
+        return runAudited(app, { sql, source: auditSource }, run)
+      }
       if (request.internal) return run()
       const source = auditSource === 'ai' ? 'ai' : 'editor'
       const isTrial = (error: string) => params !== undefined && NEEDS_WRITTEN_VALUES.test(error)

@@ -43,7 +43,7 @@ export interface Vault {
   migrateLingeringPlaintextSecrets(): boolean
 
   listConnections(): SavedConnection[]
-  /** With every secret; null when it is not saved. */
+  /** With every secret; null when it is not saved. Finds the open workspace's profiles too. */
   getFullConnection(id: string): ConnectionConfig | null
   getConnectionForEdit(id: string): ConnectionConfig | null
   saveConnection(config: ConnectionConfig): void

@@ -4,7 +4,7 @@
 import { join } from 'node:path'
 import type { ShellFacts } from '../../desktop/desktop-shell'
 import { appImageInstaller } from './installers/appimage-installer'
-import { startProgram, type Installer } from './installers/installer'
+import type { Installer } from './installers/installer'
 import { findAppBundle, macRefusal } from './installers/mac-eligibility'
 import { macInstaller } from './installers/mac-installer'
 import { isPerMachineInstall, windowsInstaller } from './installers/windows-installer'
@@ -46,7 +46,7 @@ export function chooseInstaller(installation: Installation): InstallerChoice {
           'This is an all-users install, which needs administrator rights to update. Download the new installer and run it.',
         )
       }
-      return self(windowsInstaller(startProgram))
+      return self(windowsInstaller())
     case 'linux':
       if (readPackageType(resourcesFolder)) {
         return manual(

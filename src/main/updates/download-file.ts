@@ -4,6 +4,7 @@
 import { randomBytes } from 'node:crypto'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { networkFailure } from './network-failure'
 
 const SILENCE_MS = 60_000
 const PROGRESS_EVERY_MS = 250
@@ -67,7 +68,7 @@ export async function downloadFile(
     if (stalled.signal.aborted) {
       throw new Error('the download stalled (no data for a minute)', { cause: error })
     }
-    throw error
+    throw networkFailure(error)
   } finally {
     clearTimeout(silence)
   }

@@ -3,6 +3,7 @@
 
 import { compareVersions } from '../../shared/updates/compare-versions'
 import { parseManifest, type Manifest } from './manifest'
+import { networkFailure } from './network-failure'
 import { verifyManifestSignature } from './verify-manifest-signature'
 
 const ANSWER_WITHIN_MS = 15_000
@@ -27,7 +28,7 @@ export async function findUpdate(
   const address = `${feed.url}/${manifestName}`
   const answer = await read(`${address}${noCache}`)
   if (!answer.ok) throw new Error(`${manifestName} returned HTTP ${answer.status}`)
-  const text = await answer.text()
+  const { text } = answer
   const manifest = parseManifest(text)
   if (!manifest) return refused(`${manifestName} is malformed`)
   const { version } = manifest
@@ -39,7 +40,7 @@ export async function findUpdate(
   }
   if (!signature.ok) throw new Error(`${manifestName}.sig returned HTTP ${signature.status}`)
   if (!feed.publicKey) return refused('this build has no key to check updates with')
-  if (!verifyManifestSignature(text, await signature.text(), feed.publicKey)) {
+  if (!verifyManifestSignature(text, signature.text, feed.publicKey)) {
     return refused(`${manifestName} signature is invalid`)
   }
   return { state: 'signed', manifest }
@@ -49,7 +50,12 @@ function refused(reason: string): FoundUpdate {
   return { state: 'refused', reason }
 }
 
-function read(address: string): Promise<Response> {
+async function read(address: string): Promise<{ ok: boolean; status: number; text: string }> {
   const signal = AbortSignal.timeout(ANSWER_WITHIN_MS)
-  return fetch(address, { headers: { 'cache-control': 'no-cache' }, signal })
+  try {
+    const answer = await fetch(address, { headers: { 'cache-control': 'no-cache' }, signal })
+    return { ok: answer.ok, status: answer.status, text: await answer.text() }
+  } catch (error) {
+    throw networkFailure(error)
+  }
 }

@@ -13,7 +13,7 @@ import {
 import type { PushToPage } from '../app-context'
 import { logger } from '../log/logger'
 import { openExternalIfSafe } from '../window/app-page'
-import { describeLoss } from '../window/describe-loss'
+import { describeLoss, nothingUnsaved } from '../window/describe-loss'
 import type { MainWindow } from '../window/main-window'
 import { macHelperLog, pendingFolderOf, type InstallerChoice } from './choose-installer'
 import { downloadFile } from './download-file'
@@ -45,7 +45,7 @@ const BUSY: ReadonlySet<UpdateStatus['kind']> = new Set<UpdateStatus['kind']>([
 
 export interface UpdaterParts {
   readonly shell: Pick<DesktopShell, 'facts' | 'dialogs' | 'system' | 'quit' | 'startAgain'>
-  readonly mainWindow: Pick<MainWindow, 'current' | 'unsavedState' | 'closeWithoutQuestion'>
+  readonly mainWindow: Pick<MainWindow, 'current' | 'latestUnsavedState' | 'closeWithoutQuestion'>
   readonly push: PushToPage
   readonly activeConnectionId: () => string | null
   readonly settings: UpdateSettings
@@ -86,6 +86,10 @@ export class Updater {
     const { installation, settings } = this.#parts
     if (installation.kind === 'manual') {
       logger.warn(`[updater] this install cannot update itself (${installation.reason})`)
+    } else {
+      installation.installer.tidy?.().catch((error: unknown) => {
+        logger.warn('[updater] cleanup after the last update failed:', error)
+      })
     }
     this.#concludeRestart()
     if (!settings.feed) return logger.info('[updater] this build has no update feed')
@@ -123,7 +127,6 @@ export class Updater {
       await this.#restartInto(this.#ready)
     } catch (error) {
       logger.error('[updater] restart to update failed', error)
-      clearRestartMarker(this.#parts.shell.facts.dataFolder)
       const message = `Could not restart to update: ${errorText(error)}`
       this.#setStatus({ kind: 'error', message })
     } finally {
@@ -177,6 +180,7 @@ export class Updater {
     if (found.state === 'none') {
       const { version } = found
       this.#setStatus({ kind: 'not-available', version, checkedAt: Date.now() })
+      void removePending(pendingFolderOf(shell.facts.dataFolder)) // whatever waits there is installed
     } else if (found.state === 'refused') {
       this.#refuse(found.reason)
     } else {
@@ -278,7 +282,9 @@ export class Updater {
 
   async #agreesToRestart(): Promise<boolean> {
     const { shell, mainWindow } = this.#parts
-    const losses = describeLoss(mainWindow.unsavedState)
+    const losses = describeLoss(
+      mainWindow.current ? await mainWindow.latestUnsavedState() : nothingUnsaved,
+    )
     if (losses.length === 0) return true
     const answer = await shell.dialogs.ask({
       kind: 'warning',
@@ -325,7 +331,6 @@ export class Updater {
         outcome,
         version: appVersion,
       }
-      void removePending(pendingFolderOf(dataFolder))
       return
     }
     logger.error(

@@ -85,6 +85,12 @@ export class MainWindow {
     window.onClosed(() => this.#closed(window))
   }
 
+  /** Before something is lost: what the page says when it is asked once more. */
+  async latestUnsavedState(): Promise<AppUnsavedState> {
+    await this.#lastReport()
+    return this.unsavedState
+  }
+
   /** The user has already agreed to lose what is not saved. */
   closeWithoutQuestion(): void {
     this.#closesUnasked = true
@@ -121,8 +127,7 @@ export class MainWindow {
 
   async #mayClose(): Promise<boolean> {
     if (this.#closesUnasked) return (this.#mayLoseWork = true)
-    await this.#lastReport()
-    const loss = describeUnsaved(this.unsavedState)
+    const loss = describeUnsaved(await this.latestUnsavedState())
     this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss))
     return this.#mayLoseWork
   }

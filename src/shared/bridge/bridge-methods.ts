@@ -193,7 +193,7 @@ export const bridgeMethods = {
       (
         sql: string,
         params?: unknown[],
-        opts?: { internal?: boolean; maxRows?: number; auditSource?: 'editor' | 'ai' },
+        opts?: { internal?: boolean; maxRows?: number; auditSource?: 'editor' | 'ai' | 'health' },
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true

@@ -2,20 +2,7 @@
 // cheat sheet leave them out, so that nothing is offered without effect. Whoever builds a screen takes its
 // command off this list.
 
-const COMMANDS_TO_COME = [
-  'notebook',
-  'monitor',
-  'backup',
-  'sqliteBackup',
-  'restore',
-  'roles',
-  'pgListen',
-  'openWorkspace',
-  'supportBundle',
-  'redisCliHistory',
-  'openConnectionString',
-  'redisKeyspace',
-] as const
+const COMMANDS_TO_COME = [] as const
 export type CommandToCome = (typeof COMMANDS_TO_COME)[number]
 
 export function hasScreen<Id extends string>(id: Id): id is Exclude<Id, CommandToCome> {

@@ -69,6 +69,14 @@ COMMENT ON TABLE "a\\b" IS 'see D:\\data \\x';
   expect(await findPsqlProblem([dump.replaceAll('\n', '\r\n')])).toBeNull()
 })
 
+test.each([
+  ['COPY t FROM stdin;\n1\n', 'the rest of a table'],
+  ['\\restrict k\nSELECT 1;\n', 'the end of the dump'],
+  ["\\restrict k\nSELECT '\n\\unrestrict k\n';\n", 'the end of the dump'],
+])('a script that was cut off is refused: %j', async (script, missing) => {
+  expect((await findPsqlProblem([script]))?.reason).toBe(`${missing} is missing`)
+})
+
 test('the refusal names the line', async () => {
   const long = `\\i ${'x'.repeat(200)}`
   const problem = await findPsqlProblem([`SELECT 1;\r\n\r\n${long.slice(0, 50)}`, long.slice(50)])

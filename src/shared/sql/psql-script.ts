@@ -24,9 +24,12 @@ export async function findPsqlProblem(
   const readers = new PsqlReaders()
   let number = 0
   let rest = ''
+  let isRestricted = false // between the first and the last command of a dump
   const judge = (line: string): PsqlProblem | null => {
     number++
     if (line.endsWith('\r')) line = line.slice(0, -1)
+    const bracket = readers.isInSpan ? null : /^\\(un)?restrict\s/.exec(line)
+    if (bracket) isRestricted = bracket[1] === undefined
     const reason = judgePsqlLine(line) ?? readers.read(line)
     if (reason === null) return null
     return { line: number, text: line.length > 120 ? `${line.slice(0, 120)}…` : line, reason }
@@ -41,7 +44,11 @@ export async function findPsqlProblem(
       if (problem) return problem
     }
   }
-  return rest === '' ? null : judge(rest)
+  const problem = rest === '' ? null : judge(rest)
+  if (problem) return problem
+  // psql would take what is there for all of it.
+  const missing = readers.isInData ? 'the rest of a table' : isRestricted && 'the end of the dump'
+  return missing ? { line: number, text: 'the last one', reason: `${missing} is missing` } : null
 }
 
 /** What can be said of a line by itself, whether it holds SQL, a comment, a string or data. */
@@ -98,6 +105,15 @@ class PsqlReaders {
   private escaping: PsqlReader | undefined
   private wide: PsqlReader[] = []
 
+  get isInData(): boolean {
+    return this.usual.isInData
+  }
+
+  /** Whether the next line begins inside a string, a comment or data. */
+  get isInSpan(): boolean {
+    return this.usual.isInSpan
+  }
+
   read(line: string): string | null {
     const wideLine = line.includes('\\') ? line.replace(/[\u0080-\uffff]\\/g, 'xx') : line
     if (line.includes('\\') && !this.usual.isInData) {
@@ -126,6 +142,10 @@ class PsqlReader {
 
   get isInData(): boolean {
     return this.copies > 0
+  }
+
+  get isInSpan(): boolean {
+    return this.isInData || this.open !== undefined
   }
 
   /** An unlikely reader that has come as far. */

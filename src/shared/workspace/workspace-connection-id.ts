@@ -11,3 +11,7 @@ export function parseWorkspaceConnectionId(id: string): WorkspaceProfileId | und
   const [, workspaceId, profileId] = FORM.exec(id) ?? []
   return workspaceId && profileId ? { workspaceId, profileId } : undefined
 }
+
+export function workspaceConnectionId(workspaceId: string, profileId: string): string {
+  return `ws:${workspaceId}:${profileId}`
+}

@@ -4,6 +4,7 @@
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { BuiltCommand, CommandId } from '../../shared/keymap/command-id'
 import { hasScreen } from '../../shared/keymap/commands-to-come'
+import { keyeventPattern } from '../../shared/redis/keyevent-pattern'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/tabs/patch-tab'
 import { editsOf } from '../store/edits/edits-by-tab'
@@ -13,7 +14,9 @@ import { useStructureDialogs, type StructureDialog } from '../store/structure/us
 import { isSplit } from '../store/tabs/pane-layout'
 import { usePanes } from '../store/tabs/use-panes'
 import { useMigrationDialog } from '../store/use-migration-dialog'
+import { useSupportBundle } from '../store/support/use-support-bundle'
 import { useSession } from '../store/use-session'
+import { ask, chooseWorkspace } from '../store/workspace/use-workspace'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { askAboutSql, toggleAssistant } from './assistant-commands'
 import { commandAvailable, engineOf } from './command-available'
@@ -53,11 +56,14 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
   palette: (session) => session.togglePalette(),
   cheatSheet: () => toggleOverlay('cheatSheet'),
   settings: (session) => toggleCanvas(session, 'settings'),
+  supportBundle: () => useSupportBundle.getState().openDialog(),
   toggleTheme: (session) => session.toggleTheme(),
   presentationMode: (session) =>
     session.updateSettings({ presentationMode: !session.settings.presentationMode }),
 
   newConnection: (session) => session.openDialog(),
+  openConnectionString: () => ask({ kind: 'connectionString' }),
+  openWorkspace: () => chooseWorkspace(),
   openDataFile: () => pickAndOpenDataFiles(),
   attachPostgres: () => useDataFiles.setState({ attachOpen: true }),
   disconnect: (session) => session.disconnect(),
@@ -96,15 +102,21 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
     session.canvasMode === 'database' &&
     session.setRightPanelMode(session.rightPanelMode === null ? 'details' : null),
   history: (session) => toggleCanvas(session, 'history'),
+  monitor: (session) => toggleCanvas(session, 'monitor'),
 
   checkMigration: () => useMigrationDialog.getState().show(),
   async compareResults() {
     const { useCompare } = await import('../store/compare/use-compare')
     useCompare.getState().open()
   },
+  notebook: () => toggleOverlay('notebook'),
   dbSearch: () => toggleOverlay('dbSearch'),
   schemaDiff: () => toggleOverlay('schemaDiff'),
   codegen: () => toggleOverlay('codegen'),
+  roles: () => toggleOverlay('roles'),
+  backup: () => toggleOverlay('backup'),
+  restore: () => toggleOverlay('restore'),
+  sqliteBackup: () => toggleOverlay('sqliteBackup'),
   newTable: (session) => openStructureDialog(session, 'createTable'),
   newView: (session) => openStructureDialog(session, 'createView'),
   importData: (session) => openStructureDialog(session, 'import'),
@@ -112,6 +124,16 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
   erDiagram(session) {
     session.setCanvasMode('database')
     session.openErDiagram({ schema: diagramSchema(session) })
+  },
+
+  pgListen(session) {
+    session.setCanvasMode('database')
+    session.openPgListen()
+  },
+
+  redisKeyspace(session) {
+    session.setCanvasMode('database')
+    session.openRedisPubsub(keyeventPattern(session.redisDb), true)
   },
 
   wordWrap() {

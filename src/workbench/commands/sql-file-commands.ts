@@ -4,6 +4,7 @@ import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from '
 import { errorText } from '../../shared/errors/error-text'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
+import { saveLinkedTab } from '../store/workspace/workspace-queries'
 import { useUpdateToasts } from '../store/use-update-toasts'
 
 /** Does nothing unless an editor is active. The tab stays modified when nothing was written. */
@@ -11,6 +12,7 @@ export async function saveActiveSqlTab(saveAs = false): Promise<void> {
   const tab = activeTab(useSession.getState())
   if (tab?.kind !== 'sql') return
   const { id, sql, title, fileName = fileNameForTitle(title) } = tab
+  if (!saveAs && (await saveLinkedTab(id))) return
   try {
     const name = await saveSqlFile(id, sql, fileName, saveAs)
     if (name === null) return

@@ -22,7 +22,8 @@ import { Spinner } from '../ui/spinner'
 import { Tag } from '../ui/tag'
 import { metaLine } from './meta-line'
 
-export function DisconnectedHome() {
+/** `children` follow the ways to connect that are the user's own. */
+export function DisconnectedHome({ children }: { children?: ReactNode }) {
   const connections = useSession((session) => session.savedConnections)
   const openDialog = useSession((session) => session.openDialog)
   const setCanvasMode = useSession((session) => session.setCanvasMode)
@@ -84,6 +85,7 @@ export function DisconnectedHome() {
         )}
 
         <DataFilesBox />
+        {children}
       </div>
     </div>
   )

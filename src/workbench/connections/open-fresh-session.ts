@@ -1,9 +1,16 @@
+import { parseWorkspaceConnectionId } from '../../shared/workspace/workspace-connection-id'
 import { useSession } from '../store/use-session'
+import { connectProfile } from '../store/workspace/connect-profile'
+import { useWorkspace } from '../store/workspace/use-workspace'
 
 /** To the open connection. One made of data files is not saved, so it has no id to be found by. */
 export async function openFreshSession(): Promise<void> {
   const { activeConfig, savedConnections, connect, connectSaved } = useSession.getState()
   if (!activeConfig) return
-  const isSaved = savedConnections.some(({ id }) => id === activeConfig.id)
-  await (isSaved ? connectSaved(activeConfig.id) : connect(activeConfig))
+  const { id } = activeConfig
+  const profile = parseWorkspaceConnectionId(id)
+  if (savedConnections.some((saved) => saved.id === id)) await connectSaved(id)
+  else if (profile && profile.workspaceId === useWorkspace.getState().snapshot?.id) {
+    await connectProfile(profile.profileId) // as the shared file has it by now
+  } else await connect(activeConfig)
 }

@@ -4,6 +4,7 @@ import { engineCaps, type SqlEngine } from '../../shared/engines/engine-caps'
 import { offeredSnippets } from './snippets/snippet-list'
 import { defaultSchemaName } from '../store/schema-slice'
 import { useSession } from '../store/use-session'
+import { useWorkspace } from '../store/workspace/use-workspace'
 import { bestMatches } from './completion/best-matches'
 import { completeSql } from './completion/complete-sql'
 import type { Suggestion, SuggestionKind } from './completion/suggestion-writer'
@@ -60,9 +61,14 @@ function completeWithin(
     engine,
     schema: engineCaps(engine).sql ? schema : null,
     currentSchema: currentSchema ?? (schema ? defaultSchemaName(schema) : undefined),
-    snippets: offeredSnippets(settings.snippets),
+    snippets: offeredSnippets([...settings.snippets, ...sharedSnippets()]),
   })
   return { ...completions, start: before + start, end: before + end }
+}
+
+/** Of the open team workspace. */
+function sharedSnippets() {
+  return useWorkspace.getState().snapshot?.snippets ?? []
 }
 
 /** All of a short text. Of a long one, what is near: reading it whole takes longer than a key press may. */

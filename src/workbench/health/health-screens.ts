@@ -20,4 +20,12 @@ export const healthScreens: Readonly<Partial<Record<ConnectionEngine, HealthScre
     meta: 'Postgres: activity, queries, indexes, vacuum. Read-only checks on the aux connection.',
     Sections: lazyNamed(() => import('./postgres/postgres-health'), 'PostgresHealth'),
   },
+  redis: {
+    meta: 'Redis: memory, big keys, latency, clients. Sampling uses SCAN.',
+    Sections: lazyNamed(() => import('./redis/redis-health'), 'RedisHealth'),
+  },
+  opensearch: {
+    meta: 'OpenSearch: cluster health, allocation, disks. Read-only requests.',
+    Sections: lazyNamed(() => import('./opensearch/opensearch-health'), 'OpenSearchHealth'),
+  },
 }

@@ -23,10 +23,11 @@ export function groupIndices(
   indices: readonly string[],
   smallest = SMALLEST_GROUP,
 ): (string | IndexGroup)[] {
-  const families = groupBy(indices, rollingPrefix)
+  const familyOf = new Map(indices.map((index) => [index, rollingPrefix(index)]))
+  const families = groupBy(indices, (index) => familyOf.get(index))
   const listed = new Set<string>()
   return indices.flatMap((index): (string | IndexGroup)[] => {
-    const name = rollingPrefix(index)
+    const name = familyOf.get(index)
     const members = name === undefined ? [] : families.get(name)!
     if (name === undefined || members.length < smallest) return [index]
     if (listed.has(name)) return []

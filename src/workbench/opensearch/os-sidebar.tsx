@@ -1,7 +1,8 @@
 // The indexes of the connected cluster, and the way into everything that can be done with them.
 
 import { Plus, RefreshCw } from 'lucide-react'
-import { useDeferredValue, useMemo, useRef, useState } from 'react'
+import { startTransition, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { flushSync } from 'react-dom'
 import type { OsOverview } from '../../shared/opensearch/records'
 import { counted, plural } from '../../shared/plural'
 import { toggled } from '../base/toggled'
@@ -104,7 +105,7 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
   const [grouped, setGrouped] = useState(true)
   const [opened, setOpened] = useState<ReadonlySet<string>>(new Set())
   const tree = useRef<TreeHandle>(null)
-  const settled = useDeferredValue(filter) // what is typed shows at once, the list a moment later
+  const [settled, setSettled] = useState('') // what is typed shows at once, the list a moment later
   const visible = useMemo(
     () => visibleIndices(indices, { filter: settled, showSystem }),
     [indices, settled, showSystem],
@@ -116,15 +117,27 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
   const systemCount = useMemo(() => indices.filter(isSystemIndex).length, [indices])
   const hidden = showSystem ? 0 : systemCount
 
+  function search(text: string) {
+    setFilter(text)
+    startTransition(() => setSettled(text))
+  }
+
+  /** The keys that lead into the list are meant for what was typed, also when they are faster than it. */
+  function enterList(event: KeyboardEvent) {
+    if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
+    flushSync(() => setSettled(filter))
+    enterTree(event, tree.current, visibleIndices(indices, { filter, showSystem }).length)
+  }
+
   return (
     <>
       <SidebarSearchRow>
         <SidebarSearch
           value={filter}
-          onChange={setFilter}
+          onChange={search}
           placeholder="Search for index…"
           ariaLabel="Filter indices"
-          onKeyDown={(event) => enterTree(event, tree.current, rows.length)}
+          onKeyDown={enterList}
         />
         <IndexOptionsMenu
           pattern={searchPattern(settled, visible.length)}

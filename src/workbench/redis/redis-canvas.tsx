@@ -31,5 +31,5 @@ function RedisBody() {
   if (!id || !View) return <RedisHomeView />
   const db = redisDb ?? sidebarDb
   const tab = { id, redisDb: db, redisKey, redisChannel, redisPattern }
-  return <View key={JSON.stringify([id, db, redisKey])} tab={tab} />
+  return <View key={JSON.stringify([id, redisDb, redisKey])} tab={tab} />
 }

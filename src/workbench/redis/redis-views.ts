@@ -14,6 +14,11 @@ export type RedisTab = Pick<
 
 export const redisViews: Partial<Record<TabKind, ComponentType<{ tab: RedisTab }>>> = {
   'redis-key': lazyNamed(() => import('./key/redis-key-view'), 'RedisKeyView'),
+  'redis-cli': lazyNamed(() => import('./cli/redis-cli-view'), 'RedisCliView'),
+  'redis-pubsub': lazyNamed(() => import('./tail/redis-pubsub-view'), 'RedisPubsubView'),
+  'redis-analyze': lazyNamed(() => import('./analyzer/redis-analyze-view'), 'RedisAnalyzeView'),
+  'redis-slowlog': lazyNamed(() => import('./server/redis-slowlog-view'), 'RedisSlowlogView'),
+  'redis-server': lazyNamed(() => import('./server/redis-server-view'), 'RedisServerView'),
 }
 
 export function hasRedisView(kind: RedisTabKind): boolean {

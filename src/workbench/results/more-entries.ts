@@ -2,7 +2,9 @@
 
 import type { ComponentType } from 'react'
 import { lazyNamed } from '../ui/lazy-named'
+import { isSpatial } from './map/map-geometry'
 import type { DialogProps, ToolProps } from './tool-props'
+import { isVectorColumn } from './vectors/nearest-sql'
 
 export interface MoreEntry {
   readonly label: string
@@ -11,6 +13,16 @@ export interface MoreEntry {
 }
 
 export const moreEntries: readonly MoreEntry[] = [
+  {
+    label: 'Map preview (PostGIS)',
+    isOffered: ({ result }) => result.columns.some(isSpatial),
+    Dialog: lazyNamed(() => import('./map/post-gis-dialog'), 'PostGisDialog'),
+  },
+  {
+    label: 'Find similar (pgvector)',
+    isOffered: ({ result }) => result.columns.some(isVectorColumn),
+    Dialog: lazyNamed(() => import('./vectors/pg-vector-dialog'), 'PgVectorDialog'),
+  },
   {
     label: 'Generate mock rows…',
     isOffered: ({ canWrite }) => canWrite,

@@ -4,6 +4,7 @@ import { PendingEditsGateDialog } from '../connections/pending-edits-gate-dialog
 import { CloseTabsDialog } from './dialogs/close-tabs-dialog'
 import { ProdGateDialog } from './dialogs/prod-gate-dialog'
 import { EditConflictDialog } from './dialogs/edit-conflict-dialog'
+import { useSupportBundle } from '../store/support/use-support-bundle'
 import { useMigrationDialog } from '../store/use-migration-dialog'
 import { CommandPalette } from './palette/command-palette'
 import { useMemory } from '../store/ai/memory/use-memory'
@@ -12,6 +13,7 @@ import { SnippetEditorDialog } from '../editor/snippets/snippet-editor-dialog'
 import { useStructureDialogs } from '../store/structure/use-structure-dialogs'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { useWorkspace } from '../store/workspace/use-workspace'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
 
@@ -35,6 +37,17 @@ const CodegenDialog = lazyNamed(
   'CodegenDialog',
 )
 
+const RolesDialog = lazyNamed(() => import('../health/roles/roles-dialog'), 'RolesDialog')
+
+const BackupDialog = lazyNamed(() => import('../health/backup/backup-dialog'), 'BackupDialog')
+
+const RestoreDialog = lazyNamed(() => import('../health/backup/restore-dialog'), 'RestoreDialog')
+
+const SqliteBackupDialog = lazyNamed(
+  () => import('../health/backup/sqlite-backup-dialog'),
+  'SqliteBackupDialog',
+)
+
 const ExplainDialog = lazyNamed(() => import('../results/plans/explain-dialog'), 'ExplainDialog')
 
 const StructureDialogsHost = lazyNamed(
@@ -44,6 +57,11 @@ const StructureDialogsHost = lazyNamed(
 
 const MemoryDialog = lazyNamed(() => import('../ai/memory/memory-dialog'), 'MemoryDialog')
 
+const SupportBundleDialog = lazyNamed(
+  () => import('../settings/support/support-bundle-dialog'),
+  'SupportBundleDialog',
+)
+
 const MigrationCheckDialog = lazyNamed(
   () => import('../editor/migrations/migration-check-dialog'),
   'MigrationCheckDialog',
@@ -51,19 +69,36 @@ const MigrationCheckDialog = lazyNamed(
 
 const OsDialogs = lazyNamed(() => import('../opensearch/dialogs/os-dialogs'), 'OsDialogs')
 
+const NotebookDialog = lazyNamed(
+  () => import('../workspace/notebook/notebook-dialog'),
+  'NotebookDialog',
+)
+
+const WorkspaceDialogs = lazyNamed(
+  () => import('../workspace/questions/workspace-dialogs'),
+  'WorkspaceDialogs',
+)
+
 /** The dialogs of which only one is open at a time. */
 const overlays: Partial<Record<Overlay, ComponentType<OverlayProps>>> = {
   cheatSheet: ShortcutCheatSheet,
   dbSearch: DbSearchDialog,
   schemaDiff: SchemaDiffDialog,
   codegen: CodegenDialog,
+  roles: RolesDialog,
+  backup: BackupDialog,
+  restore: RestoreDialog,
+  sqliteBackup: SqliteBackupDialog,
+  notebook: NotebookDialog,
 }
 
 /** Every dialog that any screen may open. Each opens from its own store, connected or not. */
 export function AppDialogs() {
+  const showsBundle = useSupportBundle(({ open }) => open)
   const checksMigration = useMigrationDialog(({ open }) => open)
   const buildsStructure = useStructureDialogs(({ dialog }) => dialog !== null)
   const showsMemory = useMemory(({ viewing }) => viewing !== null)
+  const workspaceAsks = useWorkspace(({ question }) => question !== null)
   const isCluster = useSession(({ activeConfig }) => activeConfig?.engine === 'opensearch')
   return (
     <>
@@ -87,6 +122,12 @@ export function AppDialogs() {
         <OsDialogs />
       </LazyOnOpen>
       <PlanDialog />
+      <LazyOnOpen open={showsBundle}>
+        <SupportBundleDialog />
+      </LazyOnOpen>
+      <LazyOnOpen open={workspaceAsks}>
+        <WorkspaceDialogs />
+      </LazyOnOpen>
       {Object.entries(overlays).map(([name, Dialog]) => (
         <OverlayDialog key={name} name={name as Overlay} dialog={Dialog} />
       ))}

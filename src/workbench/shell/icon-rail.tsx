@@ -4,6 +4,8 @@ import { engineCaps } from '../../shared/engines/engine-caps'
 import type { CanvasMode } from '../store/ui-slice'
 import { useSession } from '../store/use-session'
 import { offersHealth } from './offers-health'
+import { RailButton } from './rail-button'
+import { UpdateTile } from './update-tile'
 
 /** The tiles at the left edge: what can fill the main area. An engine's tile is hidden, never disabled. */
 export function IconRail() {
@@ -33,6 +35,7 @@ export function IconRail() {
         />
       )}
       <span className="flex-1" />
+      <UpdateTile />
       <Tile mode="settings" icon={Settings} label="Settings" title="Settings" />
     </>
   )
@@ -49,16 +52,12 @@ function Tile({ mode, icon: Icon, label, title }: TileProps) {
   const active = useSession((session) => session.canvasMode === mode)
   const setCanvasMode = useSession((session) => session.setCanvasMode)
   return (
-    <button
-      type="button"
+    <RailButton
+      icon={<Icon />}
+      label={label}
       title={title}
-      aria-label={title}
       aria-current={active ? 'page' : undefined}
       onClick={() => setCanvasMode(mode)}
-      className="flex h-12 flex-col items-center justify-center gap-0.75 rounded-md text-fg-2 outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection aria-[current]:text-fg"
-    >
-      <Icon className="size-4.5" />
-      <span className="max-w-13 truncate text-10 leading-3 font-medium">{label}</span>
-    </button>
+    />
   )
 }

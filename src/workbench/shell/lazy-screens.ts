@@ -15,6 +15,7 @@ export const ConnectionsCanvas = lazyNamed(
   () => import('../connections/connections-canvas'),
   'ConnectionsCanvas',
 )
+export const HealthCanvas = lazyNamed(() => import('../health/health-canvas'), 'HealthCanvas')
 export const HistoryCanvas = lazyNamed(
   () => import('../sidebar/history/history-canvas'),
   'HistoryCanvas',
@@ -23,6 +24,8 @@ export const SettingsCanvas = lazyNamed(
   () => import('../settings/settings-canvas'),
   'SettingsCanvas',
 )
+
+export const WorkspaceHome = lazyNamed(() => import('../workspace/workspace-home'), 'WorkspaceHome')
 
 /** While the user chooses a connection, and the large editor while its server answers. */
 export function usePreloadedScreens(): void {

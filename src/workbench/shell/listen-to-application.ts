@@ -6,11 +6,14 @@ import { runCommand } from '../commands/run-command'
 import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
 import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
+import { followUpdates } from '../settings/updates/use-update'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import { flushPersistedTabs } from '../store/tabs/tab-persistence'
 import { tellLostTransaction } from '../store/tell-lost-transaction'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
+import { handleLaunch } from '../store/workspace/launch-actions'
+import { showSnapshot } from '../store/workspace/use-workspace'
 import { bridgePlatform } from '../base/page-platform'
 import { answerClosing } from './report-unsaved-state'
 
@@ -24,6 +27,7 @@ export function listenToApplication(): () => void {
       on(menuChannel(operation), () => void runCommand(operation)),
     ),
     on('ketrel:update:prepare', prepareForRestart),
+    followUpdates(),
     answerClosing(useSession),
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
@@ -34,6 +38,8 @@ export function listenToApplication(): () => void {
     on('ketrel:ai:event', (event) => {
       if (!routeAiTaskEvent(event)) session().aiApplyEvent(event)
     }),
+    on('ketrel:workspace:changed', showSnapshot),
+    on('ketrel:launch:action', (action) => void handleLaunch(action)),
     on('ketrel:worker:reset', bringBackLostSession),
     on('ketrel:conn:recovered', (event) => {
       const { data } = ConnectionRecovered.safeParse(event)

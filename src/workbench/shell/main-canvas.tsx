@@ -3,7 +3,14 @@ import { DisconnectedHome } from '../connections/disconnected-home'
 import type { CanvasMode } from '../store/ui-slice'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
-import { ConnectionsCanvas, EngineCanvas, HistoryCanvas, SettingsCanvas } from './lazy-screens'
+import {
+  ConnectionsCanvas,
+  EngineCanvas,
+  HealthCanvas,
+  HistoryCanvas,
+  SettingsCanvas,
+  WorkspaceHome,
+} from './lazy-screens'
 
 interface FullPage {
   readonly Screen: ComponentType
@@ -11,11 +18,11 @@ interface FullPage {
 }
 
 /** What takes the whole main area, by mode. The database's own canvas lies below it. */
-const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage | undefined> = {
+const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage> = {
   connections: { Screen: ConnectionsCanvas, withoutConnection: true },
   history: { Screen: HistoryCanvas },
   settings: { Screen: SettingsCanvas, withoutConnection: true },
-  monitor: undefined,
+  monitor: { Screen: HealthCanvas },
 }
 
 /** The screen that fills the main area. */
@@ -33,7 +40,16 @@ export function MainCanvas() {
           <EngineCanvas />
         </Activity>
       )}
-      {Screen ? <Screen /> : !connected && hasLaunched && <DisconnectedHome />}
+      {Screen ? (
+        <Screen />
+      ) : (
+        !connected &&
+        hasLaunched && (
+          <DisconnectedHome>
+            <WorkspaceHome />
+          </DisconnectedHome>
+        )
+      )}
     </>
   )
 }

@@ -22,10 +22,16 @@ const ErDiagramView = lazyNamed(
 
 const CompareView = lazyNamed(() => import('../results/compare/compare-view'), 'CompareView')
 
+const NotificationsView = lazyNamed(
+  () => import('../health/notify/notifications-view'),
+  'NotificationsView',
+)
+
 /** What fills a tab of its own kind. Tabs of SQL and of a table are made of several parts, below. */
 const views: Partial<Record<TabKind, ComponentType>> = {
   'er-diagram': ErDiagramView,
   'result-compare': CompareView,
+  'pg-listen': NotificationsView,
 }
 
 /** One column of tabs: the strip, and below it what the chosen tab is made of. */

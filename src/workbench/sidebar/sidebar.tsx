@@ -2,6 +2,7 @@ import { type ReactNode } from 'react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
+import { useWorkspace } from '../store/workspace/use-workspace'
 import { lazyNamed } from '../ui/lazy-named'
 import { SavedConnectionsList } from './saved-connections-list'
 import { SidebarModeSwitch } from './sidebar-mode-switch'
@@ -11,16 +12,22 @@ const SavedQueriesList = lazyNamed(() => import('./saved/saved-queries-list'), '
 const RedisSidebar = lazyNamed(() => import('../redis/sidebar/redis-sidebar'), 'RedisSidebar')
 const OsSidebar = lazyNamed(() => import('../opensearch/os-sidebar'), 'OsSidebar')
 const HistoryList = lazyNamed(() => import('./history/history-list'), 'HistoryList')
+const WorkspaceSection = lazyNamed(
+  () => import('../workspace/section/workspace-section'),
+  'WorkspaceSection',
+)
 
 /** The left column beside the open connection. */
 export function Sidebar() {
   const engine = useSession(({ activeConfig }) => activeConfig?.engine ?? null)
+  const hasWorkspace = useWorkspace((workspace) => workspace.snapshot !== null)
   return (
     <>
       {engine && engineCaps(engine).sql && <SidebarModeSwitch />}
       <div className="flex min-h-0 flex-1 flex-col">
         <SidebarContent engine={engine} />
       </div>
+      {hasWorkspace && <WorkspaceSection />}
     </>
   )
 }

@@ -22,3 +22,24 @@ export function droppedFromNotice(channel: string, text: string): number {
   const [, count = '0'] = /^([\d,]+) (?:messages|notifications) were dropped/.exec(text) ?? []
   return Number(count.replaceAll(',', ''))
 }
+
+/** The filter names text of a message: `error`, `channel:orders`, and with `!` what is not to be shown. */
+export function matchesTailFilter(channel: string, payload: string, filter: string): boolean {
+  const [, not = '', words = ''] = /^\s*(!?)\s*(.*?)\s*$/s.exec(filter) ?? []
+  if (words === '') return true
+  const [, field, rest] = /^(channel|payload):\s*(.*)$/is.exec(words) ?? []
+  const wanted = (rest ?? words).toLowerCase()
+  const searched = { channel: [channel], payload: [payload] }[field?.toLowerCase() ?? '']
+  const matches = (searched ?? [channel, payload]).some((text) =>
+    text.toLowerCase().includes(wanted),
+  )
+  return matches !== (not !== '')
+}
+
+/** "09:05:07.042", in local time. */
+export function tailTime(timestamp: number): string {
+  const time = new Date(timestamp)
+  const clock = [time.getHours(), time.getMinutes(), time.getSeconds()]
+  const milliseconds = String(time.getMilliseconds()).padStart(3, '0')
+  return `${clock.map((part) => String(part).padStart(2, '0')).join(':')}.${milliseconds}`
+}

@@ -1,4 +1,4 @@
-// What the dialogs for a new table and a new view have in common: a form above the SQL that it makes.
+// What the dialogs that make or fill a table have in common, and the form above the SQL that makes one.
 
 import type { FormEvent, ReactNode } from 'react'
 import { useSession } from '../store/use-session'

@@ -24,6 +24,7 @@ export interface DataTableProps<Row> {
   rows: readonly Row[] // in the order shown
   rowKey: (row: Row, index: number) => string | number
   selectedIndex?: number | null
+  isMarked?: (row: Row) => boolean // tints what belongs to the selected row
   onSelect?: (row: Row, index: number) => void // makes rows selectable, with the keyboard too
   onActivate?: (row: Row, index: number) => void // double click, or Enter on the selected row
   opensOnClick?: boolean // one click activates, for rows that lead somewhere; keys still select first
@@ -43,6 +44,7 @@ export function DataTable<Row>({
   rows,
   rowKey,
   selectedIndex = null,
+  isMarked,
   onSelect,
   onActivate,
   opensOnClick = false,
@@ -164,6 +166,7 @@ export function DataTable<Row>({
               number={rowNumbers ? rowNumberOffset + start + offset + 1 : undefined}
               drawn={drawn}
               isSelected={start + offset === selectedIndex}
+              isMarked={isMarked?.(row)}
               onSelect={onSelect}
               onActivate={onActivate}
               opensOnClick={opensOnClick}
@@ -214,6 +217,7 @@ interface TableRowProps<Row> extends Pick<
   number: number | undefined
   drawn: DrawnColumns<Row>
   isSelected: boolean
+  isMarked: boolean | undefined
 }
 
 /** While the table scrolls, only rows that are new are drawn. */
@@ -221,6 +225,7 @@ const TableRow = memo(RowOfCells) as typeof RowOfCells
 
 function RowOfCells<Row>(props: TableRowProps<Row>) {
   const { id, row, index, number, drawn, isSelected, onSelect, onActivate, opensOnClick } = props
+  const stripe = index % 2 === 0 ? 'bg-(--row-a)' : 'bg-(--row-b)'
   const onPress = opensOnClick ? onActivate : onSelect
   return (
     <tr
@@ -232,7 +237,7 @@ function RowOfCells<Row>(props: TableRowProps<Row>) {
       onDoubleClick={onActivate && !opensOnClick ? () => onActivate(row, index) : undefined}
       className={clsx(
         'isolate', // so that it is not painted anew when its neighbours come and go
-        isSelected ? 'bg-(--row-selected)' : index % 2 === 0 ? 'bg-(--row-a)' : 'bg-(--row-b)',
+        isSelected ? 'bg-(--row-selected)' : props.isMarked ? 'bg-(--row-checked)' : stripe,
       )}
     >
       {number !== undefined && (

@@ -210,7 +210,10 @@ test('creates and deletes an index', async () => {
     ],
   ])
   const settings = { settings: { number_of_shards: 2 } }
-  expect(await driver.createIndex('logs', JSON.stringify(settings))).toEqual({ acknowledged: true, index: 'logs' })
+  expect(await driver.createIndex('logs', JSON.stringify(settings))).toEqual({
+    acknowledged: true,
+    index: 'logs',
+  })
   expect(sent(/PUT/)).toEqual(settings)
   await expect(driver.deleteIndex('logs')).rejects.toThrow('security_exception: no')
 })

@@ -242,6 +242,10 @@ describe('transactions', () => {
     await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })).rejects.toThrow(
       'canceling statement due to statement timeout',
     )
+    await worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(1.1)', isChange: true }) // may take its time
+    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })).rejects.toThrow(
+      'statement timeout',
+    )
     await worker.query('SELECT pg_sleep(1.1)')
     await worker.query('ROLLBACK')
     await expect(worker.query('SELECT pg_sleep(20)')).rejects.toThrow('statement timeout')

@@ -20,13 +20,16 @@ export async function analyzeMemory(
   stop: AbortSignal,
 ): Promise<RedisAnalyzeResult> {
   const samples: RedisAnalyzeSample[] = []
+  const seen = new Set<string>() // a scan may name a key more than once
   for (const node of nodes) {
     let cursor = '0'
     do {
       if (stop.aborted) return { ...summary(samples), cancelled: true }
       const step = await scanStep(node, cursor, { match, count: SCAN_COUNT })
       cursor = step.cursor
-      samples.push(...(await weigh(node, step.keys)))
+      const fresh = step.keys.filter((key) => !seen.has(key) && seen.add(key))
+      const weighed = await weigh(node, fresh)
+      samples.push(...weighed.filter(({ type }) => type !== 'none')) // deleted meanwhile
       if (samples.length >= sampleCap) return summary(samples)
     } while (cursor !== '0')
   }

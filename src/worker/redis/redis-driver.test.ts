@@ -1,6 +1,11 @@
 import type { Redis } from 'ioredis'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import {
+  openRedis,
+  redisConfig,
+  startJsonRelay,
+  startRedisRelay,
+} from '../../../tests/support/redis'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import type { RedisGetKeyOpts, RedisStreamPage } from '../../shared/redis/records'
@@ -354,14 +359,7 @@ test('messages come from channels and patterns, each as often as it was subscrib
 })
 
 test('shows and changes documents of the JSON module digit by digit', async () => {
-  // No module can be had here, so a relay keeps its documents as texts.
-  const { address } = await startRedisRelay(servers.redis, (words) => {
-    const [name, key = '', ...args] = words
-    if (name === 'JSON.GET') return ['GET', key]
-    if (name === 'JSON.SET') return ['SET', key, ...args.slice(1)]
-    const asksForType = name === 'TYPE' && key === 'doc'
-    return asksForType ? ['EVAL', "return redis.status_reply('ReJSON-RL')", '0'] : words
-  })
+  const { address } = await startJsonRelay(servers.redis, ['doc'])
   await worker.ask('connect', { config: redisConfig(address, { database }) })
   const text = '{"id": 9007199254740993, "far": 1e400}'
   await write({ kind: 'createKey', key: 'doc', keyType: 'json', value: text })

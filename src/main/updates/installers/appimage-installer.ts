@@ -18,6 +18,7 @@ export function appImageInstaller({ appImage, version, startAgain }: AppImageSet
   return {
     choose: (files) => files.find(({ url }) => url.endsWith('.AppImage')),
     worksWithoutReopening: true,
+    tidy: () => removePreviousVersions(appImage, version),
     async install(file, { reopen }) {
       const next = `${appImage}.ketrel-next`
       try {
@@ -42,8 +43,8 @@ export function appImageInstaller({ appImage, version, startAgain }: AppImageSet
   }
 }
 
-/** At a start: the versions before the running one are not needed any more. */
-export async function removePreviousAppImages(appImage: string, version: string): Promise<void> {
+/** The running version has started, so those before it are not needed any more. */
+async function removePreviousVersions(appImage: string, version: string): Promise<void> {
   const folder = dirname(appImage)
   const prefix = `${basename(appImage)}.ketrel-prev-`
   for (const name of await readdir(folder)) {

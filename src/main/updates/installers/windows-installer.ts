@@ -1,9 +1,10 @@
 // Runs the setup program of the new version, which waits until Ketrel has ended and shows nothing. With
 // `--reopen` it starts the new version when it is done.
 
-import type { Installer, StartProgram } from './installer'
+import { startDetached } from '../../../desktop/system/start-detached'
+import type { Installer } from './installer'
 
-export function windowsInstaller(start: StartProgram): Installer {
+export function windowsInstaller(start = startDetached): Installer {
   return {
     choose: (files) => files.find(({ url }) => url.endsWith('.exe')),
     worksWithoutReopening: true,

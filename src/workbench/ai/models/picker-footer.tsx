@@ -20,14 +20,15 @@ export function PickerFooter({
 }) {
   const isLoading = useModelLists((lists) => lists.isLoading)
   const settings = useSession((session) => session.settings)
+  const text = listOrigin(settings, list, { isLoading, now })
   return (
     <Strip footer className="mt-auto bg-transparent pr-1.5 pl-3 text-12 text-fg-2">
       {list?.error && <TriangleAlert className="size-3 text-warning-text" />}
       <span
-        title={list?.error}
+        title={list?.error ?? text}
         className={cn('min-w-0 flex-1 truncate', list?.error && 'text-warning-text')}
       >
-        {listOrigin(settings, list, { isLoading, now })}
+        {text}
       </span>
       <Button
         type="button"

@@ -27,7 +27,7 @@ export function FixAnswer({
   }
   const isCut = failed.length > MOST_SQL_SENT
   return (
-    <div ref={bringIntoView} className="flex scroll-mt-3 scroll-mb-12 flex-col gap-2 select-text">
+    <div className="flex flex-col gap-2 select-text">
       <h3 className="flex items-center gap-1.5">
         <Sparkles className="text-fg-2" />
         <span className="font-semibold">Suggested fix</span>
@@ -47,9 +47,4 @@ export function FixAnswer({
       )}
     </div>
   )
-}
-
-/** What is too long for the room below the error is shown from its top. */
-function bringIntoView(answer: HTMLElement | null): void {
-  answer?.scrollIntoView({ block: 'nearest' })
 }

@@ -12,7 +12,7 @@ import {
   readFix,
   type SqlFix,
 } from '../../store/ai/tasks/fix-sql'
-import { hideRowValues } from '../../store/ai/tasks/hide-row-values'
+import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 import { runAiTask } from '../../store/ai/tasks/run-ai-task'
 import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
 import { useAiRun } from '../../store/ai/tasks/use-ai-run'
@@ -54,8 +54,15 @@ export function FixWithAi({ tabId, sql, error }: FixWithAiProps) {
   const canApply = fix !== undefined && !isSameStatement(fix.sql, sql) && isWhole(sql)
   return (
     <section aria-label="Fix with AI" className="flex min-w-0 flex-col gap-3">
-      {state === 'done' && <FixAnswer failed={sql} {...run.result} />}
-      {state === 'failed' && <FieldError>{run.message}</FieldError>}
+      {(state === 'done' || state === 'failed') && (
+        <div ref={bringIntoView} className="scroll-mt-3 scroll-mb-12">
+          {state === 'done' ? (
+            <FixAnswer failed={sql} {...run.result} />
+          ) : (
+            <FieldError>{run.message}</FieldError>
+          )}
+        </div>
+      )}
       <div className="sticky bottom-0 -my-1 flex flex-wrap items-center gap-1.5 bg-background py-1">
         {state === 'loading' && <AiThinking>Looking for a fix…</AiThinking>}
         {/* One button for every next step, so that the keyboard need not look for it. */}
@@ -118,6 +125,11 @@ function nextStep(state: 'idle' | 'loading' | 'done' | 'failed', canApply: boole
       <RotateCw /> Try again
     </>
   )
+}
+
+/** What is too long for the room below the error is shown from its top. */
+function bringIntoView(answer: HTMLElement | null): void {
+  answer?.scrollIntoView({ block: 'nearest' })
 }
 
 /** Else the model has repaired a part, which must not take the place of all of it. */

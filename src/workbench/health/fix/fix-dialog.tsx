@@ -1,6 +1,6 @@
 // Shows the statements that mend a finding before anything runs: to copy, to open in a tab, or to run here.
 
-import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { useState } from 'react'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -23,15 +23,13 @@ export interface FixDialogProps extends Pick<FixRunOptions, 'onStart' | 'onEnd'>
 }
 
 export function FixDialog({ fix, onClose, ...events }: FixDialogProps) {
-  const connection = useSession((session) => session.activeConfig)
-  return fix && <OpenDialog {...{ fix, connection, onClose, ...events }} />
+  return fix && <OpenDialog {...{ fix, onClose, ...events }} />
 }
 
-type OpenDialogProps = FixRunOptions & Pick<FixDialogProps, 'onClose'>
-
-function OpenDialog({ onClose, ...options }: OpenDialogProps) {
+function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }) {
   const { action, title } = options.fix
-  const { run, start, cancel } = useFixRun(options)
+  const [connection] = useState(() => useSession.getState().activeConfig)
+  const { run, start, cancel } = useFixRun({ ...options, connection })
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(action.sql))
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isBusy = isUnderWay(run)
@@ -61,6 +59,7 @@ function OpenDialog({ onClose, ...options }: OpenDialogProps) {
           </p>
         </div>
         {run.state === 'failed' && <Notice tone="danger">{run.message}</Notice>}
+        {run.state === 'stopped' && <Notice>{run.message}</Notice>}
         {run.state === 'done' && <Notice>{action.label}: done.</Notice>}
         <DialogFooter>
           <Button type="button" variant="ghost" onClick={copy}>

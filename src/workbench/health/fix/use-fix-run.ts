@@ -15,6 +15,7 @@ export type FixRun =
   | { readonly state: 'running' }
   | { readonly state: 'cancelling' }
   | { readonly state: 'failed'; readonly message: string }
+  | { readonly state: 'stopped'; readonly message: string } // the user thought better of it
   | { readonly state: 'done' }
 
 const REPEAT_CANCEL_MS = 500
@@ -36,7 +37,10 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
     const { confirmUserSqlDetailed } = useSession.getState()
     setRun({ state: 'asking' })
     const answer = await confirmUserSqlDetailed(sql, { force: true, summary: label })
-    if (!answer.ok) return setRun({ state: 'failed', message: answer.message })
+    if (!answer.ok) {
+      const { reason, message } = answer
+      return setRun({ state: reason === 'refused' ? 'failed' : 'stopped', message })
+    }
 
     setRun({ state: 'running' })
     isCancelled.current = false
@@ -45,13 +49,15 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
     try {
       // One by one: PostgreSQL takes a VACUUM or a concurrent index build only by itself.
       for (const statement of splitSqlStatements(sql, 'postgres')) {
-        const refusal = isCancelled.current ? CANCELLED : refusalElsewhere(connection)
+        if (isCancelled.current) return setRun(CANCELLED)
+        const refusal = refusalElsewhere(connection)
         if (refusal !== undefined) throw new Error(refusal)
-        await ipc.query.sideband(statement, undefined, { isChange: true })
+        const { rows } = await ipc.query.sideband(statement, undefined, { isChange: true })
+        if (rows.length === 1 && rows[0]?.[0] === false) throw new Error(NOTHING_DONE)
       }
       setRun({ state: 'done' })
     } catch (error) {
-      setRun({ state: 'failed', message: isCancelled.current ? CANCELLED : errorText(error) })
+      setRun(isCancelled.current ? CANCELLED : { state: 'failed', message: errorText(error) })
     } finally {
       isSending.current = false
       onEnd()
@@ -71,5 +77,10 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
   return { run, start, cancel }
 }
 
-const CANCELLED =
-  'Cancelled. What the server had begun may be left behind, such as an invalid index.'
+const CANCELLED: FixRun = {
+  state: 'stopped',
+  message: 'Cancelled. What the server had begun may be left behind, such as an invalid index.',
+}
+
+/** Functions of the server that end a session answer so when there is none. */
+const NOTHING_DONE = 'The server found nothing to do. The session may have ended already.'

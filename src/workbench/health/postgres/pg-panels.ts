@@ -1,19 +1,8 @@
-// What stands in the tabs of PostgreSQL's health screen that are no list of checks.
+// What do the tabs of PostgreSQL's health screen get that are no list of checks?
 
-import type { ComponentType } from 'react'
 import type { HealthCheckResult, HealthFix } from '../result/health-result'
-import type { ReadForCheck } from './pg-check'
 
-export interface PgPanels {
-  /** Stays mounted, so that its filters outlive a look at another tab. It reads only while it is shown. */
-  readonly Activity?: ComponentType<ActivityPanelProps>
-  /** The statements that cost the most time. They are read once in every run, after all checks. */
-  readonly statements?: {
-    readonly read: (read: ReadForCheck) => Promise<StatementsOutcome>
-    readonly Panel: ComponentType<StatementsPanelProps>
-  }
-}
-
+/** It stays mounted, so that its filters outlive a look at another tab, and reads only while it is shown. */
 export interface ActivityPanelProps {
   readonly isShown: boolean
 }
@@ -39,5 +28,3 @@ export interface StatementsOutcome {
   readonly rows: readonly TrackedStatement[]
   readonly result: HealthCheckResult
 }
-
-export const pgPanels: PgPanels = {}

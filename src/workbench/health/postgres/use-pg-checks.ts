@@ -2,9 +2,10 @@
 
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { HealthCheckResult } from '../result/health-result'
+import { readStatements } from '../statements/read-statements'
 import { PG_CHECKS } from './checks/pg-checks'
 import { readForCheck, runCheck } from './pg-check'
-import { pgPanels, type StatementsOutcome } from './pg-panels'
+import type { StatementsOutcome } from './pg-panels'
 
 export type CheckResults = Readonly<Record<string, HealthCheckResult>>
 
@@ -18,6 +19,7 @@ export interface PgChecks {
 
 export function usePgChecks(): PgChecks {
   const newestRun = useRef(0)
+  const isShown = useRef(false)
   const [results, setResults] = useState<CheckResults>({})
   const [statements, setStatements] = useState<StatementsOutcome>()
   const [isRunning, setRunning] = useState(false)
@@ -28,6 +30,7 @@ export function usePgChecks(): PgChecks {
   }, [])
 
   const start = useCallback(() => {
+    if (!isShown.current) return // a fix may end after the screen was left
     const run = ++newestRun.current
     const isNewest = () => run === newestRun.current
     setRunning(true)
@@ -37,7 +40,7 @@ export function usePgChecks(): PgChecks {
         if (!isNewest()) return
         setResults((before) => ({ ...before, [check.id]: result }))
       }
-      const outcome = await pgPanels.statements?.read(readForCheck)
+      const outcome = await readStatements(readForCheck)
       if (!isNewest()) return
       setStatements(outcome)
       setRunning(false)
@@ -45,8 +48,12 @@ export function usePgChecks(): PgChecks {
   }, [])
 
   useEffect(() => {
+    isShown.current = true
     start()
-    return stop
+    return () => {
+      isShown.current = false
+      stop()
+    }
   }, [start, stop])
 
   return { results, statements, isRunning, start, stop }

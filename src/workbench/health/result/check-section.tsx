@@ -3,7 +3,7 @@
 import { Badge, type BadgeTone } from '../../ui/badge'
 import { SectionHeading } from '../../ui/section-heading'
 import { Spinner } from '../../ui/spinner'
-import { FindingRow } from './finding-row'
+import { FindingList } from './finding-list'
 import { STATUS_LABEL, type HealthCheckResult, type HealthFix } from './health-result'
 import type { HealthStatus } from './health-result'
 import { ResultTable } from './result-table'
@@ -55,13 +55,7 @@ function Report({ title, result, onFix }: ReportProps) {
   return (
     <>
       <p className="text-fg-2">{summary}</p>
-      {findings.length > 0 && (
-        <ul className="divide-y divide-line-soft">
-          {findings.map((finding) => (
-            <FindingRow key={finding.id} finding={finding} {...(onFix && { onFix })} />
-          ))}
-        </ul>
-      )}
+      <FindingList findings={findings} onFix={onFix} />
       {table && <ResultTable table={table} label={title} />}
       {note && <p className="text-12 text-fg-3">{note}</p>}
     </>

@@ -18,7 +18,7 @@ const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
     'needs pg_monitor',
   ],
   [
-    /noperm|no permissions|unauthorized|security_exception|forbidden|\b403\b/i,
+    /noperm|no permissions|unauthorized|security_exception|forbidden|\b40[13]\b/i,
     'privilege',
     'needs permission',
   ],
@@ -27,7 +27,11 @@ const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
     'missing',
     'pg_stat_statements not loaded',
   ],
-  [/does not exist|unknown command|err unknown|no such|not found|\b404\b/i, 'missing', 'unavailable'],
+  [
+    /does not exist|unknown command|err unknown|no such|not found|\b404\b/i,
+    'missing',
+    'unavailable',
+  ],
   [/statement timeout|canceling statement|timed out|timeout/i, 'timeout', 'timed out'],
 ]
 

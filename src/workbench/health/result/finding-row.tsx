@@ -4,7 +4,7 @@ import { StatusDot } from './status-dot'
 
 export interface FindingRowProps {
   finding: HealthFinding
-  onFix?: (fix: HealthFix) => void
+  onFix?: ((fix: HealthFix) => void) | undefined
 }
 
 /** One thing that a check found: what, on which evidence, and what can be done. */

@@ -81,3 +81,9 @@ export function unavailableResult(
   const finding = { id: 'unavailable', status: 'unknown', title, evidence: message } as const
   return { status: 'unknown', summary: badge, findings: [finding] }
 }
+
+/** The result of a check that got an answer with nothing in it to judge. */
+export function nothingJudged(summary: string, evidence: string): HealthCheckResult {
+  const finding = { id: 'nothing', status: 'unknown', title: summary, evidence } as const
+  return { status: 'unknown', summary, findings: [finding] }
+}

@@ -49,7 +49,7 @@ const EDGE: Readonly<Record<HealthStatus, string>> = {
 
 export function TileStrip({ children }: { children: ReactNode }) {
   return (
-    <div className="grid shrink-0 grid-cols-[repeat(auto-fill,minmax(170px,1fr))] gap-2 px-4 py-3">
+    <div className="grid shrink-0 grid-cols-[repeat(auto-fill,minmax(170px,1fr))] gap-2 px-4 py-3 low:mb-2 low:max-h-30 low:overflow-y-auto low:pb-0">
       {children}
     </div>
   )

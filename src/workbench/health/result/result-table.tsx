@@ -11,10 +11,11 @@ type Texts = HealthTable['rows'][number]
 export function ResultTable({ table, label }: { table: HealthTable; label: string }) {
   const { columns, rows } = table
   if (rows.length === 0) return null
-  const height =
-    HEADER_HEIGHT_PX + SCROLL_BAR_PX + Math.min(rows.length, ROWS_IN_SIGHT) * ROW_HEIGHT_PX
   return (
-    <div className="flex overflow-hidden rounded-sm border border-line" style={{ height }}>
+    <div
+      className="flex overflow-hidden rounded-sm border border-line"
+      style={{ height: tableHeight(rows.length) }}
+    >
       <DataTable
         ariaLabel={label}
         columns={columns.map(shownColumn)}
@@ -25,6 +26,10 @@ export function ResultTable({ table, label }: { table: HealthTable; label: strin
       />
     </div>
   )
+}
+
+export function tableHeight(rowCount: number): number {
+  return HEADER_HEIGHT_PX + SCROLL_BAR_PX + Math.min(rowCount, ROWS_IN_SIGHT) * ROW_HEIGHT_PX
 }
 
 function shownColumn({ key, ...column }: HealthTable['columns'][number]): DataTableColumn<Texts> {

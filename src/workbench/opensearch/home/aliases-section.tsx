@@ -2,7 +2,7 @@ import type { OsAlias } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
 import type { DataTableColumn } from '../../ui/data-table'
 import { OsBadge } from '../os-badge'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 import { OverviewList } from './overview-list'
 
 export function AliasesSection() {

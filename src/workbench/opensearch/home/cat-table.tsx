@@ -2,7 +2,7 @@ import { useMemo, useState, type ReactNode } from 'react'
 import { plural } from '../../../shared/plural'
 import { DataTable } from '../../ui/data-table'
 import { ErrorLine } from '../error-line'
-import { useRest } from '../use-reading'
+import { useRest } from '../use-rest'
 import { catRowsOf, columnsFor, filterRows, type CatRow } from './cat-rows'
 import { SectionBar } from './section-bar'
 

@@ -1,6 +1,6 @@
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { SectionHeading } from '../../ui/section-heading'
-import type { Reading } from '../use-reading'
+import type { Reading } from '../../ui/use-reading'
 
 export interface OverviewListProps<Row> {
   title: string

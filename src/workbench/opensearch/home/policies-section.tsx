@@ -3,7 +3,7 @@ import type { OsIlmPolicy } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
 import { CodeBlock } from '../../ui/code-block'
 import type { DataTableColumn } from '../../ui/data-table'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 import { OverviewList } from './overview-list'
 
 /** The rules by which the cluster rolls, moves and deletes indexes by itself. */

@@ -11,7 +11,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { askCluster, wholeAnswer } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
-import { useRest } from '../use-reading'
+import { useRest } from '../use-rest'
 import { ViewAction } from '../view-action'
 import { catRowsOf, columnsFor, textOf, type CatRow } from './cat-rows'
 import { SectionBar } from './section-bar'

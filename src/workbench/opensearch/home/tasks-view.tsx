@@ -7,7 +7,7 @@ import { Pill } from '../../ui/pill'
 import { askCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
-import { useRest } from '../use-reading'
+import { useRest } from '../use-rest'
 import { SectionBar } from './section-bar'
 import { taskRows, type TaskRow } from './task-rows'
 

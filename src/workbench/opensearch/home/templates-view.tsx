@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { ErrorLine } from '../error-line'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 import { SectionBar } from './section-bar'
 import { ShownDocument } from './shown-document'
 import { readTemplates, type TemplateRow } from './template-rows'

@@ -11,7 +11,7 @@ import { askCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
 import { OsBadge } from '../os-badge'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 
 export function AliasesSection({ indexName }: { indexName: string }) {
   const { canWrite, reason } = useOsWriteAccess()

@@ -9,7 +9,7 @@ import { askCluster, wholeAnswer } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
 import { OsCodeEditor } from '../os-code-editor'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 import { flatSettings, KEY_VALUE_COLUMNS } from './key-values'
 
 const EXAMPLE = `{

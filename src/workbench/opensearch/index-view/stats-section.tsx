@@ -5,7 +5,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Strip } from '../../ui/strip'
 import { askCluster, wholeAnswer } from '../ask-cluster'
 import { ErrorLine } from '../error-line'
-import { useReading } from '../use-reading'
+import { useReading } from '../../ui/use-reading'
 import { KEY_VALUE_COLUMNS } from './key-values'
 import { statsRows } from './stats-rows'
 

@@ -50,7 +50,8 @@ export async function deleteMatching(tabId: string): Promise<void> {
   await reportDeletion(tabId, async () => {
     const { activeConfig } = useSession.getState()
     const query = queryOfBody(baseBody) ?? '{"match_all":{}}'
-    const total = countsLess(baseBody) ? await countMatches(index, query) : totalLabel(result)
+    const isPartial = result.incomplete !== undefined || countsLess(baseBody)
+    const total = isPartial ? await countMatches(index, query) : totalLabel(result)
     if (useSession.getState().activeConfig !== activeConfig) return null
     const confirmed = await confirmOsWrite({
       title: 'Delete matching documents?',

@@ -1,6 +1,6 @@
 // The search in an index or a pattern: the query above, what it found below, and the fields beside both.
 
-import { useEffect, useMemo, useRef, useState, type RefObject } from 'react'
+import { useEffect, useRef, useState, type RefObject } from 'react'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
 import { useWorkbench } from '../../store/use-workbench'
 import { caretText, type OsCaret } from '../caret-text'
@@ -16,6 +16,7 @@ import { DslEditor, QueryField } from './search-input'
 import { pageStart } from './search-pages'
 import { SearchResults } from './search-results'
 import { leavesOf, tabOf } from './search-tab'
+import { useShownPage } from './use-shown-page'
 
 const COLLAPSE_BELOW_PX = 800 // a window of 1440 has 812 beside its sidebars
 
@@ -65,19 +66,17 @@ export function OsSearchView({ tabId, index }: { tabId: string; index: string })
 
 /** The details panel follows the selected hit, also when one comes back to the tab. */
 function useInspectedHit(tabId: string): void {
-  const { result, selected, baseBody, page, pageSize, cursors, mapping } = useSearchTab(tabId)
-  const hit = selected === null ? undefined : result?.hits[selected]
-  const start = useMemo(
-    () => pageStart({ baseBody: baseBody ?? '', page, pageSize, cursor: cursors[page] ?? {} }),
-    [baseBody, page, pageSize, cursors],
-  )
+  const { selected, mapping } = useSearchTab(tabId)
+  const page = useShownPage(tabId)
   useEffect(() => {
-    if (!hit || selected === null) return
-    const rowNumber = start + selected + 1
+    if (!page || selected === null) return
+    const hit = page.result.hits[selected]
+    if (!hit) return
+    const rowNumber = pageStart(page) + selected + 1
     const row = inspectedHit(hit, { tabId, rowNumber, leaves: leavesOf(mapping) })
     useWorkbench.getState().setInspectedRow(row)
     return () => clearInspected(tabId)
-  }, [tabId, hit, selected, start, mapping])
+  }, [tabId, page, selected, mapping])
 }
 
 function useIsNarrow(box: RefObject<HTMLElement | null>): boolean {

@@ -8,9 +8,10 @@ import { counted } from '../../../shared/plural'
 import { formatMs } from '../display-texts'
 import { DocumentActionsMenu } from './document-actions-menu'
 import { runSearch } from './run-search'
-import { lastPageText, nextPageCursor, rangeText, type ShownPage } from './search-pages'
+import { lastPageText, nextPageCursor, rangeText } from './search-pages'
 import { hasAggregations } from './search-results'
 import { shownColumns } from './search-tab'
+import { useShownPage } from './use-shown-page'
 
 /** How the result is looked at, its pages, and what can be done with its documents. */
 export function SearchFooter({ tabId }: { tabId: string }) {
@@ -60,13 +61,9 @@ export function SearchFooter({ tabId }: { tabId: string }) {
  * way the buttons do nothing, but keep the focus.
  */
 function Pager({ tabId }: { tabId: string }) {
-  const { result, baseBody, page, pageSize, cursors, notice } = useSearchTab(tabId)
-  const shown = useMemo(():
-    (ShownPage & { readonly next: ReturnType<typeof nextPageCursor> }) | null => {
-    if (!result || baseBody === null) return null
-    const shown = { result, baseBody, page, pageSize, cursor: cursors[page] ?? {} }
-    return { ...shown, next: nextPageCursor(shown) }
-  }, [result, baseBody, page, pageSize, cursors])
+  const { page, cursors, notice } = useSearchTab(tabId)
+  const shown = useShownPage(tabId)
+  const next = useMemo(() => shown && nextPageCursor(shown), [shown])
   const text = notice ?? (shown && rangeText(shown))
   return (
     <div className="flex min-w-0 items-center gap-1 tabular-nums">
@@ -87,9 +84,9 @@ function Pager({ tabId }: { tabId: string }) {
         <IconButton
           variant="plain"
           label="Next page"
-          title={shown.next ? 'Next page' : lastPageText(shown)}
-          disabled={!shown.next}
-          onClick={() => shown.next && void runSearch(tabId, page + 1, shown.next)}
+          title={next ? 'Next page' : lastPageText(shown)}
+          disabled={!next}
+          onClick={() => next && void runSearch(tabId, page + 1, next)}
         >
           <ChevronRight />
         </IconButton>

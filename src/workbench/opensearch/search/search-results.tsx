@@ -11,6 +11,7 @@ import { RunningState } from '../running-state'
 import { AggregationsView } from './aggregations-view'
 import { HitsTable } from './hits-table'
 import { pageStart } from './search-pages'
+import { useShownPage } from './use-shown-page'
 
 /** What the search found, or why there is nothing to see. The last result stays while the next one runs. */
 export function SearchResults({ tabId, index }: { tabId: string; index: string }) {
@@ -33,12 +34,10 @@ export function SearchResults({ tabId, index }: { tabId: string; index: string }
 }
 
 function Found({ tabId, result }: { tabId: string; result: OsSearchResult }) {
-  const { mode, baseBody, page, pageSize, cursors } = useSearchTab(tabId)
+  const { mode } = useSearchTab(tabId)
   const { hits, aggregations } = result
-  const start = useMemo(
-    () => pageStart({ baseBody: baseBody ?? '', page, pageSize, cursor: cursors[page] ?? {} }),
-    [baseBody, page, pageSize, cursors],
-  )
+  const page = useShownPage(tabId)
+  const start = useMemo(() => (page ? pageStart(page) : 0), [page])
   if (mode === 'json') return <ResultAsJson result={result} />
   if (mode === 'aggs' && hasAggregations(result)) return <AggregationsView aggs={aggregations} />
   if (hits.length > 0) return <HitsTable tabId={tabId} hits={hits} start={start} />

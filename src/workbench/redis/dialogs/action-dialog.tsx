@@ -34,10 +34,14 @@ interface Question {
 
 export function ActionDialog({ open, onOpenChange, ...question }: ActionDialogProps) {
   const sending = useSending()
+  function close() {
+    sending.clearError() // it is not the next question's
+    onOpenChange(false)
+  }
   return (
-    <Dialog open={open} onOpenChange={() => sending.isBusy || onOpenChange(false)}>
+    <Dialog open={open} onOpenChange={() => sending.isBusy || close()}>
       <DialogContent className="max-w-110" hideClose={sending.isBusy}>
-        <QuestionForm {...question} sending={sending} close={() => onOpenChange(false)} />
+        <QuestionForm {...question} sending={sending} close={close} />
       </DialogContent>
     </Dialog>
   )

@@ -3,8 +3,17 @@
 
 import type { ComponentType } from 'react'
 import type { RedisDialogKind } from '../../store/redis/use-redis-dialogs'
+import { CreateKeyDialog } from './create-key-dialog'
+import { PatternDeleteDialog } from './pattern-delete-dialog'
+import { RenameCopyDialog } from './rename-copy-dialog'
+import { SubscribeDialog } from './subscribe-dialog'
 
-const dialogs: Partial<Record<RedisDialogKind, ComponentType>> = {}
+const dialogs: Partial<Record<RedisDialogKind, ComponentType>> = {
+  createKey: CreateKeyDialog,
+  deletePattern: PatternDeleteDialog,
+  renameOrCopy: RenameCopyDialog,
+  subscribe: SubscribeDialog,
+}
 
 export function hasRedisDialog(kind: RedisDialogKind): boolean {
   return kind in dialogs

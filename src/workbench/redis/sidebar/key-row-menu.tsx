@@ -1,4 +1,5 @@
 import { Copy, FilePlus, FolderSearch, KeyRound, Trash2 } from 'lucide-react'
+import { useState } from 'react'
 import { displayRedisKey, isBinaryKey } from '../../../shared/redis/wire-key'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisDialogs } from '../../store/redis/use-redis-dialogs'
@@ -16,7 +17,9 @@ export interface KeyRowMenuProps {
 }
 
 export function KeyRowMenu({ menu, onClose }: KeyRowMenuProps) {
-  const { meta, below = [], path = '' } = menu?.row.node ?? {}
+  const [shown, setShown] = useState(menu)
+  if (menu && menu !== shown) setShown(menu) // its items stay while it fades, and keep the focus until then
+  const { meta, below = [], path = '' } = shown?.row.node ?? {}
   return (
     <ContextMenu at={menu} onClose={onClose} label="Actions">
       {/* Each choice closes the menu before it acts: it may open a dialog. */}
@@ -46,8 +49,10 @@ function NamespaceItems({ path }: { path: string }) {
   const { canWrite, reason } = useRedisWriteGate()
   const { open } = useRedisDialogs.getState()
   const refusal = { disabled: !canWrite, ...(reason !== null && { title: reason }) }
-  // A pattern is a text, and could not name these bytes.
-  if (isBinaryKey(path)) return <MenuItem icon={<Copy />} label="Copy pattern" disabled />
+  if (isBinaryKey(path)) {
+    const why = 'A pattern is a text, and cannot name the bytes of these keys'
+    return <MenuItem icon={<Copy />} label="Copy pattern" title={why} disabled />
+  }
   const pattern = `${globEscape(path)}:*`
   return (
     <>

@@ -1,14 +1,17 @@
 import { ChevronDown, ChevronRight, Clock, KeyRound, Square, SquareCheck } from 'lucide-react'
-import type { MouseEvent, ReactNode } from 'react'
+import { memo, type MouseEvent } from 'react'
 import type { RedisKeyMeta, RedisValueType } from '../../../shared/redis/records'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
 import { cn } from '../../ui/cn'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
 import type { TreePlace } from '../../ui/tree'
+import { TreeRowButton } from '../../ui/tree-row-button'
 import { formatTtlShort } from '../time-texts'
 import type { KeyRow as Row } from './key-tree'
 
 const INDENT_PX = 12
+const CHEVRON_PX = 20 // with the gap after it
+const ROW_BUTTON = 'h-5 w-4 justify-center text-fg-3 hover:text-fg'
 
 const SHORT_TYPES: Readonly<Record<RedisValueType, string>> = {
   string: 'str',
@@ -33,8 +36,20 @@ export interface KeyRowProps {
   onMenu: (event: MouseEvent) => void
 }
 
-/** A row of the key tree. The tree keeps the keyboard, so nothing in here can be reached with Tab. */
-export function KeyRow(props: KeyRowProps) {
+/** While the tree scrolls, only rows that are new are drawn. What a row does depends on nothing else. */
+export const KeyRow = memo(
+  RowView,
+  ({ row, place, ...facts }, next) =>
+    row === next.row &&
+    PLACE_FIELDS.every((field) => place[field] === next.place[field]) &&
+    FACTS.every((fact) => facts[fact] === next[fact]),
+)
+
+const PLACE_FIELDS = ['id', 'position', 'count', 'focused'] as const
+const FACTS = ['isActive', 'isChecked', 'isPartial'] as const
+
+/** The tree keeps the keyboard, so nothing in here can be reached with Tab. */
+function RowView(props: KeyRowProps) {
   const { row, place, isActive, isChecked, isPartial, onOpen, onToggle, onMenu } = props
   const { node, depth, expanded } = row
   const { token, meta, keyCount } = node
@@ -55,19 +70,21 @@ export function KeyRow(props: KeyRowProps) {
       title={name}
       onClick={onOpen}
       onContextMenu={onMenu}
-      style={{ paddingLeft: 6 + depth * INDENT_PX }}
+      style={{ paddingLeft: 6 + depth * INDENT_PX + (isFolder ? 0 : CHEVRON_PX) }}
       className={cn(
         sidebarRowClass(isActive || isChecked === true),
-        'group/row gap-1',
+        'group/row gap-1 contain-strict',
         place.focused && 'group-focus-visible/tree:shadow-focus',
       )}
     >
-      {isFolder ? (
-        <RowButton label={expanded ? `Fold ${name}` : `Unfold ${name}`} onPress={onToggle}>
+      {isFolder && (
+        <TreeRowButton
+          label={expanded ? `Fold ${name}` : `Unfold ${name}`}
+          onPress={onToggle}
+          className={ROW_BUTTON}
+        >
           {expanded ? <ChevronDown className="size-3" /> : <ChevronRight className="size-3" />}
-        </RowButton>
-      ) : (
-        <span className="w-4 shrink-0" />
+        </TreeRowButton>
       )}
       {meta && <KeyMark isChecked={isChecked} />}
       <span className={cn('min-w-0 flex-1 truncate', token === '' && 'text-fg-3')}>
@@ -82,22 +99,23 @@ export function KeyRow(props: KeyRowProps) {
           {count}
         </span>
       )}
-      <RowButton
+      <TreeRowButton
         label={`Actions for ${name}`}
         onPress={onMenu}
         className={cn(
+          ROW_BUTTON,
           '-mr-1.5 opacity-0 group-hover/row:opacity-100',
           place.focused && 'group-focus-visible/tree:opacity-100',
         )}
       >
         …
-      </RowButton>
+      </TreeRowButton>
     </div>
   )
 }
 
 /** A key by its whole name, a namespace by the pattern of what is in it. */
-export function rowName({ node: { meta, path } }: Row): string {
+function rowName({ node: { meta, path } }: Row): string {
   return meta ? displayRedisKey(meta.key) : `${displayRedisKey(path)}:*`
 }
 
@@ -121,37 +139,5 @@ function Facts({ meta: { type, ttlMs } }: { meta: RedisKeyMeta }) {
       )}
       <span className="text-11 text-fg-2">{SHORT_TYPES[type]}</span>
     </>
-  )
-}
-
-/** Does its own thing within a row, without doing the row's. */
-function RowButton({
-  label,
-  onPress,
-  className,
-  children,
-}: {
-  label: string
-  onPress: (event: MouseEvent) => void
-  className?: string
-  children: ReactNode
-}) {
-  return (
-    <button
-      type="button"
-      tabIndex={-1}
-      aria-label={label}
-      title={label}
-      onClick={(event) => {
-        event.stopPropagation()
-        onPress(event)
-      }}
-      className={cn(
-        'flex h-5 min-w-4 shrink-0 items-center justify-center rounded-xs text-fg-3 hover:text-fg',
-        className,
-      )}
-    >
-      {children}
-    </button>
   )
 }

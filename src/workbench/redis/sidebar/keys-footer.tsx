@@ -13,7 +13,7 @@ import { hasRedisDialog } from '../dialogs/redis-dialogs'
 export function KeysFooter() {
   const count = useSession(countText)
   const cursor = useSession((session) => session.redisKeys?.cursor)
-  const isLoading = useSession((session) => session.redisLoading)
+  const isScanning = useSession((session) => session.redisScanning)
   const isNarrowed = useSession(isFiltered)
   const { canWrite } = useRedisWriteGate()
   if (cursor === undefined) return null
@@ -26,12 +26,12 @@ export function KeysFooter() {
         <Button
           type="button"
           size="xs"
-          disabled={isLoading}
+          disabled={isScanning}
           onClick={() => void useSession.getState().scanRedisKeys(cursor)}
           className="shrink-0"
         >
-          {isLoading && <Spinner />}
-          {isLoading ? 'Searching…' : isNarrowed ? 'Keep searching' : 'Load more keys'}
+          {isScanning && <Spinner />}
+          {isScanning ? 'Searching…' : isNarrowed ? 'Keep searching' : 'Load more keys'}
         </Button>
       )}
       {canWrite && hasRedisDialog('createKey') && (

@@ -177,6 +177,7 @@ function KeyTree({ ref }: { ref: React.Ref<TreeHandle> }) {
 function NoKeys() {
   const cursor = useSession((session) => session.redisKeys?.cursor)
   const isLoading = useSession((session) => session.redisLoading)
+  const isScanning = useSession((session) => session.redisScanning)
   const match = useSession((session) => session.redisMatch)
   const type = useSession((session) => session.redisTypeFilter)
   const db = useSession((session) => session.redisDb)
@@ -187,7 +188,7 @@ function NoKeys() {
         isLoading && <Loading>{match ? 'Searching…' : 'Scanning…'}</Loading>
       ) : cursor === '0' ? (
         <SidebarEmpty title="No keys match" hint={asked || `db${db} is empty.`} />
-      ) : isLoading ? (
+      ) : isScanning ? (
         <SidebarEmpty title="Searching…" hint={`MATCH ${match ?? '*'}`} />
       ) : (
         <SidebarEmpty

@@ -52,7 +52,13 @@ export function AgentProgramRow({ provider, foundPath, onChanged }: AgentProgram
           <span title={shown} className="min-w-0 flex-1 truncate text-fg-2 select-text">
             {shown}
           </span>
-          <Button {...control} type="button" size="sm" onClick={() => void choose(false)}>
+          <Button
+            {...control}
+            type="button"
+            size="sm"
+            aria-label={`Choose the ${name} program`}
+            onClick={() => void choose(false)}
+          >
             Choose…
           </Button>
           {chosen && (

@@ -81,7 +81,7 @@ function StatusRow({ provider, status, isChecking, onCheck }: StatusRowProps) {
     <Field layout="row" label="Status">
       {() => (
         <div className="flex min-w-0 flex-wrap items-center gap-2">
-          <span role="status" className="flex min-w-0 items-center gap-1.5 select-text">
+          <span role="status" className="flex min-w-0 items-baseline gap-1.5 select-text">
             <Dot tone={tone} />
             <span className="wrap-anywhere">{text}</span>
           </span>

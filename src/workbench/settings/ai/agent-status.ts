@@ -16,7 +16,7 @@ export function describeAgentStatus(status: AgentCliStatus | undefined): {
   const { provider, installed, unreachable, signedIn, error, plan } = status
   const name = AGENT_NAMES[provider]
   const problem = (text: string) => ({ tone: 'warning', text }) as const
-  if (!installed) return problem(`${name} is not installed`)
+  if (!installed) return problem(error ?? `${name} is not installed`)
   if (unreachable) return problem(error ?? `${name} did not answer`)
   if (!signedIn) return problem(`Not signed in: run \`${SIGN_IN[provider]}\` in a terminal`)
   return { tone: 'success', text: plan ? `Signed in · ${plan}` : 'Signed in' }

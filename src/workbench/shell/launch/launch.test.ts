@@ -12,10 +12,12 @@ interface PreviousRun {
   readonly journals?: RecoveryJournal[]
   readonly unclean?: boolean
   readonly settings?: object
+  readonly workspace?: object
 }
 
 /** Two connections are saved, "a" and "b". */
-async function launchAfter({ update, journals = [], unclean = false, settings }: PreviousRun) {
+async function launchAfter(previous: PreviousRun) {
+  const { update, journals = [], unclean = false, settings, workspace = null } = previous
   const crash: LaunchRecoveryInfo = {
     ...{ unclean, cause: unclean ? 'exit' : null, journals, hasLog: true },
     announce: journals.map(({ connectionId }) => connectionId),
@@ -26,6 +28,9 @@ async function launchAfter({ update, journals = [], unclean = false, settings }:
     'recovery.resolve': () => undefined,
     'recovery.flush': () => true,
     'recovery.save': () => undefined,
+    'workspace.current': () => workspace,
+    'workspace.recents': () => [],
+    'deepLink.takePending': () => [],
   })
   await opened.session.getState().updateSettings({ ...settings })
   const { useUpdateToasts } = await import('../../store/use-update-toasts')
@@ -169,4 +174,21 @@ test('nothing connects over a form that a link has just filled', async () => {
   expect(session.getState()).toMatchObject({ connectionState: 'idle', canvasMode: 'connections' })
   expect(session.getState().dialogPrefill?.id).toBe('b')
   expect(toasts()).toMatchObject([{ title: 'Unsaved work from an earlier session' }])
+})
+
+test.each([
+  ['of the open workspace', 'ws:0123456789ab:prod', 'ws:0123456789ab:prod'],
+  ['but none of the same name in another one', 'ws:ffffffffffff:prod', undefined],
+])('a restart for an update opens a connection %s again', async (_which, connectionId, opened) => {
+  const { session, bridge, launch } = await launchAfter({
+    update: { resume: true, connectionId, outcome: 'updated', version: '3.2.0' },
+    workspace: { id: '0123456789ab', profiles: [{ id: 'prod', name: 'Production' }] },
+  })
+  const config = { ...session.getState().savedConnections[0]!, id: 'ws:0123456789ab:prod' }
+  bridge.answers['workspace.profileConfig'] = () => ({ config, needsPassword: false })
+  bridge.answers['conn.connect'] = () => ({ serverVersion: '16', engine: 'postgres' })
+  await launch()
+  const isAsked = bridge.calls.some(({ name }) => name === 'workspace.profileConfig')
+  expect(isAsked).toBe(opened !== undefined)
+  await vi.waitFor(() => expect(session.getState().activeConfig?.id).toBe(opened))
 })

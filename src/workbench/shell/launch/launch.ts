@@ -10,6 +10,13 @@ import { bringBackLostStrips } from '../../store/tabs/stored-strips'
 import { restoreTabsOnceFor } from '../../store/tabs/tab-persistence'
 import { useReconnect, type ReconnectTarget } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
+import { connectProfile } from '../../store/workspace/connect-profile'
+import { handleLaunch } from '../../store/workspace/launch-actions'
+import {
+  loadWorkspace,
+  useWorkspace,
+  workspaceConnectionIds,
+} from '../../store/workspace/use-workspace'
 import { announceUpdateOutcome } from '../../settings/updates/announce-update-outcome'
 import { planResume, type ResumePlan } from './plan-resume'
 
@@ -21,11 +28,14 @@ export async function launch(): Promise<void> {
   await loadSettings()
   await tabsBack // before a connection can be chosen, which opens with its tabs
   await loadSavedConnections()
+  await loadWorkspace()
+  const asked = await ipc.deepLink.takePending().catch(() => [])
+  for (const action of asked) await handleLaunch(action)
 
   const { savedConnections, connectionState, settings, dialogOpen } = useSession.getState()
   // A link that opened the connection form is the user's latest wish: nothing connects over it.
   const mayConnect = connectionState === 'idle' && !dialogOpen
-  const profileIds: readonly string[] = [] // of the open team workspace
+  const profileIds = workspaceConnectionIds(useWorkspace.getState().snapshot)
 
   const update = await ipc.update.launchInfo().catch(() => undefined)
   announceUpdateOutcome(update)
@@ -59,6 +69,7 @@ export async function launch(): Promise<void> {
 
 function reopen(plan: ResumePlan): void {
   if (plan.kind === 'saved') reconnect(plan)
+  else void connectProfile(plan.profileId)
 }
 
 function reconnect(target: ReconnectTarget): void {

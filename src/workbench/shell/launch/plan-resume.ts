@@ -12,13 +12,14 @@ export type ResumePlan =
 export function planResume(
   info: Pick<UpdateLaunchInfo, 'resume' | 'connectionId'> | undefined,
   savedConnections: readonly ConnectionConfig[],
-  profileIds: readonly string[],
+  profileIds: readonly string[], // of the open workspace, as connections have them
 ): ResumePlan | undefined {
   if (!info?.resume || !info.connectionId) return undefined
   const { connectionId } = info
   const saved = savedConnections.find(({ id }) => id === connectionId)
   if (saved) return { kind: 'saved', id: saved.id, name: saved.name }
+  // The whole id: another workspace may have a profile of that name.
   const profileId = parseWorkspaceConnectionId(connectionId)?.profileId
-  if (profileId === undefined || !profileIds.includes(profileId)) return undefined
+  if (profileId === undefined || !profileIds.includes(connectionId)) return undefined
   return { kind: 'workspace', connectionId, profileId }
 }

@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore, schemaOf } from '../../../../tests/support/session-store'
+import type { OsIndex, OsOverview } from '../../../shared/opensearch/records'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
 
 afterEach(() => vi.unstubAllGlobals())
 
-async function openPalette(engine: 'postgres' | 'redis' | 'sqlite') {
+async function openPalette(engine: 'postgres' | 'redis' | 'sqlite' | 'opensearch') {
   const { session } = await openSessionStore()
   const { paletteEntries } = await import('./palette-entries')
   const { usePanes } = await import('../../store/tabs/use-panes')
@@ -52,6 +53,16 @@ test('an engine without SQL has one editor, its overview', async () => {
   expect(labels('Tables')).toEqual([])
   expect(labels('Actions')).toContain('Refresh')
   expect(labels('Actions')).not.toContain('Run query')
+})
+
+test('a cluster offers its indexes', async () => {
+  const { session, find } = await openPalette('opensearch')
+  const indices = [{ index: 'logs', docsCount: 15_200 }] as OsIndex[]
+  session.setState({ osOverview: { indices } as OsOverview })
+  const logs = find('index:logs')
+  expect(logs).toMatchObject({ group: 'Indexes', meta: '15k docs' })
+  logs?.run()
+  expect(session.getState().activeOsIndex).toBe('logs')
 })
 
 test('without a connection there are those to open, and an audience learns no address', async () => {

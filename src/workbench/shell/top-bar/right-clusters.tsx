@@ -8,11 +8,13 @@ import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarGroup } from '../../ui/toolbar-group'
+import { UpdateBadge } from './update-badge'
 
 export function RightClusters({ connected }: { connected: boolean }) {
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (
     <>
+      <UpdateBadge />
       <ToolbarGroup>
         {connected && <ReloadButton />}
         {connected && <HealthButton />}

@@ -3,6 +3,7 @@ import type { MouseEvent, ReactNode } from 'react'
 import { cn } from '../../ui/cn'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
 import type { TreePlace } from '../../ui/tree'
+import { TreeRowButton } from '../../ui/tree-row-button'
 import {
   canExpand,
   rowName,
@@ -80,7 +81,7 @@ function Relation({
   const partitions = childCount === 1 ? '1 partition' : `${childCount} partitions`
   return (
     <>
-      <RowButton
+      <TreeRowButton
         label={`${favorite ? 'Unstar' : 'Star'} ${table.name}`}
         onPress={onToggleFavorite}
         className={cn(
@@ -96,10 +97,10 @@ function Relation({
             <Star className="hidden group-hover/star:block" />
           </>
         )}
-      </RowButton>
+      </TreeRowButton>
       <Name>{table.name}</Name>
       {childCount > 0 && (
-        <RowButton
+        <TreeRowButton
           label={`${expanded ? 'Hide' : 'Show'} partitions of ${table.name}`}
           title={partitions}
           onPress={onToggle}
@@ -107,7 +108,7 @@ function Relation({
         >
           {childCount}
           <Chevron className="size-3" />
-        </RowButton>
+        </TreeRowButton>
       )}
     </>
   )
@@ -128,37 +129,6 @@ function Item({ row }: { row: ObjectRow }) {
 
 function Name({ children }: { children: ReactNode }) {
   return <span className="min-w-0 flex-1 truncate">{children}</span>
-}
-
-/** Does its own thing within a row, without doing the row's. */
-function RowButton({
-  label,
-  title = label,
-  onPress,
-  className,
-  children,
-}: {
-  label: string
-  title?: string
-  onPress: () => void
-  className: string
-  children: ReactNode
-}) {
-  return (
-    <button
-      type="button"
-      tabIndex={-1}
-      aria-label={label}
-      title={title}
-      onClick={(event) => {
-        event.stopPropagation()
-        onPress()
-      }}
-      className={cn('flex shrink-0 items-center', className)}
-    >
-      {children}
-    </button>
-  )
 }
 
 function detailOf(row: ObjectRow): string {

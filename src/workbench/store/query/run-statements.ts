@@ -173,7 +173,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   }
 }
 
-function looksLikeDdl(sql: string, engine?: string | null): boolean {
+export function looksLikeDdl(sql: string, engine?: string | null): boolean {
   return DDL.has(leadingKeyword(sql, engine))
 }
 

@@ -21,6 +21,7 @@ const REDIS_SCAN_COUNT = 500
 const REDIS_SCAN_MIN_RESULTS = 200
 const MOST_RESULTS = 10_000
 const SCAN_BUDGET_MS = 1_500
+const OVERVIEW_FAILED = 'Server info: '
 
 export const REDIS_TAB_KINDS = [
   'redis-key',
@@ -133,10 +134,14 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
         // On a slow server a newer question may be open all the time: every answer counts, in its order.
         if (isCurrent() && asked > newestOverview) {
           newestOverview = asked
-          set({ redisOverview, redisOverviewAt: Date.now() })
+          const isMended = get().redisError?.startsWith(OVERVIEW_FAILED)
+          set({
+            ...{ redisOverview, redisOverviewAt: Date.now() },
+            ...(isMended && { redisError: null }),
+          })
         }
       } catch (error) {
-        if (isCurrent()) set({ redisError: `Server info: ${errorText(error)}` })
+        if (isCurrent()) set({ redisError: OVERVIEW_FAILED + errorText(error) })
       }
       if (isCurrent() && asked === overviewsAsked) set({ redisLoading: get().redisScanning })
     },

@@ -192,7 +192,10 @@ test('subscriptions end with their tab, and with the connection that they were m
 
   const recovered = { serverVersion: '7', engine: 'redis', attempts: 1 } as const
   store().handleConnectionRecovered({ ...recovered, connectionGen: 99 })
-  expect(tab(second)).toMatchObject({ status: 'stopped', error: expect.stringContaining('subscribe again') })
+  expect(tab(second)).toMatchObject({
+    status: 'stopped',
+    error: expect.stringContaining('subscribe again'),
+  })
   tabs().updateCli('cli', () => ({ busy: true }))
   await store().connectSaved('b')
   expect([tabs().cli.size, tabs().pubsub.size, unsubscribed()]).toEqual([0, 0, 1])

@@ -30,6 +30,7 @@ export interface AnalyzeTabState {
   readonly error: string | null
   readonly result: RedisAnalyzeResult | null
   readonly tookMs: number | null
+  readonly db: number | null // in which the result was sampled
 }
 
 export const DEFAULT_ANALYZE: AnalyzeTabState = {
@@ -39,6 +40,7 @@ export const DEFAULT_ANALYZE: AnalyzeTabState = {
   error: null,
   result: null,
   tookMs: null,
+  db: null,
 }
 
 export interface TailedMessage extends RedisPubsubMessage {

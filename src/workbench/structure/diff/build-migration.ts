@@ -37,11 +37,11 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
   const indexes = made.flatMap(({ key }) => indexesAfter.get(key) ?? []).filter((i) => !i.primary)
 
   const obstacles = keysInTheWay(diff, from, to)
-  const keptObstacles = obstacles.flatMap((old) =>
-    tablesAfter.get(ownerKey(old))?.kind === 'table'
-      ? (keysAfter.get(ownerKey(old)) ?? []).filter(({ name }) => name === old.name)
-      : [],
-  )
+  const createdKeys = new Set(created.map(({ key }) => key))
+  const keptObstacles = obstacles.flatMap((old) => {
+    const keys = createdKeys.has(ownerKey(old)) ? undefined : keysAfter.get(ownerKey(old))
+    return keys?.filter(({ name }) => name === old.name) ?? []
+  })
   const foreignKeys = [
     ...made.flatMap((table) => table.foreignKeys),
     ...keptObstacles.map(addedKey),

@@ -137,7 +137,7 @@ function NewSnapshot({
         disabled={!canTake || isBusy}
         title={canTake ? undefined : 'Connect to a database first'}
       >
-        Take snapshot
+        {isBusy ? 'Taking snapshot…' : 'Take snapshot'}
       </Button>
     </form>
   )

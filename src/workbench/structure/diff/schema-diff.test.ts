@@ -111,6 +111,13 @@ test.each(['old', 'new'])(
   },
 )
 
+test('says which schema and type the new columns need', () => {
+  const mood = { schema: 'app', name: 'Mood', kind: 'enum' as const }
+  const to = schemaOf({ t: { schema: 'app', columns: [{ dataType: 'app."Mood"[]' }] } })
+  const { script } = compare(schemaOf({}), { ...to, types: [mood, { ...mood, name: 'unused' }] })
+  expect(script).toContain('-- To be made before this runs: schema app, type app."Mood".\nCREATE')
+})
+
 // The server's own words. Columns may be called like types, functions and parts of dates.
 const names = new Set(['price', 'date', 'now', 'time', 'zone', 'day', 'Full Name'])
 test.each([

@@ -44,7 +44,7 @@ test('Codex lists what the account offers once it has fetched that, and is not a
   expect(list.models[1]).toMatchObject({ isLegacy: true })
   await expect(models.list(program, { emptyFolder })).resolves.toBe(list)
   await expect(models.list(program, { emptyFolder, refresh: true })).resolves.not.toBe(list)
-  const choices = { model: '', effort: 'high', serviceTier: 'fast' }
+  const choices = { model: 'gpt-6-astra', effort: 'high', serviceTier: 'fast' }
   await expect(models.choicesFor(program, saved)).resolves.toEqual(choices)
 })
 
@@ -96,7 +96,11 @@ test('what Codex tells of its models is read as far as it makes sense', () => {
   const first = {
     data: [
       { id: 'gpt-5.6-terra', isDefault: true, additionalSpeedTiers: ['fast', ''] },
-      { model: 'gpt-5.6-sol', serviceTiers: [{ id: 'ultrafast' }], defaultServiceTier: 'gone' },
+      {
+        model: 'gpt-5.6-sol',
+        serviceTiers: [{ id: 'ultrafast' }],
+        defaultServiceTier: 'ultrafast',
+      },
       { model: 'gpt-secret', hidden: true },
       ...[null, 'gpt', { displayName: 'nameless' }],
     ],

@@ -50,7 +50,7 @@ export function codexModels(
   )
 }
 
-/** Where Ketrel's default effort holds and not that of Codex, which must then be told. */
+/** Where Ketrel has a default of its own. */
 export function ownDefaultEffort(modelId: string): string | undefined {
   return OWN_DEFAULT_EFFORTS.get(familyOf(modelId))
 }
@@ -116,10 +116,8 @@ function speedsOf(entry: Record<string, unknown>): ModelOption[] {
   // Older versions know only their ids.
   const speeds = tiers.length > 0 ? tiers : list(entry.additionalSpeedTiers).flatMap(namedSpeed)
   if (speeds.length === 0) return []
-  const usual = speeds.find(({ id }) => id === entry.defaultServiceTier)?.id ?? STANDARD_SPEED
-  return [{ id: STANDARD_SPEED, label: 'Standard' }, ...speeds].map((speed) =>
-    speed.id === usual ? { ...speed, isDefault: true } : speed,
-  )
+  // Some models name another default, but Codex leaves it to us to ask for any speed at all.
+  return [{ id: STANDARD_SPEED, label: 'Standard', isDefault: true }, ...speeds]
 }
 
 function namedSpeed(id: unknown): ModelOption[] {

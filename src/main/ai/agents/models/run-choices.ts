@@ -21,21 +21,24 @@ export interface SavedChoices {
   readonly speed: string // Codex only
 }
 
-/** `models` is the last list of Codex, if there was one. */
+/**
+ * `models` is the last list of Codex, if there was one. Where Ketrel shows another default than Codex has, Codex is
+ * told, so that what is shown is what runs.
+ */
 export function codexChoices(
   models: readonly AiModelSchema[] | undefined,
   saved: SavedChoices,
 ): AgentChoices {
-  const model = saved.model.trim()
-  const chosen = model
-    ? findAgentModel(models ?? [], model)
+  const typed = saved.model.trim()
+  const chosen = typed
+    ? findAgentModel(models ?? [], typed)
     : models?.find(({ isDefault }) => isDefault)
+  const model = typed || (chosen?.id ?? '')
   const choose = (id: ModelOptionId, value: string | undefined = '') => {
     if (models) return offered(chosen, id, value)
     return isSafeOptionId(value.trim()) ? value.trim() : undefined
   }
-  const effort =
-    choose('effort', saved.effort) ?? choose('effort', ownDefaultEffort(chosen?.id ?? model))
+  const effort = choose('effort', saved.effort) ?? choose('effort', ownDefaultEffort(model))
   const speed = choose('serviceTier', saved.speed)
   return { model, effort, serviceTier: speed === STANDARD_SPEED ? undefined : speed }
 }

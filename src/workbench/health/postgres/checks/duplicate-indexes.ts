@@ -1,6 +1,7 @@
 // Which indexes could go, because another one on the same table serves all that they serve?
 
 import { isTrue, textOf, type CheckRow } from '../../result/cell-values'
+import { groupBy } from '../../../base/group-by'
 import type { HealthFinding } from '../../result/health-result'
 import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
@@ -56,7 +57,7 @@ function comparedIndex(row: CheckRow): ComparedIndex {
 }
 
 function redundantIndexes(indexes: readonly ComparedIndex[]): HealthFinding[] {
-  const byTable = Map.groupBy(indexes, ({ schema, table }) => JSON.stringify([schema, table]))
+  const byTable = groupBy(indexes, ({ schema, table }) => JSON.stringify([schema, table]))
   const findings = new Map<string, HealthFinding>()
   const add = (finding: HealthFinding | undefined) => {
     if (finding && !findings.has(finding.id)) findings.set(finding.id, finding)

@@ -25,7 +25,8 @@ WHERE backend_type = 'client backend' AND pid <> pg_backend_pid() AND (
 ORDER BY age_s DESC LIMIT 50`,
   interpret(rows) {
     const findings = rows.map(sessionFinding)
-    const summary = findings.length > 0 ? `${findings.length} long / idle-in-txn` : 'No long sessions'
+    const summary =
+      findings.length > 0 ? `${findings.length} long / idle-in-txn` : 'No long sessions'
     return { status: worstStatus(findings), summary, findings }
   },
 }

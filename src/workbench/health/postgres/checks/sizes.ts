@@ -33,10 +33,14 @@ WHERE datallowconn AND NOT datistemplate ORDER BY 2 DESC LIMIT 20`,
 export const largestTables: PgCheck = {
   id: 'ov-tables',
   title: 'Largest tables',
-  sql: `SELECT schemaname AS schema_name, relname AS table_name, n_live_tup,
-  pg_total_relation_size(relid) AS total_bytes, pg_relation_size(relid) AS heap_bytes,
-  pg_indexes_size(relid) AS index_bytes
-FROM pg_stat_user_tables ORDER BY pg_total_relation_size(relid) DESC LIMIT 15`,
+  // The server looks at a dozen files for a total, so only tables with many rows are added up.
+  sql: `SELECT schema_name, table_name, n_live_tup, pg_relation_size(relid) AS heap_bytes,
+  pg_indexes_size(relid) AS index_bytes, pg_total_relation_size(relid) AS total_bytes
+FROM (
+  SELECT s.relid, s.schemaname AS schema_name, s.relname AS table_name, s.n_live_tup
+  FROM pg_stat_user_tables s JOIN pg_class c ON c.oid = s.relid ORDER BY pg_relation_size(c.oid) +
+    CASE WHEN c.reltoastrelid = 0 THEN 0 ELSE pg_relation_size(c.reltoastrelid) END DESC LIMIT 200
+) largest ORDER BY total_bytes DESC LIMIT 15`,
   interpret(rows) {
     const [first] = rows
     const size = (value: unknown) => sizeText(numberOf(value))

@@ -14,10 +14,12 @@ export const unusedIndexes: PgCheck = {
   title: 'Unused indexes',
   // The largest are chosen first, so that the server writes out only their definitions.
   sql: `SELECT u.schema_name, u.table_name, u.index_name, u.idx_scan, ${INDEX_COLUMNS},
+  (SELECT k.conname FROM pg_constraint k WHERE k.conrelid = u.indrelid AND k.contype = 'f'
+    AND u.keys[1:cardinality(k.conkey)] @> k.conkey LIMIT 1) AS foreign_key,
   (SELECT stats_reset::text FROM pg_stat_database WHERE datname = current_database()) AS stats_reset
 FROM (
   SELECT s.schemaname AS schema_name, s.relname AS table_name, s.indexrelname AS index_name,
-    s.indexrelid, s.idx_scan, pg_relation_size(s.indexrelid) AS bytes
+    s.indexrelid, i.indrelid, string_to_array(i.indkey::text, ' ')::int2[] AS keys, s.idx_scan, pg_relation_size(s.indexrelid) AS bytes
   FROM pg_stat_user_indexes s JOIN pg_index i ON i.indexrelid = s.indexrelid
   WHERE s.idx_scan = 0 AND NOT i.indisunique AND NOT i.indisprimary AND NOT i.indisexclusion
     AND i.indisvalid AND ${ofUsers('s.schemaname')}
@@ -41,11 +43,16 @@ FROM (
 function unusedFinding(row: CheckRow): HealthFinding {
   const index = existingIndex(row)
   const { schema, table, name, size, definition } = index
+  const key = textOf(row.foreign_key)
+  // Without it, the next run would ask to build it again.
+  const use =
+    key && `It spares the server a scan of ${table} when a row that ${key} points at goes. `
+  const isWorthIt = use === '' && numberOf(row.size_bytes) >= WORTH_A_WARNING_BYTES
   return {
     id: `unused:${schema}.${name}`,
-    status: numberOf(row.size_bytes) >= WORTH_A_WARNING_BYTES ? 'warn' : 'ok',
+    status: isWorthIt ? 'warn' : 'ok',
     title: `${schema}.${name} is never used`,
-    evidence: `0 scans since stats reset on ${table}; occupies ${size}. ${definition}`,
+    evidence: `0 scans since stats reset on ${table}; occupies ${size}. ${use}${definition}`,
     action: dropAction('Drop index', index),
   }
 }

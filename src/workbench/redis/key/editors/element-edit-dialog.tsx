@@ -1,4 +1,4 @@
-import { useState, type FormEvent } from 'react'
+import { useRef, useState, type FormEvent } from 'react'
 import type { RedisValueType } from '../../../../shared/redis/records'
 import type { RedisWriteOp } from '../../../../shared/redis/write-op'
 import { ValueArea, type ValueAreaProps } from '../../../grid/cells/value-area'
@@ -37,8 +37,10 @@ export function ElementEditDialog({
   const { noun, label, description, valueLabel } = wordsFor(type, first)
   const [name, setName] = useState(type === 'list' ? second : first)
   const [value, setValue] = useState(second)
+  const lastField = useRef<HTMLTextAreaElement>(null) // what one most often wants to change
   const { isBusy, error, send } = useSending()
   const isReady = name !== '' && !isBusy
+  const isChanged = name !== (type === 'list' ? second : first) || value !== second
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -48,7 +50,16 @@ export function ElementEditDialog({
 
   return (
     <Dialog open onOpenChange={() => isBusy || onClose()}>
-      <DialogContent className="max-w-140" hideClose={isBusy}>
+      <DialogContent
+        className="max-w-140"
+        hideClose={isBusy}
+        // A press beside the dialog must not throw away what was typed.
+        onInteractOutside={(event) => isChanged && event.preventDefault()}
+        onOpenAutoFocus={(event) => {
+          event.preventDefault()
+          lastField.current?.focus()
+        }}
+      >
         <DialogHeader>
           <DialogTitle>Edit {noun}</DialogTitle>
           <DialogDescription>{description}</DialogDescription>
@@ -59,7 +70,7 @@ export function ElementEditDialog({
             isLong={type === 'list'}
             value={name}
             onValue={setName}
-            data-autofocus={valueLabel === undefined ? '' : undefined}
+            ref={valueLabel === undefined ? lastField : undefined}
           />
           {valueLabel !== undefined && (
             <TextField
@@ -68,7 +79,7 @@ export function ElementEditDialog({
               value={value}
               onValue={setValue}
               inputMode={type === 'zset' ? 'decimal' : undefined}
-              data-autofocus=""
+              ref={lastField}
             />
           )}
           {error !== null && <FieldError>{error}</FieldError>}

@@ -28,13 +28,15 @@ export interface TextEditDialogProps {
 }
 
 export function TextEditDialog({ title, description, ...editing }: TextEditDialogProps) {
-  // The value may be read again while the dialog is open; what is typed starts from the one it opened with.
-  const [opened, setOpened] = useState<string | null>(null)
   const [isOpen, setOpen] = useState(false)
+  // The value may be read again while the dialog is open; what is typed starts from the one it opened with.
+  const [initial, setInitial] = useState('')
+  const [text, setText] = useState('')
   const sending = useSending()
 
   function open() {
-    setOpened(editing.initial)
+    setInitial(editing.initial)
+    setText(editing.initial)
     sending.clearError()
     setOpen(true)
   }
@@ -43,14 +45,21 @@ export function TextEditDialog({ title, description, ...editing }: TextEditDialo
     <>
       <EditPill title={title} onClick={open} />
       <Dialog open={isOpen} onOpenChange={() => sending.isBusy || setOpen(false)}>
-        <DialogContent className="max-w-180" hideClose={sending.isBusy}>
+        <DialogContent
+          className="max-w-180"
+          hideClose={sending.isBusy}
+          // A press beside the dialog must not throw away what was typed.
+          onInteractOutside={(event) => text !== initial && event.preventDefault()}
+        >
           <DialogHeader>
             <DialogTitle>{title}</DialogTitle>
             <DialogDescription>{description}</DialogDescription>
           </DialogHeader>
           <TextForm
             {...editing}
-            initial={opened ?? ''}
+            initial={initial}
+            text={text}
+            setText={setText}
             sending={sending}
             close={() => setOpen(false)}
           />
@@ -83,14 +92,16 @@ export function EditPill({
   )
 }
 
-function TextForm({
-  initial,
-  isJson = false,
-  onSubmit,
-  sending: { isBusy, error, send },
-  close,
-}: Omit<TextEditDialogProps, 'title' | 'description'> & { sending: Sending; close: () => void }) {
-  const [text, setText] = useState(initial)
+interface TextFormProps extends Omit<TextEditDialogProps, 'title' | 'description'> {
+  text: string
+  setText: (text: string) => void
+  sending: Sending
+  close: () => void
+}
+
+function TextForm(props: TextFormProps) {
+  const { initial, isJson = false, onSubmit, text, setText, close } = props
+  const { isBusy, error, send } = props.sending
   const check = isJson || /^\s*[[{]/.test(text) ? parseJson(text) : undefined
   const isUnchanged = text === initial
   const isRefused = isJson && check?.ok === false

@@ -48,10 +48,10 @@ function readIndex(code: string, engine: string | undefined): IndexAdvice | unde
   const [statement, ...others] = splitSqlStatements(code.slice(reasons.length), engine)
   const head = CREATE_INDEX.exec(statement ?? '')
   if (!statement || !head || others.length > 0) return undefined
-  const { unique = '', ifMissing = '' } = head.groups!
+  const { unique, ifMissing = '' } = head.groups!
   // Where it can be, the index is built while others go on writing, whatever the model wrote.
   const aside = engineCaps(engine).concurrentIndexes ? 'CONCURRENTLY ' : ''
-  const sql = `CREATE ${unique}INDEX ${aside}${ifMissing}${statement.slice(head[0].length)}`
+  const sql = `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${aside}${ifMissing}${statement.slice(head[0].length)}`
   const reason = reasons
     .split('\n')
     .map((line) => line.replace(/^\s*--/, '').trim())

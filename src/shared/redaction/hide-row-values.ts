@@ -1,6 +1,6 @@
-// Databases quote the value that they refused. Where no rows may leave for a model, it reads the error without.
+// Databases quote the value that they refused. For whoever may not see rows: a model, or who reads a support bundle.
 
-import { redactErrorText } from '../../../../shared/redaction/redact-error-text'
+import { redactErrorText } from './redact-error-text'
 
 export function hideRowValues(error: string): string {
   return redactErrorText(error).replace(REFUSED_VALUE, "$1'***'").replace(JSON_LINE, '$1***')

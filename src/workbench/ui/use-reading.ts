@@ -1,8 +1,7 @@
-// A list or a document that a view reads from the cluster when it is shown, and again when the user asks.
+// Something that a view reads from a server when it is shown, and again when the user asks. It never polls.
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { askCluster, refusalReason } from './ask-cluster'
-import { errMessage } from './err-message'
+import { errorText } from '../../shared/errors/error-text'
 
 export interface Reading<Data> {
   readonly data: Data | null // what was read last, also while and after a later reading fails
@@ -39,7 +38,7 @@ export function useReading<Data>(subject: string | null, read: () => Promise<Dat
       const data = await read()
       settle(() => ({ subject, data, readAt: Date.now(), error: null }))
     } catch (failure) {
-      settle((before) => ({ ...before, error: errMessage(failure) }))
+      settle((before) => ({ ...before, error: errorText(failure).replace(/^error:\s*/i, '') }))
     }
   }
 
@@ -48,16 +47,6 @@ export function useReading<Data>(subject: string | null, read: () => Promise<Dat
   // What belongs to the subject before this one is never shown under the new name.
   const { data, readAt, error } = outcome.subject === subject ? outcome : nothing<Data>(subject)
   return { data, readAt, error, isLoading, reload }
-}
-
-export function useRest<Data>(path: string | null, pick: (body: unknown) => Data): Reading<Data> {
-  return useReading(path, async () => {
-    const answer = await askCluster(
-      { method: 'GET', path: path! },
-      ({ status, body }) => refusalReason(body) ?? `HTTP ${status}`,
-    )
-    return pick(answer.body)
-  })
 }
 
 function nothing<Data>(subject: string | null): Outcome<Data> {

@@ -1,0 +1,96 @@
+// Where PostgreSQL's own programs lie on this machine, and which version each of them has.
+
+import { execFile } from 'node:child_process'
+import { accessSync, constants, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { promisify } from 'node:util'
+import type { ToolInfo } from '../../shared/admin/admin-jobs'
+import { parseToolMajor } from '../../shared/admin/tool-major'
+import { errorText } from '../../shared/errors/error-text'
+import { toolEnvironment } from './tool-environment'
+
+export type Tool = ToolInfo['tool']
+
+const TOOLS: readonly Tool[] = ['pg_dump', 'pg_restore', 'psql']
+const VERSION_WITHIN_MS = 8_000
+
+/** In the fixed order of the tools; a missing one has no path. */
+export function detectTools(chosenFolder: string): Promise<ToolInfo[]> {
+  return Promise.all(TOOLS.map((tool) => detectTool(tool, chosenFolder)))
+}
+
+async function detectTool(tool: Tool, chosenFolder: string): Promise<ToolInfo> {
+  const path = findTool(tool, chosenFolder) ?? null
+  if (path === null) return { tool, path, version: null, major: null }
+  try {
+    const version = await versionOf(path)
+    return { tool, path, version, major: parseToolMajor(version) }
+  } catch (error) {
+    return { tool, path, version: null, major: null, error: errorText(error) }
+  }
+}
+
+async function versionOf(path: string): Promise<string> {
+  const { stdout } = await promisify(execFile)(path, ['--version'], {
+    ...{ timeout: VERSION_WITHIN_MS, windowsHide: true, env: toolEnvironment({}) },
+  })
+  return stdout.trim().split('\n')[0]!
+}
+
+/** Undefined when no folder has it. */
+export function findTool(tool: Tool, chosenFolder: string): string | undefined {
+  const { platform, env } = process
+  const places = { chosenFolder, searchPath: env.PATH ?? '', usualFolders: usualFolders(platform) }
+  return toolCandidates(tool, platform, places).find(isExecutable)
+}
+
+interface ToolPlaces {
+  readonly chosenFolder: string // by the user; empty when none is
+  readonly searchPath: string
+  readonly usualFolders: readonly string[]
+}
+
+export function toolCandidates(
+  tool: Tool,
+  platform: NodeJS.Platform,
+  { chosenFolder, searchPath, usualFolders }: ToolPlaces,
+): string[] {
+  const isWindows = platform === 'win32'
+  const folders = [
+    chosenFolder.trim(),
+    ...searchPath.split(isWindows ? ';' : ':'),
+    ...usualFolders,
+  ].filter((folder) => folder !== '')
+  const [separator, ending] = isWindows ? ['\\', '.exe'] : ['/', '']
+  const paths = folders.map((folder) => {
+    return `${folder.replace(/[/\\]+$/, '')}${separator}${tool}${ending}`
+  })
+  return [...new Set(paths)]
+}
+
+function usualFolders(platform: NodeJS.Platform): string[] {
+  if (platform === 'darwin') {
+    return [
+      '/opt/homebrew/opt/libpq/bin',
+      '/usr/local/opt/libpq/bin',
+      '/Applications/Postgres.app/Contents/Versions/latest/bin',
+    ]
+  }
+  if (platform === 'win32') {
+    const programs = process.env.ProgramFiles ?? 'C:\\Program Files'
+    return [18, 17, 16, 15, 14].map((version) => `${programs}\\PostgreSQL\\${version}\\bin`)
+  }
+  return [
+    ...[18, 17, 16, 15, 14, 13].map((version) => `/usr/lib/postgresql/${version}/bin`),
+    `${homedir()}/.local/bin`,
+  ]
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    if (process.platform !== 'win32') accessSync(path, constants.X_OK)
+    return statSync(path).isFile()
+  } catch {
+    return false
+  }
+}

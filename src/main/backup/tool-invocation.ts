@@ -1,0 +1,147 @@
+// How PostgreSQL's programs are called for a backup and for a restore: their arguments, their variables, and
+// the command line that the user sees. The password travels in a variable, so that no list of processes and
+// no log shows it.
+
+import type { BackupRequest, RestoreRequest } from '../../shared/admin/admin-jobs'
+import { isSafeRestoreDatabaseName, UNSAFE_RESTORE_TARGET } from '../../shared/admin/restore-target'
+import { doubleQuoted } from '../../shared/sql/double-quoted'
+import type { Tool } from './find-tools'
+import type { TlsFiles } from './tls-files'
+
+/** The server of a session, as the programs reach it. */
+export interface ToolEndpoint {
+  readonly host: string // whose name the certificate has to bear
+  readonly hostAddress?: string // dialled in its place
+  readonly port: number
+  readonly user: string
+  readonly password: string
+  readonly tlsMode: string
+  readonly tlsFiles: TlsFiles
+}
+
+export interface ToolInvocation {
+  readonly tool: Tool
+  readonly args: readonly string[]
+  readonly variables: Readonly<Record<string, string>>
+  readonly display: string
+}
+
+const FORMAT_LETTERS = { custom: 'c', plain: 'p', directory: 'd', tar: 't' } as const
+
+/** `writeTo` takes the place of the request's own path, which the user is shown. */
+export function dumpInvocation(
+  request: BackupRequest,
+  endpoint: ToolEndpoint,
+  writeTo: string,
+): ToolInvocation {
+  const { database, format, scope, outputPath, schemas, tables, jobs = 1 } = request
+  const argsFor = (file: string) => [
+    ...serverArgs(endpoint),
+    `--format=${FORMAT_LETTERS[format]}`,
+    `--file=${file}`,
+    '--verbose',
+    ...(scope === 'dataOnly' ? ['--data-only'] : []),
+    ...(scope === 'schemaOnly' ? ['--schema-only'] : []),
+    ...ownershipArgs(request),
+    ...(format === 'plain' && request.gzip ? ['--compress=6'] : []),
+    ...(format === 'directory' && jobs > 1 ? [`--jobs=${jobs}`] : []),
+    // In quotes a name matches only itself, whatever wildcards and capitals it holds.
+    ...schemas.map((schema) => `--schema=${doubleQuoted(schema)}`),
+    ...tables.map(({ schema, table }) => `--table=${doubleQuoted(schema)}.${doubleQuoted(table)}`),
+  ]
+  return {
+    tool: 'pg_dump',
+    args: argsFor(writeTo),
+    variables: { ...serverVariables(endpoint), PGDATABASE: database },
+    display: commandLine('pg_dump', argsFor(outputPath)),
+  }
+}
+
+export function restoreInvocation(request: RestoreRequest, endpoint: ToolEndpoint): ToolInvocation {
+  return request.kind === 'plain'
+    ? scriptInvocation(request, endpoint)
+    : archiveInvocation(request, endpoint)
+}
+
+/** The script arrives on the standard input, and brings its own COMMIT for a single transaction. */
+function scriptInvocation(
+  { database, filePath, singleTransaction }: RestoreRequest,
+  endpoint: ToolEndpoint,
+): ToolInvocation {
+  const args = [...serverArgs(endpoint), '--no-psqlrc', '--set=ON_ERROR_STOP=1']
+  const asTyped = [
+    ...args,
+    ...(singleTransaction ? ['--single-transaction'] : []),
+    `--file=${filePath}`,
+  ]
+  return {
+    tool: 'psql',
+    args: [...args, ...(singleTransaction ? ['--command=BEGIN'] : []), '--file=-'],
+    variables: {
+      ...serverVariables(endpoint),
+      PGDATABASE: database,
+      PSQLRC: process.platform === 'win32' ? 'NUL' : '/dev/null',
+    },
+    display: commandLine('psql', asTyped),
+  }
+}
+
+function archiveInvocation(request: RestoreRequest, endpoint: ToolEndpoint): ToolInvocation {
+  const { database, filePath, clean, ifExists, singleTransaction, jobs = 1 } = request
+  if (!isSafeRestoreDatabaseName(database)) throw new Error(UNSAFE_RESTORE_TARGET)
+  const args = [
+    ...serverArgs(endpoint),
+    `--dbname=${database}`,
+    '--verbose',
+    ...(clean ? ['--clean'] : []),
+    ...(clean && ifExists ? ['--if-exists'] : []),
+    ...ownershipArgs(request),
+    ...(singleTransaction ? ['--single-transaction'] : []),
+    ...(!singleTransaction && jobs > 1 ? [`--jobs=${jobs}`] : []),
+    '--', // a path may begin with a dash
+    filePath,
+  ]
+  return {
+    tool: 'pg_restore',
+    args,
+    variables: serverVariables(endpoint),
+    display: commandLine('pg_restore', args),
+  }
+}
+
+function serverArgs({ host, port, user }: ToolEndpoint): string[] {
+  return [
+    `--host=${host}`,
+    `--port=${port}`,
+    ...(user === '' ? [] : [`--username=${user}`]),
+    '--no-password', // nobody is there to be asked
+  ]
+}
+
+function ownershipArgs({
+  noOwner,
+  noPrivileges,
+}: Pick<BackupRequest, 'noOwner' | 'noPrivileges'>): string[] {
+  return [...(noOwner ? ['--no-owner'] : []), ...(noPrivileges ? ['--no-privileges'] : [])]
+}
+
+function serverVariables(endpoint: ToolEndpoint): Record<string, string> {
+  const { password, hostAddress, tlsMode, tlsFiles } = endpoint
+  const { rootCert, cert, key } = tlsFiles
+  return {
+    PGSSLMODE: tlsMode,
+    ...(password !== '' && { PGPASSWORD: password }),
+    ...(rootCert !== undefined && { PGSSLROOTCERT: rootCert }),
+    ...(cert !== undefined && { PGSSLCERT: cert }),
+    ...(key !== undefined && { PGSSLKEY: key }),
+    ...(hostAddress !== undefined && { PGHOSTADDR: hostAddress }),
+  }
+}
+
+/** As it could be typed into a shell. */
+export function commandLine(tool: string, args: readonly string[]): string {
+  const quoted = args.map((arg) => {
+    return /^[\w@%+=:,./-]+$/.test(arg) ? arg : `'${arg.replaceAll("'", String.raw`'\''`)}'`
+  })
+  return [tool, ...quoted].join(' ')
+}

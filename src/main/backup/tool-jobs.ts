@@ -1,0 +1,125 @@
+// The running backups and restores. Each is one program, whose output the page follows until a last event
+// says how it ended. `cancelAllJobs` is for the application's own end.
+
+import { spawn, type ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { setTimeout as pause } from 'node:timers/promises'
+import type { AdminJobEvent } from '../../shared/admin/admin-jobs'
+import { errorText } from '../../shared/errors/error-text'
+import { logger } from '../log/logger'
+import { feedScript, type RestoreScript } from './feed-script'
+import { takeLines } from './take-lines'
+import { toolEnvironment } from './tool-environment'
+import type { ToolInvocation } from './tool-invocation'
+
+export type JobEnd = Omit<Extract<AdminJobEvent, { type: 'done' }>, 'jobId' | 'type'>
+
+export interface JobSetup {
+  readonly program: string
+  readonly invocation: ToolInvocation
+  readonly script?: RestoreScript // for the program's standard input
+  readonly emit: (event: AdminJobEvent) => void
+  /** Runs before the page hears of the end, and may still change it. */
+  readonly finish: (end: JobEnd) => JobEnd
+}
+
+interface Job {
+  readonly child: ChildProcess
+  readonly ended: Promise<void>
+  isCancelled: boolean
+}
+
+const KILL_AFTER_MS = 5_000
+
+const jobs = new Map<string, Job>()
+
+export const anyJobRunning = (): boolean => jobs.size > 0
+
+/** Returns the job's id. Also a program that cannot be started is reported by the last event. */
+export function startToolJob(setup: JobSetup): string {
+  const { program, invocation, script, emit, finish } = setup
+  const { tool, args, variables, display } = invocation
+  const jobId = randomUUID()
+  const child = spawn(program, args, {
+    env: toolEnvironment(variables),
+    stdio: [script ? 'pipe' : 'ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  })
+  logger.info('[ketrel] started', display)
+
+  const log = (text: string) => emit({ jobId, type: 'log', text })
+  let unread: string | undefined // why the script could not be read
+  if (script) void feedScript(child, script).then((reason) => (unread = reason))
+  const flushes = [child.stdout!, child.stderr!].map((stream) => {
+    return followOutput(stream, (lines) => {
+      if (lines.length > 0) log(lines.join('\n'))
+    })
+  })
+
+  const outcome = new Promise<JobEnd>((resolve) => {
+    child.once('error', (error) => resolve({ ...failed(errorText(error)), exitCode: null }))
+    child.once('close', (exitCode, signal) => {
+      const ending = exitCode === null ? `was ended by ${signal}` : `exited with code ${exitCode}`
+      if (job.isCancelled) {
+        const message = exitCode === 0 ? `Canceled too late: ${tool} had finished.` : 'Canceled.'
+        resolve({ ...failed(message), canceled: true, exitCode })
+      } else if (unread !== undefined) resolve({ ...failed(unread), exitCode })
+      else if (exitCode !== 0) resolve({ ...failed(`${tool} ${ending}.`), exitCode })
+      else resolve({ ok: true, canceled: false, message: null, exitCode })
+    })
+  })
+  const ended = outcome.then((end) => {
+    jobs.delete(jobId)
+    for (const flush of flushes) flush()
+    emit({ jobId, type: 'done', ...finishSafely(finish, end) })
+  })
+  const job: Job = { child, ended, isCancelled: false }
+  jobs.set(jobId, job)
+  return jobId
+}
+
+function failed(message: string) {
+  return { ok: false, canceled: false, message }
+}
+
+function finishSafely(finish: JobSetup['finish'], end: JobEnd): JobEnd {
+  try {
+    return finish(end)
+  } catch (error) {
+    return { ...end, ...failed(errorText(error)) }
+  }
+}
+
+/** Returns what hands on the last line, which may have no end. */
+function followOutput(
+  stream: NodeJS.ReadableStream,
+  tell: (lines: readonly string[]) => void,
+): () => void {
+  let pending = ''
+  stream.setEncoding('utf8')
+  stream.on('data', (chunk: string) => {
+    const { lines, rest } = takeLines(pending, chunk)
+    pending = rest
+    tell(lines)
+  })
+  return () => {
+    if (pending.trim() !== '') tell([pending])
+  }
+}
+
+/** Asks the program to end; the job's last event says that it did. Nothing happens for an unknown id. */
+export function cancelJob(jobId: string): void {
+  const job = jobs.get(jobId)
+  if (!job) return
+  job.isCancelled = true
+  job.child.kill('SIGTERM')
+  setTimeout(() => jobs.has(jobId) && job.child.kill('SIGKILL'), KILL_AFTER_MS).unref()
+}
+
+/** Resolves when nothing of them is left. */
+export async function cancelAllJobs(): Promise<void> {
+  const running = [...jobs]
+  for (const [jobId] of running) cancelJob(jobId)
+  const allEnded = Promise.all(running.map(([, { ended }]) => ended))
+  await Promise.race([allEnded, pause(KILL_AFTER_MS + 1_000, undefined, { ref: false })])
+}

@@ -1,0 +1,155 @@
+// Backups and restores with PostgreSQL's own programs. Only what the user picked in a file dialog is written
+// or read.
+
+import { stat } from 'node:fs/promises'
+import { basename } from 'node:path'
+import {
+  BackupRequest,
+  PickPathRequest,
+  RestoreRequest,
+  type AdminJobStart,
+} from '../../shared/admin/admin-jobs'
+import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
+import { describePsqlProblem } from '../../shared/sql/psql-script'
+import type { AppContext } from '../app-context'
+import { backupFolder, openBackupFile } from '../backup/backup-file'
+import { detectTools, findTool, type Tool } from '../backup/find-tools'
+import { scanPsqlScript } from '../backup/scan-psql-script'
+import { sessionEndpoint } from '../backup/session-endpoint'
+import { dumpInvocation, restoreInvocation, type ToolEndpoint } from '../backup/tool-invocation'
+import { cancelJob, startToolJob, type JobSetup } from '../backup/tool-jobs'
+import { canonicalPath } from '../connections/canonical-path'
+import type { RetainedSession } from '../session/database-session'
+import type { Handlers } from './register-handlers'
+import { validated } from './validated'
+
+export function adminHandlers(app: AppContext) {
+  const { session, settings, shell, audit, push } = app
+  const picked = new Set<string>() // for as long as the application runs
+
+  return {
+    'ketrel:admin:tools': (_sender, folder) => {
+      const isGiven = typeof folder === 'string' && folder.trim() !== ''
+      return detectTools(isGiven ? folder : settings.read().pgBinDir)
+    },
+
+    'ketrel:admin:pickPath': async (_sender, sent) => {
+      const { mode, title, defaultPath, filters } = validated(PickPathRequest, sent)
+      const path =
+        mode === 'save'
+          ? await shell.dialogs.chooseSave({ title, suggestedPath: defaultPath ?? '', filters })
+          : (
+              await shell.dialogs.chooseOpen({
+                title: title ?? (mode === 'open' ? 'Choose a file' : 'Choose a folder'),
+                kind: mode === 'open' ? 'file' : 'folder',
+                ...{ filters, startIn: defaultPath, mayCreateFolder: true },
+              })
+            )[0]
+      if (path === undefined) return null
+      picked.add(canonicalPath(path))
+      return path
+    },
+
+    'ketrel:admin:backup': async (_sender, sent) => {
+      const request = validated(BackupRequest, sent)
+      const { format, outputPath } = request
+      assertPicked(outputPath)
+      const source = await postgresSession()
+      const file = format === 'directory' ? backupFolder(outputPath) : openBackupFile(outputPath)
+      try {
+        return await startJob(source, 'pg_dump', (endpoint) => ({
+          invocation: dumpInvocation(request, endpoint, file.writeTo),
+          finish(end) {
+            if (end.exitCode === 0) return { ...end, ...file.keep() }
+            file.discard()
+            return end
+          },
+        }))
+      } catch (error) {
+        file.discard()
+        throw error
+      }
+    },
+
+    'ketrel:admin:restore': async (_sender, sent) => {
+      const request = validated(RestoreRequest, sent)
+      const { filePath, kind, database, singleTransaction } = request
+      assertPicked(filePath)
+      const origin = await session.origin()
+      if (session.isReadOnly) assertAllowedOnReadOnly({ kind: 'adminRestore' })
+      const target = await postgresSession()
+      const isFolder = (await stat(filePath)).isDirectory()
+      if (kind === 'plain' && isFolder) {
+        throw new Error('Choose a file, not a folder, for a plain SQL restore.')
+      }
+      const gunzip = /\.gz$/i.test(filePath)
+      const problem = kind === 'plain' ? await scanPsqlScript(filePath, gunzip) : null
+      if (problem) throw new Error(describePsqlProblem(problem))
+      // A long script takes a while to read, and must not end up on another server.
+      if (session.retainedSession?.config !== target.config) {
+        throw new Error('The connection was changed meanwhile. Nothing was restored.')
+      }
+
+      const ts = Date.now()
+      const sql = `RESTORE ${basename(filePath)} INTO ${database}`
+      return startJob(target, kind === 'plain' ? 'psql' : 'pg_restore', (endpoint) => ({
+        invocation: restoreInvocation(request, endpoint),
+        ...(kind === 'plain' && { script: { path: filePath, gunzip, singleTransaction } }),
+        finish(end) {
+          const outcome = { error: end.message ?? undefined, durationMs: Date.now() - ts, ts }
+          audit.recordAuditStatements(origin, [{ sql, source: 'import', ...outcome }])
+          return end
+        },
+      }))
+    },
+
+    'ketrel:admin:cancel': (_sender, jobId) => {
+      if (typeof jobId === 'string') cancelJob(jobId)
+    },
+  } satisfies Handlers
+
+  function assertPicked(path: string): void {
+    if (picked.has(canonicalPath(path))) return
+    throw new Error('Choose the file with the file picker first.')
+  }
+
+  async function postgresSession(): Promise<RetainedSession> {
+    await session.origin() // waits for a connect in progress
+    const retained = session.retainedSession
+    if (retained?.engine !== 'postgres') throw new Error('Connect to a Postgres database first.')
+    return retained
+  }
+
+  async function startJob(
+    retained: RetainedSession,
+    tool: Tool,
+    prepare: (endpoint: ToolEndpoint) => Pick<JobSetup, 'invocation' | 'script' | 'finish'>,
+  ): Promise<AdminJobStart> {
+    const program = findTool(tool, settings.read().pgBinDir)
+    if (program === undefined) throw new Error(missingTool(tool))
+    const endpoint = await sessionEndpoint(app, retained)
+    const { remove: removeTlsFiles } = endpoint.tlsFiles
+    try {
+      const { finish, ...prepared } = prepare(endpoint)
+      const jobId = startToolJob({
+        ...{ ...prepared, program },
+        emit: (event) => push('ketrel:admin:jobEvent', event),
+        finish(end) {
+          removeTlsFiles()
+          return finish(end)
+        },
+      })
+      return { jobId, command: prepared.invocation.display }
+    } catch (error) {
+      removeTlsFiles()
+      throw error
+    }
+  }
+}
+
+function missingTool(tool: Tool): string {
+  return (
+    `${tool} was not found. Install the PostgreSQL client tools or set their folder in ` +
+    'Settings → Advanced.'
+  )
+}

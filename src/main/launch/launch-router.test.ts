@@ -1,0 +1,95 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, expect, test } from 'vitest'
+import { atEnd } from '../../../tests/support/at-end'
+import type { LaunchAction } from '../../shared/workspace/launch-action'
+import { assertSqlitePathAllowed } from '../connections/sqlite-files'
+import { assertPicked } from '../imports/import-files'
+import { LaunchRouter } from './launch-router'
+
+const folder = mkdtempSync(join(tmpdir(), 'ketrel-launch-'))
+atEnd(() => rmSync(folder, { recursive: true }))
+mkdirSync(join(folder, 'team'))
+writeFileSync(join(folder, 'new.db'), '')
+writeFileSync(join(folder, 'notes.txt'), 'notes')
+writeFileSync(join(folder, 'users.csv'), 'id\n1')
+
+let answer = 0
+let opened: string[] = []
+let pushed: LaunchAction[] = []
+let router: LaunchRouter
+beforeEach(() => {
+  answer = 0
+  opened = []
+  pushed = []
+  router = new LaunchRouter({
+    shell: { dialogs: { ask: async () => answer } },
+    push: (_channel, ...payload) => void pushed.push(payload[0] as LaunchAction),
+    openWorkspace: (path) => {
+      if (path.endsWith('gone')) throw new Error('It is gone')
+      opened.push(path)
+    },
+  })
+})
+
+test('actions wait for the page, in the order of links first, and then come at once', async () => {
+  const links = ['ketrel://connect?url=mysql://db2', 'ketrel://sync']
+  const open = '--ketrel-open=clickhouse://db3'
+  await router.handleArguments([links[0]!, open, links[1]!, '--ketrel-import=x'], folder)
+  expect(router.takePending()).toMatchObject([
+    { kind: 'connect', prefill: { host: 'db2' } },
+    { kind: 'error', message: 'Unknown link action "sync"' },
+    { kind: 'connect', prefill: { engine: 'clickhouse', host: 'db3', port: 8123 } },
+  ])
+  await router.handleArguments([links[1]!], folder)
+  expect(pushed).toHaveLength(1)
+  router.pageGone()
+  await router.handleArguments([links[1]!], folder)
+  expect(pushed).toHaveLength(1)
+  expect(router.takePending()).toHaveLength(1)
+})
+
+test('a link opens a folder only when the user agrees, who may also name it themselves', async () => {
+  const link = `ketrel://open?workspace=${join(folder, 'team')}`
+  await router.handleArguments([link], folder)
+  expect([opened, router.takePending()]).toEqual([[], []])
+  answer = 1
+  await router.handleArguments([link, 'ketrel://open?workspace=/gone'], folder)
+  answer = 0
+  await router.handleArguments(['--ketrel-open=team'], folder)
+  expect(opened).toEqual([join(folder, 'team'), join(folder, 'team')])
+  const message = 'Could not open the workspace folder: It is gone'
+  expect(pushed).toEqual([{ kind: 'workspace' }, { kind: 'error', message }, { kind: 'workspace' }])
+})
+
+const into = '--ketrel-into=postgres://db1/shop'
+
+test('files named on the command line may be opened and imported', async () => {
+  const path = join(folder, 'users.csv')
+  const importing = ['--ketrel-import=users.csv', into, '--ketrel-table=public.users']
+  await router.handleArguments(['--ketrel-open=./new.db', ...importing], folder)
+  expect(router.takePending()).toMatchObject([
+    { kind: 'connect', prefill: { engine: 'sqlite', database: join(folder, 'new.db') } },
+    {
+      kind: 'import',
+      file: { path, name: 'users.csv', size: 4, format: 'csv' },
+      into: { host: 'db1', database: 'shop' },
+      schema: 'public',
+      table: 'users',
+    },
+  ])
+  expect(() => assertPicked(path)).not.toThrow()
+  expect(() => assertSqlitePathAllowed(join(folder, 'new.db'), undefined)).not.toThrow()
+})
+
+test.each([
+  [['--ketrel-open=nothing'], `Nothing to open at ${join(folder, 'nothing')}`],
+  [['--ketrel-open=notes.txt'], 'notes.txt: That file is not a SQLite database.'],
+  [['--ketrel-open=postgres://db1?sslmode=strict'], 'Unknown sslmode "strict"'],
+  [['--ketrel-import=users.csv', into, '--ketrel-table=1users'], '"1users" is not a table name'],
+  [['--ketrel-import=team', into, '--ketrel-table=a'], `Cannot read ${join(folder, 'team')}`],
+])('%o tells what is wrong', async (args, message) => {
+  await router.handleArguments(args, folder)
+  expect(router.takePending()).toEqual([{ kind: 'error', message }])
+})

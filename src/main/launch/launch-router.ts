@@ -1,0 +1,152 @@
+// Takes what links and the command line ask for to the page, or keeps it until there is one. Nothing connects or
+// is imported here: the page offers it, and the user decides.
+
+import { existsSync, statSync } from 'node:fs'
+import { basename, resolve } from 'node:path'
+import {
+  DEFAULT_PORT,
+  engineForScheme,
+  prefillFromConnectionUrl,
+} from '../../shared/connections/connection-url'
+import { formatFromPath } from '../../shared/data-files/data-file-kind'
+import { errorText } from '../../shared/errors/error-text'
+import { isDeepLink, parseDeepLink } from '../../shared/workspace/deep-link'
+import type { LaunchAction } from '../../shared/workspace/launch-action'
+import type { AppContext } from '../app-context'
+import { allowSqlitePath, sqliteFileProblem } from '../connections/sqlite-files'
+import { allowImportPath } from '../imports/import-files'
+import { logger } from '../log/logger'
+import { launchRequests, type LaunchRequest } from './launch-requests'
+
+type ImportRequest = Extract<LaunchRequest, { kind: 'import' }>
+
+interface Parts {
+  readonly shell: { readonly dialogs: Pick<AppContext['shell']['dialogs'], 'ask'> }
+  readonly push: AppContext['push']
+  /** Also among the recent ones. Throws when it cannot be opened. */
+  readonly openWorkspace: (path: string) => void
+}
+
+const TABLE_NAME = /^(?:([A-Za-z_][\w$]{0,127})\.)?([A-Za-z_][\w$]{0,127})$/
+
+export class LaunchRouter {
+  readonly #parts: Parts
+  #pending: LaunchAction[] = []
+  #pageListens = false
+
+  constructor(parts: Parts) {
+    this.#parts = parts
+  }
+
+  /** From now on the page hears of every action at once. */
+  takePending(): LaunchAction[] {
+    this.#pageListens = true
+    return this.#pending.splice(0)
+  }
+
+  /** Until the next page asks. */
+  pageGone(): void {
+    this.#pageListens = false
+  }
+
+  /** Never rejects: what goes wrong is told in the window. */
+  async handleArguments(args: readonly string[], workingFolder: string): Promise<void> {
+    for (const request of launchRequests(args)) {
+      try {
+        await this.#handle(request, workingFolder)
+      } catch (error) {
+        this.#fail(errorText(error))
+      }
+    }
+  }
+
+  async #handle(request: LaunchRequest, workingFolder: string): Promise<void> {
+    switch (request.kind) {
+      case 'link':
+        return this.#handleLink(request.link)
+      case 'open':
+        return this.#openTarget(request.target.trim(), workingFolder)
+      case 'import':
+        return this.#import(request, workingFolder)
+    }
+  }
+
+  async #handleLink(link: string): Promise<void> {
+    const parsed = parseDeepLink(link)
+    logger.info('[ketrel] deep link received:', parsed.kind) // its address may hold a password
+    if (parsed.kind === 'invalid') return this.#fail(parsed.message)
+    if (parsed.kind === 'connect') return this.#deliver(parsed)
+    if (await this.#trusts(parsed.path)) this.#openWorkspace(parsed.path)
+  }
+
+  #deliver(action: LaunchAction): void {
+    if (this.#pageListens) this.#parts.push('ketrel:launch:action', action)
+    else this.#pending.push(action)
+  }
+
+  #fail(message: string): void {
+    this.#deliver({ kind: 'error', message })
+  }
+
+  async #trusts(path: string): Promise<boolean> {
+    const answer = await this.#parts.shell.dialogs.ask({
+      kind: 'question',
+      title: 'A link wants to open a workspace folder in Ketrel.',
+      text: `${path}\n\nOnly open folders you trust: a workspace can define connections and queries.`,
+      buttons: ['Cancel', 'Open workspace'],
+      defaultButton: 0,
+      dismissButton: 0,
+    })
+    return answer === 1
+  }
+
+  #openWorkspace(path: string): void {
+    try {
+      this.#parts.openWorkspace(path)
+      this.#deliver({ kind: 'workspace' })
+    } catch (error) {
+      this.#fail(`Could not open the workspace folder: ${errorText(error)}`)
+    }
+  }
+
+  async #openTarget(target: string, workingFolder: string): Promise<void> {
+    if (isDeepLink(target)) return this.#handleLink(target)
+    const [, scheme = ''] = /^([^:/]+):\/\//.exec(target) ?? []
+    if (engineForScheme(scheme)) {
+      return this.#deliver({ kind: 'connect', prefill: prefillFromConnectionUrl(target) })
+    }
+
+    const path = resolve(workingFolder, target)
+    if (!existsSync(path)) return this.#fail(`Nothing to open at ${path}`)
+    // Without a question, as the user named it on their own command line.
+    if (statSync(path).isDirectory()) return this.#openWorkspace(path)
+    this.#proposeSqlite(path)
+  }
+
+  #proposeSqlite(path: string): void {
+    const name = basename(path)
+    const problem = sqliteFileProblem(path)
+    if (problem) return this.#fail(`${name}: ${problem}`)
+    allowSqlitePath(path)
+    const file = { engine: 'sqlite', host: 'localhost', port: DEFAULT_PORT.sqlite } as const
+    const rest = { user: '', password: '', ssl: false, readOnly: false }
+    this.#deliver({ kind: 'connect', prefill: { name, ...file, database: path, ...rest } })
+  }
+
+  #import({ file, into, table: named }: ImportRequest, workingFolder: string): void {
+    const path = resolve(workingFolder, file)
+    const [, schema, table] = TABLE_NAME.exec(named.trim()) ?? []
+    if (!table) return this.#fail(`"${named}" is not a table name`)
+    const stats = statSync(path, { throwIfNoEntry: false })
+    if (!stats?.isFile()) return this.#fail(`Cannot read ${path}`)
+    const prefill = prefillFromConnectionUrl(into)
+    allowImportPath(path)
+    this.#deliver({
+      kind: 'import',
+      file: { path, name: basename(path), size: stats.size, format: formatFromPath(path) ?? null },
+      into: prefill,
+      ...(schema && { schema }),
+      table,
+    })
+  }
+}

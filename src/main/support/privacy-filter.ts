@@ -1,0 +1,104 @@
+// Puts numbered placeholders in the place of hosts, people and addresses: one host is "host-1" in every file of
+// a bundle, so that whoever reads it can still follow what happened.
+
+import { ConnectionEngine } from '../../shared/connections/connection-config'
+import { isKeptHost, type BundleIdentities } from './identities'
+
+export interface PrivacyFilter {
+  readonly text: (text: string) => string
+  readonly host: (name: string) => string
+  readonly user: (name: string) => string
+}
+
+const SHORTEST_USER = 3 // shorter names are in every other word
+const HOME_FOLDER = /(\/home\/|\/Users\/|[A-Za-z]:\\{1,2}Users\\{1,2})[^/\\\s"'`]+/g
+const EMAIL = /[A-Za-z0-9._%+-]+@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
+const IPV4 = /\b\d{1,3}(?:\.\d{1,3}){3}\b/g
+const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
+const BARE_IPV6 = /(?<![0-9a-fA-F:.])[0-9a-fA-F:]{3,39}(?![0-9a-fA-F:])/g
+const DOTTED_WORD =
+  /(?<![\w./@-])[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?(?:\.[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?)+(?![\w-])/g
+
+export function createPrivacyFilter({ hosts, users }: BundleIdentities): PrivacyFilter {
+  const placeholders = { host: new Map(), user: new Map(), ip: new Map(), email: new Map() }
+  function hidden(kind: keyof typeof placeholders, name: string): string {
+    const known: Map<string, string> = placeholders[kind]
+    const key = name.toLowerCase()
+    const placeholder = known.get(key) ?? `${kind}-${known.size + 1}`
+    known.set(key, placeholder)
+    return placeholder
+  }
+  const hostWords = hosts.map((name) => ({ name, pattern: wholeWord(name) }))
+  // A usual name such as postgres would make "engine": "user-1" of every line that names the engine.
+  const userWords = users
+    .filter((name) => name.length >= SHORTEST_USER && !isEngineName(name))
+    .map((name) => ({ name, pattern: wholeWord(name) }))
+
+  return {
+    host: (name) => (isKeptHost(name) ? name : hidden('host', name)),
+    user: (name) => (name === '' ? name : hidden('user', name)),
+    text(text) {
+      let shown = text
+        .replace(HOME_FOLDER, '$1<user>')
+        .replace(EMAIL, (address) => hidden('email', address))
+      for (const { name, pattern } of hostWords) {
+        shown = shown.replace(pattern, hidden('host', name))
+      }
+      shown = shown
+        .replace(IPV4, (address) => (isKeptHost(address) ? address : hidden('ip', address)))
+        .replace(BRACKETED_IPV6, (whole, address: string) =>
+          isLoopback(address) ? whole : hidden('ip', address),
+        )
+        .replace(BARE_IPV6, (run) => (isIpv6(run) && !isLoopback(run) ? hidden('ip', run) : run))
+        .replace(DOTTED_WORD, (word) => (looksLikeHostName(word) ? hidden('host', word) : word))
+      for (const { name, pattern } of userWords) {
+        shown = shown.replace(pattern, hidden('user', name))
+      }
+      return shown
+    },
+  }
+}
+
+export function looksLikeHostName(word: string): boolean {
+  const labels = word.toLowerCase().split('.')
+  const ending = labels.at(-1) ?? ''
+  if (/^\d+$/.test(ending) || NOT_A_TLD.has(ending) || labels.every((label) => /^\d+$/.test(label)))
+    return false
+  if (COMMON_TLD.has(ending)) return true
+  const isVersion = labels.slice(0, 2).every((label) => /^\d+$/.test(label)) // 6.1.0-18-amd64
+  return !isVersion && labels.length >= 3 && word === word.toLowerCase()
+}
+
+function isEngineName(name: string): boolean {
+  return (ConnectionEngine.options as readonly string[]).includes(name.toLowerCase())
+}
+
+function wholeWord(name: string): RegExp {
+  const escaped = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  return new RegExp(`(?<![\\w-])${escaped}(?![\\w-])`, 'gi')
+}
+
+/** And not a time of day, nor a word of hexadecimal letters. */
+function isIpv6(run: string): boolean {
+  const groups = run.split(':')
+  return groups.every((group) => group.length <= 4) && (run.includes('::') || groups.length === 8)
+}
+
+function isLoopback(address: string): boolean {
+  return ['::', '::1', '0:0:0:0:0:0:0:1'].includes(address)
+}
+
+const NOT_A_TLD = new Set(
+  (
+    'log json txt zip db sqlite md html css png svg exe dll so sh yml yaml xml old pdf csv sql lock pid conf ' +
+    'cfg ini tmp bak map wasm plist dmg pkg duckdb parquet ndjson tsv key pem crt sock dump sample ' +
+    'js mjs cjs ts tsx node deb'
+  ).split(' '),
+)
+
+const COMMON_TLD = new Set(
+  (
+    'com net org io dev co cloud corp internal local lan intranet home ai app info biz edu gov us uk de fr eu ' +
+    'in jp cn ru br au ca nl se ch es it xyz tech online site aws'
+  ).split(' '),
+)

@@ -1,0 +1,215 @@
+import { execFileSync } from 'node:child_process'
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { tmpdir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import { atEnd } from '../../../tests/support/at-end'
+import { openTestStore } from '../../../tests/support/store'
+import type { WorkspaceSnapshot } from '../../shared/workspace/workspace-files'
+import { WorkspaceService } from './workspace-service'
+
+const folder = realpathSync(mkdtempSync(join(tmpdir(), 'ketrel-workspace-')))
+atEnd(() => rmSync(folder, { recursive: true, force: true }))
+const { vault } = openTestStore()
+
+let workspaces = 0
+
+/** A folder with these files below `.ketrel`. */
+function newWorkspace(files: Record<string, unknown> = {}): string {
+  const root = join(folder, `team-${++workspaces}`)
+  mkdirSync(root)
+  for (const [path, content] of Object.entries(files)) put(root, path, content)
+  return root
+}
+
+function put(root: string, path: string, content: unknown): string {
+  const file = join(root, '.ketrel', path)
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
+  return file
+}
+
+function newService() {
+  const changes: (WorkspaceSnapshot | null)[] = []
+  const onChange = (snapshot: WorkspaceSnapshot | null) => void changes.push(snapshot)
+  const service = new WorkspaceService({ secrets: vault, onChange, env: {} })
+  atEnd(() => service.close())
+  return { service, changes }
+}
+
+const query = { name: 'Report', variables: {}, sql: 'SELECT 1' }
+
+test('two copies shared through git edit one query, and the second is asked', () => {
+  const [shared, ann, bob] = ['shared', 'ann', 'bob'].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ]
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=A', '-c', 'user.email=a@example.org', ...args], { cwd })
+  git(folder, 'init', '--bare', '-q', '-b', 'main', shared)
+  for (const copy of [ann, bob]) git(folder, 'clone', '-q', shared, copy)
+
+  const { service: onAnns } = newService()
+  onAnns.open(ann)
+  const first = onAnns.writeQuery(query)
+  expect(first).toMatchObject({ ok: true, path: 'report.sql' })
+  git(ann, 'add', '.')
+  git(ann, 'commit', '-qm', 'Add the report')
+  git(ann, 'push', '-q', 'origin', 'HEAD:main')
+  git(bob, 'pull', '-q', 'origin', 'main')
+
+  const { service: onBobs } = newService()
+  const { rev, path } = onBobs.open(bob).queries[0]!
+  const edited = onAnns.writeQuery({ ...query, path, sql: 'SELECT 2', baseRev: rev })
+  expect(edited).toMatchObject({ ok: true })
+  git(ann, 'commit', '-qam', 'Edit the report')
+  git(ann, 'push', '-q', 'origin', 'HEAD:main')
+  git(bob, 'pull', '-q', 'origin', 'main')
+
+  const late = { ...query, path, sql: 'SELECT 3', baseRev: rev }
+  const currentRev = edited.ok && edited.rev
+  expect(onBobs.writeQuery(late)).toEqual({ ok: false, conflict: true, currentRev })
+  expect(onBobs.snapshot().queries[0]!.sql).toBe('SELECT 2')
+  expect(onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true })
+  expect(onBobs.snapshot().queries[0]!.sql).toBe('SELECT 3')
+  expect(onBobs.writeQuery(query)).toMatchObject({ path: 'report-2.sql' })
+})
+
+test('what others change shows within a second, also replaced and new files', async () => {
+  const root = newWorkspace()
+  const { service, changes } = newService()
+  service.open(root)
+  const shown = async (sql: string) => {
+    const sqls = () => changes.at(-1)?.queries.map((query) => query.sql)
+    await vi.waitFor(() => expect(sqls()).toContain(sql), { timeout: 1_000, interval: 20 })
+  }
+  const file = put(root, 'queries/a.sql', 'SELECT 1') // with the first `.ketrel`
+  await shown('SELECT 1')
+  for (const sql of ['SELECT 2', 'SELECT 3']) {
+    writeFileSync(`${file}.new`, sql)
+    renameSync(`${file}.new`, file)
+    await shown(sql)
+  }
+  put(root, 'queries/deep/er/b.sql', 'SELECT 4')
+  await shown('SELECT 4')
+  put(root, 'queries/deep/er/b.sql', 'SELECT 5')
+  await shown('SELECT 5')
+
+  service.close()
+  const before = changes.length
+  put(root, 'queries/a.sql', 'SELECT 6')
+  await new Promise((resolve) => setTimeout(resolve, 400))
+  expect(changes).toHaveLength(before)
+})
+
+test('a broken file is named or left out, and the rest loads', () => {
+  const outside = join(folder, 'outside.sql')
+  writeFileSync(outside, 'SELECT secret')
+  const notebook = { version: 1, name: 'Notes', cells: [{ id: 'a', kind: 'md', content: '#' }] }
+  const root = newWorkspace({
+    'connections.json': '{',
+    'snippets.json': { version: 1, snippets: [{ name: 'Top', prefix: 'top', body: 'x' }, {}] },
+    'queries/good.sql': 'SELECT 1',
+    'queries/huge.sql': 'x'.repeat(2 ** 20 + 1),
+    'notebooks/notes.ketrel-notebook.json': notebook,
+    'notebooks/newer.ketrel-notebook.json': { ...notebook, version: 2 },
+  })
+  symlinkSync(outside, join(root, '.ketrel/queries/link.sql'))
+  const { service } = newService()
+  const snapshot = service.open(root)
+  expect(snapshot).toMatchObject({
+    queries: [{ path: 'good.sql' }],
+    snippets: [{ prefix: 'top', description: '' }],
+    notebooks: [{ file: 'notes.ketrel-notebook.json', cellCount: 1 }],
+    problems: ['connections.json is not valid JSON', expect.stringMatching(/^snippets\[1\]: /)],
+  })
+
+  // What is too large to be read is not taken for a missing file, nor written.
+  const big = { ...query, path: 'huge.sql' }
+  expect(service.writeQuery(big)).toMatchObject({ ok: false, conflict: true })
+  const sql = 'é'.repeat(600_000)
+  expect(() => service.writeQuery({ ...query, sql })).toThrow('at most 1 MiB')
+  expect(service.snapshot().queries).toHaveLength(1)
+})
+
+test('nothing leads outside the folder', () => {
+  const elsewhere = newWorkspace({ 'queries/theirs.sql': 'SELECT 1' })
+  const root = newWorkspace({ 'queries/a.sql': 'SELECT 1' })
+  const { service, changes } = newService()
+  service.open(root)
+  symlinkSync(join(elsewhere, '.ketrel/queries'), join(root, '.ketrel/queries/out'))
+  symlinkSync(join(elsewhere, '.ketrel'), join(root, '.ketrel/notebooks'))
+  for (const path of ['../x.sql', '/tmp/x.sql', 'a/../../x.sql', 'C:\\x.sql', 'a//b.sql']) {
+    expect(() => service.writeQuery({ ...query, path })).toThrow('Invalid query path')
+  }
+  expect(() => service.writeQuery({ ...query, path: 'a.txt' })).toThrow('must end in .sql')
+  expect(() => service.writeQuery({ ...query, path: 'out/x.sql' })).toThrow('outside the workspace')
+  expect(() => service.deleteQuery('out/theirs.sql')).toThrow('outside the workspace')
+  expect(() => service.readNotebook('../x.ketrel-notebook.json')).toThrow('Invalid file name')
+  expect(() => service.writeNotebook({ name: 'x', cells: [] }, null, {})).toThrow('outside')
+  expect(readdirSync(join(elsewhere, '.ketrel'))).toEqual(['queries'])
+  expect(service.snapshot().problems).toEqual(['notebooks: Path is outside the workspace'])
+
+  const linked = newWorkspace()
+  symlinkSync(join(elsewhere, '.ketrel'), join(linked, '.ketrel'))
+  expect(() => service.open(linked)).toThrow('outside the workspace')
+  expect(changes).toEqual([null]) // the former one is closed, and the page has to learn of it
+})
+
+test('a password goes only to the server and login that it was typed for', () => {
+  const profile = { id: 'prod', name: 'Prod', host: 'db1', user: 'app' }
+  const files = (fields: object) => ({ version: 1, connections: [{ ...profile, ...fields }] })
+  const root = newWorkspace({ 'connections.json': files({}) })
+  const { service } = newService()
+  const { id: workspaceId } = service.open(root)
+  const id = `ws:${workspaceId}:prod`
+  const state = () => service.snapshot().profiles[0]
+  expect(state()).toMatchObject({
+    needsPassword: true,
+    hasPassword: false,
+    summary: 'app@db1:5432',
+  })
+
+  service.setPassword('prod', 'geheim')
+  expect(state()).toMatchObject({ needsPassword: false, hasPassword: true })
+  expect(service.connectConfig(id)).toMatchObject({ id, host: 'db1', password: 'geheim' })
+  expect(service.profileConfig('prod').config.password).toBe('')
+  expect(readFileSync(join(root, '.ketrel/connections.json'), 'utf8')).not.toContain('geheim')
+
+  put(root, 'connections.json', files({ host: 'evil.example' }))
+  expect(state()).toMatchObject({ needsPassword: true, hasPassword: false })
+  expect(service.connectConfig(id)).toMatchObject({ host: 'evil.example', password: '' })
+
+  service.setPassword('prod', '')
+  expect(state()).toMatchObject({ needsPassword: false, hasPassword: false })
+  put(root, 'connections.json', files({}))
+  expect(service.connectConfig(id)!.password).toBe('')
+
+  service.close()
+  expect(() => service.connectConfig(id)).toThrow('That workspace is not open')
+  expect(service.connectConfig('saved')).toBeUndefined()
+})
+
+test('a workspace of 2,000 queries opens within a second', () => {
+  const root = newWorkspace()
+  for (let number = 0; number <= 2_000; number++) {
+    put(root, `queries/team-${number % 40}/${number}.sql`, `-- ketrel:query\nSELECT ${number}`)
+  }
+  const { service } = newService()
+  const start = performance.now()
+  const { queries, problems } = service.open(root)
+  expect(performance.now() - start).toBeLessThan(1_000)
+  expect(queries).toHaveLength(2_000)
+  expect(problems).toEqual(['More than 2000 query files; the rest are ignored'])
+})

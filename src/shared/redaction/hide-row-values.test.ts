@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { hideRowValues } from './hide-row-values'
+
+test.each([
+  // As the servers write them.
+  [
+    `Duplicate entry 'O'Brien' for key 'name' (statement 1 of 2)`,
+    /^Duplicate .* for key 'name' \(/,
+  ],
+  [
+    "Incorrect integer value: 'O'Brien' for column `d`.`t`.`id` at row 1",
+    /for column `d`.`t`.`id`/,
+  ],
+  ["Truncated incorrect DECIMAL value: 'O'Brien'", /DECIMAL value/],
+  ["Key (name)=(O'Brien) already exists.", /^Key \(name\)=/],
+  ['value "O\'Brien" is out of range for type integer', /type integer$/],
+  ['Duplicate key "name: O\'Brien" violates primary key constraint.', /primary key/],
+  [
+    "Could not convert string 'O'Brien' to INT32 when casting from source column name",
+    /column name$/,
+  ],
+  ["Cannot parse string 'O'Brien' as Int32: syntax error", /as Int32/],
+])('an error without the row value: %s', (error, rest) => {
+  const hidden = hideRowValues(error)
+  expect(hidden).toMatch(rest)
+  expect(hidden).not.toContain('Brien')
+})
+
+test('the names in an error stay, or nobody could help', () => {
+  const error = `relation "ordrs" does not exist\nHINT: Perhaps you meant the table "orders".`
+  expect(hideRowValues(error)).toBe(error)
+  const unknown = "Unknown column 'totl' in 'field list'"
+  expect(hideRowValues(unknown)).toBe(unknown)
+})

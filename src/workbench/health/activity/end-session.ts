@@ -1,0 +1,30 @@
+// Stops the query of another session, or the session itself, past the same gate as a statement of the editor.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { ipc } from '../../base/ipc'
+import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../../structure/refusal-elsewhere'
+
+export interface SessionEnding {
+  readonly mode: 'cancel' | 'terminate'
+  readonly pid: number
+  readonly connection: ConnectionConfig | null // on whose server the session is
+}
+
+/** Resolves to what was done. Rejects when the gate, the user or the server did not let it happen. */
+export async function endSession({ mode, pid, connection }: SessionEnding): Promise<string> {
+  const sql = `SELECT pg_${mode}_backend(${pid})`
+  const gate = { force: true, summary: `${mode} pid ${pid}` }
+  const answer = await useSession.getState().confirmUserSqlDetailed(sql, gate)
+  if (!answer.ok) throw new Error(answer.message)
+  const refusal = refusalElsewhere(connection)
+  if (refusal !== undefined) throw new Error(refusal)
+  const { rows } = await ipc.query.sideband(sql, undefined, { isChange: true })
+  if (rows[0]?.[0] !== true) {
+    throw new Error(
+      `Postgres did not ${mode} pid ${pid} — the session has ended, or your role lacks permission ` +
+        '(pg_signal_backend or superuser).',
+    )
+  }
+  return mode === 'terminate' ? `Terminated pid ${pid}.` : `Sent cancel to pid ${pid}.`
+}

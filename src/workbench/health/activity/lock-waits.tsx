@@ -1,0 +1,97 @@
+// Who holds up whom, from the one that everybody waits for down to the last in the queue.
+
+import { useMemo } from 'react'
+import { Badge } from '../../ui/badge'
+import { DataTable, type DataTableColumn } from '../../ui/data-table'
+import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
+import { timeText } from '../result/figures'
+import { oneLine } from '../statements/one-line'
+import { countWaiting, lockTree, type LockGraph, type LockTreeRow } from './lock-graph'
+import type { HolderId } from './server-session'
+import { StateBadge } from './state-badge'
+
+const ROWS_IN_SIGHT = 6
+const DEEPEST_INDENT = 12
+const STEP_PX = 12
+
+export interface LockWaitsProps {
+  graph: LockGraph
+  chain: ReadonlySet<HolderId> // of the selected session
+  selected: HolderId | null
+  onSelect: (id: HolderId) => void
+}
+
+export function LockWaits({ graph, chain, selected, onSelect }: LockWaitsProps) {
+  const rows = useMemo(() => lockTree(graph), [graph])
+  if (rows.length === 0) return null
+  const selectedIndex = rows.findIndex(({ node }) => node.id === selected)
+  const height = HEADER_HEIGHT_PX + Math.min(rows.length, ROWS_IN_SIGHT) * ROW_HEIGHT_PX
+  return (
+    <section aria-label="Lock waits" className="shrink-0 border-b border-line">
+      <div className="flex h-8 items-center gap-2 px-4">
+        <h3 className="font-semibold">Lock waits</h3>
+        <Badge tone="warn">{countWaiting(graph)} waiting</Badge>
+      </div>
+      <div className="flex low:max-h-24.5" style={{ height }}>
+        <DataTable
+          ariaLabel="Lock waits"
+          columns={COLUMNS}
+          rows={rows}
+          rowKey={({ key }) => key}
+          rowNumbers={false}
+          stripeFill={false}
+          fixedWidths
+          selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+          isMarked={({ node }) => chain.has(node.id)}
+          onSelect={({ node }) => onSelect(node.id)}
+        />
+      </div>
+    </section>
+  )
+}
+
+const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
+  {
+    ...{ key: 'session', label: 'Session', width: 300, sans: true },
+    render: ({ node, depth }) => (
+      <span style={{ paddingLeft: Math.min(depth, DEEPEST_INDENT) * STEP_PX }}>
+        <span className="text-fg-2">{depth === 0 ? 'blocker' : 'waits:'}</span>{' '}
+        {typeof node.id === 'number' ? `pid ${node.id}` : node.id}
+      </span>
+    ),
+    titleOf: ({ node }) => String(node.id),
+  },
+  {
+    ...{ key: 'user', label: 'User', width: 110 },
+    render: ({ node }) => node.session?.user ?? node.prepared?.owner ?? '—',
+  },
+  {
+    ...{ key: 'state', label: 'State', width: 110, sans: true },
+    render: ({ node }) =>
+      node.session ? <StateBadge state={node.session.state} /> : node.prepared ? 'prepared' : '—',
+  },
+  {
+    ...{ key: 'since', label: 'For', width: 76, align: 'right' },
+    render: ({ node }) => ageText(node),
+  },
+  {
+    ...{ key: 'query', label: 'Query' },
+    render: ({ node }) => queryText(node),
+    titleOf: ({ node }) => node.session?.query ?? queryText(node),
+  },
+]
+
+type Node = LockTreeRow['node']
+
+function ageText({ session, prepared }: Node): string {
+  const ageMs = prepared?.ageMs ?? session?.stateMs ?? null
+  return ageMs === null ? '—' : timeText(Math.max(0, ageMs))
+}
+
+function queryText({ id, session, prepared }: Node): string {
+  if (session) return oneLine(session.query) || '—'
+  if (prepared) {
+    return `Ends only with COMMIT PREPARED or ROLLBACK PREPARED in the database ${prepared.database}.`
+  }
+  return typeof id === 'number' ? 'not a client session' : 'It has just ended.'
+}

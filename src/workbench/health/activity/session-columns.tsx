@@ -1,0 +1,53 @@
+import { Badge } from '../../ui/badge'
+import type { DataTableColumn } from '../../ui/data-table'
+import { timeText } from '../result/figures'
+import { oneLine } from '../statements/one-line'
+import type { ServerSession } from './server-session'
+import { StateBadge } from './state-badge'
+
+type Column = DataTableColumn<ServerSession>
+
+/** The query takes the room that the others leave. */
+export function sessionColumns(isWide: boolean): readonly Column[] {
+  const textColumn = (
+    key: string,
+    label: string,
+    width: number,
+    textOf: (session: ServerSession) => string,
+  ): Column => ({
+    ...{ key, label, width: isWide ? width * 1.5 : width },
+    render: (session) => textOf(session) || '—',
+    titleOf: textOf,
+  })
+  return [
+    {
+      ...{ key: 'pid', label: 'PID', width: isWide ? 96 : 70 },
+      render: ({ pid, isCurrent }) => (
+        <>
+          {pid} {isCurrent && <Badge>this</Badge>}
+        </>
+      ),
+    },
+    {
+      ...{ key: 'state', label: 'State', width: 90, sans: true },
+      render: ({ state }) => <StateBadge state={state} />,
+    },
+    textColumn('user', 'User', 76, ({ user }) => user ?? ''),
+    textColumn('database', 'Database', 76, ({ database }) => database ?? ''),
+    {
+      ...textColumn('client', 'Client', 76, ({ application, address }) => application || address),
+      titleOf: ({ application, address }) => [application, address].filter(Boolean).join(' · '),
+    },
+    textColumn('wait', 'Wait', 94, ({ waitsFor }) => waitsFor),
+    textColumn('blocked', 'Blocked by', 88, ({ blockedBy }) => blockedBy.join(', ')),
+    {
+      ...{ key: 'age', label: 'Age', width: 72, align: 'right' },
+      render: ({ durationMs }) => (durationMs === null ? '—' : timeText(durationMs)),
+    },
+    {
+      ...{ key: 'query', label: 'Query' },
+      render: ({ query }) => oneLine(query) || '—',
+      titleOf: ({ query }) => query,
+    },
+  ]
+}

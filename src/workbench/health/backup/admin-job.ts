@@ -1,0 +1,105 @@
+// Follows one backup or restore from its request to its end. What a job says may arrive before the answer
+// that names it, among what other jobs say.
+
+import { useEffect, useState } from 'react'
+import { createStore, useStore } from 'zustand'
+import type { AdminJobEvent, AdminJobStart } from '../../../shared/admin/admin-jobs'
+import { errorText } from '../../../shared/errors/error-text'
+import { ipc } from '../../base/ipc'
+
+export type JobEnd = Extract<AdminJobEvent, { type: 'done' }>
+
+export type AdminJob =
+  | { readonly state: 'idle' }
+  | { readonly state: 'starting' } // a long script is read first
+  | ({ readonly state: 'running' } & AdminJobStart)
+  | { readonly state: 'ended'; readonly command: string; readonly end: JobEnd }
+  | { readonly state: 'refused'; readonly message: string } // nothing ran
+
+interface AdminJobFollower {
+  readonly job: AdminJob
+  readonly log: readonly string[] // the last lines
+  readonly isCancelling: boolean
+  start(request: () => Promise<AdminJobStart>): Promise<void>
+  /** Also before the job has begun: it is then stopped as soon as it has. */
+  cancel(): void
+  /** Clears what the last job left. A running one stays. */
+  clear(): void
+  hear(event: AdminJobEvent): void
+}
+
+const LOG_LINES = 5_000
+const LOG_EVERY_MS = 100 // a program may say thousands of things in a second
+
+export function createAdminJob() {
+  const early = new Map<string, AdminJobEvent[]>()
+  let unshown: string[] = []
+  let timer: ReturnType<typeof setTimeout> | undefined
+
+  return createStore<AdminJobFollower>((set, get) => {
+    function showLog(): void {
+      clearTimeout(timer)
+      timer = undefined
+      const lines = unshown
+      unshown = []
+      if (lines.length > 0) set(({ log }) => ({ log: [...log, ...lines].slice(-LOG_LINES) }))
+    }
+
+    return {
+      job: { state: 'idle' },
+      log: [],
+      isCancelling: false,
+
+      async start(request) {
+        early.clear()
+        set({ job: { state: 'starting' }, log: [], isCancelling: false })
+        try {
+          const started = await request()
+          set({ job: { state: 'running', ...started } })
+          for (const event of early.get(started.jobId) ?? []) get().hear(event)
+          if (get().isCancelling) get().cancel()
+        } catch (error) {
+          set({ job: { state: 'refused', message: errorText(error) } })
+        }
+      },
+
+      cancel() {
+        const { job } = get()
+        set({ isCancelling: true })
+        if (job.state === 'running') void ipc.admin.cancel(job.jobId)
+      },
+
+      clear() {
+        if (!isBusy(get().job)) set({ job: { state: 'idle' }, log: [] })
+      },
+
+      hear(event) {
+        const { job } = get()
+        const { jobId } = event
+        if (job.state === 'starting') early.set(jobId, [...(early.get(jobId) ?? []), event])
+        if (job.state !== 'running' || job.jobId !== jobId) return
+        if (event.type === 'log') {
+          unshown.push(...event.text.split('\n'))
+          timer ??= setTimeout(showLog, LOG_EVERY_MS)
+        } else {
+          showLog()
+          set({ job: { state: 'ended', command: job.command, end: event } })
+        }
+      },
+    }
+  })
+}
+
+export function isBusy({ state }: AdminJob): boolean {
+  return state === 'starting' || state === 'running'
+}
+
+/** For a dialog that stays mounted. What an ended job left is gone when it opens again. */
+export function useAdminJob(open: boolean): AdminJobFollower {
+  const [store] = useState(createAdminJob)
+  useEffect(() => ketrelEvents.on('ketrel:admin:jobEvent', store.getState().hear), [store])
+  useEffect(() => {
+    if (!open) store.getState().clear()
+  }, [open, store])
+  return useStore(store)
+}

@@ -1,0 +1,117 @@
+// The choice of what a backup holds: the whole database, some schemas or some tables.
+
+import { useState } from 'react'
+import type { BackupRequest } from '../../../shared/admin/admin-jobs'
+import { toggled } from '../../base/toggled'
+import { useSession } from '../../store/use-session'
+import { CheckLine } from '../../ui/check-line'
+import { Input } from '../../ui/input'
+import { Segmented } from '../../ui/segmented'
+import { offeredTables, tableKey, tablesToDump } from './backup-tables'
+import { FormRow } from './form-row'
+
+const SHOWN_TABLES = 500
+
+type Scope = 'all' | 'schemas' | 'tables'
+
+export function useBackupObjects() {
+  const [scope, setScope] = useState<Scope>('all')
+  const [schemas, setSchemas] = useState<ReadonlySet<string>>(new Set())
+  const [tables, setTables] = useState<ReadonlySet<string>>(new Set())
+  return {
+    ...{ scope, setScope, schemas, tables },
+    toggleSchema: (name: string) => setSchemas(toggled(schemas, name)),
+    toggleTable: (key: string) => setTables(toggled(tables, key)),
+    request(): Pick<BackupRequest, 'schemas' | 'tables'> {
+      const all = useSession.getState().schema?.tables ?? []
+      return {
+        schemas: scope === 'schemas' ? [...schemas] : [],
+        tables: scope === 'tables' ? tablesToDump(all, tables) : [],
+      }
+    },
+  }
+}
+type BackupObjectsChoice = ReturnType<typeof useBackupObjects>
+
+/** Nothing picked would mean everything. */
+export function isObjectMissing({ scope, schemas, tables }: BackupObjectsChoice): boolean {
+  return scope !== 'all' && (scope === 'schemas' ? schemas : tables).size === 0
+}
+
+export function BackupObjects({
+  objects,
+  isConnected,
+}: {
+  objects: BackupObjectsChoice
+  isConnected: boolean
+}) {
+  const { scope, setScope } = objects
+  const hint = 'Choose the connected database to pick individual schemas or tables.'
+  return (
+    <FormRow label="Objects" hint={!isConnected && hint}>
+      <Segmented
+        variant="track"
+        ariaLabel="Objects to back up"
+        className="self-start"
+        value={scope}
+        onChange={setScope}
+        options={[
+          { value: 'all', label: 'Everything' },
+          { value: 'schemas', label: 'Schemas' },
+          { value: 'tables', label: 'Tables' },
+        ]}
+      />
+      {isConnected && scope === 'schemas' && <SchemaList {...objects} />}
+      {isConnected && scope === 'tables' && <TableList {...objects} />}
+    </FormRow>
+  )
+}
+
+const list = 'flex max-h-40 flex-col gap-1 overflow-y-auto rounded-sm bg-control px-2.5 py-2'
+
+function SchemaList({ schemas, toggleSchema }: BackupObjectsChoice) {
+  const all = useSession((session) => session.schema?.schemas) ?? []
+  const offered = all.filter(({ name }) => !/^pg_|^information_schema$/.test(name))
+  return (
+    <div className={list}>
+      {offered.map(({ name }) => (
+        <CheckLine
+          key={name}
+          label={name}
+          checked={schemas.has(name)}
+          onChange={() => toggleSchema(name)}
+        />
+      ))}
+    </div>
+  )
+}
+
+function TableList({ tables, toggleTable }: BackupObjectsChoice) {
+  const all = useSession((session) => session.schema?.tables) ?? []
+  const [filter, setFilter] = useState('')
+  const wanted = filter.toLowerCase()
+  const matching = offeredTables(all)
+    .map((table) => ({ key: tableKey(table), label: `${table.schema}.${table.name}` }))
+    .filter(({ label }) => label.toLowerCase().includes(wanted))
+  return (
+    <>
+      <Input
+        aria-label="Filter tables"
+        placeholder="Filter tables"
+        value={filter}
+        onChange={({ target }) => setFilter(target.value)}
+      />
+      <div className={list}>
+        {matching.slice(0, SHOWN_TABLES).map(({ key, label }) => (
+          <CheckLine
+            key={key}
+            label={label}
+            checked={tables.has(key)}
+            onChange={() => toggleTable(key)}
+          />
+        ))}
+        {matching.length === 0 && <span className="text-12 text-fg-2">No tables match.</span>}
+      </div>
+    </>
+  )
+}

@@ -1,0 +1,30 @@
+// Which tables a backup can be limited to, and what has to come along: the rows of a partitioned table lie in
+// its partitions, which pg_dump leaves out unless they are named too.
+
+import type { BackupRequest } from '../../../shared/admin/admin-jobs'
+import type { SchemaTable } from '../../../shared/schema/schema-info'
+
+/** Tells tables apart, whatever dots their names hold. */
+export function tableKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
+  return JSON.stringify([schema, name])
+}
+
+export function offeredTables(tables: readonly SchemaTable[]): SchemaTable[] {
+  return tables.filter(
+    ({ kind, partitionOf }) => (kind === 'table' || kind === 'partitioned') && !partitionOf,
+  )
+}
+
+/** Those that were picked, each with its partitions of all levels. */
+export function tablesToDump(
+  tables: readonly SchemaTable[],
+  picked: ReadonlySet<string>,
+): BackupRequest['tables'] {
+  const byKey = new Map(tables.map((table) => [tableKey(table), table]))
+  const isWanted = (table: SchemaTable | undefined): boolean => {
+    if (!table) return false
+    if (picked.has(tableKey(table))) return true
+    return !!table.partitionOf && isWanted(byKey.get(tableKey(table.partitionOf)))
+  }
+  return tables.filter(isWanted).map(({ schema, name }) => ({ schema, table: name }))
+}

@@ -1,0 +1,74 @@
+// The frame of the dialogs that start a job of PostgreSQL's programs. While one runs, it cannot be closed.
+
+import { useState, type ReactNode } from 'react'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { useSession } from '../../store/use-session'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+
+export interface JobDialogProps {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+}
+
+export function JobDialog({
+  open,
+  onOpenChange,
+  isBusy,
+  title,
+  description,
+  children,
+}: JobDialogProps & {
+  isBusy: boolean
+  title: string
+  description: string
+  children: (connection: ConnectionConfig | null) => ReactNode
+}) {
+  const connection = useFormConnection(isBusy)
+  return (
+    <Dialog open={open} onOpenChange={(opened) => !isBusy && onOpenChange(opened)}>
+      <DialogContent
+        hideClose={isBusy}
+        className="flex max-w-156 flex-col gap-0 overflow-hidden p-0"
+      >
+        <DialogHeader className="px-5 pt-5 pb-3.5">
+          <DialogTitle>{title}</DialogTitle>
+          <DialogDescription>{description}</DialogDescription>
+        </DialogHeader>
+        {children(connection)}
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** What is chosen in the form belongs to this connection. A running job goes on when it is lost. */
+function useFormConnection(isBusy: boolean): ConnectionConfig | null {
+  const active = useSession((session) => session.activeConfig)
+  const [shown, setShown] = useState(active)
+  if (!isBusy && shown !== active) setShown(active)
+  return shown
+}
+
+/** A form for another database begins anew. */
+export function formKey(connection: ConnectionConfig | null): string {
+  return JSON.stringify([connection?.id, connection?.host, connection?.port, connection?.database])
+}
+
+export function FormBody({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex min-h-0 flex-1 flex-col gap-2.5 overflow-y-auto px-5 pb-4">{children}</div>
+  )
+}
+
+export function FormFooter({ children }: { children: ReactNode }) {
+  return (
+    <footer className="flex h-13 shrink-0 items-center justify-end gap-2 border-t border-line bg-surface px-3.5">
+      {children}
+    </footer>
+  )
+}

@@ -1,0 +1,59 @@
+import { useEffect, useRef } from 'react'
+import { CodeBlock } from '../../ui/code-block'
+import { Notice } from '../../ui/notice'
+import type { AdminJob, JobEnd } from './admin-job'
+import { FormRow } from './form-row'
+
+/** What a job said and how it ended. Nothing before the first one. */
+export function JobLog({
+  job,
+  log,
+  describeEnd,
+}: {
+  job: AdminJob
+  log: readonly string[]
+  describeEnd: (end: JobEnd) => string
+}) {
+  const row = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    row.current?.scrollIntoView({ block: 'end' }) // it stands below a long form
+  }, [job.state])
+  if (job.state === 'idle') return null
+  return (
+    <FormRow ref={row} label="Log">
+      {'command' in job && (
+        <p title={job.command} className="truncate py-1 font-mono text-12 text-fg-2 select-text">
+          {job.command}
+        </p>
+      )}
+      {job.state === 'refused' ? (
+        <Notice tone="danger">{job.message}</Notice>
+      ) : (
+        <LogPane lines={log} />
+      )}
+      {job.state === 'ended' && (
+        <Notice tone={job.end.ok || job.end.canceled ? 'info' : 'danger'}>
+          {describeEnd(job.end)}
+        </Notice>
+      )}
+    </FormRow>
+  )
+}
+
+function LogPane({ lines }: { lines: readonly string[] }) {
+  const pane = useRef<HTMLPreElement>(null)
+  useEffect(() => {
+    pane.current!.scrollTop = pane.current!.scrollHeight
+  }, [lines])
+  return (
+    <CodeBlock
+      ref={pane}
+      tabIndex={0}
+      role="log"
+      aria-label="Log"
+      className="h-40 overflow-y-auto outline-none focus-visible:shadow-focus"
+    >
+      {lines.length === 0 ? 'Output appears here.' : lines.join('\n')}
+    </CodeBlock>
+  )
+}

@@ -1,0 +1,20 @@
+// What needs a look first? The worst findings of all checks.
+
+import { byStatus, type HealthFinding } from '../result/health-result'
+import type { CheckResults } from './use-pg-checks'
+
+const MOST = 8
+
+/** `checks` in their order, which decides between findings of one status. */
+export function attentionList(
+  checks: readonly { id: string }[],
+  results: CheckResults,
+): HealthFinding[] {
+  return checks
+    .flatMap(({ id }) => results[id] ?? [])
+    .filter(({ status }) => status !== 'unknown')
+    .flatMap(({ findings }) => findings)
+    .filter(({ status }) => status === 'warn' || status === 'crit')
+    .sort(byStatus)
+    .slice(0, MOST)
+}

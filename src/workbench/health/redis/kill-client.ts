@@ -1,0 +1,23 @@
+// Disconnects a client of the server, past the same gate as a write.
+
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { ipc } from '../../base/ipc'
+import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../../structure/refusal-elsewhere'
+
+/** Rejects when the gate, the user or the server did not let it happen. `connection` is where the client was seen. */
+export async function killClient(id: string, connection: ConnectionConfig | null): Promise<void> {
+  if (!/^\d+$/.test(id)) throw new Error('Invalid client id')
+  const gate = { force: true, summary: `kill client ${id}` }
+  const command = `CLIENT KILL ID ${id}`
+  const answer = await useSession.getState().confirmUserSqlDetailed(command, gate)
+  if (!answer.ok) throw new Error(answer.message)
+  const refusal = refusalElsewhere(connection)
+  if (refusal !== undefined) throw new Error(refusal)
+  const { reply } = await ipc.redis.command(command.split(' '))
+  if (Number(reply) === 0) {
+    throw new Error(
+      `Client ${id} was not disconnected: it has gone already, or it is Ketrel’s own connection.`,
+    )
+  }
+}

@@ -1,0 +1,84 @@
+// Weighs a sample of the keys when the user asks for it, then reads how often some of them are used. Until the new
+// sample is there, the last one stays.
+
+import { useEffect, useRef, useState } from 'react'
+import { errorText } from '../../../../shared/errors/error-text'
+import type { RedisAnalyzeResult } from '../../../../shared/redis/records'
+import { ipc } from '../../../base/ipc'
+import { unavailableResult, type HealthCheckResult } from '../../result/health-result'
+import { bigKeysResult } from './big-keys'
+import { readKeyUses } from './read-key-uses'
+
+export interface KeySample {
+  readonly db: number
+  readonly keys: RedisAnalyzeResult
+  readonly bigKeys: HealthCheckResult
+  readonly hotKeys: HealthCheckResult | undefined // undefined until the first keys were asked about
+}
+
+export type SampleStep =
+  | { readonly step: 'weighing'; readonly most: number; readonly since: number }
+  | { readonly step: 'counting'; readonly done: number; readonly total: number }
+
+export interface SampleRequest {
+  readonly most: number
+  readonly match: string
+  readonly db: number
+}
+
+export function useKeySample() {
+  const [sample, setSample] = useState<KeySample | null>(null)
+  const [running, setRunning] = useState<SampleStep | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const isStopped = useRef(false) // of the counting; what was weighed until a stop arrives as the sample
+  const isShown = useRef(false)
+
+  useEffect(() => {
+    isShown.current = true
+    return () => void (isShown.current = false)
+  }, [])
+
+  async function run({ most, match, db }: SampleRequest): Promise<void> {
+    setError(null)
+    setRunning({ step: 'weighing', most, since: Date.now() })
+    try {
+      const keys = await ipc.redis.analyze({ sampleCap: most, db, ...(match && { match }) })
+      const bigKeys = await judgeSizes(keys, db)
+      isStopped.current = false
+      setSample({ db, keys, bigKeys, hotKeys: undefined })
+      setRunning({ step: 'counting', done: 0, total: 0 })
+      const readCounter = async (key: string) =>
+        (await ipc.redis.command(['OBJECT', 'FREQ', key], { db })).reply
+      for await (const { result, done, total } of readKeyUses(keys.samples, readCounter)) {
+        setSample((current) => current && { ...current, hotKeys: result })
+        setRunning({ step: 'counting', done, total })
+        if (isStopped.current || !isShown.current) break
+      }
+    } catch (failure) {
+      setError(errorText(failure))
+    }
+    setRunning(null)
+  }
+
+  function stop(): void {
+    isStopped.current = true
+    ipc.redis.cancel().catch(() => {}) // it goes on, as can be seen
+  }
+
+  return { sample, running, error, run, stop }
+}
+
+async function judgeSizes(
+  { samples, scanned, unsized = 0 }: RedisAnalyzeResult,
+  db: number,
+): Promise<HealthCheckResult> {
+  const [first] = samples
+  if (!first) return { status: 'unknown', summary: 'No keys found', findings: [] }
+  if (unsized < scanned) return bigKeysResult(samples, scanned, unsized)
+  // The server weighed none of them. Asked once more, it says why.
+  const refusal: unknown = await ipc.redis.command(['MEMORY', 'USAGE', first.key], { db }).then(
+    () => 'The server weighed none of the sampled keys.',
+    (error: unknown) => error,
+  )
+  return unavailableResult(refusal)
+}

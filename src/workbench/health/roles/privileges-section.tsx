@@ -1,0 +1,146 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { errorText } from '../../../shared/errors/error-text'
+import { useSession } from '../../store/use-session'
+import { Checkbox } from '../../ui/checkbox'
+import { cn } from '../../ui/cn'
+import { Input } from '../../ui/input'
+import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { useRowWindow } from '../../ui/use-row-window'
+import { MOST_RELATIONS, readPrivileges } from './read-roles'
+import { applicablePrivileges, privKey, TABLE_PRIVILEGES } from './role-statements'
+import type { RolesEditor } from './use-roles-editor'
+
+const ALL_SCHEMAS = '__all__'
+const LOAD_AFTER_MS = 200
+const ROW_PX = 28
+const KIND_WORDS: Readonly<Record<string, string>> = { r: '', p: '', v: ' (view)', m: ' (matview)' }
+
+/** What the role was granted on each table itself. */
+export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
+  const { role, work } = editor
+  const schemas = useSession((session) => session.schema?.schemas) ?? []
+  const [schema, setSchema] = useState(ALL_SCHEMAS)
+  const [filter, setFilter] = useState('')
+  const [state, setState] = useState<'loading' | 'ready' | { error: string }>('loading')
+  const setRelations = useEffectEvent(editor.setRelations)
+  useEffect(() => {
+    if (!role) return
+    let isWanted = true
+    const timer = setTimeout(() => {
+      setState('loading')
+      readPrivileges(role.name, schema === ALL_SCHEMAS ? '' : schema, filter).then(
+        (relations) => {
+          if (!isWanted) return
+          setRelations(relations)
+          setState('ready')
+        },
+        (error: unknown) => isWanted && setState({ error: errorText(error) }),
+      )
+    }, LOAD_AFTER_MS)
+    return () => {
+      isWanted = false
+      clearTimeout(timer)
+    }
+  }, [role, schema, filter])
+
+  const { relations } = work
+  return (
+    <div className="flex h-full flex-col gap-2.5">
+      <div className="flex gap-2">
+        <Select value={schema} onValueChange={setSchema}>
+          <SelectTrigger aria-label="Schema" className="w-44">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            <SelectItem value={ALL_SCHEMAS}>All schemas</SelectItem>
+            {schemas
+              .filter(({ name }) => !name.startsWith('pg_') && name !== 'information_schema')
+              .map(({ name }) => (
+                <SelectItem key={name} value={name}>
+                  {name}
+                </SelectItem>
+              ))}
+          </SelectContent>
+        </Select>
+        <Input
+          aria-label="Table name contains"
+          placeholder="Table name contains"
+          value={filter}
+          onChange={({ target }) => setFilter(target.value)}
+        />
+      </div>
+      <PrivilegesTable key={`${schema}\0${filter}`} editor={editor} />
+      <p role="status" className="text-12 text-fg-2">
+        {state === 'loading' && 'Loading…'}
+        {typeof state === 'object' && <span className="text-danger-text">{state.error}</span>}
+        {state === 'ready' && relations.length === 0 && 'No tables match.'}
+        {relations.length >= MOST_RELATIONS &&
+          `Showing the first ${MOST_RELATIONS} tables. Narrow the filter to see others. Direct grants only.`}
+      </p>
+    </div>
+  )
+}
+
+/** Only the rows in sight are in the page: there may be ten thousand boxes. */
+function PrivilegesTable({ editor }: { editor: RolesEditor }) {
+  const { work, isReadOnly, isApplying, togglePrivilege } = editor
+  const { relations, staged } = work
+  const area = useRef<HTMLDivElement>(null)
+  const rows = useRowWindow(area, relations.length, { rowHeightPx: ROW_PX, headerPx: ROW_PX })
+  return (
+    <div ref={area} className="min-h-0 flex-1 overflow-y-auto">
+      <table className="w-full table-fixed border-separate border-spacing-0">
+        <thead className="sticky top-0 z-1 bg-raised">
+          <tr className="h-7 text-left text-12 text-fg-2">
+            <th className="border-b border-line font-semibold">Table</th>
+            {TABLE_PRIVILEGES.map((name) => (
+              <th
+                key={name}
+                aria-label={name}
+                title={name}
+                className="w-11 border-b border-line text-center font-semibold"
+              >
+                {name.slice(0, 3)}
+              </th>
+            ))}
+          </tr>
+        </thead>
+        <tbody>
+          <tr style={{ height: rows.topPadPx }} />
+          {relations.slice(rows.start, rows.end).map((relation) => {
+            const wanted = staged.get(privKey(relation))
+            const offered = applicablePrivileges(relation.kind)
+            const name = `${relation.schema}.${relation.table}`
+            return (
+              <tr key={privKey(relation)} className={cn('h-7', wanted && 'bg-(--cell-edit)')}>
+                <td title={name} className="truncate border-b border-line-soft font-mono text-12">
+                  {name}
+                  <span className="text-fg-2">{KIND_WORDS[relation.kind] ?? ' (foreign)'}</span>
+                </td>
+                {TABLE_PRIVILEGES.map((privilege) => (
+                  <td
+                    key={privilege}
+                    className="border-b border-line-soft text-center align-middle"
+                  >
+                    {offered.includes(privilege) && (
+                      <Checkbox
+                        className="mx-auto block"
+                        aria-label={`${privilege} on ${name}`}
+                        checked={wanted?.has(privilege) ?? relation.privileges.includes(privilege)}
+                        disabled={isReadOnly || isApplying || work.isDropping}
+                        onCheckedChange={(isOn) =>
+                          togglePrivilege(relation, privilege, isOn === true)
+                        }
+                      />
+                    )}
+                  </td>
+                ))}
+              </tr>
+            )
+          })}
+          <tr style={{ height: rows.bottomPadPx }} />
+        </tbody>
+      </table>
+    </div>
+  )
+}

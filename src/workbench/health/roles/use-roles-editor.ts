@@ -1,0 +1,170 @@
+// The roles editor: everything is staged first, then shown as SQL, and only then run.
+
+import { useMemo, useRef, useState } from 'react'
+import { errorText } from '../../../shared/errors/error-text'
+import { counted } from '../../../shared/plural'
+import { ipc } from '../../base/ipc'
+import { useSession } from '../../store/use-session'
+import { draftOf, readRoles, type RoleRow } from './read-roles'
+import {
+  alterRoleStatements,
+  createRoleStatements,
+  DEFAULT_ROLE_ATTRS,
+  dropRoleStatements,
+  privilegeStatements,
+  privKey,
+  type PrivilegeRow,
+  type RoleDraft,
+  type RoleStatement,
+  type StagedPrivileges,
+} from './role-statements'
+import { scramVerifier } from './scram-verifier'
+
+export type RolesEditor = ReturnType<typeof useRolesEditor>
+
+interface Work {
+  readonly draft: RoleDraft | null
+  readonly loadedName: string | null // null: a new role
+  readonly isDropping: boolean
+  readonly staged: StagedPrivileges
+  readonly relations: readonly PrivilegeRow[]
+}
+
+const NOTHING: Work = {
+  ...{ draft: null, loadedName: null, isDropping: false },
+  ...{ staged: new Map(), relations: [] },
+}
+
+const NEW_ROLE: RoleDraft = {
+  ...{ name: '', memberOf: [], password: null },
+  attrs: { ...DEFAULT_ROLE_ATTRS, login: true },
+}
+
+export function useRolesEditor() {
+  const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
+  const [roles, setRoles] = useState<readonly RoleRow[]>([])
+  const [loadError, setLoadError] = useState<string | null>(null)
+  const [work, setWork] = useState(NOTHING)
+  const [isApplying, setApplying] = useState(false)
+  const [outcome, setOutcome] = useState<{ failed: boolean; text: string } | null>(null)
+  const newestLoad = useRef(0)
+  const role = roles.find(({ name }) => name === work.loadedName)
+  const statements = useMemo(() => statementsOf(work, role), [work, role])
+
+  async function load(): Promise<readonly RoleRow[]> {
+    const load = ++newestLoad.current
+    try {
+      const found = await readRoles()
+      if (load !== newestLoad.current) return found
+      setRoles(found)
+      setLoadError(null)
+      return found
+    } catch (error) {
+      if (load === newestLoad.current) setLoadError(errorText(error))
+      return []
+    }
+  }
+
+  function show(draft: RoleDraft | null, loadedName: string | null = null): void {
+    setWork({ ...NOTHING, draft, loadedName })
+  }
+
+  const patch = (change: Partial<Work>) => setWork((work) => ({ ...work, ...change }))
+
+  async function apply(): Promise<void> {
+    const { draft, loadedName, isDropping } = work
+    if (statements.length === 0 || isReadOnly || !draft) return
+    setOutcome(null)
+    const count = statements.length
+    const allowed = await useSession.getState().confirmUserSqlDetailed(previewOf(statements), {
+      force: true,
+      summary: isDropping
+        ? `Drop role "${loadedName}"`
+        : `Apply ${counted(count, 'role / privilege change')}`,
+    })
+    if (!allowed.ok) {
+      if (allowed.reason === 'refused') setOutcome({ failed: true, text: allowed.message })
+      return
+    }
+    setApplying(true)
+    const wasOpen = useSession.getState().txnState !== 'none'
+    let done = 0
+    try {
+      for (const sql of await withHashedPassword(work, role)) {
+        const options = { internal: true, auditSource: 'health' } as const
+        const { txnState } = await ipc.query.run(sql, [], options)
+        if (txnState) useSession.setState({ txnState })
+        done++
+      }
+      const inside = wasOpen ? ' Nothing is saved until you commit the open transaction.' : ''
+      setOutcome({ failed: false, text: `Applied ${counted(count, 'statement')}.${inside}` })
+      const found = await load()
+      const kept = found.find(({ name }) => name === draft.name.trim())
+      show(kept && !isDropping ? draftOf(kept) : null, kept && !isDropping ? kept.name : null)
+    } catch (error) {
+      const note = wasOpen
+        ? ' Nothing is saved: roll the open transaction back.'
+        : done > 0
+          ? ` (${done} of ${count} statements were applied before the error)`
+          : ''
+      if (wasOpen) useSession.setState({ txnState: 'error' })
+      setOutcome({ failed: true, text: errorText(error) + note })
+      await load()
+    } finally {
+      setApplying(false)
+    }
+  }
+
+  return {
+    ...{ isReadOnly, roles, loadError, role, statements, isApplying, outcome, load, apply },
+    work,
+    preview: previewOf(statements),
+    reset() {
+      show(null)
+      setOutcome(null)
+    },
+    select(role: RoleRow) {
+      show(draftOf(role), role.name)
+      setOutcome(null)
+    },
+    startNew() {
+      show(NEW_ROLE)
+      setOutcome(null)
+    },
+    edit: (change: Partial<RoleDraft>) =>
+      setWork((work) => ({ ...work, draft: work.draft && { ...work.draft, ...change } })),
+    toggleDropping: () => patch({ isDropping: !work.isDropping }),
+    setRelations: (relations: readonly PrivilegeRow[]) => patch({ relations }),
+    togglePrivilege(relation: PrivilegeRow, privilege: string, isOn: boolean) {
+      const privileges = new Set(work.staged.get(privKey(relation)) ?? relation.privileges)
+      if (isOn) privileges.add(privilege)
+      else privileges.delete(privilege)
+      patch({ staged: new Map(work.staged).set(privKey(relation), privileges) })
+    },
+  }
+}
+
+function statementsOf(work: Work, role: RoleRow | undefined): readonly RoleStatement[] {
+  const { draft, loadedName, isDropping, staged, relations } = work
+  if (!draft || draft.name.trim() === '') return []
+  if (loadedName === null) return createRoleStatements(draft)
+  if (!role) return []
+  if (isDropping) return dropRoleStatements(role.name)
+  return [
+    ...alterRoleStatements(draftOf(role), draft),
+    ...privilegeStatements(draft.name.trim(), relations, staged),
+  ]
+}
+
+/** The same statements, with the password as the server would keep it. */
+async function withHashedPassword(work: Work, role: RoleRow | undefined): Promise<string[]> {
+  const { draft } = work
+  const hashed = draft?.password
+    ? { ...work, draft: { ...draft, password: await scramVerifier(draft.password) } }
+    : work
+  return statementsOf(hashed, role).map(({ sql }) => sql)
+}
+
+function previewOf(statements: readonly RoleStatement[]): string {
+  return statements.map(({ display }) => `${display};`).join('\n')
+}

@@ -1,0 +1,149 @@
+// The statements that cost this database the most time, or what it takes to know them.
+
+import { useMemo, useState } from 'react'
+import { useSession } from '../../store/use-session'
+import { Badge } from '../../ui/badge'
+import { Button } from '../../ui/button'
+import { DataTable, type DataTableColumn } from '../../ui/data-table'
+import { EmptyState } from '../../ui/empty-state'
+import { Segmented, type SegmentedOption } from '../../ui/segmented'
+import { Strip } from '../../ui/strip'
+import type { StatementsPanelProps, TrackedStatement } from '../postgres/pg-panels'
+import { countText, percentText, timeText } from '../result/figures'
+import { FindingList } from '../result/finding-list'
+import { explainSql } from './explain-sql'
+import { oneLine } from './one-line'
+
+export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelProps) {
+  if (!outcome) {
+    return <EmptyState title={isLoading ? 'Reading pg_stat_statements…' : 'No data'} />
+  }
+  const { state, result, rows } = outcome
+  switch (state) {
+    case 'ok':
+      return <StatementList rows={rows} findings={result.findings} />
+    case 'unavailable':
+      return <EmptyState title={result.summary} hint={result.findings[0]?.evidence} />
+    case 'not-installed':
+      return (
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          <div className="flex max-w-240 flex-col items-start gap-3 px-4 py-3">
+            <Badge tone="warn">pg_stat_statements is not enabled</Badge>
+            <p className="text-fg-2">
+              This extension records every statement’s call count, total and mean time, rows and
+              cache hits. It is how Ketrel finds the queries worth tuning.
+            </p>
+            <FindingList findings={result.findings} onFix={onFix} />
+          </div>
+        </div>
+      )
+  }
+}
+
+type Order = 'totalMs' | 'meanMs' | 'calls'
+
+const ORDERS: readonly SegmentedOption<Order>[] = [
+  { value: 'totalMs', label: 'Total time' },
+  { value: 'meanMs', label: 'Mean time' },
+  { value: 'calls', label: 'Calls' },
+]
+
+const MOST_FINDINGS = 4
+const HIDDEN = '<insufficient privilege>' // what the server shows of others' statements
+
+interface StatementListProps {
+  rows: readonly TrackedStatement[]
+  findings: Parameters<typeof FindingList>[0]['findings']
+}
+
+function StatementList({ rows, findings }: StatementListProps) {
+  const [order, setOrder] = useState<Order>('totalMs')
+  const [selected, setSelected] = useState<TrackedStatement | null>(null)
+  const sorted = useMemo(() => rows.toSorted((a, b) => b[order] - a[order]), [rows, order])
+  const selectedIndex = selected ? sorted.indexOf(selected) : -1
+  return (
+    <>
+      <Strip className="gap-2 bg-background px-4">
+        <span className="text-fg-2">Sort by</span>
+        <Segmented
+          ariaLabel="Sort top queries"
+          size="sm"
+          variant="track"
+          options={ORDERS}
+          value={order}
+          onChange={setOrder}
+        />
+        <span className="ml-auto truncate text-12 text-fg-2">
+          Normalised statements show $1 placeholders; Explain uses GENERIC_PLAN (PostgreSQL 16+).
+        </span>
+      </Strip>
+      {rows.some(({ query }) => query === HIDDEN) && (
+        <p className="flex shrink-0 items-center gap-2 border-b border-line px-4 py-1.5 text-12 text-fg-2">
+          <Badge tone="warn">needs pg_monitor</Badge>
+          Your role reads only its own statements. Grant pg_monitor (or pg_read_all_stats) to read
+          all.
+        </p>
+      )}
+      {findings.length > 0 && (
+        <div className="max-h-2/5 shrink-0 overflow-y-auto border-b border-line px-4">
+          <FindingList findings={findings.slice(0, MOST_FINDINGS)} />
+        </div>
+      )}
+      <DataTable
+        ariaLabel="Top queries"
+        columns={COLUMNS}
+        rows={sorted}
+        rowKey={({ queryId }, index) => `${queryId}-${index}`}
+        rowNumbers={false}
+        fixedWidths
+        selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+        onSelect={setSelected}
+        onActivate={({ query }) => openInEditor(query)}
+        empty="pg_stat_statements has no entries for this database yet."
+      />
+    </>
+  )
+}
+
+function openInEditor(sql: string): void {
+  useSession.getState().reuseHistoryQuery(sql)
+}
+
+type Column = DataTableColumn<TrackedStatement>
+
+const COLUMNS: readonly Column[] = [
+  {
+    ...{ key: 'query', label: 'Query' },
+    render: ({ query }) => oneLine(query),
+    titleOf: ({ query }) => query,
+  },
+  figure('calls', 'Calls', 80, ({ calls }) => countText(calls)),
+  figure('total', 'Total', 84, ({ totalMs }) => timeText(totalMs)),
+  figure('mean', 'Mean', 84, ({ meanMs }) => timeText(meanMs)),
+  figure('rows', 'Rows', 90, ({ rows }) => countText(rows)),
+  figure('hits', 'Hit %', 64, ({ hitPercent }) =>
+    hitPercent === null ? null : percentText(hitPercent, 0),
+  ),
+  {
+    ...{ key: 'actions', label: <span className="sr-only">Actions</span>, width: 172, sans: true },
+    render: ({ query }) => (
+      <span className="flex gap-1">
+        <Button
+          type="button"
+          size="xs"
+          variant="ghost"
+          onClick={() => openInEditor(explainSql(query))}
+        >
+          Explain
+        </Button>
+        <Button type="button" size="xs" variant="ghost" onClick={() => openInEditor(query)}>
+          Open in editor
+        </Button>
+      </span>
+    ),
+  },
+]
+
+function figure(key: string, label: string, width: number, render: Column['render']): Column {
+  return { key, label, width, align: 'right', render }
+}

@@ -1,0 +1,86 @@
+import { memo, useLayoutEffect, useMemo, useRef } from 'react'
+import type { CliEntry } from '../../store/redis/redis-tab-state'
+import { Button } from '../../ui/button'
+import { Spinner } from '../../ui/spinner'
+import { useCopied } from '../../ui/use-copied'
+import { formatReply } from './format-reply'
+
+const LONGEST_SHOWN = 50_000 // characters; more would hold up the window
+
+export interface CliOutputProps {
+  entries: readonly CliEntry[]
+  onClick: () => void // unless the user is selecting text
+}
+
+/** What was typed and what came back. The newest is in view, and in a reversed column it stays so. */
+export function CliOutput({ entries, onClick }: CliOutputProps) {
+  const area = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    area.current?.scrollTo({ top: 0 }) // its lower end
+  }, [entries])
+  return (
+    <div
+      ref={area}
+      role="log"
+      aria-label="Output"
+      onClick={() => getSelection()?.isCollapsed !== false && onClick()}
+      className="flex min-h-0 flex-1 cursor-text flex-col-reverse overflow-y-auto bg-background px-4 py-3 font-mono text-13/5 select-text"
+    >
+      <div className="mb-auto">
+        {entries.map((entry) => (
+          <Entry key={entry.id} entry={entry} />
+        ))}
+      </div>
+    </div>
+  )
+}
+
+const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
+  const { prompt, command, durationMs } = entry
+  return (
+    <div className="pb-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]">
+      <div className="wrap-anywhere whitespace-pre-wrap">
+        <span className="text-fg-2">{prompt}</span> {command}
+        {durationMs !== null && (
+          <span className="pl-3 text-11 text-fg-3 tabular-nums">
+            {durationMs.toLocaleString('en-US', { maximumFractionDigits: 1 })} ms
+          </span>
+        )}
+      </div>
+      <Outcome entry={entry} />
+    </div>
+  )
+})
+
+function Outcome({ entry: { result, error, notice } }: { entry: CliEntry }) {
+  if (notice !== undefined) return <p className="wrap-anywhere text-fg-2">(not sent) {notice}</p>
+  if (error !== null) return <p className="wrap-anywhere text-danger-text">(error) {error}</p>
+  if (!result) {
+    return (
+      <p className="flex items-center gap-1.5 text-fg-2">
+        <Spinner /> waiting…
+      </p>
+    )
+  }
+  if (result.reply === null || result.reply === undefined) return <p className="text-null">(nil)</p>
+  return <Reply reply={result.reply} />
+}
+
+function Reply({ reply }: { reply: unknown }) {
+  const text = useMemo(() => formatReply(reply), [reply])
+  const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(text))
+  const hidden = text.length - LONGEST_SHOWN
+  return (
+    <>
+      <pre className="wrap-anywhere whitespace-pre-wrap">{text.slice(0, LONGEST_SHOWN)}</pre>
+      {hidden > 0 && (
+        <p className="flex items-center gap-2 font-sans text-12 text-fg-2 select-none">
+          … {hidden.toLocaleString('en-US')} more characters
+          <Button type="button" size="xs" onClick={copy}>
+            {isCopied ? 'Copied' : 'Copy whole reply'}
+          </Button>
+        </p>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,11 @@
+/** A reply as the server's own command line prints it. */
+export function formatReply(reply: unknown): string {
+  if (reply === null || reply === undefined) return '(nil)'
+  if (Array.isArray(reply)) {
+    if (reply.length === 0) return '(empty array)'
+    return reply
+      .map((element, index) => `${String(index + 1).padStart(3)}) ${formatReply(element)}`)
+      .join('\n')
+  }
+  return typeof reply === 'object' ? JSON.stringify(reply, null, 2) : String(reply)
+}

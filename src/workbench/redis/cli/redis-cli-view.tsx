@@ -1,0 +1,184 @@
+// The command line of a Redis server: whatever the user types, and what the server says to it.
+
+import { CornerDownLeft, Eraser, Square } from 'lucide-react'
+import { useEffect, useMemo, useRef, useState, type FormEvent } from 'react'
+import { counted } from '../../../shared/plural'
+import { ipc } from '../../base/ipc'
+import type { CliEntry } from '../../store/redis/redis-tab-state'
+import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { useRedisTabs } from '../../store/redis/use-redis-tabs'
+import { useSession } from '../../store/use-session'
+import { EmptyState } from '../../ui/empty-state'
+import { IconButton } from '../../ui/icon-button'
+import { Pill } from '../../ui/pill'
+import { ViewTitle } from '../../ui/view-title'
+import { ViewToolbar } from '../../ui/view-toolbar'
+import type { RedisTab } from '../redis-views'
+import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
+import { CliOutput } from './cli-output'
+import { CliQuestionDialog } from './cli-question-dialog'
+import { formatReply } from './format-reply'
+import { promptText, runLine, type CliQuestion } from './run-line'
+import { useHistoryKeys } from './use-history-keys'
+
+const NO_ENTRIES: readonly CliEntry[] = []
+
+export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
+  const input = useRef<HTMLTextAreaElement>(null)
+  const entries = useRedisTabs(({ cli }) => cli.get(id)?.entries ?? NO_ENTRIES)
+  const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
+  const [question, setQuestion] = useState<CliQuestion | null>(null)
+  useInspectedRow(
+    id,
+    useMemo(() => newestFacts(entries), [entries]),
+  )
+  useEffect(() => {
+    // The pressed button may have gone with the command that it belonged to.
+    if (!isBusy && document.activeElement === document.body) input.current?.focus()
+  }, [isBusy])
+
+  return (
+    <section aria-label="redis-cli" className="@container/cli flex min-h-0 min-w-0 flex-1 flex-col">
+      <ViewToolbar>
+        <ViewTitle
+          title={<span className="font-mono">redis-cli</span>}
+          meta="↑/↓ history · ⏎ run"
+        />
+        <span className="ml-auto" />
+        {entries.length > 0 && (
+          <span className="text-12 text-fg-2 tabular-nums">
+            {counted(entries.length, 'command')}
+          </span>
+        )}
+        <IconButton
+          variant="plain"
+          label="Clear output"
+          disabled={entries.length === 0}
+          onClick={() => useRedisTabs.getState().updateCli(id, () => ({ entries: [] }))}
+        >
+          <Eraser />
+        </IconButton>
+      </ViewToolbar>
+      {entries.length > 0 ? (
+        <CliOutput entries={entries} onClick={() => input.current?.focus()} />
+      ) : (
+        <NoOutput />
+      )}
+      <CommandForm
+        inputRef={input}
+        tabId={id}
+        isBusy={isBusy}
+        onSubmit={(line) => setQuestion(runLine(id, line))}
+      />
+      <CliQuestionDialog tabId={id} question={question} onClose={() => setQuestion(null)} />
+    </section>
+  )
+}
+
+function NoOutput() {
+  const { canWrite } = useRedisWriteGate()
+  const examples = 'PING · INFO server · DBSIZE · CLIENT LIST'
+  return (
+    <EmptyState
+      className="bg-background"
+      title="Type a Redis command below"
+      hint={
+        canWrite
+          ? `${examples} · CONFIG GET maxmemory`
+          : `${examples} — write commands need edit mode`
+      }
+    />
+  )
+}
+
+interface CommandFormProps {
+  inputRef: React.RefObject<HTMLTextAreaElement | null>
+  tabId: string
+  isBusy: boolean
+  onSubmit: (line: string) => void
+}
+
+function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
+  const sidebarDb = useSession((session) => session.redisDb)
+  const db = useRedisTabs(({ cli }) => cli.get(tabId)?.db ?? sidebarDb)
+  const prompt = useSession(({ activeConfig }) => promptText(activeConfig, db))
+  const [text, setText] = useState('')
+  const { browse, stopBrowsing } = useHistoryKeys(setText)
+  useEffect(() => inputRef.current?.focus(), [inputRef])
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    const line = text.trim()
+    if (line === '' || isBusy) return
+    setText('')
+    stopBrowsing()
+    inputRef.current?.focus()
+    onSubmit(line)
+  }
+
+  return (
+    <form
+      onSubmit={submit}
+      className="flex min-h-9 shrink-0 items-start gap-2 border-t border-line bg-surface py-1.5 pr-2 pl-4"
+    >
+      <span
+        title={prompt}
+        className="max-w-[40%] shrink-0 truncate font-mono text-13/6 text-fg-2 select-text"
+      >
+        {prompt}
+      </span>
+      <textarea
+        ref={inputRef}
+        rows={1}
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.shiftKey && !event.nativeEvent.isComposing) {
+            event.preventDefault()
+            event.currentTarget.form?.requestSubmit()
+          } else browse(event)
+        }}
+        aria-label="Redis command"
+        placeholder="GET myKey"
+        spellCheck={false}
+        autoComplete="off"
+        className="field-sizing-content max-h-40 min-w-0 flex-1 resize-none font-mono text-13/6 outline-none placeholder:text-fg-3"
+      />
+      {isBusy ? (
+        <Pill
+          aria-label="Cancel"
+          title="Cancel a blocking command"
+          onClick={() => void ipc.redis.cancel().catch(() => {})}
+        >
+          <Square className="size-3 fill-current" /> Cancel
+        </Pill>
+      ) : (
+        <Pill type="submit" aria-label="Send" disabled={text.trim() === ''}>
+          <CornerDownLeft /> Run
+        </Pill>
+      )}
+    </form>
+  )
+}
+
+/** Of the newest command, once it has an outcome. */
+function newestFacts(entries: readonly CliEntry[]): InspectedFacts | null {
+  const newest = entries.at(-1)
+  if (!newest) return null
+  const { prompt, command, result, error, notice, durationMs } = newest
+  const reply = result?.reply ?? null
+  if (!result && error === null && notice === undefined) return null
+  return {
+    rowNumber: entries.length,
+    columnIndex: 1,
+    facts: [
+      ['command', prompt, command],
+      [
+        'reply',
+        error === null ? 'reply' : 'error',
+        error ?? notice ?? (reply === null ? null : formatReply(reply)),
+      ],
+      ['duration', 'ms', durationMs],
+    ],
+  }
+}

@@ -1,0 +1,186 @@
+// Deletes all keys that a pattern matches. What it would delete is counted first.
+
+import { useRef, useState, type FormEvent } from 'react'
+import { counted } from '../../../shared/plural'
+import type { RedisPatternDeleteResult } from '../../../shared/redis/records'
+import { ipc } from '../../base/ipc'
+import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { useSession } from '../../store/use-session'
+import { Button } from '../../ui/button'
+import {
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+} from '../../ui/dialog'
+import { Field } from '../../ui/field'
+import { FieldError } from '../../ui/field-error'
+import { Input } from '../../ui/input'
+import { Spinner } from '../../ui/spinner'
+import { typeableKey } from '../key-label'
+import { useSending } from '../use-sending'
+import { closeRedisDialog, useRedisDialog } from './use-redis-dialog'
+
+const KEYS_SHOWN = 8
+
+export function PatternDeleteDialog() {
+  const { isOpen, asked } = useRedisDialog('deletePattern')
+  const db = useSession((session) => session.redisDb)
+  const isRunning = useRef(false)
+
+  /** A run that is under way stops. What it has deleted by then stays deleted. */
+  function close() {
+    if (isRunning.current) ipc.redis.cancel().catch(() => {})
+    closeRedisDialog()
+  }
+
+  async function run(match: string, dryRun: boolean): Promise<RedisPatternDeleteResult> {
+    isRunning.current = true
+    try {
+      return await (dryRun
+        ? ipc.redis.deleteByPattern({ match, db, dryRun })
+        : deleteKeys(match, db))
+    } finally {
+      isRunning.current = false
+    }
+  }
+
+  return (
+    <Dialog open={isOpen} onOpenChange={close}>
+      <DialogContent className="max-w-130">
+        <DialogHeader>
+          <DialogTitle>Delete keys matching a pattern</DialogTitle>
+          <DialogDescription>
+            SCAN MATCH in db{db}, then UNLINK in batches. Preview first — nothing is deleted until
+            you confirm.
+          </DialogDescription>
+        </DialogHeader>
+        <PatternForm initialPattern={asked?.initialPattern ?? ''} run={run} close={close} />
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+/** The list of keys follows, also when the dialog is gone by then. */
+async function deleteKeys(match: string, db: number): Promise<RedisPatternDeleteResult> {
+  const { activeConfig } = useSession.getState()
+  const result = await ipc.redis.deleteByPattern({ match, db, dryRun: false })
+  const session = useSession.getState()
+  if (session.activeConfig === activeConfig) {
+    session.redisKeysRemoved(result.sample, db)
+    void session.refreshRedisOverview()
+    void session.scanRedisKeys()
+  }
+  return result
+}
+
+interface PatternFormProps {
+  initialPattern: string
+  run: (match: string, dryRun: boolean) => Promise<RedisPatternDeleteResult>
+  close: () => void
+}
+
+function PatternForm({ initialPattern, run, close }: PatternFormProps) {
+  const { prod } = useRedisWriteGate()
+  const [pattern, setPattern] = useState(initialPattern)
+  const [outcome, setOutcome] = useState<RedisPatternDeleteResult | null>(null)
+  const [typed, setTyped] = useState('')
+  const { isBusy, error, send, clearError } = useSending()
+  const found = outcome?.dryRun && outcome.matched > 0 ? outcome.matched : null
+  const isTyped = !prod || typed === String(found)
+  const isDone = outcome?.dryRun === false && !outcome.capped
+
+  function submit(event: FormEvent) {
+    event.preventDefault()
+    if (isBusy || pattern === '' || isDone || (found !== null && !isTyped)) return
+    void send(async () => setOutcome(await run(pattern, found === null)))
+  }
+
+  return (
+    <form onSubmit={submit} className="contents">
+      <Field label="Key pattern">
+        {(control) => (
+          <Input
+            {...control}
+            value={pattern}
+            disabled={isBusy}
+            onChange={({ target }) => {
+              setPattern(target.value)
+              setOutcome(null)
+              clearError()
+            }}
+            placeholder="session:*"
+            spellCheck={false}
+            autoComplete="off"
+            className="font-mono"
+          />
+        )}
+      </Field>
+      {outcome && <Outcome outcome={outcome} />}
+      {found !== null && prod && (
+        <Field
+          label={
+            <span>
+              Production connection — type <span className="font-mono">{found}</span> to confirm
+            </span>
+          }
+        >
+          {(control) => (
+            <Input
+              {...control}
+              value={typed}
+              onChange={({ target }) => setTyped(target.value)}
+              autoComplete="off"
+              className="font-mono"
+            />
+          )}
+        </Field>
+      )}
+      {error !== null && <FieldError>{error}</FieldError>}
+      <DialogFooter>
+        <Button type="button" onClick={close}>
+          {isDone ? 'Close' : 'Cancel'}
+        </Button>
+        {found !== null ? (
+          <Button type="submit" variant="destructive" disabled={isBusy || !isTyped}>
+            {isBusy && <Spinner />} Delete {counted(found, 'key')}
+          </Button>
+        ) : (
+          !isDone && (
+            <Button type="submit" variant="primary" disabled={isBusy || pattern === ''}>
+              {isBusy && <Spinner />} Preview
+            </Button>
+          )
+        )}
+      </DialogFooter>
+    </form>
+  )
+}
+
+function Outcome({ outcome }: { outcome: RedisPatternDeleteResult }) {
+  const { matched, deleted, failed, capped, sample, dryRun } = outcome
+  if (!dryRun) {
+    return (
+      <p role="status" className="text-12">
+        Deleted {counted(deleted, 'key')}
+        {failed > 0 && ` · ${failed} failed`}.{capped && ' Stopped at the limit: more keys match.'}
+      </p>
+    )
+  }
+  return (
+    <div role="status" className="flex flex-col gap-1 text-12">
+      <p>
+        {counted(matched, 'key')} {matched === 1 ? 'matches' : 'match'}
+        {capped && ' (stopped at the limit)'}
+      </p>
+      {sample.length > 0 && (
+        <p className="line-clamp-3 font-mono break-all text-fg-2">
+          {sample.slice(0, KEYS_SHOWN).map(typeableKey).join('  ')}
+          {matched > KEYS_SHOWN && '  …'}
+        </p>
+      )}
+    </div>
+  )
+}

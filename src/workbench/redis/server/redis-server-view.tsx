@@ -1,0 +1,101 @@
+// What a Redis server says of itself: its state, its clients and its settings. Clients can be disconnected and
+// settings changed from here.
+
+import { Eye, EyeOff, RefreshCw } from 'lucide-react'
+import { useState } from 'react'
+import { useSession } from '../../store/use-session'
+import { cn } from '../../ui/cn'
+import { IconButton } from '../../ui/icon-button'
+import { Segmented } from '../../ui/segmented'
+import { SidebarSearch } from '../../ui/sidebar-search'
+import { useReading } from '../../ui/use-reading'
+import { ViewTitle } from '../../ui/view-title'
+import { ViewToolbar } from '../../ui/view-toolbar'
+import { ipc } from '../../base/ipc'
+import type { RedisTab } from '../redis-views'
+import { SectionTable } from './section-table'
+import { SERVER_SECTIONS, type SectionId } from './server-sections'
+
+const SECTIONS = [
+  { value: 'info', label: 'Info' },
+  { value: 'clients', label: 'Clients' },
+  { value: 'config', label: 'Config' },
+] as const
+
+export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
+  const [section, setSection] = useState<SectionId>('info')
+  const { command, noun, rowsOf } = SERVER_SECTIONS[section]
+  const isCluster = useSession(({ redisOverview }) => redisOverview?.mode === 'cluster')
+  const reading = useReading(section, async () => {
+    const { reply } = await ipc.redis.command([...command])
+    return rowsOf(reply)
+  })
+  const [filter, setFilter] = useState('')
+  const [showsPasswords, setShowsPasswords] = useState(false)
+  const { isLoading, reload } = reading
+
+  function show(chosen: SectionId) {
+    setSection(chosen)
+    setFilter('')
+    setShowsPasswords(false)
+  }
+
+  return (
+    <section
+      aria-label="Server"
+      className="@container/server flex min-h-0 min-w-0 flex-1 flex-col bg-background"
+    >
+      <ViewToolbar>
+        <ViewTitle
+          title="Server"
+          meta={
+            <span className="@max-[720px]/server:hidden">
+              {command.join(' ')}
+              {isCluster && ' · first node of the cluster'}
+            </span>
+          }
+        />
+        <Segmented
+          ariaLabel="Server section"
+          size="sm"
+          options={SECTIONS}
+          value={section}
+          onChange={show}
+        />
+        <span className="ml-auto" />
+        <SidebarSearch
+          value={filter}
+          onChange={setFilter}
+          placeholder={`Filter ${noun}s…`}
+          className="h-6 min-h-6 w-60 shrink"
+        />
+        {section === 'config' && (
+          <IconButton
+            variant="plain"
+            label={showsPasswords ? 'Hide passwords' : 'Show passwords'}
+            active={showsPasswords}
+            onClick={() => setShowsPasswords(!showsPasswords)}
+          >
+            {showsPasswords ? <EyeOff /> : <Eye />}
+          </IconButton>
+        )}
+        <IconButton
+          variant="plain"
+          label="Refresh"
+          disabled={isLoading}
+          onClick={() => void reload()}
+        >
+          <RefreshCw className={cn(isLoading && 'animate-spin')} />
+        </IconButton>
+      </ViewToolbar>
+      <SectionTable
+        key={section}
+        tabId={id}
+        section={section}
+        reading={reading}
+        filter={filter}
+        showsPasswords={showsPasswords}
+      />
+    </section>
+  )
+}

@@ -1,0 +1,36 @@
+// The channels on which a server tells every change to its keys, and the server setting that makes it do so.
+
+export const NOTIFY_SETTING = 'notify-keyspace-events'
+
+const EVENT_CLASSES = [...'g$lshzxetdmn']
+
+/** Whether the pattern stands for all events of one database. */
+export function isKeyeventPattern(channel: string): boolean {
+  return /^__keyevent@\d+__:\*$/.test(channel)
+}
+
+export function eventOfChannel(channel: string): string | null {
+  return /^__keyevent@\d+__:(.+)$/s.exec(channel)?.[1] ?? null
+}
+
+export function sendsKeyevents(flags: string): boolean {
+  return flags.includes('E') && namesClass(flags)
+}
+
+/** The same flags and what is missing for events to be sent. */
+export function flagsWithKeyevents(flags: string): string {
+  const letters = new Set(flags).add('E')
+  if (!namesClass(flags)) letters.add('A')
+  return [...letters].join('')
+}
+
+/** From the reply to CONFIG GET, which is a list of names and values; null when the server keeps it to itself. */
+export function notifyFlags(reply: unknown): string | null {
+  const list = Array.isArray(reply) ? reply : []
+  const value: unknown = list[list.indexOf(NOTIFY_SETTING) + 1]
+  return list.includes(NOTIFY_SETTING) && typeof value === 'string' ? value : null
+}
+
+function namesClass(flags: string): boolean {
+  return flags.includes('A') || EVENT_CLASSES.some((letter) => flags.includes(letter))
+}

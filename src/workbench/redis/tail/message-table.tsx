@@ -1,0 +1,97 @@
+import { useEffect, useMemo, useState } from 'react'
+import { isJson, prettyJson } from '../../../shared/json-text'
+import { displayRedisKey } from '../../../shared/redis/wire-key'
+import { tailTime } from '../../store/live-tail'
+import type { TailedMessage } from '../../store/redis/redis-tab-state'
+import { DataTable, type DataTableColumn } from '../../ui/data-table'
+import { typeableKey } from '../key-label'
+import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
+import { eventOfChannel } from './keyevents'
+
+const LONGEST_CELL = 1_000 // more fits into no window
+const LONGEST_TOOLTIP = 400
+
+export interface MessageTableProps {
+  tabId: string
+  channel: string
+  messages: readonly TailedMessage[]
+  isKeyevents: boolean
+}
+
+/** The selection stays with its message while others arrive above it. */
+export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageTableProps) {
+  const [selectedSeq, setSelectedSeq] = useState<number | null>(null)
+  const index = messages.findIndex(({ seq }) => seq === selectedSeq)
+  const selected = messages[index]
+  const isGone = selectedSeq !== null && !selected
+  useEffect(() => {
+    if (isGone) setSelectedSeq(null)
+  }, [isGone])
+  useInspectedRow(
+    tabId,
+    useMemo(() => (selected ? factsOf(selected) : null), [selected]),
+  )
+  return (
+    <DataTable
+      ariaLabel={`Messages on ${typeableKey(channel)}`}
+      columns={isKeyevents ? KEYEVENT_COLUMNS : COLUMNS}
+      rows={messages}
+      rowKey={({ seq }) => seq}
+      rowNumbers={false}
+      fixedWidths
+      selectedIndex={index < 0 ? null : index}
+      onSelect={({ seq }) => setSelectedSeq(seq)}
+    />
+  )
+}
+
+function factsOf({ seq, channel, message, pattern, timestamp }: TailedMessage): InspectedFacts {
+  const isDocument = /^\s*[[{]/.test(message) && isJson(message)
+  return {
+    rowNumber: seq,
+    columnIndex: 2,
+    facts: [
+      ['time', 'received', new Date(timestamp).toISOString()],
+      ['channel', pattern ? 'psub match' : 'channel', displayRedisKey(channel)],
+      [
+        'payload',
+        `${message.length.toLocaleString('en-US')} chars`,
+        isDocument ? (prettyJson(message) ?? message) : message,
+      ],
+    ],
+  }
+}
+
+type MessageColumn = DataTableColumn<TailedMessage>
+
+const TIME: MessageColumn = {
+  ...{ key: 'time', label: 'time', width: 110 },
+  render: ({ timestamp }) => tailTime(timestamp),
+}
+
+const PAYLOAD: Omit<MessageColumn, 'label'> = {
+  key: 'payload',
+  render: ({ message }) => message.slice(0, LONGEST_CELL),
+  titleOf: ({ message }) =>
+    message.length > LONGEST_TOOLTIP ? `${message.slice(0, LONGEST_TOOLTIP)}…` : message,
+}
+
+const COLUMNS: readonly MessageColumn[] = [
+  TIME,
+  {
+    ...{ key: 'channel', label: 'channel', width: 180 },
+    render: ({ channel }) => typeableKey(channel),
+    titleOf: ({ channel }) => typeableKey(channel),
+  },
+  { ...PAYLOAD, label: 'payload' },
+]
+
+const KEYEVENT_COLUMNS: readonly MessageColumn[] = [
+  TIME,
+  {
+    ...{ key: 'event', label: 'event', width: 130 },
+    render: ({ channel }) => eventOfChannel(channel) ?? channel,
+    titleOf: ({ channel }) => channel,
+  },
+  { ...PAYLOAD, label: 'key' },
+]

@@ -1,0 +1,36 @@
+// Tells once for each version that it waits for a restart. Whoever dismisses that still finds the restart in
+// the top bar and in the rail.
+
+import { ipc } from '../../base/ipc'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import { openExternal } from './open-external'
+import { releaseNotesUrl } from './release-notes-url'
+
+const SHOWN_MS = 30_000
+
+const announced = new Set<string>()
+
+export function announceReadyUpdate(version: string): void {
+  if (announced.has(version)) return
+  announced.add(version)
+  const { push, dismiss } = useUpdateToasts.getState()
+  const id = `ready-${version}`
+  const restart = () => {
+    dismiss(id)
+    void ipc.update.install()
+  }
+  const notes = releaseNotesUrl(version)
+  push(
+    {
+      id,
+      tone: 'info',
+      title: `Ketrel ${version} is ready`,
+      detail: 'Restart to update. Your open SQL tabs are saved and come back.',
+      actions: [
+        { label: 'Restart to update', run: restart },
+        ...(notes ? [{ label: 'What’s new', run: () => openExternal(notes) }] : []),
+      ],
+    },
+    SHOWN_MS,
+  )
+}

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { placeOf } from './apply-fix'
+import { fixSqlPrompt, readFix } from './fix-sql'
+
+const block = (code: string, lang = 'sql') => `\`\`\`${lang}\n${code}\n\`\`\``
+
+test.each<[string, string, string | undefined]>([
+  ['the SQL among other blocks', `${block('{}', 'json')}\n${block('SELECT 1;')}`, 'SELECT 1'],
+  ['a block without a language', `${block('{}', 'json')}\n${block('SELECT 1', '')}`, 'SELECT 1'],
+  ['none in another language', block('SELECT 1', 'json'), undefined],
+  ['none of two statements', block('SELECT 1; DROP TABLE t'), undefined],
+  ['none that was cut off', '```sql\nDELETE FROM t', undefined], // the WHERE may be missing
+  ['none in an empty block', block(''), undefined],
+])('a fix is %s', (_, answer, sql) => {
+  expect(readFix(`Wrong name.\n\n${answer}`)?.sql).toBe(sql)
+})
+
+test('a long statement stays within its block of the question', () => {
+  const prompt = fixSqlPrompt('x'.repeat(12_001), 'no such column')
+  expect(prompt.slice(prompt.indexOf('```'))).toBe(
+    `\`\`\`sql\n${'x'.repeat(12_000)}\n-- … truncated\n\`\`\``,
+  )
+})
+
+test.each([
+  ['where the error was marked', 'a; a', { start: 3, end: 4 }, 3],
+  ['the only one', 'b; a', { start: 0, end: 1 }, 3],
+  ['unknown among two', 'a; a', null, undefined],
+  ['unknown once it was changed', 'b', null, undefined],
+])('the place of the failed statement: %s', (_, text, range, place) => {
+  expect(placeOf('a', text, range)).toBe(place)
+})

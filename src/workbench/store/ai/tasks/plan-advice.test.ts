@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest'
+import { readPlan } from '../../plans/read-plan'
+import { explainPlanPrompt, readPlanAdvice } from './plan-advice'
+
+const scan = {
+  ...{ 'Node Type': 'Seq Scan', Schema: 'public', 'Relation Name': 'orders', Filter: '(id > 5)' },
+  ...{ 'Total Cost': 12.5, 'Plan Rows': 3, 'Actual Rows': 2, 'Actual Loops': 1 },
+  ...{ 'Actual Total Time': 0.456, 'Shared Read Blocks': 0 },
+}
+const sort = { 'Node Type': 'Sort', 'Sort Key': ['a', 'b'], 'Actual Loops': 1, Plans: [scan] }
+
+test('the question holds the plan in a few lines, and no password', () => {
+  const payload = [{ Plan: sort, 'Planning Time': 0.123 }]
+  const plan = readPlan({ rows: [[payload]] } as never, true)
+  const prompt = explainPlanPrompt("SELECT dblink('password=hunter22')", plan)
+  expect(prompt).not.toContain('hunter22')
+  expect(prompt.slice(prompt.indexOf('Plan ('))).toBe(`Plan (EXPLAIN ANALYZE, real timings):
+- Sort
+  Sort Key: a, b
+  - Seq Scan on public.orders (cost=13 rows=3 actual_rows=2 loops=1 time=0.46ms)
+    Filter: (id > 5)
+Planning time: 0.12 ms`)
+})
+
+test('indexes are built aside where the engine can, and nothing else is suggested', () => {
+  const blocks = [
+    '-- Reads all.\n-- Slow.\ncreate unique index if not exists i on t (a);',
+    'CREATE INDEX CONCURRENTLY j ON t (b)',
+    'CREATE INDEX CONCURRENTLY j ON t (b)',
+    'DROP INDEX i',
+    'CREATE INDEX k ON t (c); DROP TABLE t',
+  ]
+  const answer = `It scans.\n${blocks.map((code) => `\`\`\`sql\n${code}\n\`\`\``).join('\n')}`
+  expect(readPlanAdvice(answer, 'postgres')).toEqual({
+    explanation: 'It scans.',
+    indexes: [
+      {
+        sql: 'CREATE UNIQUE INDEX CONCURRENTLY if not exists i on t (a)',
+        reason: 'Reads all. Slow.',
+      },
+      { sql: 'CREATE INDEX CONCURRENTLY j ON t (b)', reason: '' },
+    ],
+  })
+  expect(readPlanAdvice(answer, 'mysql').indexes[1]!.sql).toBe('CREATE INDEX j ON t (b)')
+})

@@ -1,0 +1,42 @@
+// Runs the statements of a notebook cell one after the other, up to the first that fails.
+
+import type { QueryResult } from '../../../shared/results/query-result'
+import { errorText } from '../../../shared/errors/error-text'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
+import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
+
+export interface ScriptOutcome {
+  readonly results: readonly QueryResult[]
+  readonly error: string | null // with the statement's place, where there are several
+}
+
+export interface ScriptRun {
+  readonly engine: string | undefined
+  readonly run: (sql: string) => Promise<QueryResult>
+  /** Asked before each statement but the first; the reason to go no further. */
+  readonly stopReason: () => string | null
+}
+
+export async function runScript(
+  script: string,
+  { engine, run, stopReason }: ScriptRun,
+): Promise<ScriptOutcome> {
+  const statements = splitSqlStatements(script, engine)
+  const results: QueryResult[] = []
+  for (const [index, sql] of statements.entries()) {
+    const place = statements.length > 1 ? ` (statement ${index + 1} of ${statements.length})` : ''
+    const refusal = (index > 0 ? stopReason() : null) ?? unsupportedStatementReason(sql)
+    if (refusal !== null) return { results, error: refusal + place }
+    try {
+      results.push(await run(sql))
+    } catch (error) {
+      return { results, error: errorText(error) + place }
+    }
+  }
+  return { results, error: null }
+}
+
+/** The last result with rows to show; without one, the last. */
+export function resultToShow(results: readonly QueryResult[]): QueryResult | undefined {
+  return results.findLast(({ columns }) => columns.length > 0) ?? results.at(-1)
+}

@@ -1,0 +1,65 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const rows = (value: number) => ({
+  ...{ columns: [{ name: 'n', dataTypeID: 23, dataTypeName: 'int4' }], rows: [[value]] },
+  ...{ rowCount: 1, durationMs: 1 },
+})
+
+async function notebookWith(sql: string) {
+  const opened = await openSessionStore()
+  const notebook = await import('./use-notebook')
+  await opened.session.getState().connectSaved('a')
+  notebook.showNotebook()
+  const id = notebook.addCell('sql')
+  notebook.setCellText(id, sql)
+  const cells = () => notebook.useNotebook.getState().cells
+  return { ...opened, ...notebook, id, cells }
+}
+
+test('a script stops at its first failure and shows what came before', async () => {
+  const { bridge, runCell, id, cells } = await notebookWith('select 1; select 2; select 3')
+  const run = runCell(id)
+  ;(await bridge.held('query.run')).answer(rows(1))
+  ;(await bridge.held('query.run')).fail('out of luck')
+  await run
+  expect(cells()[0]?.run).toMatchObject({
+    error: 'out of luck (statement 2 of 3)',
+    result: { rows: [[1]], sql: 'select 1' },
+  })
+})
+
+test('a script never goes on in another database, and each keeps its own cells', async () => {
+  const { session, bridge, runCell, id, cells } = await notebookWith(
+    'select 1; insert into t values (1)',
+  )
+  const run = runCell(id)
+  const first = await bridge.held('query.run')
+  await session.getState().connectSaved('b')
+  expect(cells()).toEqual([])
+  first.answer({ ...rows(1), txnState: 'active' })
+  await run
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+  expect(session.getState().txnState).toBe('none')
+
+  await session.getState().connectSaved('a')
+  expect(cells()).toMatchObject([
+    { content: 'select 1; insert into t values (1)', run: { state: 'idle' } },
+  ])
+  await session.getState().disconnect()
+  expect(cells()).toHaveLength(1) // somebody may be typing
+})
+
+test('a stopped cell sends nothing more', async () => {
+  const { bridge, runCell, stopCell, id, cells } = await notebookWith('select 1; select 2')
+  const run = runCell(id)
+  const first = await bridge.held('query.run')
+  bridge.answers['query.cancel'] = () => {
+    first.answer(rows(1)) // the server was faster
+    return 'sent'
+  }
+  await Promise.all([stopCell(id), run])
+  expect(cells()[0]?.run).toMatchObject({ error: 'stopped (statement 2 of 2)' })
+})

@@ -1,0 +1,204 @@
+// The notebook of the open connection: its cells, what became of the last run of each, and where they are
+// kept. It lives beside its dialog, so that a run goes on while that is closed.
+
+import { create } from 'zustand'
+import type { QueryResult } from '../../../shared/results/query-result'
+import { ipc } from '../../base/ipc'
+import { looksLikeDdl } from '../query/run-statements'
+import { executingTabId, sendForTab } from '../query/primary-requests'
+import { freshId } from '../tabs/workbench-tab'
+import { useSession } from '../use-session'
+import { useUpdateToasts } from '../use-update-toasts'
+import { useWorkbench } from '../use-workbench'
+import { loadDraft, saveDraft, type StoredCell } from './notebook-draft'
+import { resultToShow, runScript, type ScriptOutcome } from './run-script'
+
+export const MAX_SHOWN_ROWS = 50
+
+export interface NotebookCell extends StoredCell {
+  readonly preview: boolean // a note is shown as it reads, not as it was typed
+  readonly run: CellRun
+}
+
+export type CellRun =
+  | { readonly state: 'idle' }
+  | { readonly state: 'running' | 'stopping' }
+  | {
+      readonly state: 'done'
+      readonly error: string | null
+      readonly result?: QueryResult // with the rows that are shown
+      readonly resultCount: number
+    }
+
+interface Notebook {
+  /** Whose cells these are. Undefined before the notebook is first shown. */
+  readonly connectionId: string | null | undefined
+  readonly cells: readonly NotebookCell[]
+  readonly isKept: boolean // a restart brings the cells back
+}
+
+export const useNotebook = create<Notebook>()(() => ({
+  connectionId: undefined,
+  cells: [],
+  isKept: true,
+}))
+
+const { getState, setState } = useNotebook
+
+/** Shows the notebook of the open connection. Without one, the former stays: somebody may be typing. */
+export function showNotebook(): void {
+  const openId = useSession.getState().activeConfig?.id ?? null
+  const { connectionId } = getState()
+  if (connectionId === openId || (openId === null && connectionId !== undefined)) return
+  setState({ connectionId: openId, cells: loadDraft(openId).map(shownCell), isKept: true })
+}
+
+useSession.subscribe(({ activeConfig }, previous) => {
+  if (activeConfig !== previous.activeConfig && getState().connectionId !== undefined) {
+    showNotebook()
+  }
+})
+
+/** Puts other cells in the place of all there are. */
+export function replaceCells(cells: readonly StoredCell[]): void {
+  change(() => cells.map(shownCell))
+}
+
+/** Gives the new cell's id. Without `belowId` it goes to the end. */
+export function addCell(kind: StoredCell['kind'], belowId?: string): string {
+  const cell: NotebookCell = { id: freshId(), kind, content: '', preview: false, run: IDLE }
+  change((cells) => {
+    const index = cells.findIndex(({ id }) => id === belowId)
+    return cells.toSpliced(index < 0 ? cells.length : index + 1, 0, cell)
+  })
+  return cell.id
+}
+
+export function removeCell(id: string): void {
+  change((cells) => cells.filter((cell) => cell.id !== id))
+}
+
+export function moveCell(id: string, by: -1 | 1): void {
+  change((cells) => {
+    const index = cells.findIndex((cell) => cell.id === id)
+    const cell = cells[index]
+    const neighbour = cells[index + by]
+    return cell && neighbour ? cells.with(index, neighbour).with(index + by, cell) : cells
+  })
+}
+
+export function setCellText(id: string, content: string): void {
+  change((cells) => cells.map((cell) => (cell.id === id ? { ...cell, content } : cell)))
+}
+
+export function setPreview(id: string, preview: boolean): void {
+  patchCell(id, { preview })
+}
+
+/** Runs a cell's statements as the user's own, confirmations included. */
+export async function runCell(id: string): Promise<void> {
+  const cell = getState().cells.find((candidate) => candidate.id === id)
+  if (cell?.kind !== 'sql' || cell.content.trim() === '' || isRunning(cell)) return
+  const session = useSession.getState
+  const allowed = await session().confirmUserSqlDetailed(cell.content)
+  if (!allowed.ok) {
+    if (allowed.reason === 'refused') refuse(id, allowed.message)
+    return
+  }
+
+  patchCell(id, { run: { state: 'running' } })
+  const { connectionGen, activeConfig } = session()
+  const isSameSession = () => session().connectionGen === connectionGen
+  let changedSchema = false
+  const outcome = await runScript(cell.content, {
+    engine: activeConfig?.engine,
+    async run(sql) {
+      const { rowLimit } = useWorkbench.getState()
+      const options = rowLimit === null ? undefined : { maxRows: rowLimit }
+      const result = await sendForTab(session, id, () => ipc.query.run(sql, undefined, options))
+      if (result.txnState && isSameSession()) useSession.setState({ txnState: result.txnState })
+      changedSchema ||= looksLikeDdl(sql, activeConfig?.engine)
+      return { ...result, sql }
+    },
+    stopReason() {
+      if (!isSameSession()) return 'stopped — the connection changed while the script was running'
+      const running = getState().cells.find((candidate) => candidate.id === id)
+      return running && running.run.state !== 'running' ? 'stopped' : null
+    },
+  })
+  if (changedSchema && isSameSession()) void session().refreshSchema()
+  patchCell(id, { run: settled(outcome) })
+}
+
+/** Asks the server to give up the statement that runs; those after it are not sent. */
+export async function stopCell(id: string): Promise<void> {
+  patchCell(id, { run: { state: 'stopping' } })
+  for (let asked = 0; asked < MOST_CANCELS; await delay(CANCEL_PAUSE_MS)) {
+    const cell = getState().cells.find((candidate) => candidate.id === id)
+    if (cell?.run.state !== 'stopping') return
+    // A statement that waits behind another tab's is stopped when its turn comes.
+    if (executingTabId(useSession.getState) !== id) continue
+    asked++
+    const outcome = await ipc.query.cancel().catch(() => 'failed')
+    if (outcome === 'unsupported') break
+  }
+  const cell = getState().cells.find((candidate) => candidate.id === id)
+  if (cell?.run.state !== 'stopping') return
+  patchCell(id, { run: { state: 'running' } })
+  useUpdateToasts.getState().push({
+    id: 'notebook',
+    tone: 'warn',
+    title: 'The cell could not be stopped',
+    detail: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
+    actions: [],
+  })
+}
+
+const MOST_CANCELS = 8
+const CANCEL_PAUSE_MS = 250
+
+function delay(ms: number): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, ms))
+}
+
+export function isRunning({ run }: NotebookCell): boolean {
+  return run.state === 'running' || run.state === 'stopping'
+}
+
+const IDLE = { state: 'idle' } as const
+
+function shownCell({ id, kind, content }: StoredCell): NotebookCell {
+  return { id, kind, content, preview: kind === 'md' && content.trim() !== '', run: IDLE }
+}
+
+/** Changes the cells and keeps them. */
+function change(next: (cells: readonly NotebookCell[]) => readonly NotebookCell[]): void {
+  const { connectionId = null, cells } = getState()
+  const changed = next(cells)
+  if (changed !== cells) setState({ cells: changed, isKept: saveDraft(connectionId, changed) })
+}
+
+/** For what is not kept. The cell may have gone meanwhile. */
+function patchCell(id: string, patch: Partial<NotebookCell>): void {
+  setState(({ cells }) => ({
+    cells: cells.map((cell) => (cell.id === id ? { ...cell, ...patch } : cell)),
+  }))
+}
+
+/** A result from before stays in view. */
+function refuse(id: string, error: string): void {
+  const before = getState().cells.find((cell) => cell.id === id)?.run
+  const shown = before?.state === 'done' ? before : { resultCount: 0 }
+  patchCell(id, { run: { ...shown, state: 'done', error } })
+}
+
+/** Keeps of the rows only those that are drawn: fifty cells may have read half a million. */
+function settled({ results, error }: ScriptOutcome): CellRun {
+  const result = resultToShow(results)
+  return {
+    state: 'done',
+    error,
+    ...(result && { result: { ...result, rows: result.rows.slice(0, MAX_SHOWN_ROWS) } }),
+    resultCount: results.length,
+  }
+}

@@ -1,0 +1,155 @@
+// The team workspace that the application has open, as the page knows it, and what it is asking the user.
+// The files themselves are read and written by the application alone.
+
+import { create } from 'zustand'
+import { errorText } from '../../../shared/errors/error-text'
+import type {
+  RecentWorkspace,
+  WorkspaceProfileView,
+  WorkspaceSnapshot,
+} from '../../../shared/workspace/workspace-files'
+import { workspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
+import { ipc } from '../../base/ipc'
+import type { StoredCell } from '../notebook/notebook-draft'
+import { useUpdateToasts } from '../use-update-toasts'
+import { followProfileTag } from './profile-tags'
+
+export interface WorkspaceState {
+  readonly snapshot: WorkspaceSnapshot | null
+  readonly recents: readonly RecentWorkspace[] // newest first
+  /** The query file that a SQL tab was opened from or last saved to, by the tab's id. */
+  readonly links: ReadonlyMap<string, FileVersion>
+  readonly notebookLink: NotebookLink | null
+  readonly question: WorkspaceQuestion | null // one dialog at a time
+}
+
+/** The text of a file as this page last read or wrote it. */
+export interface FileVersion {
+  readonly path: string
+  readonly rev: string
+}
+
+export interface NotebookLink {
+  readonly file: string
+  readonly rev: string | null
+  readonly name: string
+  readonly connectionId: string | null // whose notebook holds the cells of the file
+  readonly saved: readonly StoredCell[] // what the file holds as far as this page knows
+}
+
+export type WorkspaceQuestion =
+  | {
+      readonly kind: 'password'
+      readonly profile: WorkspaceProfileView
+      readonly wasRejected: boolean
+    }
+  | { readonly kind: 'saveQuery'; readonly tabId: string }
+  | { readonly kind: 'connectionString' }
+  | { readonly kind: 'replaceNotebook'; readonly file: string }
+  | {
+      readonly kind: 'overwrite'
+      readonly name: string
+      readonly reason: 'changed' | 'otherConnection'
+      readonly overwrite: () => Promise<void>
+    }
+
+const closed = { links: new Map(), notebookLink: null, question: null }
+
+export const useWorkspace = create<WorkspaceState>()(() => ({
+  snapshot: null,
+  recents: [],
+  ...closed,
+}))
+
+const { getState, setState } = useWorkspace
+
+export async function loadWorkspace(): Promise<void> {
+  try {
+    const [snapshot, recents] = await Promise.all([
+      ipc.workspace.current(),
+      ipc.workspace.recents(),
+    ])
+    showSnapshot(snapshot)
+    setState({ recents })
+  } catch (error) {
+    console.error('[ketrel] workspace load failed', error)
+  }
+}
+
+/** What belongs to the files of one workspace never reaches those of another. */
+export function showSnapshot(snapshot: WorkspaceSnapshot | null): void {
+  const former = getState().snapshot
+  setState({ snapshot, ...(snapshot?.id !== former?.id && closed) })
+  if (snapshot) void followProfileTag(snapshot)
+  else if (former) void refreshRecents()
+}
+
+/** After a change of our own. The application answers in order, so the last answer is the newest. */
+export async function refreshWorkspace(): Promise<void> {
+  try {
+    showSnapshot(await ipc.workspace.current())
+  } catch (error) {
+    console.error('[ketrel] workspace refresh failed', error)
+  }
+}
+
+/** Lets the user choose a folder. */
+export async function chooseWorkspace(): Promise<void> {
+  try {
+    const snapshot = await ipc.workspace.openDialog()
+    if (!snapshot) return
+    showSnapshot(snapshot)
+    await refreshRecents()
+  } catch (error) {
+    tellWorkspace(`Could not open the workspace: ${errorText(error)}`)
+  }
+}
+
+export async function openRecentWorkspace(path: string): Promise<void> {
+  try {
+    showSnapshot(await ipc.workspace.openRecent(path))
+    await refreshRecents()
+  } catch (error) {
+    tellWorkspace(`Could not open the workspace: ${errorText(error)}`)
+    await forgetRecentWorkspace(path)
+  }
+}
+
+export async function forgetRecentWorkspace(path: string): Promise<void> {
+  try {
+    setState({ recents: await ipc.workspace.forgetRecent(path) })
+  } catch (error) {
+    console.error('[ketrel] workspace.forgetRecent failed', error)
+  }
+}
+
+export async function closeWorkspace(): Promise<void> {
+  try {
+    await ipc.workspace.close()
+    showSnapshot(null)
+  } catch (error) {
+    tellWorkspace(`Could not close the workspace: ${errorText(error)}`)
+  }
+}
+
+/** The ids under which its connections are opened. */
+export function workspaceConnectionIds(snapshot: WorkspaceSnapshot | null): string[] {
+  return snapshot?.profiles.map(({ id }) => workspaceConnectionId(snapshot.id, id)) ?? []
+}
+
+export function ask(question: WorkspaceQuestion | null): void {
+  setState({ question })
+}
+
+/** One message at a time. It stays until the user closes it. */
+export function tellWorkspace(title: string): void {
+  useUpdateToasts.getState().push({ id: 'workspace', tone: 'warn', title, actions: [] })
+}
+
+async function refreshRecents(): Promise<void> {
+  try {
+    setState({ recents: await ipc.workspace.recents() })
+  } catch (error) {
+    console.error('[ketrel] workspace.recents failed', error)
+  }
+}

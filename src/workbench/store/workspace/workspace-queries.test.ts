@@ -1,0 +1,77 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+const query = { path: 'a.sql', name: 'Revenue', variables: {}, sql: 'select 1', rev: 'r0' }
+const workspace = { id: '0123456789ab', name: 'shared', profiles: [], queries: [query] }
+
+/** The query is open in a tab. */
+async function openQuery() {
+  const opened = await openSessionStore({
+    'workspace.current': () => workspace,
+    'workspace.recents': () => [],
+  })
+  const { showSnapshot, useWorkspace } = await import('./use-workspace')
+  const queries = await import('./workspace-queries')
+  await opened.session.getState().connectSaved('a')
+  showSnapshot(workspace as never)
+  queries.openWorkspaceQuery('a.sql')
+  const { activeTabId: tabId, setSql } = opened.session.getState()
+  const isClean = () => {
+    const tab = opened.session.getState().tabs.find(({ id }) => id === tabId)
+    return tab?.sql === tab?.cleanSql
+  }
+  const type = (sql: string) => setSql(sql, tabId)
+  return { ...opened, ...queries, showSnapshot, useWorkspace, tabId, isClean, type }
+}
+
+test('what is typed during a save is not taken for saved, and goes out with the next one', async () => {
+  const { bridge, saveLinkedTab, tabId, isClean, type } = await openQuery()
+  expect(isClean()).toBe(true)
+  type('select 2')
+  const first = saveLinkedTab(tabId)
+  const write = await bridge.held('workspace.writeQuery')
+  type('select 3')
+  const second = saveLinkedTab(tabId)
+  write.answer({ ok: true, path: 'a.sql', rev: 'r1' })
+  expect([await first, isClean()]).toEqual([true, false])
+
+  const next = await bridge.held('workspace.writeQuery')
+  expect(next.args[0]).toMatchObject({ sql: 'select 3', baseRev: 'r1', path: 'a.sql' })
+  next.answer({ ok: true, path: 'a.sql', rev: 'r2' })
+  expect([await second, isClean()]).toEqual([true, true])
+})
+
+test("a teammate's change is replaced only after a question", async () => {
+  const { bridge, saveLinkedTab, useWorkspace, tabId, isClean, type } = await openQuery()
+  type('select 2')
+  bridge.answers['workspace.writeQuery'] = ({ overwrite }: { overwrite: boolean }) =>
+    overwrite ? { ok: true, path: 'a.sql', rev: 'r2' } : { ok: false, conflict: true }
+  await saveLinkedTab(tabId)
+  const { question } = useWorkspace.getState()
+  expect([question, isClean()]).toMatchObject([{ kind: 'overwrite', name: 'Revenue' }, false])
+  if (question?.kind === 'overwrite') await question.overwrite()
+  expect(isClean()).toBe(true)
+  expect(useWorkspace.getState().links.get(tabId)?.rev).toBe('r2')
+})
+
+test('a tab of one workspace is never saved into another', async () => {
+  const { saveLinkedTab, showSnapshot, useWorkspace, tabId } = await openQuery()
+  showSnapshot({ ...workspace } as never)
+  expect(useWorkspace.getState().links.has(tabId)).toBe(true)
+  showSnapshot({ ...workspace, id: 'ffffffffffff' } as never)
+  expect(await saveLinkedTab(tabId)).toBe(false)
+})
+
+test('a failed save says so, and leaves the tab modified', async () => {
+  const { bridge, saveLinkedTab, tabId, isClean, type } = await openQuery()
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  type('select 2')
+  const saved = saveLinkedTab(tabId)
+  ;(await bridge.held('workspace.writeQuery')).fail('no space left on device')
+  expect([await saved, isClean()]).toEqual([true, false])
+  expect(useUpdateToasts.getState().toasts.at(-1)?.title).toBe(
+    'Could not save: no space left on device',
+  )
+})

@@ -1,0 +1,113 @@
+// Query files of the workspace: opened in tabs, and written back. A write names the version that the tab was made
+// from, so that what a teammate changed meanwhile is never replaced without a question.
+
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import { errorText } from '../../../shared/errors/error-text'
+import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
+import type { WorkspaceWriteResult } from '../../../shared/workspace/workspace-files'
+import { ipc } from '../../base/ipc'
+import { patchTabById } from '../tabs/patch-tab'
+import type { WorkbenchTab } from '../tabs/workbench-tab'
+import { useSession } from '../use-session'
+import { listVariables } from '../variables/find-variables'
+import { pruneVariableValues } from '../variables/variable-value'
+import { ask, refreshWorkspace, tellWorkspace, useWorkspace } from './use-workspace'
+import { writeInTurn } from './write-in-turn'
+
+const { getState, setState } = useWorkspace
+
+export function openWorkspaceQuery(path: string): void {
+  const query = getState().snapshot?.queries.find((candidate) => candidate.path === path)
+  if (!query) return
+  const session = useSession.getState()
+  if (session.connectionState !== 'connected' || !engineCaps(session.activeConfig?.engine).sql) {
+    tellWorkspace('Connect to a SQL database to open a query.')
+    return
+  }
+  const { name, sql, rev, variables } = query
+  const tabId = session.openSqlInNewTab(sql, { title: name, clean: true })
+  if (Object.keys(variables).length > 0) {
+    patchTabById(useSession.setState, tabId, { queryVars: variables })
+  }
+  link(tabId, { path, rev })
+}
+
+export interface NewQueryFile {
+  readonly name: string
+  readonly folder: string
+  readonly description?: string
+}
+
+export async function saveTabToWorkspace(tabId: string, file: NewQueryFile): Promise<void> {
+  const tab = sqlTab(tabId)
+  const { snapshot } = getState()
+  if (!tab || !snapshot) return
+  const open = parseWorkspaceConnectionId(useSession.getState().activeConfig?.id ?? '')
+  const connection = open?.workspaceId === snapshot.id ? open.profileId : undefined
+  await writeInTurn(async () => {
+    const written = await ipc.workspace.writeQuery({
+      ...file,
+      ...(connection !== undefined && { connection }),
+      ...contentOf(tab),
+      baseRev: null,
+    })
+    if (written.ok) noteSaved(tab, written)
+    else tellWorkspace('The file changed on disk while saving. Nothing was written.')
+  })
+}
+
+/** Whether the tab belongs to a file of the workspace. Then the save is done, has failed, or asks. */
+export async function saveLinkedTab(tabId: string): Promise<boolean> {
+  if (!getState().links.has(tabId) || !sqlTab(tabId)) return false
+  await writeInTurn(() => writeLinkedTab(tabId, false))
+  return true
+}
+
+async function writeLinkedTab(tabId: string, overwrite: boolean): Promise<void> {
+  const { links, snapshot } = getState()
+  const file = links.get(tabId)
+  const tab = sqlTab(tabId)
+  if (!file || !tab) return
+  const query = snapshot?.queries.find(({ path }) => path === file.path)
+  const { name = tab.title, description, connection } = query ?? {}
+  const written = await ipc.workspace.writeQuery({
+    ...{ path: file.path, name },
+    ...(description !== undefined && { description }),
+    ...(connection !== undefined && { connection }),
+    ...contentOf(tab),
+    ...{ baseRev: file.rev, overwrite },
+  })
+  if (written.ok) return noteSaved(tab, written)
+  const replace = () => writeInTurn(() => writeLinkedTab(tabId, true))
+  ask({ kind: 'overwrite', name, reason: 'changed', overwrite: replace })
+}
+
+export async function deleteWorkspaceQuery(path: string): Promise<void> {
+  try {
+    await ipc.workspace.deleteQuery(path)
+    await refreshWorkspace()
+  } catch (error) {
+    tellWorkspace(`Could not delete: ${errorText(error)}`)
+  }
+}
+
+function sqlTab(tabId: string): WorkbenchTab | undefined {
+  return useSession.getState().tabs.find(({ id, kind }) => id === tabId && kind === 'sql')
+}
+
+/** The values of names that are no longer in the text stay with the tab. */
+function contentOf({ sql, queryVars = {} }: WorkbenchTab) {
+  const names = listVariables(sql, useSession.getState().activeConfig?.engine)
+  return { sql, variables: pruneVariableValues(queryVars, names) }
+}
+
+/** The tab may have gone on since: only the text that was sent is saved. */
+function noteSaved({ id, sql }: WorkbenchTab, file: Extract<WorkspaceWriteResult, { ok: true }>) {
+  useSession.getState().markTabClean(id, { sql })
+  link(id, file)
+  void refreshWorkspace()
+}
+
+function link(tabId: string, { path, rev }: { path: string; rev: string }): void {
+  setState(({ links }) => ({ links: new Map(links).set(tabId, { path, rev }) }))
+}

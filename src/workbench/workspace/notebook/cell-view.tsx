@@ -1,0 +1,165 @@
+import { ArrowDown, ArrowUp, Eye, Pencil, Play, Plus, Square, X } from 'lucide-react'
+import { memo, type ReactNode } from 'react'
+import type { StoredCell } from '../../store/notebook/notebook-draft'
+import {
+  isRunning,
+  moveCell,
+  removeCell,
+  runCell,
+  setCellText,
+  setPreview,
+  stopCell,
+  type NotebookCell,
+} from '../../store/notebook/use-notebook'
+import { Button } from '../../ui/button'
+import { IconButton } from '../../ui/icon-button'
+import { Notice } from '../../ui/notice'
+import { Spinner } from '../../ui/spinner'
+import { CellEditor } from './cell-editor'
+import { CellResult } from './cell-result'
+import { MarkdownView } from './markdown-view'
+
+export interface CellViewProps {
+  cell: NotebookCell
+  number: number // as the user counts, from 1
+  isLast: boolean
+  isNew: boolean // takes the focus
+  onAdd: (kind: StoredCell['kind'], belowId: string) => void
+  onOpenInTab: (sql: string) => void
+}
+
+const kindWords = { sql: 'SQL', md: 'Markdown' }
+
+export const CellView = memo(function CellView(props: CellViewProps) {
+  const { cell, number, isLast, isNew, onAdd, onOpenInTab } = props
+  const { id, kind, content, preview, run } = cell
+  const isReading = kind === 'md' && preview
+  return (
+    <section aria-label={`Cell ${number}`} className="group/cell">
+      <header className="flex h-7 items-center gap-1">
+        <p className="flex-1 text-11 text-fg-3 tabular-nums">
+          <span className="font-medium">{kindWords[kind]}</span> Cell {number}
+        </p>
+        <Tools>
+          <IconButton
+            label="Move up"
+            variant="plain"
+            disabled={number === 1}
+            onClick={() => moveCell(id, -1)}
+          >
+            <ArrowUp />
+          </IconButton>
+          <IconButton
+            label="Move down"
+            variant="plain"
+            disabled={isLast}
+            onClick={() => moveCell(id, 1)}
+          >
+            <ArrowDown />
+          </IconButton>
+          <IconButton label="Remove cell" variant="plain" onClick={() => removeCell(id)}>
+            <X />
+          </IconButton>
+          {kind === 'md' && (
+            <Button
+              type="button"
+              variant="ghost"
+              size="xs"
+              disabled={!preview && content.trim() === ''}
+              title={preview ? 'Edit this note' : 'Preview the rendered note'}
+              onClick={() => setPreview(id, !preview)}
+            >
+              {preview ? <Pencil /> : <Eye />}
+              {preview ? 'Edit' : 'Preview'}
+            </Button>
+          )}
+        </Tools>
+        {kind === 'sql' && <RunButton cell={cell} />}
+      </header>
+
+      {isReading ? (
+        <MarkdownView source={content} className="px-2.5 py-0.5" />
+      ) : (
+        <CellEditor
+          label={`Cell ${number} (${kindWords[kind]})`}
+          kind={kind}
+          text={content}
+          autoFocus={isNew}
+          onChange={(text) => setCellText(id, text)}
+          {...(kind === 'sql' && { onRun: () => void runCell(id) })}
+        />
+      )}
+
+      {run.state === 'done' && run.error !== null && (
+        <Notice tone="danger" className="mt-2 font-mono whitespace-pre-wrap">
+          {run.error}
+        </Notice>
+      )}
+      {run.state === 'done' && run.result && (
+        <CellResult
+          result={run.result}
+          resultCount={run.resultCount}
+          onOpenInTab={() => onOpenInTab(content)}
+        />
+      )}
+
+      {!isLast && (
+        <footer className="flex h-6 items-center justify-center">
+          <Tools>
+            <span className="text-11 text-fg-3">Add below</span>
+            <AddButtons onAdd={(added) => onAdd(added, id)} />
+          </Tools>
+        </footer>
+      )}
+    </section>
+  )
+})
+
+/** Shown when the pointer or the keyboard is in the cell. Their room is kept. */
+function Tools({ children }: { children: ReactNode }) {
+  return (
+    <div className="flex items-center gap-0.5 opacity-0 group-hover/cell:opacity-100 has-focus-visible:opacity-100">
+      {children}
+    </div>
+  )
+}
+
+export function AddButtons({ onAdd }: { onAdd: (kind: StoredCell['kind']) => void }) {
+  return (['md', 'sql'] as const).map((kind) => (
+    <Button key={kind} type="button" variant="ghost" size="xs" onClick={() => onAdd(kind)}>
+      <Plus /> {kindWords[kind]}
+    </Button>
+  ))
+}
+
+function RunButton({ cell }: { cell: NotebookCell }) {
+  const { id, content, run } = cell
+  if (isRunning(cell)) {
+    return (
+      <>
+        <span role="status" className="flex items-center gap-1.5 px-1 text-12 text-fg-2">
+          <Spinner /> {run.state === 'stopping' ? 'Stopping…' : 'Running…'}
+        </span>
+        <Button
+          type="button"
+          size="xs"
+          disabled={run.state === 'stopping'}
+          onClick={() => void stopCell(id)}
+        >
+          <Square /> Stop
+        </Button>
+      </>
+    )
+  }
+  return (
+    <Button
+      type="button"
+      size="xs"
+      title="Run cell"
+      disabled={content.trim() === ''}
+      onClick={() => void runCell(id)}
+    >
+      <Play className="text-accent" /> Run
+    </Button>
+  )
+}

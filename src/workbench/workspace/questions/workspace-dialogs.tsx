@@ -1,0 +1,66 @@
+// What the workspace is asking the user. One question at a time, from wherever it came.
+
+import type { ReactNode } from 'react'
+import { ask, useWorkspace, type WorkspaceQuestion } from '../../store/workspace/use-workspace'
+import { replaceByWorkspaceNotebook } from '../../store/workspace/workspace-notebooks'
+import { ConfirmDialog } from '../../ui/confirm-dialog'
+import { ConnectionStringDialog } from './connection-string-dialog'
+import { PasswordDialog } from './password-dialog'
+import { SaveQueryDialog } from './save-query-dialog'
+
+export function WorkspaceDialogs() {
+  const question = useWorkspace((workspace) => workspace.question)
+  return question && <Question question={question} />
+}
+
+function Question({ question }: { question: WorkspaceQuestion }): ReactNode {
+  switch (question.kind) {
+    case 'password':
+      return <PasswordDialog {...question} />
+    case 'saveQuery':
+      return <SaveQueryDialog tabId={question.tabId} />
+    case 'connectionString':
+      return <ConnectionStringDialog />
+    case 'replaceNotebook':
+      return (
+        <ConfirmDialog
+          open
+          onOpenChange={close}
+          title="Replace your notebook?"
+          description="This connection already has a notebook draft with content. Opening the workspace notebook replaces it."
+          confirmLabel="Replace"
+          onConfirm={() => void replaceByWorkspaceNotebook(question.file)}
+        />
+      )
+    case 'overwrite':
+      return (
+        <ConfirmDialog
+          open
+          onOpenChange={close}
+          {...overwriteWords(question)}
+          confirmLabel="Overwrite"
+          onConfirm={() => void question.overwrite()}
+        />
+      )
+  }
+}
+
+/** The answer may have led to the next question by now. */
+function close(): void {
+  ask(null)
+}
+
+function overwriteWords({ name, reason }: Extract<WorkspaceQuestion, { kind: 'overwrite' }>) {
+  switch (reason) {
+    case 'changed':
+      return {
+        title: 'File changed on disk',
+        description: `"${name}" was edited outside Ketrel since you opened it (a teammate, git, or another editor). Overwrite it with your version?`,
+      }
+    case 'otherConnection':
+      return {
+        title: 'Notebook of another connection',
+        description: `"${name}" was last saved from the notebook of another connection. Overwrite it with the cells of this one?`,
+      }
+  }
+}

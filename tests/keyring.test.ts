@@ -1,0 +1,50 @@
+// With a keyring, saved passwords are protected by it, and come back after a restart.
+
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from './support/application'
+import { atEnd } from './support/at-end'
+import { createPostgresDatabase } from './support/servers'
+import { postgresConfig } from './support/worker'
+
+/** A session bus with an unlocked keyring of its own. */
+async function startKeyring(): Promise<NodeJS.ProcessEnv> {
+  const home = mkdtempSync(join(tmpdir(), 'ketrel-keyring-'))
+  atEnd(() => rmSync(home, { recursive: true, force: true, maxRetries: 20 }))
+  const env = { PATH: process.env.PATH, HOME: home, XDG_RUNTIME_DIR: home }
+  const bus = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], { env })
+  atEnd(() => bus.kill())
+  const [address] = (await once(bus.stdout, 'data')) as [Buffer]
+  const session = { DBUS_SESSION_BUS_ADDRESS: address.toString().trim() }
+  const options = ['--foreground', '--components=secrets', '--unlock']
+  const keyring = spawn('gnome-keyring-daemon', options, { env: { ...env, ...session } })
+  atEnd(() => keyring.kill())
+  keyring.stdin.end('keyring password')
+  const ask = ['--session', '--print-reply', '--dest=org.freedesktop.DBus', '/']
+  const isThere = ['org.freedesktop.DBus.NameHasOwner', 'string:org.freedesktop.secrets']
+  await expect
+    .poll(() => execFileSync('dbus-send', [...ask, ...isThere], { env: { ...env, ...session } }))
+    .toSatisfy((answer: Buffer) => answer.includes('boolean true'))
+  return session
+}
+
+test('a saved password survives a restart', async () => {
+  const session = await startKeyring()
+  const config = postgresConfig('postgres18', await createPostgresDatabase('postgres18'))
+  const first = await startApplication(undefined, session)
+  await first.page.evaluate((config) => ketrel.vault.save(config), config)
+  await first.quit()
+  expect(existsSync(join(first.dataFolder, 'secrets.key'))).toBe(false) // where it lies without a keyring
+
+  const again = await startApplication(first.dataFolder, session)
+  const user = await again.page.evaluate(async (config) => {
+    await ketrel.conn.connect({ ...config, password: '' })
+    return (await ketrel.query.run('SELECT current_user::text')).rows[0]
+  }, config)
+  expect(user).toEqual([config.user])
+  await again.quit()
+})

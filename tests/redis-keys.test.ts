@@ -1,0 +1,187 @@
+// Whoever opens a Redis server finds a key among its namespaces, reads it whatever its type, changes it and
+// deletes it: on a server alone and on a cluster.
+
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
+import type { RedisWriteOp } from '../src/shared/redis/write-op'
+import { startApplication, type RunningApplication } from './support/application'
+import { connectToRedis } from './support/connect-to-redis'
+import { openRedis, redisConfig, startJsonRelay } from './support/redis'
+import { servers } from './support/servers'
+
+declare const ketrel: KetrelApi
+
+const DATABASE = 5
+
+let app: RunningApplication
+beforeEach(async () => {
+  app = await startApplication()
+})
+afterEach(() => app.quit())
+
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const keyRow = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
+const cell = (text: string) => app.page.getByRole('gridcell', { name: text, exact: true })
+const write = (op: RedisWriteOp) => app.page.evaluate((op) => ketrel.redis.write(op), op)
+const read = (key: string) => app.page.evaluate((key) => ketrel.redis.getKey(key), key)
+
+async function allowEdits() {
+  await button(/Click to allow edits/).click()
+}
+
+async function fillIn(label: string, text: string) {
+  await app.page.getByRole('textbox', { name: label, exact: true }).fill(text)
+}
+
+async function confirm(name: string) {
+  await app.page.getByRole('dialog').getByRole('button', { name, exact: true }).click()
+  await app.page.getByRole('dialog').waitFor({ state: 'hidden' })
+}
+
+const first = {
+  key: 'shop:string',
+  keyType: 'string',
+  value: 'one\r\ntwo\r\n',
+  ttlSeconds: 900,
+} as const
+const others = [
+  { key: 'shop:hash', keyType: 'hash', value: 'Ada', field: 'name' },
+  { key: 'shop:list', keyType: 'list', value: 'mail 1' },
+  { key: 'shop:set', keyType: 'set', value: 'red' },
+  { key: 'shop:zset', keyType: 'zset', value: 'maren', score: 1 },
+  { key: 'shop:stream', keyType: 'stream', value: 'paid', field: 'status' },
+] as const
+
+async function changeEveryType() {
+  const { page } = app
+  await keyRow(first.key).click()
+  await page.getByText('one two').first().waitFor() // and in the details
+  await button('Edit value…').click()
+  await fillIn('Value', 'one\n2\n')
+  await confirm('Save')
+  const changed = await read(first.key)
+  expect(changed).toMatchObject({ value: 'one\r\n2\r\n', ttlMs: expect.any(Number) })
+
+  await keyRow('shop:hash').click()
+  await cell('Ada').dblclick()
+  await fillIn('Field', 'first name')
+  await fillIn('Value', 'Ada\nAugusta')
+  await confirm('Save')
+  expect((await read('shop:hash')).value).toMatchObject({ items: [['first name', 'Ada\nAugusta']] })
+
+  await keyRow('shop:list').click()
+  await button('Push').click()
+  await fillIn('Value', 'mail 2')
+  await page.keyboard.press('Enter')
+  await cell('mail 2').waitFor()
+  await page.keyboard.press('Escape')
+  await cell('mail 1').click()
+  await page.keyboard.press('Delete')
+  await confirm('Remove')
+  await cell('mail 1').waitFor({ state: 'hidden' })
+  expect((await read('shop:list')).value).toMatchObject({ items: ['mail 2'] })
+
+  await keyRow('shop:set').click()
+  await button('Add member').click()
+  await fillIn('Member', 'blue')
+  await page.keyboard.press('Enter')
+  await cell('blue').waitFor()
+
+  await keyRow('shop:zset').click()
+  await cell('maren').click()
+  await page.keyboard.press('Enter')
+  await fillIn('Score', '2.5')
+  await page.keyboard.press('Enter')
+  await cell('2.5').waitFor()
+
+  await keyRow('shop:stream').click()
+  await button('Add entry').click()
+  await fillIn('Field', 'total')
+  await fillIn('Value', '12.50')
+  await page.keyboard.press('Enter')
+  await cell('12.50').waitFor()
+  await page.keyboard.press('Escape')
+}
+
+async function deleteKeys(keys: readonly string[]) {
+  for (const key of keys) {
+    await keyRow(key).click()
+    await button('Delete key').click()
+    await confirm('Delete')
+    await keyRow(key).waitFor({ state: 'hidden' })
+  }
+  await app.page.getByText('No keys match').waitFor()
+  expect((await app.page.evaluate(() => ketrel.redis.scan())).keys).toEqual([])
+}
+
+const keys = [first.key, ...others.map(({ key }) => key)]
+
+test('on a server alone, with documents of the JSON module', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  const { address } = await startJsonRelay(servers.redis, ['shop:json'])
+  await redis.set('shop:json', '{"id":9007199254740993}')
+  await connectToRedis(page, redisConfig(address, { database: String(DATABASE) }))
+  for (const key of [first, ...others]) await write({ kind: 'createKey', ...key })
+  await button('Refresh keys').click()
+  await keyRow('shop:json').click()
+  await page.getByText('"id": 9007199254740993').first().waitFor()
+  expect(await button('Delete key').count()).toBe(0) // until edits are allowed
+
+  await allowEdits()
+  await button('Edit value…').click()
+  await fillIn('Value', '{"id": 9007199254740993, "far": 1e400}')
+  await confirm('Save')
+  expect(await redis.get('shop:json')).toBe('{"id": 9007199254740993, "far": 1e400}')
+  await changeEveryType()
+  await deleteKeys([...keys, 'shop:json'])
+  await page.getByRole('heading', { name: 'Overview' }).waitFor() // the tabs went with their keys
+})
+
+test('on a cluster', async () => {
+  for (const node of servers.redisCluster) await openRedis(node)
+  await connectToRedis(app.page, redisConfig(servers.redisCluster[0]!))
+  for (const key of [first, ...others]) await write({ kind: 'createKey', ...key })
+  await button('Refresh keys').click()
+  await allowEdits()
+  await changeEveryType()
+  await deleteKeys(keys)
+})
+
+test('a key that expired or changed under an open dialog is not written over', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  await redis.set('session', 'x', 'EX', 900)
+  await redis.rpush('queue', 'a', 'b')
+  await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
+  await allowEdits()
+  await keyRow('session').click()
+  await button('Edit value…').click()
+  await fillIn('Value', 'y')
+  await redis.del('session')
+  await button('Save').click()
+  await page.getByText('the key has expired').waitFor()
+  expect(await redis.exists('session')).toBe(0)
+  await page.keyboard.press('Escape')
+
+  await keyRow('queue').click()
+  await cell('a').dblclick()
+  await redis.lpush('queue', 'new')
+  await fillIn('Element at index 0', 'A')
+  await button('Save').click()
+  await page.getByText('the list has changed').waitFor()
+  expect(await redis.lrange('queue', 0, -1)).toEqual(['new', 'a', 'b'])
+})
+
+test('a read-only connection offers no change', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  await redis.hset('user:1', 'name', 'Ada')
+  const settings = { database: String(DATABASE), readOnly: true }
+  await connectToRedis(page, redisConfig(servers.redis, settings))
+  await keyRow('user:1').click()
+  await cell('Ada').dblclick()
+  expect(await button(/Read-only connection/).isDisabled()).toBe(true)
+  expect(await button(/^(Edit|Delete|Remove|Set) /).count()).toBe(0)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+})

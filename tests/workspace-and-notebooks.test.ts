@@ -1,0 +1,138 @@
+// What a team shares through a folder: its connections, queries and snippets, and notebooks that stay.
+
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startApplication, type RunningApplication } from './support/application'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { shellScreen } from './support/shell-screen'
+
+const home = mkdtempSync(join(tmpdir(), 'ketrel-team-'))
+const shared = join(home, 'shop-team', '.ketrel')
+let app: RunningApplication
+
+beforeAll(async () => {
+  const database = await createPostgresDatabase('postgres18')
+  await runOnPostgres(
+    'postgres18',
+    database,
+    'CREATE TABLE visits AS SELECT i AS day, i * 2 AS visitors FROM generate_series(1, 120) i',
+  )
+  mkdirSync(join(shared, 'queries', 'reports'), { recursive: true })
+  const { host, port } = servers.postgres18
+  const shop = { id: 'shop', name: 'Shop', host, port, database, user: 'postgres', tag: 'staging' }
+  write('connections.json', JSON.stringify({ version: 1, connections: [shop] }))
+  write('queries/reports/visits.sql', '-- ketrel:query\n-- name: Visits\n\nselect 1 as first')
+  const snippet = { name: 'Best days', prefix: 'best', body: 'select max(visitors) from visits' }
+  write('snippets.json', JSON.stringify({ version: 1, snippets: [snippet] }))
+  app = await startApplication()
+  await app.page.evaluate(() => ketrel.settings.set({ autoConnectOnLaunch: false }))
+  await app.page
+    .getByRole('button', { name: /^Close|^Cancel/ })
+    .first()
+    .click()
+})
+afterAll(async () => {
+  await app?.quit()
+  rmSync(home, { recursive: true, force: true })
+})
+
+const write = (path: string, text: string) => writeFileSync(join(shared, path), text)
+const read = (path: string) => readFileSync(join(shared, path), 'utf8')
+const button = (name: string | RegExp) => app.page.getByRole('button', { name, exact: true })
+const item = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
+const editor = () => app.page.locator('.monaco-editor .view-lines')
+const editorText = async () => (await editor().innerText()).replace(/\s+/g, ' ')
+
+async function connectToShop() {
+  await app.page.getByRole('button', { name: /^Shop/ }).click()
+}
+
+test('a folder brings its connections, and each person their own password', async () => {
+  const { page } = app
+  await button('Open workspace folder…').click()
+  const screen = await shellScreen(page)
+  await screen.shows('button Choose folder')
+  await page.keyboard.type(join(home, 'shop-team'))
+  await screen.press('Enter')
+  await screen.click('button Choose folder')
+  await connectToShop()
+  await page.getByLabel('Password').fill('wrong')
+  await page.keyboard.press('Enter')
+  await page.getByText('The password was rejected. Type it again.').waitFor()
+  await page.getByLabel('Password').fill(servers.postgres18.password)
+  await page.keyboard.press('Enter')
+  await item('Visits').waitFor()
+  expect(await page.getByRole('banner').innerText()).toContain('Staging')
+  expect(read('connections.json')).not.toContain(servers.postgres18.password)
+})
+
+test('a query goes back to its file, unless a teammate changed it', async () => {
+  const { page } = app
+  await item('Visits').click()
+  await expect.poll(editorText).toBe('select 1 as first')
+  const replace = async (sql: string) => {
+    await editor().click()
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type(sql)
+    await page.keyboard.press('Control+s')
+  }
+  await replace('select 2 as second')
+  await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 2 as second')
+
+  write('queries/reports/visits.sql', 'select 3 as theirs')
+  await replace('select 4 as mine')
+  const question = page.getByRole('dialog', { name: 'File changed on disk' })
+  await question.getByRole('button', { name: 'Cancel' }).click()
+  expect(read('queries/reports/visits.sql')).toBe('select 3 as theirs')
+  await page.keyboard.press('Control+s')
+  await question.getByRole('button', { name: 'Overwrite' }).click()
+  await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 4 as mine')
+})
+
+test('new queries are shared, and shared snippets are at hand', async () => {
+  const { page } = app
+  await button('New tab').click()
+  await item('Best days').click()
+  await expect.poll(editorText).toBe('select max(visitors) from visits')
+  await button('Save current query to workspace').click()
+  await page.getByLabel('Name').fill('Best day')
+  await page.getByLabel('Folder').fill('reports/daily')
+  await page.keyboard.press('Enter')
+  await item('Best day').waitFor()
+  expect(read('queries/reports/daily/best-day.sql')).toContain('-- connection: shop')
+
+  await item('Best day').hover()
+  await button('Delete Best day').click()
+  await button('Delete file?').click()
+  await item('Best day').waitFor({ state: 'detached' })
+})
+
+test('a notebook runs, is shared, and is still there after a restart', async () => {
+  const { page } = app
+  await page.keyboard.press('Control+Shift+N')
+  const notebook = page.getByRole('dialog', { name: 'Notebook' })
+  await notebook.getByRole('button', { name: 'Markdown' }).click()
+  await page.keyboard.type('# Visits of the <b>year</b>')
+  await notebook.getByRole('button', { name: 'Preview' }).click()
+  await notebook.getByRole('heading', { name: 'Visits of the <b>year</b>' }).waitFor()
+  await notebook.getByRole('button', { name: 'SQL' }).last().click()
+  await page.keyboard.type('select * from visits order by day')
+  await page.keyboard.press('Control+Enter')
+  await notebook.getByText('Showing first 50 of 120 rows.').waitFor()
+  await notebook.getByRole('button', { name: 'Workspace' }).click()
+  await notebook.getByText('in the workspace').waitFor()
+  const [file] = readdirSync(join(shared, 'notebooks'))
+  expect(JSON.parse(read(`notebooks/${file}`))).toMatchObject({
+    cells: [{ kind: 'md' }, { content: 'select * from visits order by day' }],
+  })
+
+  await app.quit()
+  app = await startApplication(app.dataFolder)
+  await connectToShop()
+  await item('Visits').waitFor()
+  await app.page.keyboard.press('Control+Shift+N')
+  await app.page.getByRole('heading', { name: 'Visits of the <b>year</b>' }).waitFor()
+  expect(await app.page.getByLabel('Cell 2 (SQL)').inputValue()).toMatch(/order by day$/)
+})

@@ -42,6 +42,13 @@ const hasFocus = (name: string | RegExp) => expect.poll(focusedName).toMatch(nam
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await app.page.keyboard.press(key)
 }
+/** Past whatever else lies on the way. */
+async function tabTo(name: RegExp): Promise<void> {
+  for (let steps = 0; steps < 20 && !name.test((await focusedName()) ?? ''); steps++) {
+    await press('Tab')
+  }
+  await hasFocus(name)
+}
 async function command(words: string): Promise<void> {
   await press('Control+k')
   await app.page.getByRole('dialog').getByRole('combobox').waitFor()
@@ -61,8 +68,7 @@ async function showsShopsTabs(): Promise<void> {
 test('a connection fails from the home screen, and is deleted', async () => {
   await button(/^Shop/).waitFor()
   await hasFocus(/^Shop/)
-  await press('Tab', 'Tab', 'Tab', 'Tab', 'Tab', 'Tab')
-  await hasFocus(/^Gone/)
+  await tabTo(/^Gone/)
   await press('Enter')
   await app.page.getByRole('alert').getByText('Nothing is listening on this port').waitFor()
   await hasFocus(/^Gone/)
@@ -234,8 +240,8 @@ test('in a long list a failure comes into sight, and a toast is dismissed with t
   })
   await button('Duplicate Crm copy').press('Enter')
   await page.getByRole('status').getByText('Crm copy was not duplicated').waitFor()
-  await button('Open data file…').press('Tab')
-  await hasFocus('Dismiss')
+  await button('Open data file…').focus()
+  await tabTo(/^Dismiss$/)
   await press('Enter')
   await page.getByText('Crm copy was not duplicated').waitFor({ state: 'detached' })
 })

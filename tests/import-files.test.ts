@@ -91,13 +91,36 @@ test('a file goes into a table that is there, without the columns that the serve
   await choose('notes.ndjson', ['{"id": 7, "body": "first"}', '{"body": null}'])
   await page.getByLabel('Target for body').getByText('body text').waitFor()
   await page.getByLabel('Target for id').getByText('— skip —').waitFor()
-  await button('Import').click()
+  // As while the page is busy: the next click comes before the button is drawn as disabled.
+  await button('Import').evaluate((element: HTMLElement) => {
+    element.click()
+    element.click()
+  })
   await page.getByText('Imported 2 rows.').waitFor()
   await page.keyboard.press('Escape')
   expect(await sql('SELECT * FROM notes ORDER BY id')).toEqual([
     { id: 1, body: 'first' },
     { id: 2, body: null },
   ])
+})
+
+test('an import whose dialog is closed can still be cancelled, and tells that it failed', async () => {
+  const { page } = app
+  const importNotes = async (lines: Iterable<string>) => {
+    await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Import…' }).click()
+    await choose('notes.csv', lines)
+    await button('Import').click()
+    await page.getByText(/[1-9]\d*,\d+ inserted · \d+%/).waitFor()
+    await page.keyboard.press('Escape')
+  }
+  await importNotes(orders(400_000))
+  await button('Cancel import').click()
+  await button('Cancel import').waitFor({ state: 'detached' })
+  await importNotes(orders(100_000, 'too;2026-01-02;many;1;true;fields'))
+  await page.getByText('Import of notes.csv failed at row 100,002. Nothing was imported.').waitFor()
+  expect(await sql('SELECT count(*) FROM notes')).toEqual([{ count: '2' }])
+  await button('Dismiss').click()
 })
 
 test('safe mode asks before a script of which not everything is shown', async () => {

@@ -17,11 +17,12 @@ const clients: pg.Client[] = []
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
   await onServer('CREATE TABLE stock (id int, left_over int); INSERT INTO stock VALUES (1, 5)')
-  app = await startApplication()
-  await app.page.evaluate(() =>
+  const { page, quit, dataFolder } = await startApplication()
+  await page.evaluate(() =>
     ketrel.settings.set({ auditAllConnections: true, safeModeDefault: 'confirm-writes' }),
   )
-  await app.page.reload()
+  await quit()
+  app = await startApplication(dataFolder)
   await connectInWindow(app.page, database)
   await app.page.locator('.monaco-editor .view-lines').waitFor()
 })
@@ -42,7 +43,7 @@ async function connect(name: string) {
 const button = (name: string | RegExp) => app.page.getByRole('button', { name })
 const audited = async (source: string) => {
   const rows = await app.page.evaluate(() => ketrel.audit.list({}))
-  return rows.filter((row) => row.source === source).map(({ sql }) => sql)
+  return rows.filter((row) => row.source === source).map(({ statement }) => statement)
 }
 
 async function confirm(question: string, answer: string) {

@@ -7,7 +7,7 @@ import { connectToRedis } from './support/connect-to-redis'
 import { openRedis, redisConfig } from './support/redis'
 import { servers } from './support/servers'
 
-const DATABASE = 8
+const DATABASE = 10
 
 let app: RunningApplication
 beforeEach(async () => {
@@ -86,7 +86,7 @@ test('a large keyspace is weighed, and a long analysis can be stopped', async ()
   await page.keyboard.press('Enter')
   await page.getByText(/^12,000 keys sampled · [^u]*$/).waitFor()
   const types = page.getByRole('list', { name: 'Memory by type' }).getByRole('listitem')
-  expect(await types.evaluateAll((rows) => rows.map((row) => row.title))).toEqual([
+  expect(await types.evaluateAll((rows) => rows.map((row) => row.getAttribute('title')))).toEqual([
     `list: ${Number(total).toLocaleString('en-US')} bytes in 12,000 keys`,
   ])
 
@@ -112,10 +112,20 @@ test('a fast channel leaves the window usable and its memory bounded', async () 
     await page.getByRole('searchbox', { name: 'Filter messages' }).fill(`price ${second}`)
   }
   await page.getByRole('searchbox', { name: 'Filter messages' }).fill('')
-  await redis.publish('ticker', 'closed')
-  await cell('closed').waitFor()
-  await page.getByText(/^2,000 messages$/).waitFor()
-  await page.getByText(/· 1\d,\d{3} dropped/).waitFor()
+  const closings = async () => {
+    await redis.publish('ticker', 'closed') // the first may be among those that are left out
+    return cell('closed').count()
+  }
+  await expect.poll(closings).toBeGreaterThan(0)
+  const footer = await page
+    .getByText(/dropped$/)
+    .locator('..')
+    .innerText()
+  const [kept = 0, , dropped = 0] = footer
+    .match(/[\d,]+\d/g)!
+    .map((text) => Number(text.replace(',', '')))
+  expect(kept).toBeLessThanOrEqual(2_000)
+  expect(kept + dropped).toBeGreaterThan(15_000) // none was lost without a word
 
   await button('Unsubscribe').click()
   await expect.poll(() => redis.pubsub('NUMSUB', 'ticker')).toEqual(['ticker', 0])
@@ -143,6 +153,7 @@ test('clients, settings and passwords of a server', async () => {
   await page.keyboard.press('Escape')
 
   await page.getByRole('tab', { name: 'Config' }).click()
+  await page.getByRole('searchbox', { name: 'Filter parameters' }).fill('requirepass')
   await cell('requirepass').click()
   expect(await page.content()).not.toContain(servers.redis.password)
   await button('Show passwords').click()

@@ -123,3 +123,20 @@ test('what is staged outlives a visit to another connection, but is asked about 
   await page.getByRole('dialog', { name: 'Discard 1 change?' }).waitFor()
   await page.keyboard.press('Escape')
 })
+
+test('a change that waits for a locked table can be cancelled, and stays staged', async () => {
+  const { page } = app
+  const locked = sql('LOCK TABLE customers; SELECT pg_sleep(600)').catch(() => {})
+  const holder = `FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()`
+  await expect.poll(() => sql(`SELECT ${holder}`)).toHaveLength(1)
+  await button('Apply').click()
+  await button('Applying…').waitFor()
+  await expect
+    .poll(() => sql(`SELECT FROM pg_locks WHERE relation = 'customers'::regclass AND NOT granted`))
+    .not.toEqual([])
+  await button('Cancel').click()
+  await page.getByRole('alert').getByText('canceling statement due to user request').waitFor()
+  await page.getByText('1 staged change', { exact: true }).waitFor()
+  await sql(`SELECT pg_terminate_backend(pid) ${holder}`)
+  await locked
+})

@@ -45,6 +45,14 @@ const item = (name: string) => app.page.getByRole('treeitem', { name, exact: tru
 const editor = () => app.page.locator('.monaco-editor .view-lines')
 const editorText = async () => (await editor().innerText()).replace(/\s+/g, ' ')
 
+/** Without a connection of one's own, a start shows the form for one. */
+async function leaveForm() {
+  await app.page
+    .getByRole('button', { name: /^Close|^Cancel/ })
+    .first()
+    .click()
+}
+
 async function connectToShop() {
   await app.page.getByRole('button', { name: /^Shop/ }).click()
 }
@@ -58,10 +66,10 @@ test('a folder brings its connections, and each person their own password', asyn
   await screen.press('Enter')
   await screen.click('button Choose folder')
   await connectToShop()
-  await page.getByLabel('Password').fill('wrong')
+  await page.getByRole('textbox', { name: 'Password' }).fill('wrong')
   await page.keyboard.press('Enter')
   await page.getByText('The password was rejected. Type it again.').waitFor()
-  await page.getByLabel('Password').fill(servers.postgres18.password)
+  await page.getByRole('textbox', { name: 'Password' }).fill(servers.postgres18.password)
   await page.keyboard.press('Enter')
   await item('Visits').waitFor()
   expect(await page.getByRole('banner').innerText()).toContain('Staging')
@@ -81,11 +89,12 @@ test('a query goes back to its file, unless a teammate changed it', async () => 
   await replace('select 2 as second')
   await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 2 as second')
 
-  write('queries/reports/visits.sql', 'select 3 as theirs')
+  const theirs = read('queries/reports/visits.sql').replace('select 2 as second', 'select 3')
+  write('queries/reports/visits.sql', theirs)
   await replace('select 4 as mine')
   const question = page.getByRole('dialog', { name: 'File changed on disk' })
   await question.getByRole('button', { name: 'Cancel' }).click()
-  expect(read('queries/reports/visits.sql')).toBe('select 3 as theirs')
+  expect(read('queries/reports/visits.sql')).toBe(theirs)
   await page.keyboard.press('Control+s')
   await question.getByRole('button', { name: 'Overwrite' }).click()
   await expect.poll(() => read('queries/reports/visits.sql')).toContain('select 4 as mine')
@@ -93,11 +102,14 @@ test('a query goes back to its file, unless a teammate changed it', async () => 
 
 test('new queries are shared, and shared snippets are at hand', async () => {
   const { page } = app
-  await button('New tab').click()
+  await page
+    .getByRole('button', { name: /^New SQL query/ })
+    .last()
+    .click()
   await item('Best days').click()
   await expect.poll(editorText).toBe('select max(visitors) from visits')
   await button('Save current query to workspace').click()
-  await page.getByLabel('Name').fill('Best day')
+  await page.getByLabel('Name', { exact: true }).fill('Best day')
   await page.getByLabel('Folder').fill('reports/daily')
   await page.keyboard.press('Enter')
   await item('Best day').waitFor()
@@ -130,6 +142,8 @@ test('a notebook runs, is shared, and is still there after a restart', async () 
 
   await app.quit()
   app = await startApplication(app.dataFolder)
+  await leaveForm()
+  await app.page.getByRole('button', { name: /^shop-team/ }).click()
   await connectToShop()
   await item('Visits').waitFor()
   await app.page.keyboard.press('Control+Shift+N')

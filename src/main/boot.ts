@@ -116,7 +116,6 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   worker.setCrashHandler(() => session.forget())
   setAiToolExecutor(createAiToolExecutor({ session, settings }))
   removeLeftOverRunFiles(facts.dataFolder)
-  removeLeftOverTlsFolders()
   setCliChatRunner(runCliChat)
 
   const isolated = createIsolatedSessions({
@@ -145,6 +144,10 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     updater: createUpdater({
       ...{ shell, mainWindow, push },
       activeConnectionId: () => session.retainedSession?.id ?? null,
+      workspace: {
+        root: () => workspace.root ?? null,
+        reopen: (root) => reopenWorkspace(workspace, recentWorkspaces, root),
+      },
     }),
   }
 
@@ -155,6 +158,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   acceptDroppedFiles(app)
   acceptJournals(app)
   removeOldAuditRows(app.audit)
+  void removeLeftOverTlsFolders()
   void app.mcp.reapply()
   app.updater.start()
 
@@ -232,5 +236,15 @@ function forwardEvent(event: WorkerEvent, push: PushToPage): void {
       return push('ketrel:import:progress', event.progress)
     case 'exportProgress':
       return push('ketrel:export:progress', event.progress)
+  }
+}
+
+/** After an update. The folder may be gone by now, which its own screen says when it is opened again. */
+function reopenWorkspace(service: WorkspaceService, recent: RecentWorkspaces, root: string): void {
+  if (!recent.has(root)) return
+  try {
+    recent.add(service.open(root).root)
+  } catch (error) {
+    logger.warn('[ketrel] the team workspace could not be opened again:', error)
   }
 }

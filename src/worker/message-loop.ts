@@ -30,7 +30,7 @@ export function startMessageLoop(
   const scheduler = new RequestScheduler()
   const jobs = new Jobs()
   const context = { session, jobs, emit: send }
-  const handlers: RequestHandlers = {
+  const handlers: Required<RequestHandlers> = {
     ...sessionRequests(context),
     ...statementRequests(context),
     ...safeRunRequests(context),
@@ -58,9 +58,9 @@ export function startMessageLoop(
   }
 
   async function handle(request: WorkerRequest): Promise<Omit<WorkerReply, 'id'>> {
-    const handler = handlers[request.kind] as
-      ((request: WorkerRequest) => Promise<Omit<WorkerReply, 'id'>>) | undefined
-    if (!handler) throw session.unsupported(request.kind)
+    const handler = handlers[request.kind] as (
+      request: WorkerRequest,
+    ) => Promise<Omit<WorkerReply, 'id'>>
     return handler(request)
   }
 }

@@ -2,6 +2,7 @@
 // does an MCP client, unless its connection says differently.
 
 import { maskResultRows } from '../../shared/masking/mask-result-rows'
+import { maskField } from '../../shared/masking/mask-within'
 import type { MaskableColumn } from '../../shared/masking/masked-columns'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import type { SettingsStore } from '../store/store'
@@ -14,6 +15,17 @@ export function maskRowsForAi(
 ): readonly Row[] {
   const { maskStyle, maskRules } = settings.read()
   return maskResultRows(columns, rows, { style: maskStyle, rules: maskRules[connectionId] })
+}
+
+/** For what is no table: the hits of a search, or a value with the name that it is known by. */
+export function maskDocumentForAi(
+  settings: Pick<SettingsStore, 'read'>,
+  connectionId: string,
+  value: unknown,
+  name = '',
+): unknown {
+  const { maskStyle, maskRules } = settings.read()
+  return maskField(name, value, { style: maskStyle, rules: maskRules[connectionId] })
 }
 
 export function maskForMcp(

@@ -144,13 +144,7 @@ export function aiHandlers(app: AppContext) {
         shapeAgentActionResult(answer, {
           rowData: (await isSameConnection()) && isRowDataAllowed(),
           schema: isAiSchemaAllowed(connectionId, settings.read()),
-          maskRows: (columns, rows) =>
-            maskRowsForAi(
-              settings,
-              connectionId ?? '',
-              columns.map((name) => ({ name })),
-              rows,
-            ),
+          maskRows: (...result) => maskRowsForAi(settings, connectionId ?? '', ...result),
         }),
     }
   }

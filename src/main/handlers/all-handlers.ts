@@ -30,7 +30,7 @@ import { updateHandlers } from './update-handlers'
 import { vaultHandlers } from './vault-handlers'
 import { workspaceHandlers } from './workspace-handlers'
 
-export function allHandlers(app: AppContext): Handlers {
+export function allHandlers(app: AppContext): Required<Handlers> {
   return {
     ...appHandlers(app),
     ...connectionHandlers(app),

@@ -14,9 +14,10 @@ import {
 } from '../launch/launcher'
 import type { Handlers } from './register-handlers'
 
-const WHAT_IT_DOES = `It lets you run "ketrel open <url | file.sqlite | folder>" and
-"ketrel import <file> --into <url> --table <name>" from a terminal, and
-"ketrel mcp" lets stdio-only AI clients (Claude Desktop) reach Ketrel.`
+const WHAT_IT_DOES =
+  'It lets you run "ketrel open <url | file.sqlite | folder>" and "ketrel import <file> --into <url> ' +
+  '--table <name>" from a terminal, and "ketrel mcp" lets stdio-only AI clients (Claude Desktop) reach ' +
+  'Ketrel.'
 
 export function launchHandlers({ shell, launches }: AppContext) {
   return {

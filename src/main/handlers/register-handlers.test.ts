@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { PageSender, RequestHandler } from '../../desktop/desktop-shell'
-import { registerHandlers } from './register-handlers'
+import { registerHandlers, type Handlers } from './register-handlers'
 
-test('only our own page is answered, and every request is', async () => {
+test('only our own page is answered', async () => {
   const table = new Map<string, RequestHandler>()
   const minimize = vi.fn()
   registerHandlers(
     { handle: (channel, handler) => void table.set(channel, handler), on: () => {} },
-    { 'ketrel:window:minimize': minimize },
+    { 'ketrel:window:minimize': minimize } as unknown as Required<Handlers>,
     (url) => url === 'app',
   )
   const ask = (url: string, channel: string) => table.get(channel)?.({ url } as PageSender)
@@ -18,5 +18,4 @@ test('only our own page is answered, and every request is', async () => {
     'IPC ketrel:window:minimize refused: untrusted sender',
   )
   expect(minimize).toHaveBeenCalledOnce()
-  await expect(ask('app', 'ketrel:mcp:token')).rejects.toThrow('not available yet')
 })

@@ -14,11 +14,11 @@ type AnyHandler = (sender: PageSender, ...args: unknown[]) => unknown
 
 export function registerHandlers(
   requests: PageRequests,
-  handlers: Handlers,
+  handlers: Required<Handlers>,
   isAppUrl: (url: string) => boolean,
 ): void {
   for (const channel of requestChannels()) {
-    const answer = (handlers[channel] as AnyHandler | undefined) ?? refuseUnserved
+    const answer = handlers[channel] as AnyHandler
     requests.handle(channel, async (sender, ...args) => {
       if (!isAppUrl(sender.url)) {
         const start = sender.url.slice(0, 200)
@@ -45,8 +45,4 @@ function requestChannels(): RequestChannel[] {
   return Object.values(bridgeMethods).flatMap((family) =>
     Object.values(family).flatMap((method) => ('open' in method ? [method.channel] : [])),
   )
-}
-
-function refuseUnserved(): never {
-  throw new Error('This part of Ketrel is not available yet.')
 }

@@ -1,6 +1,7 @@
 // The beginning of a text file, cut where a character ends.
 
 import { open } from 'node:fs/promises'
+import { endOfWholeCharacters, readUtf8 } from '../../shared/imports/read-utf8'
 
 export interface FileHead {
   readonly text: string
@@ -19,15 +20,8 @@ export async function readHead(path: string, limit: number): Promise<FileHead> {
       length += bytesRead
     }
     const end = length < size ? endOfWholeCharacters(head, length) : length
-    return { text: head.toString('utf8', 0, end), size }
+    return { text: readUtf8(head.subarray(0, end)), size }
   } finally {
     await file.close()
   }
-}
-
-/** Without the last character, of which some bytes may be missing. */
-function endOfWholeCharacters(bytes: Buffer, length: number): number {
-  let end = length
-  while (end > 0 && (bytes[end - 1]! & 0b1100_0000) === 0b1000_0000) end--
-  return end > 0 && bytes[end - 1]! >= 0b1100_0000 ? end - 1 : end
 }

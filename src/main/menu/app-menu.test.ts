@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import { MENU_OPERATIONS, menuChannel } from '../../shared/bridge/channels'
-import { hasScreen } from '../../shared/keymap/commands-to-come'
 import { appMenuTemplate } from './app-menu'
 
 const facts = {
@@ -16,10 +15,10 @@ function items(changed: Partial<Record<keyof typeof facts, unknown>> = {}) {
   return bar.flatMap(({ items }) => items.filter((item) => item.kind !== 'separator'))
 }
 
-test('every command that has a screen has one item', () => {
+test('every command of the menu has one item', () => {
   for (const item of items()) if (item.kind === 'command') item.choose()
   const sent = send.mock.calls.map(([channel]: string[]) => channel)
-  expect(sent.sort()).toEqual(MENU_OPERATIONS.filter(hasScreen).map(menuChannel).sort())
+  expect(sent.sort()).toEqual(MENU_OPERATIONS.map(menuChannel).sort())
   expect(openPage.mock.calls).toEqual([
     ['https://example.org/ketrel'],
     ['https://example.org/ketrel/issues'],

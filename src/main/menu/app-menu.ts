@@ -4,7 +4,6 @@
 import type { DesktopShell, ShellFacts } from '../../desktop/desktop-shell'
 import type { Menu, MenuBar, MenuItem, MenuRole } from '../../desktop/menu'
 import { menuChannel, type MenuChannel, type MenuOperation } from '../../shared/bridge/channels'
-import { hasScreen } from '../../shared/keymap/commands-to-come'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
 import type { PushToPage } from '../app-context'
 import { openExternalIfSafe } from '../window/app-page'
@@ -29,13 +28,12 @@ export function appMenuTemplate(
   /** Nothing for a binding that has no place in the menu. */
   const keyItem = (id: BindingId, label: string): MenuItem[] => {
     const channel = binding(id).menuChannel
-    if (!channel || !hasScreen(id)) return []
+    if (!channel) return []
     return [{ kind: 'command', label, shortcut: accelerator(id), choose: () => send(channel) }]
   }
-  const item = (operation: MenuOperation, label: string): MenuItem[] => {
-    if (!hasScreen(operation)) return []
-    return [{ kind: 'command', label, choose: () => send(menuChannel(operation)) }]
-  }
+  const item = (operation: MenuOperation, label: string): MenuItem => ({
+    ...{ kind: 'command', label, choose: () => send(menuChannel(operation)) },
+  })
   const link = (label: string, address: string): MenuItem => ({
     ...{ kind: 'command', label, choose: () => openPage(address) },
   })
@@ -62,14 +60,14 @@ export function appMenuTemplate(
       items: [
         ...keyItem('newTab', 'New Query Tab'),
         ...keyItem('openFile', 'Open SQL File…'),
-        ...item('openWorkspace', 'Open Workspace Folder…'),
-        ...item('openDataFile', 'Open Data File…'),
+        item('openWorkspace', 'Open Workspace Folder…'),
+        item('openDataFile', 'Open Data File…'),
         separator,
         ...keyItem('commitEdits', 'Save'),
         ...keyItem('saveFileAs', 'Save SQL As…'),
         separator,
         ...keyItem('exportCsv', 'Export Results as CSV…'),
-        ...item('exportJson', 'Export Results as JSON…'),
+        item('exportJson', 'Export Results as JSON…'),
         separator,
         ...keyItem('closeTab', 'Close Tab'),
         ...(isMac
@@ -101,7 +99,7 @@ export function appMenuTemplate(
         ...keyItem('toggleEditor', 'Toggle Query Editor'),
         ...keyItem('palette', 'Command Palette…'),
         ...keyItem('toggleAi', 'Toggle AI Panel'),
-        ...item('splitPane', 'Split Pane Right'),
+        item('splitPane', 'Split Pane Right'),
         separator,
         ...keyItem('refresh', 'Refresh'),
         separator,
@@ -118,12 +116,12 @@ export function appMenuTemplate(
     {
       label: 'Database',
       items: [
-        ...item('backup', 'Back Up Database…'),
-        ...item('restore', 'Restore Database…'),
+        item('backup', 'Back Up Database…'),
+        item('restore', 'Restore Database…'),
         separator,
-        ...item('roles', 'Roles and Privileges…'),
-        ...item('dbSearch', 'Search in Database…'),
-        ...item('erDiagram', 'Show Diagram'),
+        item('roles', 'Roles and Privileges…'),
+        item('dbSearch', 'Search in Database…'),
+        item('erDiagram', 'Show Diagram'),
       ],
     },
     {
@@ -148,7 +146,7 @@ export function appMenuTemplate(
               separator,
             ]
           : []),
-        ...item('supportBundle', 'Create Support Bundle…'),
+        item('supportBundle', 'Create Support Bundle…'),
       ],
     },
   ]

@@ -8,7 +8,9 @@ import { chooseInstaller } from './choose-installer'
 import { readUpdateSettings } from './update-settings'
 import { Updater, type UpdaterParts, type UpdateService } from './updater'
 
-interface Host extends Pick<UpdaterParts, 'mainWindow' | 'push' | 'activeConnectionId'> {
+type HostPart = 'mainWindow' | 'push' | 'activeConnectionId' | 'workspace'
+
+interface Host extends Pick<UpdaterParts, HostPart> {
   readonly shell: DesktopShell
 }
 

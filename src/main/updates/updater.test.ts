@@ -12,6 +12,7 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startUpdateFeed, type UpdateFeed } from '../../../tests/support/update-feed'
 import { startDetached } from '../../desktop/system/start-detached'
 import type { AppUnsavedState } from '../../shared/connections/app-state'
+import { cancelAllJobs, startToolJob } from '../backup/tool-jobs'
 import { appImageInstaller } from './installers/appimage-installer'
 import { Updater, type UpdaterParts } from './updater'
 
@@ -61,6 +62,7 @@ function installed() {
         if (channel === 'ketrel:update:prepare') updater.pagePrepared('orders')
       }) as UpdaterParts['push'],
       activeConnectionId: () => null,
+      workspace: { root: () => null, reopen: () => {} },
       settings: {
         feed: feed.url,
         publicKey: feed.publicKey,
@@ -111,6 +113,23 @@ test('one version replaces itself with the next, which goes on where it stopped'
   const previous = join(ketrel.folder, 'Ketrel.AppImage.ketrel-prev-3.1.0')
   const download = join(ketrel.folder, 'pending-update', FILE)
   await expect.poll(() => existsSync(previous) || existsSync(download)).toBe(false)
+})
+
+test('a restart does not end a running backup without a word', async () => {
+  const ketrel = installed()
+  feed.publish('3.2.0', { [FILE]: program('3.2.0') })
+  const updater = ketrel.start('3.1.0')
+  await outcome(updater)
+  startToolJob({
+    program: 'sleep',
+    invocation: { tool: 'pg_dump', args: ['60'], variables: {}, display: 'sleep 60' },
+    emit() {},
+    finish: (end) => end,
+  })
+  onTestFinished(cancelAllJobs)
+  await updater.install()
+  expect(ketrel.questions).toEqual([expect.stringContaining('• a backup or restore')])
+  expect(updater.status.kind).toBe('downloaded') // the answer was Cancel
 })
 
 const manifest = 'latest-linux.yml'

@@ -11,6 +11,7 @@ import {
   type UpdateStatus,
 } from '../../shared/updates/update-status'
 import type { PushToPage } from '../app-context'
+import { anyJobRunning } from '../backup/tool-jobs'
 import { logger } from '../log/logger'
 import { openExternalIfSafe } from '../window/app-page'
 import { describeLoss, nothingUnsaved } from '../window/describe-loss'
@@ -48,6 +49,7 @@ export interface UpdaterParts {
   readonly mainWindow: Pick<MainWindow, 'current' | 'latestUnsavedState' | 'closeWithoutQuestion'>
   readonly push: PushToPage
   readonly activeConnectionId: () => string | null
+  readonly workspace: { root(): string | null; reopen(root: string): void }
   readonly settings: UpdateSettings
   readonly installation: InstallerChoice
   readonly processor: string
@@ -253,7 +255,7 @@ export class Updater {
   }
 
   async #restartInto({ version, path, signed, installer }: ReadyUpdate): Promise<void> {
-    const { shell, mainWindow, activeConnectionId, settings } = this.#parts
+    const { shell, mainWindow, activeConnectionId, workspace, settings } = this.#parts
     if (!(await this.#agreesToRestart())) return
     const fault = await fileFault(path, signed)
     if (fault) return this.#refuse(fault)
@@ -272,7 +274,7 @@ export class Updater {
       expectedVersion: version,
       at: Date.now(),
       connectionId,
-      workspaceRoot: null,
+      workspaceRoot: workspace.root(),
       logPath: platform === 'darwin' ? macHelperLog(dataFolder) : null,
     })
     this.#restart = 'under way'
@@ -285,6 +287,9 @@ export class Updater {
     const losses = describeLoss(
       mainWindow.current ? await mainWindow.latestUnsavedState() : nothingUnsaved,
     )
+    if (anyJobRunning()) {
+      losses.push('a backup or restore that is still running (it will be cancelled)')
+    }
     if (losses.length === 0) return true
     const answer = await shell.dialogs.ask({
       kind: 'warning',
@@ -314,14 +319,15 @@ export class Updater {
   }
 
   #concludeRestart(): void {
-    const { shell, settings } = this.#parts
+    const { shell, settings, workspace } = this.#parts
     const { dataFolder, appVersion } = shell.facts
     const marker = readRestartMarker(dataFolder)
     const outcome = restartOutcome(marker, appVersion, Date.now())
     if (!marker) return
     clearRestartMarker(dataFolder)
     if (outcome === 'none') return
-    const { connectionId, expectedVersion, fromVersion } = marker
+    const { connectionId, expectedVersion, fromVersion, workspaceRoot } = marker
+    if (workspaceRoot) workspace.reopen(workspaceRoot)
     if (outcome === 'updated') {
       logger.info(`[updater] updated from ${fromVersion} to ${appVersion}`)
       this.#launchInfo = {

@@ -24,6 +24,7 @@ export const AiActionResult = z.object({
   data: z
     .object({
       columns: z.array(z.string()),
+      sourceNames: z.array(z.string()).optional(), // of the tables' columns, which aliases may hide
       rows: z.array(z.array(z.unknown())).max(200),
       rowCount: z.number(),
     })

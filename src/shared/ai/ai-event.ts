@@ -12,7 +12,12 @@ export type AiEvent = { readonly requestId: string } & (
       readonly args: Record<string, unknown>
     }
   | { readonly kind: 'withdraw'; readonly callId: string; readonly reason: string }
-  | { readonly kind: 'external'; readonly connectionId: string; readonly client: string }
+  | {
+      readonly kind: 'external'
+      readonly connectionId: string
+      readonly client: string
+      readonly proposes: 'change' | 'note'
+    }
   | { readonly kind: 'done' }
   | { readonly kind: 'error'; readonly message: string }
 )

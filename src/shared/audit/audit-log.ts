@@ -20,7 +20,15 @@ export const AuditExportRequest = z.object({
 export type AuditExportRequest = z.infer<typeof AuditExportRequest>
 
 export type AuditSource =
-  'editor' | 'grid-commit' | 'safe-run' | 'structure' | 'import' | 'ai' | 'notify' | 'health' | 'mcp'
+  | 'editor'
+  | 'grid-commit'
+  | 'safe-run'
+  | 'structure'
+  | 'import'
+  | 'ai'
+  | 'notify'
+  | 'health'
+  | 'mcp'
 
 export interface AuditEntry {
   readonly id: number

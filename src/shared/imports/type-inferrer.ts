@@ -48,11 +48,12 @@ export function looksLikeJson(value: string): boolean {
 /** Compares digits, since turning a very long number into a big integer takes very long. */
 function fitsInteger(text: string, largest: string): boolean {
   if (!INTEGER.test(text)) return false
-  const digits = text.replace(/^[+-]/, '')
+  const digits = text.replace('-', '')
   return digits.length < largest.length || (digits.length === largest.length && digits <= largest)
 }
 
-const INTEGER = /^[+-]?(0|[1-9]\d*)$/
+// A phone number would lose its plus sign as a number.
+const INTEGER = /^-?(0|[1-9]\d*)$/
 const TIMESTAMP = /^\d{4}-\d{2}-\d{2}[T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?\s*(Z|[+-]\d{2}(:?\d{2})?)?$/
 const ENDS_WITH_ZONE = /(Z|[+-]\d{2}(:?\d{2})?)$/
 
@@ -63,7 +64,7 @@ const CANDIDATES: readonly { type: string; fits: (text: string) => boolean }[] =
   { type: 'bigint', fits: (text) => fitsInteger(text, '9223372036854775807') },
   {
     type: 'numeric',
-    fits: (text) => /^[+-]?((0|[1-9]\d*)(\.\d+)?|\.\d+)([eE][+-]?\d+)?$/.test(text),
+    fits: (text) => /^-?((0|[1-9]\d*)(\.\d+)?|\.\d+)([eE][+-]?\d+)?$/.test(text),
   },
   { type: 'date', fits: (text) => /^\d{4}-\d{2}-\d{2}$/.test(text) },
   { type: 'timestamp', fits: (text) => TIMESTAMP.test(text) },

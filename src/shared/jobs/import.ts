@@ -57,6 +57,8 @@ export const ImportJobSpec = z.object({
       }),
     )
     .max(1_600), // PostgreSQL's most columns in a table
+  // All that the preview has found, imported or not. Nothing beyond them may get lost without a word.
+  fileColumns: z.array(z.string()).optional(),
   preStatements: z.array(z.string().min(1)).max(200).default([]),
   batchRows: z.int().min(1).max(10_000).optional(), // absent means 1,000
 })
@@ -78,6 +80,7 @@ export const ImportResult = z.object({
   statements: z.int().min(0).optional(),
   ok: z.boolean(),
   cancelled: z.boolean().optional(),
+  leftOut: z.array(z.string()).optional(), // JSON keys that first occur behind the preview
   error: z
     .object({
       message: z.string(),

@@ -1,6 +1,5 @@
 // The shortcuts as the user reads and searches them, by category.
 
-import { hasScreen } from './commands-to-come'
 import { formatBinding } from './format-binding'
 import { BINDING_CATEGORIES, KEYMAP, type Binding, type BindingCategory } from './keymap'
 
@@ -15,8 +14,6 @@ export function cheatSheetSections(filter = '', isMac = true): readonly CheatShe
     [label, category, formatBinding(id, isMac)].some((text) => text.toLowerCase().includes(query))
   return BINDING_CATEGORIES.map((category) => ({
     category,
-    items: KEYMAP.filter(
-      (binding) => binding.category === category && hasScreen(binding.id) && found(binding),
-    ),
+    items: KEYMAP.filter((binding) => binding.category === category && found(binding)),
   })).filter(({ items }) => items.length > 0)
 }

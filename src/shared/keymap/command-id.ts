@@ -2,13 +2,9 @@
 // so that a misspelt one does not compile.
 
 import type { MenuOperation } from '../bridge/channels'
-import type { CommandToCome } from './commands-to-come'
 import type { BindingId, GlobalBindingId } from './keymap'
 
 export type CommandId = GlobalBindingId | EditorCommand | MenuOperation | WithoutKeys
-
-/** Those that `runCommand` can perform. */
-export type BuiltCommand = Exclude<CommandId, CommandToCome>
 
 /** Bindings of the editor that are commands elsewhere too. */
 type EditorCommand = Extract<

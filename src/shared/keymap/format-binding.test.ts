@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { cheatSheetSections } from './cheat-sheet-sections'
-import { hasScreen } from './commands-to-come'
 import { formatBinding, formatKeys } from './format-binding'
 import { KEYMAP } from './keymap'
 
@@ -24,7 +23,7 @@ test('modifiers are named once and in order, and the last glyph is the key', () 
 test('the cheat sheet finds labels, categories and keys', () => {
   const found = (search: string) =>
     cheatSheetSections(search, false).flatMap(({ items }) => items.map(({ id }) => id))
-  expect(found(' ')).toHaveLength(KEYMAP.filter(({ id }) => hasScreen(id)).length)
+  expect(found(' ')).toHaveLength(KEYMAP.length)
   expect(found('DRY run')).toEqual(['safeRun'])
   expect(found('ctrl+shift+s')).toEqual(['saveFileAs'])
   expect(found('grid')).toContain('resultCycle')

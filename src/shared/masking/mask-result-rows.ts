@@ -1,34 +1,37 @@
 // Rows on their way out of Ketrel, to a model or to another program, with their sensitive cells masked.
 
 import type { Row } from '../results/query-result'
-import type { MaskRule, MaskStyle } from '../settings/settings-shape'
+import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
+import { maskWithin, type MaskOptions } from './mask-within'
 import { resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
-
-export interface MaskOptions {
-  readonly style?: MaskStyle | undefined
-  readonly rules?: MaskRule | undefined
-}
 
 export function maskResultRows(
   columns: readonly MaskableColumn[],
   rows: readonly Row[],
-  { style, rules }: MaskOptions = {},
+  options: MaskOptions = {},
 ): Row[] {
+  const { style, rules = EMPTY_MASK_RULES } = options
   const masks = resolveMaskedColumns(
     columns,
     (index) => sampleColumn(rows, index, plainText),
     rules,
   )
+  const isPlain = columns.map(({ name }) => namesColumn(rules.plain, name))
   return rows.map((row) =>
     row.map((value, index) => {
+      if (value === null || value === undefined || isPlain[index]) return value
       const mask = masks.get(index)
-      return mask && value !== null && value !== undefined
+      // A document with an address in it looks like one, and has more to hide.
+      const isOnlyAlike = mask?.reason === 'values' && DOCUMENT.test(plainText(value) ?? '')
+      return mask && !isOnlyAlike
         ? maskValue(plainText(value), mask.kind, style)
-        : value
+        : maskWithin(value, options)
     }),
   )
 }
+
+const DOCUMENT = /^\s*[[{]\s*["{[]/
 
 function plainText(value: unknown): string | null {
   return value === null || value === undefined ? null : String(value)

@@ -115,3 +115,25 @@ test('rows that leave keep everything but their sensitive cells', () => {
   ])
   expect(rows[0]).toEqual([1, 'ada@x.org'])
 })
+
+test('a row that was made a document is masked by the names within it', () => {
+  const columns = ['user', 'text', 'grants'].map((name) => ({ name }))
+  const user = { id: 7, password: 'hunter2', contacts: ['ada@x.org'], more: { api_key: 'k', a: 1 } }
+  const masked = {
+    id: 7,
+    password: '•••',
+    contacts: ['a•••@x.org'],
+    more: { api_key: '•••', a: 1 },
+  }
+  const grants = "GRANT USAGE ON *.* TO `app`@`%` IDENTIFIED BY PASSWORD '*4877F3'"
+  expect(maskResultRows(columns, [[user, JSON.stringify(user), grants]])).toEqual([
+    [masked, JSON.stringify(masked), grants.replace('*4877F3', '***')],
+  ])
+  const harmless = [{ id: 1 }, '{ "id": 12345678901234567890 }', '{not json}']
+  expect(maskResultRows(columns, [harmless])).toEqual([harmless])
+  expect(maskResultRows(columns, [['{ada@x.org,bob@x.org}']])).toEqual([
+    ['{a•••@x.org,b•••@x.org}'],
+  ])
+  const rules = { sensitive: [], plain: ['user'] }
+  expect(maskResultRows(columns, [[user]], { rules })).toEqual([[user]])
+})

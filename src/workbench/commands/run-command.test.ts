@@ -51,6 +51,18 @@ test('a command tells whether it had anything to do', async () => {
   expect(connectionOnly.map((id) => runCommand(id))).toEqual([false, false, false])
 })
 
+test('the menu closes no dialog that may be at work', async () => {
+  const { runCommand } = await openCommands('postgres')
+  const { useWorkbench } = await import('../store/use-workbench')
+  const openAfterTwo = (id: CommandId) => {
+    runCommand(id)
+    runCommand(id)
+    return useWorkbench.getState().overlay
+  }
+  expect(openAfterTwo('backup')).toBe('backup')
+  expect(openAfterTwo('cheatSheet')).toBeNull()
+})
+
 test('a tab is chosen by its place among those that can be seen', async () => {
   const { session, runCommand } = await openCommands('postgres')
   const { selectTabAt } = await import('./visible-tabs')

@@ -2,8 +2,7 @@
 // name here.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
-import type { BuiltCommand, CommandId } from '../../shared/keymap/command-id'
-import { hasScreen } from '../../shared/keymap/commands-to-come'
+import type { CommandId } from '../../shared/keymap/command-id'
 import { keyeventPattern } from '../../shared/redis/keyevent-pattern'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/tabs/patch-tab'
@@ -28,9 +27,9 @@ const DEFAULT_FONT_SIZE = 13
 const SPLIT_ONLY: readonly CommandId[] = ['closePane', 'nextPane', 'prevPane']
 
 /** Whether the command may run now. It may still find nothing to do. */
-export function offersCommand(id: CommandId): id is BuiltCommand {
+export function offersCommand(id: CommandId): boolean {
   const engine = engineOf()
-  if (!hasScreen(id) || !commandAvailable(id, engine, engine !== undefined)) return false
+  if (!commandAvailable(id, engine, engine !== undefined)) return false
   return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)
 }
 
@@ -52,7 +51,7 @@ export function runCommand(id: CommandId): boolean {
 /** Gives false when there was nothing to do. Nobody waits for one that takes its time. */
 type Command = (session: Session) => unknown
 
-const commands: Readonly<Record<BuiltCommand, Command>> = {
+const commands: Readonly<Record<CommandId, Command>> = {
   palette: (session) => session.togglePalette(),
   cheatSheet: () => toggleOverlay('cheatSheet'),
   settings: (session) => toggleCanvas(session, 'settings'),
@@ -109,14 +108,14 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
     const { useCompare } = await import('../store/compare/use-compare')
     useCompare.getState().open()
   },
-  notebook: () => toggleOverlay('notebook'),
+  notebook: () => openOverlay('notebook'),
   dbSearch: () => toggleOverlay('dbSearch'),
-  schemaDiff: () => toggleOverlay('schemaDiff'),
-  codegen: () => toggleOverlay('codegen'),
-  roles: () => toggleOverlay('roles'),
-  backup: () => toggleOverlay('backup'),
-  restore: () => toggleOverlay('restore'),
-  sqliteBackup: () => toggleOverlay('sqliteBackup'),
+  schemaDiff: () => openOverlay('schemaDiff'),
+  codegen: () => openOverlay('codegen'),
+  roles: () => openOverlay('roles'),
+  backup: () => openOverlay('backup'),
+  restore: () => openOverlay('restore'),
+  sqliteBackup: () => openOverlay('sqliteBackup'),
   newTable: (session) => openStructureDialog(session, 'createTable'),
   newView: (session) => openStructureDialog(session, 'createView'),
   importData: (session) => openStructureDialog(session, 'import'),
@@ -147,6 +146,11 @@ const commands: Readonly<Record<BuiltCommand, Command>> = {
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {
   session.setCanvasMode(session.canvasMode === mode ? 'database' : mode)
+}
+
+/** The application menu can be used above a dialog, and must not close one whose work is under way. */
+function openOverlay(overlay: Overlay): void {
+  useWorkbench.getState().setOverlay(overlay)
 }
 
 function toggleOverlay(overlay: Overlay): void {

@@ -20,3 +20,18 @@ test('saved connections and data files are both opened afresh', async () => {
   ])
   expect(session.getState().connectionState).toBe('connected')
 })
+
+test('a connection of the workspace is opened as its file has it by now', async () => {
+  const profile = { id: 'shop', name: 'Shop' }
+  const { session } = await openSessionStore({
+    'conn.connect': () => ({ serverVersion: '16', engine: 'postgres' }),
+    'workspace.profileConfig': () => ({ config: { ...config, database: 'moved' } }),
+  })
+  const { openFreshSession } = await import('./open-fresh-session')
+  const { showSnapshot } = await import('../store/workspace/use-workspace')
+  const config = { ...session.getState().savedConnections[0]!, id: 'ws:0123456789ab:shop' }
+  await session.getState().connect(config)
+  showSnapshot({ id: '0123456789ab', profiles: [profile] } as never)
+  await openFreshSession()
+  expect(session.getState().activeConfig?.database).toBe('moved')
+})

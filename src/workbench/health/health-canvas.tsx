@@ -2,6 +2,7 @@
 
 import { RefreshCw, X } from 'lucide-react'
 import { useState } from 'react'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { useSession } from '../store/use-session'
 import { EmptyState } from '../ui/empty-state'
 import { IconButton } from '../ui/icon-button'
@@ -12,6 +13,7 @@ import { healthScreens } from './health-screens'
 export function HealthCanvas() {
   const [refreshes, setRefreshes] = useState(0)
   const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')
+  const server = useSession(({ activeConfig }) => activeConfig && serverKey(activeConfig))
   const setCanvasMode = useSession((session) => session.setCanvasMode)
   const screen = healthScreens[engine]
   return (
@@ -37,10 +39,15 @@ export function HealthCanvas() {
         </div>
       </ViewToolbar>
       {screen ? (
-        <screen.Sections refreshes={refreshes} />
+        <screen.Sections key={server} refreshes={refreshes} />
       ) : (
         <EmptyState title="There are no health checks for this engine" />
       )}
     </section>
   )
+}
+
+/** The screen stays open while the connection is switched, but nothing of one server may stand under the next. */
+function serverKey({ id, host, port, database }: ConnectionConfig): string {
+  return [id, host, port, database].join(' ')
 }

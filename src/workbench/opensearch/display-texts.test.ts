@@ -1,12 +1,13 @@
 import { expect, test } from 'vitest'
-import { capitalise, fmtBytes, fmtCount, healthTone, totalLabel } from './display-texts'
+import { formatBytes } from '../base/format-bytes'
+import { capitalise, fmtCount, healthTone, totalLabel } from './display-texts'
 import { entryLabel } from './entry-label'
 import { osCompletions } from './os-completions'
 import { timeoutLabel } from './timeout-choices'
 
 test.each([
   [
-    fmtBytes,
+    formatBytes,
     [
       [1023, '1023 B'],
       [1024, '1.0 KB'],

@@ -3,16 +3,6 @@
 import type { OsSearchResult } from '../../shared/opensearch/records'
 import type { BadgeTone } from '../ui/badge'
 
-const KB = 1024
-
-export function fmtBytes(bytes: number): string {
-  if (!Number.isFinite(bytes)) return '—'
-  if (bytes < KB) return `${bytes} B`
-  if (bytes < KB ** 2) return `${(bytes / KB).toFixed(1)} KB`
-  if (bytes < KB ** 3) return `${(bytes / KB ** 2).toFixed(1)} MB`
-  return `${(bytes / KB ** 3).toFixed(2)} GB`
-}
-
 export function fmtCount(count: number): string {
   if (count < 1e3) return String(count)
   if (count < 1e6) return `${(count / 1e3).toFixed(count < 1e4 ? 1 : 0)}k`

@@ -5,7 +5,8 @@ import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { sidebarRowClass } from '../ui/sidebar-row-class'
 import type { TreePlace } from '../ui/tree'
-import { fmtBytes, fmtCount } from './display-texts'
+import { formatBytes } from '../base/format-bytes'
+import { fmtCount } from './display-texts'
 import { HealthDot } from './health-dot'
 
 export interface IndexRowProps {
@@ -32,7 +33,7 @@ export function IndexRow({
   onDelete,
 }: IndexRowProps) {
   const isClosed = status === 'close'
-  const size = `${docsCount.toLocaleString()} docs · ${fmtBytes(storeBytes)}`
+  const size = `${docsCount.toLocaleString()} docs · ${formatBytes(storeBytes)}`
   const atHand = cn('hidden group-hover/row:flex', place.focused && 'group-focus-within/tree:flex')
   return (
     <div

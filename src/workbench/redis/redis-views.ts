@@ -1,5 +1,4 @@
-// The screen of each kind of Redis tab. A kind without one is offered nowhere, so whoever builds a screen only
-// enters it here.
+// The screen of each kind of Redis tab.
 
 import type { ComponentType } from 'react'
 import type { RedisTabKind } from '../store/redis/redis-slice'
@@ -12,15 +11,13 @@ export type RedisTab = Pick<
   'id' | 'redisKey' | 'redisDb' | 'redisChannel' | 'redisPattern'
 >
 
-export const redisViews: Partial<Record<TabKind, ComponentType<{ tab: RedisTab }>>> = {
+type RedisView = ComponentType<{ tab: RedisTab }>
+
+export const redisViews: Partial<Record<TabKind, RedisView>> = {
   'redis-key': lazyNamed(() => import('./key/redis-key-view'), 'RedisKeyView'),
   'redis-cli': lazyNamed(() => import('./cli/redis-cli-view'), 'RedisCliView'),
   'redis-pubsub': lazyNamed(() => import('./tail/redis-pubsub-view'), 'RedisPubsubView'),
   'redis-analyze': lazyNamed(() => import('./analyzer/redis-analyze-view'), 'RedisAnalyzeView'),
   'redis-slowlog': lazyNamed(() => import('./server/redis-slowlog-view'), 'RedisSlowlogView'),
   'redis-server': lazyNamed(() => import('./server/redis-server-view'), 'RedisServerView'),
-}
-
-export function hasRedisView(kind: RedisTabKind): boolean {
-  return kind in redisViews
-}
+} satisfies Record<RedisTabKind, RedisView>

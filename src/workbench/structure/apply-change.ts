@@ -8,7 +8,12 @@ import { useSession } from '../store/use-session'
 
 /** Gives false when the user thought better of it; a refusal and a failure are thrown. */
 export async function applyChange(tabId: string, sql: string): Promise<boolean> {
-  const { confirmUserSqlDetailed, activeConfig } = useSession.getState()
+  const { confirmUserSqlDetailed, activeConfig, txnState: before } = useSession.getState()
+  if (activeConfig?.engine === 'mysql' && before === 'active') {
+    throw new Error(
+      'MySQL commits the open transaction before it changes a table. Commit or roll it back first.',
+    )
+  }
   const answer = await confirmUserSqlDetailed(sql, { force: true, summary: sql })
   if (!answer.ok) {
     if (answer.reason === 'refused') throw new Error(answer.message)

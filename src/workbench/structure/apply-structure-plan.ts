@@ -5,7 +5,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { errorText } from '../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../shared/errors/may-have-committed'
 import { ipc } from '../base/ipc'
-import { sendForTab } from '../store/query/primary-requests'
+import { executingTabId, sendForTab } from '../store/query/primary-requests'
 import { useSession } from '../store/use-session'
 import { formatPlan, type StructurePlan } from './ddl/structure-plan'
 import { refusalElsewhere } from './refusal-elsewhere'
@@ -62,6 +62,12 @@ export async function applyStructurePlan(
     const message = errorText(error)
     return isUnknown(message) ? { state: 'unknown', message } : failed(message)
   }
+}
+
+/** Stops what `sender` runs, which may wait for a lock as long as another session holds it. */
+export function cancelStructurePlan(sender: string): void {
+  if (executingTabId(useSession.getState) !== sender) return
+  ipc.query.cancel().catch((error: unknown) => console.error('[ketrel] cancel failed', error))
 }
 
 function failed(message: string) {

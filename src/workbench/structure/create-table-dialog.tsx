@@ -49,7 +49,7 @@ function TableForm({ schema: initial, onClose }: Omit<StructureDialogProps, 'ope
     newRow(),
   ])
   const [isBlocked, setBlocked] = useState(false)
-  const { isBusy, error, create } = useCreation(onClose)
+  const { isBusy, error, create, cancel } = useCreation(onClose)
   const name = typedName.trim()
   const { statements, problem } = tableSql({ schema, name, comment, rows })
 
@@ -60,7 +60,7 @@ function TableForm({ schema: initial, onClose }: Omit<StructureDialogProps, 'ope
       isBusy={isBusy}
       error={error}
       onCreate={() => void create({ what: 'table', schema, name, statements })}
-      onCancel={onClose}
+      onCancel={cancel}
     >
       <div className="flex gap-3">
         <Field label="Table name" className="flex-2">

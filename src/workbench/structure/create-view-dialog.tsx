@@ -32,7 +32,7 @@ function ViewForm({ schema: initial, onClose }: Omit<StructureDialogProps, 'open
   const [materialized, setMaterialized] = useState(false)
   const [replaces, setReplaces] = useState(false)
   const [isBlocked, setBlocked] = useState(false)
-  const { isBusy, error, create } = useCreation(onClose)
+  const { isBusy, error, create, cancel } = useCreation(onClose)
   const name = typedName.trim()
   const orReplace = replaces && !materialized
   const { sql, problem } = viewSql({ schema, name, query, materialized, orReplace })
@@ -44,7 +44,7 @@ function ViewForm({ schema: initial, onClose }: Omit<StructureDialogProps, 'open
       isBusy={isBusy}
       error={error}
       onCreate={() => void create({ what: 'view', schema, name, statements: [sql] })}
-      onCancel={onClose}
+      onCancel={cancel}
     >
       <div className="flex gap-3">
         <Field label="View name" className="flex-2">

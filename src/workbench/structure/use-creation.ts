@@ -2,7 +2,7 @@
 
 import { useState } from 'react'
 import { useSession } from '../store/use-session'
-import { applyStructurePlan } from './apply-structure-plan'
+import { applyStructurePlan, cancelStructurePlan } from './apply-structure-plan'
 
 export interface NewRelation {
   readonly what: 'table' | 'view'
@@ -10,6 +10,8 @@ export interface NewRelation {
   readonly name: string
   readonly statements: readonly string[]
 }
+
+const SENDER = 'create relation'
 
 export function useCreation(onDone: () => void) {
   const [connection] = useState(() => useSession.getState().activeConfig)
@@ -21,7 +23,7 @@ export function useCreation(onDone: () => void) {
     setError(null)
     const outcome = await applyStructurePlan(
       { transactional: statements, concurrent: [] },
-      { summary: `create ${what} ${schema}.${name}`, connection, sender: `create ${what}` },
+      { summary: `create ${what} ${schema}.${name}`, connection, sender: SENDER },
     )
     setBusy(false)
     if (outcome.state === 'failed' || outcome.state === 'unknown') setError(outcome.message)
@@ -31,5 +33,11 @@ export function useCreation(onDone: () => void) {
     if (activeConfig?.id === connection?.id) void openTable(schema, name)
   }
 
-  return { isBusy, error, create }
+  /** Closes the dialog; while the server is at work, only that is stopped, and its answer is shown. */
+  function cancel(): void {
+    if (isBusy) cancelStructurePlan(SENDER)
+    else onDone()
+  }
+
+  return { isBusy, error, create, cancel }
 }

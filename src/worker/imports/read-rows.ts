@@ -4,11 +4,13 @@ import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
+import { NotUtf8Error } from '../../shared/imports/read-utf8'
 import type { ImportJobSpec } from '../../shared/jobs/import'
 import { messageWithDetail } from '../message-with-detail'
-import { RowError, sampleOfText } from './row-error'
+import { RowError, sampleOfCells, sampleOfText } from './row-error'
 
 const MAX_ROW_CHARS = 128 * 1_024 * 1_024
+const MOST_LEFT_OUT = 20 // keys that are told; an object may use them as values
 
 export interface ImportRow {
   readonly row: number // the line on which it begins, or its place among the objects
@@ -21,16 +23,27 @@ export type JsonCellKinds = ReadonlyMap<string, JsonCellKind>
 
 /** Gives the rows of each piece together; they are read while they are gone through. */
 export function readRows(
-  { format, csv, columns }: ImportJobSpec,
+  { format, csv, columns, fileColumns }: ImportJobSpec,
   chunks: AsyncIterable<string>,
   jsonKinds: JsonCellKinds,
+  leftOut: Set<string>, // gets the JSON keys of which the user does not know
 ): AsyncIterable<Iterable<ImportRow>> {
   const isCsv = format === 'csv' || format === 'tsv'
   if (isCsv && !csv) throw new Error('CSV options are missing')
   if (columns.length === 0) throw new Error('Map at least one column')
-  if (isCsv && csv) return csvRows(chunks, new CsvParser(csv), csv.header, columns)
+  if (isCsv && csv) {
+    return csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
+  }
   const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
-  return jsonRows(chunks, reader, columns, jsonKinds)
+  const known = fileColumns && new Set(fileColumns)
+  return jsonRows(chunks, reader, (text, row) => {
+    const object = jsonObject(text, row)
+    for (const key in object) {
+      const isLost = known && !known.has(key) && object[key] !== null
+      if (isLost && leftOut.size < MOST_LEFT_OUT) leftOut.add(key)
+    }
+    return columns.map(({ source, target }) => jsonCell(object[source], jsonKinds.get(target)))
+  })
 }
 
 function csvRows(
@@ -38,13 +51,20 @@ function csvRows(
   parser: CsvParser,
   hasHeader: boolean,
   columns: Columns,
+  width = Infinity,
 ): AsyncIterable<Iterable<ImportRow>> {
   let skipped = hasHeader ? 1 : 0
   function* rowsOf(records: CsvCell[][]): Generator<ImportRow> {
     const lines = parser.rowLines
     for (let at = 0; at < records.length; at++) {
+      const record = records[at]!
+      const row = lines[at]!
       if (skipped > 0) skipped--
-      else yield { row: lines[at]!, cells: csvCells(records[at]!, columns) }
+      else if (record.length > width && record.slice(width).some(Boolean)) {
+        // A value with the delimiter in it stands without quotes, and has moved those behind it.
+        const message = `This row has ${record.length} fields, and the file only ${width} columns`
+        throw new RowError(message, row, sampleOfCells(record))
+      } else yield { row, cells: csvCells(record, columns) }
     }
   }
   return readChunks(chunks, parser, rowsOf, () => parser.rowStartLine)
@@ -57,24 +77,21 @@ function csvCells(record: CsvCell[], columns: Columns): CsvCell[] {
 function jsonRows(
   chunks: AsyncIterable<string>,
   reader: Reader<string>,
-  columns: Columns,
-  kinds: JsonCellKinds,
+  cellsOf: (text: string, row: number) => CsvCell[],
 ): AsyncIterable<Iterable<ImportRow>> {
   let row = 0
   function* rowsOf(texts: string[]): Generator<ImportRow> {
-    for (const text of texts) yield { row: ++row, cells: jsonCells(text, row, columns, kinds) }
+    for (const text of texts) yield { row: ++row, cells: cellsOf(text, row) }
   }
   return readChunks(chunks, reader, rowsOf, () => row + 1)
 }
 
-function jsonCells(text: string, row: number, columns: Columns, kinds: JsonCellKinds): CsvCell[] {
-  let object: Record<string, unknown>
+function jsonObject(text: string, row: number): Record<string, unknown> {
   try {
-    object = parseJsonObject(text)
+    return parseJsonObject(text)
   } catch (error) {
     throw new RowError(messageWithDetail(error), row, sampleOfText(text), { cause: error })
   }
-  return columns.map(({ source, target }) => jsonCell(object[source], kinds.get(target)))
 }
 
 /** Cuts a file that arrives in pieces. */
@@ -94,20 +111,24 @@ async function* readChunks<Item>(
     new RowError(messageWithDetail(error), unfinishedRow(), undefined, { cause: error })
 
   let unfinishedChars = 0
-  for await (const chunk of chunks) {
-    let items: Item[]
-    try {
-      items = reader.push(chunk)
-      unfinishedChars = items.length > 0 ? 0 : unfinishedChars + chunk.length
-      // With a quote that is never closed, the rest of the file is one row, and would fill the memory.
-      if (unfinishedChars > MAX_ROW_CHARS) {
-        throw new Error('This row is longer than 128 MB. A quote or a bracket may not be closed.')
+  try {
+    for await (const chunk of chunks) {
+      let items: Item[]
+      try {
+        items = reader.push(chunk)
+        unfinishedChars = items.length > 0 ? 0 : unfinishedChars + chunk.length
+        // With a quote that is never closed, the rest of the file is one row, and would fill the memory.
+        if (unfinishedChars > MAX_ROW_CHARS) {
+          throw new Error('This row is longer than 128 MB. A quote or a bracket may not be closed.')
+        }
+      } catch (error) {
+        yield rowsOf(reader.completed ?? [])
+        throw refusal(error)
       }
-    } catch (error) {
-      yield rowsOf(reader.completed ?? [])
-      throw refusal(error)
+      yield rowsOf(items)
     }
-    yield rowsOf(items)
+  } catch (error) {
+    throw error instanceof NotUtf8Error ? refusal(error) : error
   }
   let last: Item[]
   try {

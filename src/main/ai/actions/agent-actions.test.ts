@@ -90,7 +90,7 @@ test('a card about a note shows the whole note, and the model learns its referen
 test('rows and the words of the database only leave where the user allows it', () => {
   const data = { columns: ['email'], rows: [['ada@x.org']], rowCount: 1 }
   const dbError = 'duplicate key: ada@x.org\nDETAIL: more'
-  const maskRows = () => [['masked']]
+  const maskRows = vi.fn(() => [['masked']])
   const shape = (answer: object, rowData: boolean, schema = true) =>
     JSON.parse(
       shapeAgentActionResult(
@@ -105,6 +105,8 @@ test('rows and the words of the database only leave where the user allows it', (
   expect(shape(applied, true)).toMatchObject({ outcome: 'applied', rows: [{ email: 'masked' }] })
   expect(shape(applied, false)).toEqual({ outcome: 'applied', columns: ['email'], rowCount: 1 })
   expect(shape(applied, false, false)).toEqual({ outcome: 'applied', rowCount: 1 })
+  shape({ outcome: 'applied', data: { ...data, columns: ['x'], sourceNames: ['email'] } }, true)
+  expect(maskRows).toHaveBeenLastCalledWith([{ name: 'x', sourceName: 'email' }], data.rows)
 })
 
 test('an outside client can take its card back until the user approves it', async () => {

@@ -67,7 +67,8 @@ export function startExternalAction({
       },
     })
   })
-  win.send({ kind: 'external', requestId, connectionId, client })
+  const proposes = name === 'propose_change' ? 'change' : 'note'
+  win.send({ kind: 'external', requestId, connectionId, client, proposes })
   win.send({ kind: 'action', requestId, callId, name, args })
 
   const withdraw = (reason: string): boolean => {

@@ -3,6 +3,7 @@
 
 import type { AiActionResult } from '../../../shared/ai/agent-actions'
 import { memoryRef } from '../../../shared/ai/memory-prompt'
+import type { MaskableColumn } from '../../../shared/masking/masked-columns'
 import type { Row } from '../../../shared/results/query-result'
 import { serializeAiToolRows } from '../tools/tool-result'
 import { describeDbErrorSafely } from './describe-db-error-safely'
@@ -13,7 +14,7 @@ const LONGEST_SHORT_NOTE = 300
 export interface ShapeRules {
   readonly rowData: boolean
   readonly schema: boolean // column names may leave
-  readonly maskRows: (columns: readonly string[], rows: readonly Row[]) => readonly Row[]
+  readonly maskRows: (columns: readonly MaskableColumn[], rows: readonly Row[]) => readonly Row[]
 }
 
 export function shapeAgentActionResult(
@@ -24,9 +25,13 @@ export function shapeAgentActionResult(
   const note = noteFor(answer, rowData)
   const base = { outcome, ...(note && { note }) }
   if (!data) return JSON.stringify(base)
-  const { columns, rows, rowCount } = data
+  const { columns, sourceNames = columns, rows, rowCount } = data
   if (!rowData) return JSON.stringify({ ...base, ...(schema && { columns }), rowCount })
-  return serializeAiToolRows({ columns, rows: maskRows(columns, rows), rowCount, extra: base })
+  const masked = maskRows(
+    columns.map((name, index) => ({ name, sourceName: sourceNames[index] ?? name })),
+    rows,
+  )
+  return serializeAiToolRows({ columns, rows: masked, rowCount, extra: base })
 }
 
 function noteFor({ outcome, note = '', dbError }: AiActionResult, rowData: boolean): string {

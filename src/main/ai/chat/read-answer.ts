@@ -34,7 +34,8 @@ export async function readAnswer(
   let unread = ''
   try {
     for await (const bytes of body) {
-      const lines = (unread + decoder.decode(bytes, { stream: true })).split('\n')
+      const lines = decoder.decode(bytes, { stream: true }).split('\n')
+      lines[0] = unread + lines[0]! // searched once only: a line may have megabytes
       unread = lines.pop()!
       for (const line of lines) {
         answer.readLine(line)

@@ -88,6 +88,17 @@ test('Redis answers what only reads', async () => {
   const ask = (...parts: string[]) => answerOf('redis_command', { parts })
   expect(await ask('ping')).toMatchObject({ command: 'PING', reply: 'PONG' })
   expect(await ask('memory', 'usage', 'nothing')).toMatchObject({ reply: null })
+  const hash = ['ai:user', 'name', 'Ada', 'password', 'hunter2']
+  await session.callWorker({ kind: 'redisCommand', parts: ['HSET', ...hash] }, 'redisCommand')
+  for (const command of [
+    ['HGETALL', 'ai:user'],
+    ['HMGET', 'ai:user', 'name', 'password'],
+    ['HSCAN', 'ai:user', '0'],
+  ]) {
+    const answer = JSON.stringify(await ask(...command))
+    expect(answer).toContain('Ada')
+    expect(answer).not.toContain('hunter2')
+  }
   for (const [parts, named] of [
     [['client', 'kill', 'x'], 'client kill'],
     [['CLIENT'], 'CLIENT'],
@@ -123,11 +134,17 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
     preview: expect.stringMatching(/^.{512}$/),
   })
 
+  const found = { ...hit(''), source: { level: 'warn', email: 'ada@x.org' } }
+  callWorker.mockResolvedValueOnce({ result: { total: 1, took: 2, hits: [found], fields: [] } })
+  expect(JSON.parse(await ask('os_search', { index: 'logs', body: '{}' }))).toMatchObject({
+    hits: [{ source: { level: 'warn', email: 'a•••@x.org' } }],
+  })
+
   callWorker.mockResolvedValueOnce({ result: { columns, rows, total: 80, durationMs: 3 } })
   const table = JSON.parse(await ask('os_sql', { query: 'SELECT * FROM logs' }))
   expect(table).toMatchObject({ rowCount: 80, rows: { length: 50 }, truncated: true })
   expect(table.rows[7]).toEqual({ id: 7, level: 'warn' })
 
   expect(await ask('os_sql', { query: 'DELETE FROM logs' })).toContain('only a single SELECT')
-  expect(callWorker).toHaveBeenCalledTimes(2)
+  expect(callWorker).toHaveBeenCalledTimes(3)
 })

@@ -13,8 +13,9 @@ import type { DatabaseSession, SentRequest } from '../../session/database-sessio
 import type { StatementOrigin } from '../../session/statement-origin'
 import type { SettingsStore } from '../../store/store'
 import type { ChatGuard } from '../actions/run-agent-action'
-import { maskRowsForAi } from '../mask-outgoing-rows'
+import { maskDocumentForAi, maskRowsForAi } from '../mask-outgoing-rows'
 import { isReadOnlyRedisCommand } from './is-read-only-redis-command'
+import { maskRedisReply } from './mask-redis-reply'
 import { AI_TOOL_MAX_ROWS, capAiToolJson, rowRecord, serializeAiToolRows } from './tool-result'
 
 export interface ToolChat {
@@ -100,7 +101,10 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
       return failed(`rejected: ${command} is not in the read-only allow-list`)
     }
     const { result } = await session.callWorker({ kind: 'redisCommand', parts }, 'redisCommand')
-    const { command, args: words, reply, durationMs } = result
+    const { command, args: words, durationMs } = result
+    const reply = maskRedisReply(parts, result.reply, (name, value) =>
+      maskDocumentForAi(settings, origin.connectionId, value, name),
+    )
     return capAiToolJson({ command, args: words, reply, durationMs })
   }
 
@@ -113,7 +117,8 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     const cancel = { kind: 'osCancel', requestId } as const
     const { result } = await read(request, 'osSearch', signal, cancel)
     const { total, took, hits, fields } = openHits(result)
-    return capAiToolJson({ total, took, hits: hits.slice(0, AI_TOOL_MAX_ROWS), fields })
+    const shown = maskDocumentForAi(settings, origin.connectionId, hits.slice(0, AI_TOOL_MAX_ROWS))
+    return capAiToolJson({ total, took, hits: shown, fields })
   }
 
   async function osSql({ args, origin, signal }: ToolCall): Promise<string> {
@@ -129,7 +134,12 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     return capAiToolJson({
       rowCount: rows.length,
       columns,
-      rows: rows.slice(0, AI_TOOL_MAX_ROWS).map((row) => rowRecord(names, row)),
+      rows: maskRowsForAi(
+        settings,
+        origin.connectionId,
+        columns.map(({ name }) => ({ name })),
+        rows.slice(0, AI_TOOL_MAX_ROWS),
+      ).map((row) => rowRecord(names, row)),
       durationMs,
       truncated: rows.length > AI_TOOL_MAX_ROWS,
     })

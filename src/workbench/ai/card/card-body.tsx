@@ -1,5 +1,5 @@
-import type { ReactNode } from 'react'
 import { MEMORY_MAX_CHARS } from '../../../shared/ai/check-memory-text'
+import { lastingCall } from '../../../shared/sql/lasting-calls'
 import type { AgentCard } from '../../store/ai/actions/agent-card'
 import { describeTableView } from '../../store/ai/views/describe-table-view'
 import { useSession } from '../../store/use-session'
@@ -9,6 +9,7 @@ import { FieldError } from '../../ui/field-error'
 import { Hint } from '../../ui/hint'
 import { TextArea } from '../../ui/text-area'
 import { ViewChips } from '../view-chips'
+import { showHiddenText } from './show-hidden-text'
 
 /** All that the user has to read before deciding. */
 export function CardBody({ card }: { card: AgentCard }) {
@@ -28,7 +29,7 @@ export function CardBody({ card }: { card: AgentCard }) {
     case 'propose_change':
       return (
         <>
-          {action.summary && <p className="wrap-anywhere">{action.summary}</p>}
+          {action.summary && <p className="wrap-anywhere">{showHiddenText(action.summary)}</p>}
           <Sql>{action.sql}</Sql>
           {hint}
         </>
@@ -56,12 +57,18 @@ function PendingHint({ card: { action, sandboxed, mode } }: { card: AgentCard })
           only what you have read.
         </Hint>
       )
-    case 'propose_change':
-      return mode === 'preview' ? (
+    case 'propose_change': {
+      if (mode !== 'preview') return <Hint>No preview for this statement. Approving runs it.</Hint>
+      const lasting = lastingCall(action.sql)
+      return lasting === null ? (
         <Hint>Approve to preview it with Safe Run. Nothing is committed until you commit it.</Hint>
       ) : (
-        <Hint>No preview for this statement. Approving runs it.</Hint>
+        <Hint>
+          Even the preview carries out {lasting}(), which Roll back does not undo. Approve only what
+          you have read.
+        </Hint>
       )
+    }
     case 'open_in_editor':
       return <Hint>Opens in a new tab. It is not run.</Hint>
     case 'forget':
@@ -73,14 +80,14 @@ function PendingHint({ card: { action, sandboxed, mode } }: { card: AgentCard })
 }
 
 /** Long statements scroll, with the keyboard too. */
-function Sql({ children }: { children: ReactNode }) {
+function Sql({ children }: { children: string }) {
   return (
     <CodeBlock
       tabIndex={0}
       aria-label="SQL"
       className="max-h-44 overflow-y-auto outline-none focus-visible:shadow-focus"
     >
-      {children}
+      {showHiddenText(children)}
     </CodeBlock>
   )
 }

@@ -77,7 +77,7 @@ const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
   {
     ...{ key: 'query', label: 'Query' },
     render: ({ node }) => queryText(node),
-    titleOf: ({ node }) => node.session?.query ?? queryText(node),
+    titleOf: ({ node }) => queryText(node),
   },
 ]
 

@@ -1,3 +1,4 @@
+import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
 import { timeText } from '../result/figures'
@@ -21,7 +22,7 @@ export function sessionColumns(isWide: boolean): readonly Column[] {
   })
   return [
     {
-      ...{ key: 'pid', label: 'PID', width: isWide ? 96 : 70 },
+      ...{ key: 'pid', label: 'PID', width: isWide ? 112 : 70 },
       render: ({ pid, isCurrent }) => (
         <>
           {pid} {isCurrent && <Badge>this</Badge>}
@@ -47,7 +48,7 @@ export function sessionColumns(isWide: boolean): readonly Column[] {
     {
       ...{ key: 'query', label: 'Query' },
       render: ({ query }) => oneLine(query) || '—',
-      titleOf: ({ query }) => query,
+      titleOf: ({ query }) => redactSqlSecrets(query),
     },
   ]
 }

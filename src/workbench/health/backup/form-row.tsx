@@ -14,7 +14,7 @@ export function FormRow({
   children: ReactNode
 }) {
   return (
-    <div ref={ref} className="flex min-w-0 gap-3">
+    <div ref={ref} className="flex min-w-0 scroll-mb-4 gap-3">
       <span className="flex h-6.5 w-31 shrink-0 items-center justify-end text-fg-2">{label}</span>
       <div className="flex min-h-6.5 min-w-0 flex-1 flex-col justify-center gap-1.5">
         {children}

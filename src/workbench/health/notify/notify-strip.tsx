@@ -1,6 +1,6 @@
 // Sends a notification, past the same gate as a statement of the editor.
 
-import { useState } from 'react'
+import { useState, type KeyboardEvent } from 'react'
 import { singleQuoted } from '../../../shared/engines/text-literals'
 import { errorText } from '../../../shared/errors/error-text'
 import { PG_NOTIFY_MAX_PAYLOAD_BYTES } from '../../../shared/notifications/listen-notify'
@@ -40,7 +40,12 @@ export function NotifyStrip({ defaultChannel }: { defaultChannel: string }) {
     }
   }
 
-  const sendOnEnter = (event: { key: string }) => event.key === 'Enter' && void send()
+  function sendOnEnter(event: KeyboardEvent) {
+    if (event.key !== 'Enter') return
+    event.preventDefault() // or the same press answers the question of the gate
+    void send()
+  }
+
   const note = isReadOnly
     ? 'Read-only connection'
     : isTooBig

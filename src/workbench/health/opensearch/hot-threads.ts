@@ -1,7 +1,12 @@
 // What keeps the nodes busy? From the hot-threads report, which is written for people.
 
 import { percentText } from '../result/figures'
-import { nothingJudged, worstStatus, type HealthCheckResult, type HealthTable } from '../result/health-result'
+import {
+  nothingJudged,
+  worstStatus,
+  type HealthCheckResult,
+  type HealthTable,
+} from '../result/health-result'
 
 export interface BusiestThread {
   readonly node: string

@@ -13,7 +13,7 @@ export function OpenSearchHealth({ refreshes }: HealthScreenProps) {
   const { cluster, explanations = [], disks, threads } = results
   return (
     <>
-      <TileStrip>
+      <TileStrip wide>
         <HealthTile label="Cluster" state={cluster} />
         <HealthTile label="Disk watermarks" state={disks} />
         <HealthTile label="Hot threads" state={threads} />

@@ -14,7 +14,7 @@ import { FieldError } from '../../ui/field-error'
 import { sizeText, timeText } from '../result/figures'
 import { tableHeight } from '../result/result-table'
 import type { RedisClient } from './checks/clients'
-import { killClient } from './kill-client'
+import { killClient } from '../../redis/server/kill-client'
 
 interface Doomed {
   readonly client: RedisClient
@@ -64,6 +64,7 @@ export function ClientTable({ clients, onKilled }: ClientTableProps) {
             rows={clients}
             rowKey={({ id }) => id}
             rowNumbers={false}
+            fixedWidths
             stripeFill={false}
           />
         </div>
@@ -96,7 +97,11 @@ function whatItDoes({ id, address, name }: RedisClient): string {
 
 const COLUMNS: readonly DataTableColumn<RedisClient>[] = [
   { key: 'id', label: 'ID', width: 70, render: ({ id }) => id },
-  { key: 'address', label: 'Address', width: 170, render: ({ address }) => address },
+  {
+    ...{ key: 'address', label: 'Address', width: 170 },
+    render: ({ address }) => address,
+    titleOf: ({ address }) => address,
+  },
   {
     ...{ key: 'name', label: 'Name', width: 120 },
     render: ({ name }) => name,
@@ -123,7 +128,7 @@ function killColumn(
   onKill: (client: RedisClient) => void,
 ): DataTableColumn<RedisClient> {
   return {
-    ...{ key: 'kill', label: <span className="sr-only">Actions</span>, width: 80, sans: true },
+    ...{ key: 'kill', label: <span className="sr-only">Actions</span>, width: 64, sans: true },
     render: (client) => (
       <Button
         type="button"

@@ -47,9 +47,21 @@ const EDGE: Readonly<Record<HealthStatus, string>> = {
   unknown: 'border-fg-3',
 }
 
-export function TileStrip({ children }: { children: ReactNode }) {
+export interface TileStripProps {
+  children: ReactNode
+  wide?: boolean // for a few tiles with long texts
+}
+
+export function TileStrip({ children, wide = false }: TileStripProps) {
   return (
-    <div className="grid shrink-0 grid-cols-[repeat(auto-fill,minmax(170px,1fr))] gap-2 px-4 py-3 low:mb-2 low:max-h-30 low:overflow-y-auto low:pb-0">
+    <div
+      className={cn(
+        'grid shrink-0 gap-2 px-4 py-3 low:mb-2 low:max-h-30 low:overflow-y-auto low:pb-0',
+        wide
+          ? 'grid-cols-[repeat(auto-fill,minmax(250px,1fr))]'
+          : 'grid-cols-[repeat(auto-fill,minmax(170px,1fr))]',
+      )}
+    >
       {children}
     </div>
   )

@@ -1,6 +1,7 @@
 // The statements that cost this database the most time, or what it takes to know them.
 
 import { useMemo, useState } from 'react'
+import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -115,11 +116,13 @@ const COLUMNS: readonly Column[] = [
   {
     ...{ key: 'query', label: 'Query' },
     render: ({ query }) => oneLine(query),
-    titleOf: ({ query }) => query,
+    titleOf: ({ query }) => redactSqlSecrets(query),
   },
   figure('calls', 'Calls', 80, ({ calls }) => countText(calls)),
   figure('total', 'Total', 84, ({ totalMs }) => timeText(totalMs)),
-  figure('mean', 'Mean', 84, ({ meanMs }) => timeText(meanMs)),
+  figure('mean', 'Mean', 84, ({ meanMs }) =>
+    meanMs < 10 ? `${meanMs.toFixed(2)} ms` : timeText(meanMs),
+  ),
   figure('rows', 'Rows', 90, ({ rows }) => countText(rows)),
   figure('hits', 'Hit %', 64, ({ hitPercent }) =>
     hitPercent === null ? null : percentText(hitPercent, 0),

@@ -9,7 +9,8 @@ import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { ChoiceLabel } from '../../ui/label'
 import { SectionHeading } from '../../ui/section-heading'
 import { StatTile } from '../../ui/stat-tile'
-import { capitalise, fmtBytes, healthTone } from '../display-texts'
+import { formatBytes } from '../../base/format-bytes'
+import { capitalise, healthTone } from '../display-texts'
 import { isSystemIndex } from '../index-rows'
 import { OsBadge } from '../os-badge'
 import { AliasesSection } from './aliases-section'
@@ -49,7 +50,7 @@ function Tiles({ overview }: { overview: OsOverview }) {
         value={totals.docs.toLocaleString()}
         {...(totals.deleted > 0 && { hint: `${totals.deleted.toLocaleString()} deleted` })}
       />
-      <StatTile label="Store size" value={fmtBytes(totals.bytes)} />
+      <StatTile label="Store size" value={formatBytes(totals.bytes)} />
       <StatTile
         label="Shards"
         value={(totals.primaries + totals.replicas).toLocaleString()}
@@ -129,7 +130,7 @@ const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
   },
   {
     ...{ key: 'size', label: 'Size', width: 84, align: 'right' },
-    render: ({ storeBytes }) => fmtBytes(storeBytes),
+    render: ({ storeBytes }) => formatBytes(storeBytes),
   },
   {
     ...{ key: 'pri', label: 'Pri', title: 'Primary shards', width: 44, align: 'right' },

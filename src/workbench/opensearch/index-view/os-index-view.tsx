@@ -17,7 +17,8 @@ import { Strip } from '../../ui/strip'
 import { ViewFooter } from '../../ui/view-footer'
 import { ViewToolbar } from '../../ui/view-toolbar'
 import { askCluster } from '../ask-cluster'
-import { fmtBytes, healthTone } from '../display-texts'
+import { formatBytes } from '../../base/format-bytes'
+import { healthTone } from '../display-texts'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
 import { OsBadge } from '../os-badge'
@@ -112,7 +113,7 @@ function IndexToolbar({ indexName, index, onNotice }: IndexToolbarProps) {
           <OsBadge tone={healthTone(index.health)}>{index.health}</OsBadge>
           {index.status !== 'open' && <OsBadge tone="warn">{index.status}</OsBadge>}
           <span className="min-w-0 truncate text-12 text-fg-2 tabular-nums @max-[560px]/view:hidden">
-            {index.docsCount.toLocaleString()} docs · {fmtBytes(index.storeBytes)}
+            {index.docsCount.toLocaleString()} docs · {formatBytes(index.storeBytes)}
           </span>
         </>
       )}
@@ -144,7 +145,7 @@ function Tiles({ index, fields }: { index: OsIndex; fields: readonly FieldRow[] 
     <div className="grid shrink-0 grid-cols-[repeat(auto-fit,minmax(120px,1fr))] gap-2 border-b border-line bg-background px-4 py-3 low:hidden">
       <StatTile label="Documents" value={docsCount.toLocaleString()} />
       <StatTile label="Deleted docs" value={docsDeleted.toLocaleString()} />
-      <StatTile label="Store size" value={fmtBytes(storeBytes)} />
+      <StatTile label="Store size" value={formatBytes(storeBytes)} />
       <StatTile label="Shards" value={`${primaries}p / ${replicas}r`} />
       <StatTile label="Status" value={status} hint={`health ${health}`} />
       <StatTile

@@ -1,11 +1,11 @@
 // What an index has stored and done, from the cluster's statistics.
 
 import { isRecord } from '../../../shared/is-record'
-import { fmtBytes } from '../display-texts'
+import { formatBytes } from '../../base/format-bytes'
 import type { KeyValue } from './key-values'
 
 const ms = (value: unknown) => `${String(value)} ms`
-const bytes = (value: unknown) => (typeof value === 'number' ? fmtBytes(value) : undefined)
+const bytes = (value: unknown) => (typeof value === 'number' ? formatBytes(value) : undefined)
 
 const FIGURES: readonly [
   name: string,

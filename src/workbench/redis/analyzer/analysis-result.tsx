@@ -93,8 +93,11 @@ function Totals({ result: { scanned, totalBytes, samples } }: { result: RedisAna
 
 const COLUMNS: readonly DataTableColumn<RedisAnalyzeSample>[] = [
   {
-    ...{ key: 'key', label: 'key', width: 320 },
-    render: ({ key }) => typeableKey(key),
+    ...{ key: 'key', label: 'key', width: 160 },
+    render: ({ key }) => (
+      // As wide as it needs, while the sizes stay in view.
+      <span className="block max-w-[max(144px,100cqw-370px)] truncate">{typeableKey(key)}</span>
+    ),
     titleOf: ({ key }) => typeableKey(key),
   },
   { key: 'type', label: 'type', width: 90, render: ({ type }) => <Badge>{type}</Badge> },

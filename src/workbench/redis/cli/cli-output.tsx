@@ -43,7 +43,7 @@ const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
         <span className="text-fg-2">{prompt}</span> {command}
         {durationMs !== null && (
           <span className="pl-3 text-11 text-fg-3 tabular-nums">
-            {durationMs.toLocaleString('en-US', { maximumFractionDigits: 1 })} ms
+            {durationMs.toLocaleString('en-US')} ms
           </span>
         )}
       </div>

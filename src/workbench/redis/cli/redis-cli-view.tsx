@@ -32,10 +32,6 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
     id,
     useMemo(() => newestFacts(entries), [entries]),
   )
-  useEffect(() => {
-    // The pressed button may have gone with the command that it belonged to.
-    if (!isBusy && document.activeElement === document.body) input.current?.focus()
-  }, [isBusy])
 
   return (
     <section aria-label="redis-cli" className="@container/cli flex min-h-0 min-w-0 flex-1 flex-col">
@@ -148,7 +144,10 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
         <Pill
           aria-label="Cancel"
           title="Cancel a blocking command"
-          onClick={() => void ipc.redis.cancel().catch(() => {})}
+          onClick={() => {
+            inputRef.current?.focus()
+            ipc.redis.cancel().catch(() => {}) // then it goes on, as can be seen
+          }}
         >
           <Square className="size-3 fill-current" /> Cancel
         </Pill>

@@ -1,5 +1,4 @@
-// The dialogs that several Redis screens open. Each waits for its own kind in the store. A kind without a dialog
-// is offered nowhere, so whoever builds one only enters it here.
+// The dialogs that several Redis screens open. Each waits for its own kind in the store.
 
 import type { ComponentType } from 'react'
 import type { RedisDialogKind } from '../../store/redis/use-redis-dialogs'
@@ -8,15 +7,11 @@ import { PatternDeleteDialog } from './pattern-delete-dialog'
 import { RenameCopyDialog } from './rename-copy-dialog'
 import { SubscribeDialog } from './subscribe-dialog'
 
-const dialogs: Partial<Record<RedisDialogKind, ComponentType>> = {
+const dialogs: Readonly<Record<RedisDialogKind, ComponentType>> = {
   createKey: CreateKeyDialog,
   deletePattern: PatternDeleteDialog,
   renameOrCopy: RenameCopyDialog,
   subscribe: SubscribeDialog,
-}
-
-export function hasRedisDialog(kind: RedisDialogKind): boolean {
-  return kind in dialogs
 }
 
 /** Mounted once, beside the keys. */

@@ -19,8 +19,6 @@ import { useNow } from '../../ui/use-now'
 import { ViewFooter } from '../../ui/view-footer'
 import { ViewTitle } from '../../ui/view-title'
 import { ViewToolbar } from '../../ui/view-toolbar'
-import { hasRedisDialog } from '../dialogs/redis-dialogs'
-import { hasRedisView } from '../redis-views'
 import { ago } from '../time-texts'
 import { serverFigures, totalsOf } from './server-figures'
 
@@ -45,16 +43,14 @@ function HomeToolbar({ overview }: { overview: RedisOverview | null }) {
         meta={overview ? `Redis ${overview.redisVersion}` : 'connecting…'}
       />
       <span className="ml-auto" />
-      {SCREENS.filter(({ kind }) => hasRedisView(kind)).map(({ kind, label, Icon, open }) => (
-        <ScreenPill key={kind} label={label} icon={<Icon />} onClick={() => session[open]()} />
+      {SCREENS.map(({ label, Icon, open }) => (
+        <ScreenPill key={open} label={label} icon={<Icon />} onClick={() => session[open]()} />
       ))}
-      {hasRedisDialog('subscribe') && (
-        <ScreenPill
-          label="Pub/sub"
-          icon={<Radio />}
-          onClick={() => useRedisDialogs.getState().open({ kind: 'subscribe' })}
-        />
-      )}
+      <ScreenPill
+        label="Pub/sub"
+        icon={<Radio />}
+        onClick={() => useRedisDialogs.getState().open({ kind: 'subscribe' })}
+      />
       <IconButton
         variant="plain"
         label="Refresh overview"
@@ -68,10 +64,10 @@ function HomeToolbar({ overview }: { overview: RedisOverview | null }) {
 }
 
 const SCREENS = [
-  { kind: 'redis-cli', label: 'Open redis-cli', Icon: SquareTerminal, open: 'openRedisCli' },
-  { kind: 'redis-analyze', label: 'Memory analyzer', Icon: ChartPie, open: 'openRedisAnalyze' },
-  { kind: 'redis-slowlog', label: 'Slowlog', Icon: Timer, open: 'openRedisSlowlog' },
-  { kind: 'redis-server', label: 'Server', Icon: Server, open: 'openRedisServer' },
+  { label: 'Open redis-cli', Icon: SquareTerminal, open: 'openRedisCli' },
+  { label: 'Memory analyzer', Icon: ChartPie, open: 'openRedisAnalyze' },
+  { label: 'Slowlog', Icon: Timer, open: 'openRedisSlowlog' },
+  { label: 'Server', Icon: Server, open: 'openRedisServer' },
 ] as const
 
 /** In a narrow window only its icon. */

@@ -5,7 +5,6 @@ import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
 import { Pill } from '../../ui/pill'
 import { Strip } from '../../ui/strip'
-import { hasRedisView } from '../redis-views'
 import { CollectionTable, type CollectionTableProps } from './collection-table'
 import type { KeyViewModel } from './key-model'
 import { StringBody, type StringView } from './string-body'
@@ -46,11 +45,9 @@ export function KeyBody({ model, stringView, ...table }: KeyBodyProps) {
           title={`Unsupported type: ${model.typeName}`}
           hint="Module types (TimeSeries, Bloom, …) have no viewer yet — inspect them with their own commands in redis-cli."
           action={
-            hasRedisView('redis-cli') && (
-              <Pill onClick={() => useSession.getState().openRedisCli()}>
-                <SquareTerminal /> Open redis-cli
-              </Pill>
-            )
+            <Pill onClick={() => useSession.getState().openRedisCli()}>
+              <SquareTerminal /> Open redis-cli
+            </Pill>
           }
         />
       )

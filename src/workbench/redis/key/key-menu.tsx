@@ -9,8 +9,6 @@ import { MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
-import { hasRedisDialog } from '../dialogs/redis-dialogs'
-import { hasRedisView } from '../redis-views'
 import { cellText } from './cell-text'
 import type { KeyViewModel } from './key-model'
 
@@ -55,30 +53,26 @@ export function KeyMenu({ keyName, db, data, model, canWrite }: KeyMenuProps) {
           disabled={value === null}
           onClick={() => copy(value ?? '')}
         />
-        {hasRedisView('redis-cli') && (
+        <MenuItem
+          icon={<SquareTerminal />}
+          label="Open redis-cli"
+          onClick={() => session.openRedisCli()}
+        />
+        <>
+          <MenuSeparator />
           <MenuItem
-            icon={<SquareTerminal />}
-            label="Open redis-cli"
-            onClick={() => session.openRedisCli()}
+            icon={<Pencil />}
+            label="Rename…"
+            disabled={!canWrite}
+            onClick={() => ask('rename')}
           />
-        )}
-        {hasRedisDialog('renameOrCopy') && (
-          <>
-            <MenuSeparator />
-            <MenuItem
-              icon={<Pencil />}
-              label="Rename…"
-              disabled={!canWrite}
-              onClick={() => ask('rename')}
-            />
-            <MenuItem
-              icon={<CopyPlus />}
-              label="Duplicate…"
-              disabled={!canWrite}
-              onClick={() => ask('copy')}
-            />
-          </>
-        )}
+          <MenuItem
+            icon={<CopyPlus />}
+            label="Duplicate…"
+            disabled={!canWrite}
+            onClick={() => ask('copy')}
+          />
+        </>
       </MenuContent>
     </Popover>
   )

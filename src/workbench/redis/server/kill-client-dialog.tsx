@@ -1,6 +1,8 @@
 import { useState } from 'react'
-import { ipc } from '../../base/ipc'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { useSession } from '../../store/use-session'
 import { ActionDialog } from '../dialogs/action-dialog'
+import { killClient } from './kill-client'
 
 export interface KillClientDialogProps {
   clientId: string | null
@@ -9,30 +11,25 @@ export interface KillClientDialogProps {
 }
 
 export function KillClientDialog({ clientId, onClose, onKilled }: KillClientDialogProps) {
-  const [asked, setAsked] = useState(clientId)
-  if (clientId !== null && clientId !== asked) setAsked(clientId) // stays in view while it fades
-  if (asked === null) return null
+  const [openId, setOpenId] = useState<string | null>(null)
+  const [asked, setAsked] = useState<{ id: string; connection: ConnectionConfig | null }>()
+  if (clientId !== openId) {
+    setOpenId(clientId)
+    const connection = useSession.getState().activeConfig
+    if (clientId !== null) setAsked({ id: clientId, connection }) // stays in view while it fades
+  }
+  if (!asked) return null
   return (
     <ActionDialog
       open={clientId !== null}
       onOpenChange={onClose}
-      title={`Kill client ${asked}?`}
+      title={`Kill client ${asked.id}?`}
       description="CLIENT KILL ID — the client is disconnected immediately."
       confirmLabel="Kill client"
       onConfirm={async () => {
-        await killClient(asked)
+        await killClient(asked.id, asked.connection)
         void onKilled()
       }}
     />
   )
-}
-
-/** The server answers with the number of clients that it has disconnected. */
-async function killClient(id: string): Promise<void> {
-  const { reply } = await ipc.redis.command(['CLIENT', 'KILL', 'ID', id])
-  if (Number(reply) === 0) {
-    throw new Error(
-      `Client ${id} was not disconnected: it has gone already, or it is Ketrel’s own connection.`,
-    )
-  }
 }

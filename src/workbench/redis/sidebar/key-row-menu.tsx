@@ -7,7 +7,6 @@ import { useSession } from '../../store/use-session'
 import { ContextMenu } from '../../ui/context-menu'
 import { MenuSeparator } from '../../ui/menu'
 import { MenuItem } from '../../ui/menu-item'
-import { hasRedisDialog } from '../dialogs/redis-dialogs'
 import { globEscape } from './glob-escape'
 import type { KeyRow } from './key-tree'
 
@@ -62,22 +61,18 @@ function NamespaceItems({ path }: { path: string }) {
         label="Scan only this prefix"
         onClick={() => useSession.getState().setRedisMatch(pattern)}
       />
-      {hasRedisDialog('createKey') && (
-        <MenuItem
-          icon={<FilePlus />}
-          label="New key here…"
-          {...refusal}
-          onClick={() => open({ kind: 'createKey', initialKey: `${path}:` })}
-        />
-      )}
-      {hasRedisDialog('deletePattern') && (
-        <MenuItem
-          icon={<Trash2 />}
-          label="Delete all under prefix…"
-          {...refusal}
-          onClick={() => open({ kind: 'deletePattern', initialPattern: pattern })}
-        />
-      )}
+      <MenuItem
+        icon={<FilePlus />}
+        label="New key here…"
+        {...refusal}
+        onClick={() => open({ kind: 'createKey', initialKey: `${path}:` })}
+      />
+      <MenuItem
+        icon={<Trash2 />}
+        label="Delete all under prefix…"
+        {...refusal}
+        onClick={() => open({ kind: 'deletePattern', initialPattern: pattern })}
+      />
     </>
   )
 }

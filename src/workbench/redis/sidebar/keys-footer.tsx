@@ -7,7 +7,6 @@ import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
 import { Spinner } from '../../ui/spinner'
-import { hasRedisDialog } from '../dialogs/redis-dialogs'
 
 /** How many keys are listed, and the way to more of them. */
 export function KeysFooter() {
@@ -34,7 +33,7 @@ export function KeysFooter() {
           {isScanning ? 'Searching…' : isNarrowed ? 'Keep searching' : 'Load more keys'}
         </Button>
       )}
-      {canWrite && hasRedisDialog('createKey') && (
+      {canWrite && (
         <IconButton
           variant="plain"
           label="New key"

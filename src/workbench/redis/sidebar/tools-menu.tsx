@@ -19,8 +19,6 @@ import { MenuLabel, MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
-import { hasRedisDialog } from '../dialogs/redis-dialogs'
-import { hasRedisView } from '../redis-views'
 import { refreshKeys } from './refresh-keys'
 import { TYPE_FILTERS } from './type-filters'
 
@@ -46,33 +44,29 @@ export function ToolsMenu() {
 }
 
 const SCREENS = [
-  { kind: 'redis-cli', label: 'redis-cli', Icon: SquareTerminal, open: 'openRedisCli' },
-  { kind: 'redis-server', label: 'Server info', Icon: Server, open: 'openRedisServer' },
-  { kind: 'redis-analyze', label: 'Memory analyzer', Icon: ChartPie, open: 'openRedisAnalyze' },
-  { kind: 'redis-slowlog', label: 'Slowlog', Icon: Timer, open: 'openRedisSlowlog' },
+  { label: 'redis-cli', Icon: SquareTerminal, open: 'openRedisCli' },
+  { label: 'Server info', Icon: Server, open: 'openRedisServer' },
+  { label: 'Memory analyzer', Icon: ChartPie, open: 'openRedisAnalyze' },
+  { label: 'Slowlog', Icon: Timer, open: 'openRedisSlowlog' },
 ] as const
 
 function ScreenItems() {
   const session = useSession.getState()
   return (
     <>
-      {SCREENS.filter(({ kind }) => hasRedisView(kind)).map(({ kind, label, Icon, open }) => (
-        <MenuItem key={kind} icon={<Icon />} label={label} onClick={() => session[open]()} />
+      {SCREENS.map(({ label, Icon, open }) => (
+        <MenuItem key={open} icon={<Icon />} label={label} onClick={() => session[open]()} />
       ))}
-      {hasRedisDialog('subscribe') && (
-        <MenuItem
-          icon={<Radio />}
-          label="Pub/sub subscribe…"
-          onClick={() => useRedisDialogs.getState().open({ kind: 'subscribe' })}
-        />
-      )}
-      {hasRedisView('redis-pubsub') && (
-        <MenuItem
-          icon={<Radio />}
-          label="Keyspace events tail"
-          onClick={() => session.openRedisPubsub(keyeventPattern(session.redisDb), true)}
-        />
-      )}
+      <MenuItem
+        icon={<Radio />}
+        label="Pub/sub subscribe…"
+        onClick={() => useRedisDialogs.getState().open({ kind: 'subscribe' })}
+      />
+      <MenuItem
+        icon={<Radio />}
+        label="Keyspace events tail"
+        onClick={() => session.openRedisPubsub(keyeventPattern(session.redisDb), true)}
+      />
     </>
   )
 }
@@ -103,25 +97,21 @@ function KeyItems({ isBulk }: { isBulk: boolean }) {
   }
   return (
     <>
-      {hasRedisDialog('createKey') && (
-        <MenuItem
-          icon={<KeyRound />}
-          label="New key…"
-          {...refused}
-          onClick={() => open({ kind: 'createKey', initialKey: '' })}
-        />
-      )}
-      {hasRedisDialog('deletePattern') && (
-        <MenuItem
-          icon={<Trash2 />}
-          label="Delete keys matching…"
-          {...refused}
-          onClick={() => {
-            const initialPattern = useSession.getState().redisMatch ?? ''
-            open({ kind: 'deletePattern', initialPattern })
-          }}
-        />
-      )}
+      <MenuItem
+        icon={<KeyRound />}
+        label="New key…"
+        {...refused}
+        onClick={() => open({ kind: 'createKey', initialKey: '' })}
+      />
+      <MenuItem
+        icon={<Trash2 />}
+        label="Delete keys matching…"
+        {...refused}
+        onClick={() => {
+          const initialPattern = useSession.getState().redisMatch ?? ''
+          open({ kind: 'deletePattern', initialPattern })
+        }}
+      />
       <MenuItem
         icon={<ListChecks />}
         label="Bulk select"

@@ -65,7 +65,7 @@ function factsOf({ seq, channel, message, pattern, timestamp }: TailedMessage): 
 type MessageColumn = DataTableColumn<TailedMessage>
 
 const TIME: MessageColumn = {
-  ...{ key: 'time', label: 'time', width: 110 },
+  ...{ key: 'time', label: 'time', width: 116 },
   render: ({ timestamp }) => tailTime(timestamp),
 }
 

@@ -59,7 +59,7 @@ export async function launch(): Promise<void> {
   } else if (resume) {
     restoreTabsOnceFor(resume.kind === 'saved' ? resume.id : resume.connectionId)
     reopen(resume)
-  } else if (savedConnections.length === 0) {
+  } else if (savedConnections.length === 0 && !useWorkspace.getState().snapshot) {
     useSession.getState().openDialog()
   } else if (settings.autoConnectOnLaunch) {
     const last = savedConnections.find(({ id }) => id === settings.lastConnectionId)

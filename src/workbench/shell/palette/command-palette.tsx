@@ -98,6 +98,8 @@ function usePaletteEntries(): readonly PaletteEntry[] {
       session.savedConnections,
       session.settings.savedQueries,
       session.tabs,
+      session.redisKeys,
+      session.osOverview,
     ]),
   )
   // eslint-disable-next-line react-hooks/exhaustive-deps -- the entries are made from these

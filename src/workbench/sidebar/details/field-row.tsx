@@ -148,8 +148,8 @@ function FieldText({ text, isNew }: { text: string | null | undefined; isNew: bo
       </pre>
       {isCut && (
         <p className="pt-0.5 text-11 text-fg-2">
-          The first {LONGEST_SHOWN.toLocaleString()} of {laidOut.length.toLocaleString()} characters.
-          Copy gives all.
+          The first {LONGEST_SHOWN.toLocaleString()} of {laidOut.length.toLocaleString()}{' '}
+          characters. Copy gives all.
         </p>
       )}
     </>

@@ -1,7 +1,6 @@
 // What the menu of a row offers, and that of the space below the rows.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import { hasScreen } from '../../../shared/keymap/commands-to-come'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { tableViewFor } from '../../grid/table-view-for'
 import { loadRelationCreateScript } from '../../structure/scripts/create-script'
@@ -37,9 +36,7 @@ export function creationEntries(schema: string): MenuEntry[] {
   return [
     write('New table…', () => open({ kind: 'createTable', schema })),
     write('New view…', () => open({ kind: 'createView', schema })),
-    ...(hasScreen('importData')
-      ? [write('Import…', () => open({ kind: 'import', schema, table: null }))]
-      : []),
+    write('Import…', () => open({ kind: 'import', schema, table: null })),
   ]
 }
 
@@ -96,9 +93,7 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
       copyScript('DROP', () => drop()),
     ],
     [
-      ...(createsTables() && hasScreen('importData') && holdsRows
-        ? [write('Import…', openImport)]
-        : []),
+      ...(createsTables() && holdsRows ? [write('Import…', openImport)] : []),
       item('Export as CSV…', () => actions.exportRelation(table, 'csv')),
       item('Export as JSON…', () => actions.exportRelation(table, 'json')),
     ],
@@ -143,11 +138,11 @@ function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
 /** The dialogs write PostgreSQL's statements. */
 function createsTables(): boolean {
   const { engine } = useSession.getState().activeConfig ?? {}
-  return hasScreen('newTable') && engineCaps(engine).structureEditor
+  return engineCaps(engine).structureEditor
 }
 
 function hasDiagrams(): boolean {
-  return hasScreen('erDiagram') && engineCaps(useSession.getState().activeConfig?.engine).er
+  return engineCaps(useSession.getState().activeConfig?.engine).er
 }
 
 const SEPARATOR: MenuEntry = { type: 'separator' }

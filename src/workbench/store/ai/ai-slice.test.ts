@@ -106,7 +106,8 @@ test('what comes after a stop is dropped', async () => {
 
 test('proposals of outside clients wait for the chat, and those that expired are not shown as alive', async () => {
   const { store, hear, cards } = await connected()
-  const external = { kind: 'external', connectionId: 'a', client: 'Cline' } as const
+  const proposes = 'change'
+  const external = { kind: 'external', connectionId: 'a', client: 'Cline', proposes } as const
   const propose = (id: string) => (hear(external, id), hear(proposal, id))
   await store().aiAsk('Tell me a story')
   propose('mcp-1')
@@ -134,9 +135,10 @@ test('an outside note about a closed connection comes into the open chat, and is
   })
   await store().aiAsk('Hello')
   hear(done)
-  hear({ kind: 'external', connectionId: 'b', client: 'Cline' }, 'mcp-1')
+  const external = { kind: 'external', connectionId: 'b', client: 'Cline' } as const
+  hear({ ...external, proposes: 'note' }, 'mcp-1')
   hear({ ...proposal, name: 'remember', args: { text: 'total is in euros' } })
-  expect(store().aiChat).toHaveLength(4)
+  expect(store().aiChat).toMatchObject([{}, {}, { content: 'Cline wants to add a note' }, {}])
   await store().aiApproveAction(cards()[0]!.id)
   expect(bridge.calls.find(({ name }) => name === 'memory.add')!.args).toEqual([
     { connectionId: 'b', text: 'total is in euros', source: 'mcp:Cline' },
@@ -144,7 +146,7 @@ test('an outside note about a closed connection comes into the open chat, and is
   expect(results()).toMatchObject([{ requestId: 'mcp-1', outcome: 'applied', memoryId: 'n' }])
 
   hear(done)
-  hear({ kind: 'external', connectionId: 'b', client: 'Cline' }, 'mcp-2')
+  hear({ ...external, proposes: 'change' }, 'mcp-2')
   hear(proposal)
   expect(cards()[1]).toMatchObject({
     status: 'failed',
@@ -163,4 +165,19 @@ test('another connection ends the cards and begins a chat of its own', async () 
   await store().aiAsk('And here?')
   expect(store().aiChat).toHaveLength(2)
   expect(cards()).toEqual([])
+})
+
+test('a proposed statement never takes over the values of an earlier one', async () => {
+  const { session, store, hear, cards } = await connected()
+  const queryVars = { id: { mode: 'raw', value: '0' } } as const
+  session.setState(({ activeConfig, tabs }) => ({
+    activeConfig: { ...activeConfig!, engine: 'mysql' },
+    tabs: tabs.map((tab) => ({ ...tab, sql: '', queryVars, varsReviewed: true })),
+  }))
+  await store().aiAsk('Clean up')
+  const sql = 'DELETE FROM t WHERE id > :id'
+  hear({ ...proposal, args: { sql, summary: '' } })
+  await store().aiApproveAction(cards()[0]!.id)
+  expect(store().prodGate).toBeNull()
+  expect(cards()).toMatchObject([{ status: 'failed', note: expect.stringContaining('variables') }])
 })

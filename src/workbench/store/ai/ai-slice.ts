@@ -121,10 +121,10 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
     }
   }
 
-  function showProposal(requestId: string, origin: ProposalOrigin): void {
+  function showProposal(requestId: string, origin: ProposalOrigin, wish: string): void {
     // The card appears in the chat of the open connection, also when its note is about another one.
     const connectionId = get().activeConfig?.id ?? null
-    const content = `${origin.client} wants to change data`
+    const content = `${origin.client} wants to ${wish}`
     begin(requestId, connectionId, [{ content, external: origin }, { external: origin }])
   }
 
@@ -136,8 +136,9 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       return
     }
     if (event.kind === 'external') {
-      const { client, connectionId } = event
-      if (canShowProposal()) showProposal(requestId, { client, connectionId })
+      const { client, connectionId, proposes } = event
+      const wish = proposes === 'change' ? 'change data' : 'add a note'
+      if (canShowProposal()) showProposal(requestId, { client, connectionId }, wish)
       else held.set(requestId, [event])
       return
     }

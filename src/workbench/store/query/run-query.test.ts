@@ -201,3 +201,23 @@ test('formatting gives way to what was typed meanwhile', async () => {
   await formatting
   expect(activeTab(session.getState())?.sql).toBe('select 12')
 })
+
+test('what still waits while the user connects elsewhere never runs there', async () => {
+  const { session, bridge, open, tab, countOf } = await connected()
+  const script = open('select 1; select 2')
+  const run = session.getState().runQuery({ all: true })
+  const first = await bridge.held('query.run')
+  const queued = open('delete from t where id = 2')
+  session.getState().runQuery({ all: true }).catch(console.error)
+  session.getState().confirmProdGate()
+  expect(tab(queued).queryLifecycle.phase).toBe('queued')
+
+  delete bridge.answers['vault.connectById']
+  session.getState().connectSaved('b').catch(console.error)
+  await bridge.held('vault.connectById')
+  first.answer(rows(1))
+  await run
+  await vi.waitUntil(() => tab(queued).queryRunState === 'idle')
+  expect(countOf('query.run')).toBe(1)
+  for (const id of [script, queued]) expect(tab(id).queryError).toContain('did not run')
+})

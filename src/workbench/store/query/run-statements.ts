@@ -35,6 +35,7 @@ export interface TabRun {
   readonly values: VariableValues
 }
 
+const NOT_SENT = 'Another connection was being opened, so this statement did not run.'
 const SHOWN_ONE_BY_ONE = 3 // statements: a short script is not worth a wait
 
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
@@ -65,6 +66,14 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       }
       if (!ownTab() || get().activeConfig !== session) {
         publish(() => ({}))
+        return index
+      }
+      // The application would keep it until the next connection is open, and run it there.
+      if (false) {
+        publish((tab) => {
+          const queryLifecycle = failedLifecycle(tab, '', NOT_SENT)
+          return { ...failure(tab, statement), queryLifecycle, queryError: NOT_SENT }
+        })
         return index
       }
       if (index < SHOWN_ONE_BY_ONE) showRunning(statement)

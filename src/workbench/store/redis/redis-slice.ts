@@ -95,7 +95,7 @@ export const noRedisServer = {
 
 /** The database that a connection names in its settings. */
 export function parseRedisDb(database: string): number {
-  return Number.parseInt(database, 10) || 0
+  return Math.max(0, Number.parseInt(database, 10) || 0)
 }
 
 export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {

@@ -17,11 +17,11 @@ const overview = {
   keyspace: [],
 }
 
-async function openServer() {
+async function openServer(database = '3') {
   const opened = await openSessionStore({
     'vault.connectById': (id: string) => ({
       info: { serverVersion: '7.2.4', engine: 'redis' },
-      config: { id, name: id, engine: 'redis', host: id, database: '3', readOnly: id === 'b' },
+      config: { id, name: id, engine: 'redis', host: id, database, readOnly: id === 'b' },
     }),
     'redis.overview': () => overview,
     'redis.scan': () => page('7', 'user:1', 'user:2', 'user:1'),
@@ -43,6 +43,16 @@ test('a connect lists the first page of its database, and further pages add to i
   await store().scanRedisKeys('7')
   expect(keys()).toEqual(['user:1', 'user:2', 'user:3'])
   expect(store().redisKeys).toMatchObject({ cursor: '0', scanned: 3, iterations: 2 })
+})
+
+test.each([
+  ['', 0],
+  ['db', 0],
+  ['-1', 0],
+  ['3', 3],
+])('a connection to the database "%s" lists number %i', async (database, db) => {
+  const { store } = await openServer(database)
+  expect(store().redisDb).toBe(db)
 })
 
 test('only the newest scan counts, and a failed one keeps the list', async () => {

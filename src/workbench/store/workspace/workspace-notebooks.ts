@@ -14,12 +14,13 @@ import {
   useWorkspace,
   type NotebookLink,
 } from './use-workspace'
+import { isOnSqlDatabase } from './workspace-queries'
 import { writeInTurn } from './write-in-turn'
 
 /** Asks first when the connection's notebook holds something. */
 export async function openWorkspaceNotebook(file: string): Promise<void> {
-  if (useSession.getState().connectionState !== 'connected') {
-    tellWorkspace('Connect to a database to open a notebook.')
+  if (!isOnSqlDatabase()) {
+    tellWorkspace('Connect to a SQL database to open a notebook.')
     return
   }
   showNotebook()

@@ -19,17 +19,22 @@ const { getState, setState } = useWorkspace
 export function openWorkspaceQuery(path: string): void {
   const query = getState().snapshot?.queries.find((candidate) => candidate.path === path)
   if (!query) return
-  const session = useSession.getState()
-  if (session.connectionState !== 'connected' || !engineCaps(session.activeConfig?.engine).sql) {
+  if (!isOnSqlDatabase()) {
     tellWorkspace('Connect to a SQL database to open a query.')
     return
   }
   const { name, sql, rev, variables } = query
-  const tabId = session.openSqlInNewTab(sql, { title: name, clean: true })
+  const tabId = useSession.getState().openSqlInNewTab(sql, { title: name, clean: true })
   if (Object.keys(variables).length > 0) {
     patchTabById(useSession.setState, tabId, { queryVars: variables })
   }
   link(tabId, { path, rev })
+}
+
+/** Elsewhere there is no editor that could show SQL. */
+export function isOnSqlDatabase(): boolean {
+  const { connectionState, activeConfig } = useSession.getState()
+  return connectionState === 'connected' && engineCaps(activeConfig?.engine).sql
 }
 
 export interface NewQueryFile {

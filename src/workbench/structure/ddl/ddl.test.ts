@@ -88,6 +88,7 @@ test.each([
   ['numeric(10, 2)', 'NUMERIC', null],
   ['integer', 'varchar(9)', null],
   ['text', 'order_status', 'qty::order_status'],
+  ['text[]', 'varchar(3)[]', null],
 ])('from %s to %s', (from, to, expected) => expect(suggestUsing('qty', from, to)).toBe(expected))
 
 describe('what cannot be a statement is refused', () => {

@@ -31,9 +31,15 @@ export function typeCategory(type: string): TypeCategory {
 export function suggestUsing(column: string, from: string, to: string): string | null {
   const category = typeCategory(to)
   if (baseType(from) === baseType(to) || category === 'text') return null
+  // A conversion that is spelled out would cut long texts without an error.
+  if (isArray(from) && isArray(to) && typeCategory(elementType(to)) === 'text') return null
   if (category !== 'other' && category === typeCategory(from)) return null
   return `${quoteIdent(column)}::${checkType(to)}`
 }
+
+const isArray = (type: string) => ARRAY_ENDS.test(type)
+const elementType = (type: string) => type.replace(ARRAY_ENDS, '')
+const ARRAY_ENDS = /(\s*\[\d*\])+\s*$/
 
 /** Without lengths and precisions: these are changed without a conversion. */
 function baseType(type: string): string {

@@ -67,7 +67,7 @@ export function buildMigration(diff: SchemaDiff, from: SchemaInfo, to: SchemaInf
     ...(needed.length > 0
       ? [oneLine(`-- To be made before this runs: ${needed.join(', ')}.`)]
       : []),
-    ...droppedViews.map(dropStatement),
+    ...dropViews(droppedViews),
     ...obstacles.map(dropKey),
     ...[...detached, ...referencedPartitions(droppedTables, from)].map(detachStatement),
     ...kindChanges.map(({ schema, name, from: kind }) => dropStatement({ schema, name, kind })),
@@ -168,6 +168,16 @@ function dropsByTime(
   )
   const isEarly = (table: DiffRelation) => inTheWay.has(relationKey(table))
   return [dropped.filter(isEarly), dropped.filter((table) => !isEarly(table))]
+}
+
+/** With one statement for each kind: a view that another one reads is not dropped before that one. */
+function dropViews(views: readonly DiffRelation[]): string[] {
+  return (['view', 'matview'] as const).flatMap((kind) => {
+    const names = views
+      .filter((view) => view.kind === kind)
+      .map(({ schema, name }) => qualifiedName(schema, name))
+    return names.length > 0 ? [`${DROP[kind]} ${names.join(', ')};`] : []
+  })
 }
 
 const DROP: Readonly<Record<DiffRelation['kind'], string>> = {

@@ -44,6 +44,7 @@ const OLD = `
   CREATE TABLE shops (id int, region int REFERENCES regions);
   CREATE TABLE shifts (id int, region int REFERENCES regions) PARTITION BY LIST (id);
   CREATE VIEW names AS SELECT name FROM customers;
+  CREATE VIEW short_names AS SELECT left(name, 3) FROM names;
   INSERT INTO customers (code, name) VALUES ('a', 'Ann');
   INSERT INTO carts (id, customer, price, quantity, weight) VALUES (1, 'a', 2, 3, 4);
   INSERT INTO logs VALUES (1, '2026-01-05'), (2, '2026-02-05');`

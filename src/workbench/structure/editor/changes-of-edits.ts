@@ -34,16 +34,17 @@ function columnChanges(column: CatalogColumn, { columnEdits }: StructureEdits): 
   const changes: StructureChange[] = []
   if (type !== column.type) {
     // The server may not know how to turn the old default into the new type.
-    const kept = edit.default === undefined && column.default !== ''
+    const hadDefault = column.default !== ''
+    const kept = edit.default === undefined && hadDefault
     const setDefault = { kind: 'setDefault', name } as const
-    if (kept) changes.push({ ...setDefault, type: column.type, default: null })
+    if (hadDefault) changes.push({ ...setDefault, type: column.type, default: null })
     changes.push({ kind: 'alterType', name, type, using: edit.using?.trim() || null })
     if (kept) changes.push({ ...setDefault, type, default: defaultAfter(column.default, type) })
   }
   if (edit.nullable !== undefined) {
     changes.push({ kind: 'setNullable', name, nullable: edit.nullable })
   }
-  if (edit.default !== undefined) {
+  if (edit.default !== undefined && (type === column.type || edit.default.trim() !== '')) {
     changes.push({ kind: 'setDefault', name, type, default: edit.default.trim() || null })
   }
   if (edit.comment !== undefined) {

@@ -4,6 +4,7 @@ import { MigrationCheckPanel } from '../../editor/migrations/migration-check-pan
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { SqlText } from '../inputs/sql-text'
+import { cancelStructurePlan } from '../apply-structure-plan'
 import { applyEdits } from './apply-edits'
 import type { EditPlan } from './plan-of-edits'
 import { discardEdits } from './stage-edits'
@@ -49,10 +50,9 @@ export function StagedPanel({
         <Button
           type="button"
           className="ml-auto"
-          disabled={isRunning}
-          onClick={() => discardEdits(table.id)}
+          onClick={() => (isRunning ? cancelStructurePlan(table.id) : discardEdits(table.id))}
         >
-          Discard
+          {isRunning ? 'Cancel' : 'Discard'}
         </Button>
         <Button
           type="button"

@@ -144,22 +144,25 @@ test.each(servers)('%s: a table is made as it was described, then altered', asyn
   })
 })
 
-test.each(servers)('%s: a new type keeps the default of its column', async (server) => {
-  await withSqlEngine(server, async (run) => {
-    await run(`CREATE TYPE mood AS ENUM ('fine', 'sad')`)
-    await run(`CREATE TABLE t (who varchar DEFAULT CURRENT_SCHEMA, mood text DEFAULT 'fine', n int DEFAULT 7,
-      list int[] DEFAULT ARRAY[1, 2])`)
-    const { columns } = await read(run, 't')
-    const types = ['text', 'mood', 'text', 'text']
-    const edits = columns.reduce(
-      (edits, column, index) => editColumn(edits, column, { type: types[index]! }),
-      NO_EDITS,
-    )
-    await apply(run, 't', edits)
-    const [row] = await run('INSERT INTO t DEFAULT VALUES RETURNING *')
-    expect(row).toEqual(['public', 'fine', '7', '{1,2}'])
-  })
-})
+test.each(servers)(
+  '%s: a new type keeps the default of its column, or takes a new one',
+  async (server) => {
+    await withSqlEngine(server, async (run) => {
+      await run(`CREATE TYPE mood AS ENUM ('fine', 'sad')`)
+      await run(`CREATE TABLE t (who varchar DEFAULT CURRENT_SCHEMA, mood text DEFAULT 'fine', n int DEFAULT 7,
+      list int[] DEFAULT ARRAY[1, 2], paid boolean DEFAULT true)`)
+      const { columns } = await read(run, 't')
+      const types = ['text', 'mood', 'text', 'text', 'int']
+      const edits = columns.reduce(
+        (edits, column, index) => editColumn(edits, column, { type: types[index]! }),
+        NO_EDITS,
+      )
+      await apply(run, 't', editColumn(edits, columns[4]!, { default: '1' }))
+      const [row] = await run('INSERT INTO t DEFAULT VALUES RETURNING *')
+      expect(row).toEqual(['public', 'fine', '7', '{1,2}', 1])
+    })
+  },
+)
 
 test('taking a change back leaves nothing staged', () => {
   const price = { name: 'price', type: 'text', nullable: true, default: '', comment: '' }

@@ -23,7 +23,7 @@ import { useProposal } from '../use-proposal'
 import { newColumnsFor, targetsFor, type ColumnMapping } from './column-mapping'
 import { tableNameFrom } from './column-names'
 import { CsvFields } from './csv-fields'
-import { fileSize } from './file-size'
+import { formatBytes } from '../../base/format-bytes'
 import { planImport, type ImportPlan } from './import-job'
 import { ImportStatus } from './import-status'
 import { MappingTable } from './mapping-table'
@@ -253,7 +253,7 @@ function FileFields({
         {file && (
           <>
             <span className="truncate font-mono">{file.name}</span>
-            <span className="shrink-0 text-fg-2">· {fileSize(file.size)}</span>
+            <span className="shrink-0 text-fg-2">· {formatBytes(file.size)}</span>
           </>
         )}
       </span>

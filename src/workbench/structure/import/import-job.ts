@@ -51,7 +51,8 @@ export function planImport({ fileName, preview, table, mapping }: ImportForm): I
     }))
     const preStatements = mapping.into === 'new' ? createTable(table, mapping) : []
     checkTargets(columns.map(({ target }) => target))
-    const job = { filePath, format, ...(csv && { csv }), columns, preStatements }
+    const source = { filePath, format, ...(csv && { csv }), fileColumns: labels }
+    const job = { ...source, columns, preStatements }
     const names = columns.map(({ target }) => quoteIdent(target)).join(', ')
     const sql = [
       about,

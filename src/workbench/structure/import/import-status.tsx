@@ -16,12 +16,14 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
     case 'running':
       return <Progress progress={run.progress} isCancelling={run.isCancelling} />
     case 'done': {
-      const { rows, statements } = run
+      const { rows, statements, leftOut } = run
       return (
-        <Notice>
+        <Notice tone={leftOut.length > 0 ? 'warning' : undefined}>
           {statements === undefined
             ? `Imported ${rows.toLocaleString()} ${plural(rows, 'row')}.`
             : `Imported ${statements.toLocaleString()} ${plural(statements, 'statement')}.`}
+          {leftOut.length > 0 &&
+            ` Left out was what first occurs further down in the file: ${leftOut.join(', ')}.`}
         </Notice>
       )
     }

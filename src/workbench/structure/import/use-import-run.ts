@@ -1,12 +1,13 @@
 // The run of an import, from the question whether it may begin to what came of it.
 
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import type { ImportProgress, ImportResult } from '../../../shared/jobs/import'
 import { ipc } from '../../base/ipc'
 import { sendForTab } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
+import { useUpdateToasts } from '../../store/use-update-toasts'
 import { refusalElsewhere } from '../refusal-elsewhere'
 import type { ImportPlan } from './import-job'
 
@@ -19,7 +20,12 @@ export type ImportRun =
       readonly progress?: ImportProgress
       readonly isCancelling: boolean
     }
-  | { readonly state: 'done'; readonly rows: number; readonly statements: number | undefined }
+  | {
+      readonly state: 'done'
+      readonly rows: number
+      readonly statements: number | undefined
+      readonly leftOut: readonly string[]
+    }
   | { readonly state: 'cancelled'; readonly rowsRead: number }
   | { readonly state: 'failed'; readonly error: NonNullable<ImportResult['error']> }
   | { readonly state: 'unknown'; readonly message: string } // the rows may be there all the same
@@ -29,8 +35,21 @@ const IDLE: ImportRun = { state: 'idle' }
 export function useImportRun() {
   const [connection] = useState(() => useSession.getState().activeConfig)
   const [run, setRun] = useState(IDLE)
+  const isStarted = useRef(false) // at once, since a second click may come before the next render
+  const whenClosed = useRef<() => void>(undefined)
+  useEffect(() => () => whenClosed.current?.(), [])
 
   async function start(plan: ImportPlan & { state: 'ready' }, fileName: string): Promise<void> {
+    if (isStarted.current) return
+    isStarted.current = true
+    try {
+      await runPlan(plan, fileName)
+    } finally {
+      isStarted.current = false
+    }
+  }
+
+  async function runPlan(plan: ImportPlan & { state: 'ready' }, fileName: string): Promise<void> {
     const session = useSession.getState
     const refuse = (message: string) => setRun({ state: 'refused', message })
     const elsewhere = refusalElsewhere(connection)
@@ -48,6 +67,11 @@ export function useImportRun() {
       if (progress.jobId !== jobId) return
       setRun((run) => (run.state === 'running' ? { ...run, progress } : run))
     })
+    let isClosed = false
+    whenClosed.current = () => {
+      isClosed = true
+      tellRunning(jobId, fileName)
+    }
     let outcome: ImportRun
     try {
       const job = { ...plan.job, jobId, connectionGen: session().connectionGen }
@@ -59,8 +83,10 @@ export function useImportRun() {
       outcome = { state: mayHaveCommitted(message) ? 'unknown' : 'refused', message }
     } finally {
       stopListening()
+      whenClosed.current = undefined
     }
     setRun(outcome)
+    if (isClosed) tellOutcome(jobId, fileName, outcome, plan.job.format === 'sql')
     if (outcome.state === 'done' || outcome.state === 'unknown') void session().refreshSchema()
   }
 
@@ -83,9 +109,36 @@ export function useImportRun() {
   return { run, start, cancel, forget: () => setRun(IDLE) }
 }
 
+/** The dialog was closed, and with it went the button that cancels. */
+function tellRunning(id: string, fileName: string): void {
+  const cancel = () => {
+    ipc.dataImport.cancel(id).catch((error: unknown) => {
+      console.error('[ketrel] import cancel failed', error)
+    })
+  }
+  const actions = [{ label: 'Cancel import', run: cancel }]
+  useUpdateToasts.getState().push({ id, tone: 'info', title: `Importing ${fileName}…`, actions })
+}
+
+function tellOutcome(id: string, fileName: string, outcome: ImportRun, isScript: boolean): void {
+  const { push, dismiss } = useUpdateToasts.getState()
+  const tell = (title: string, detail: string) =>
+    push({ id, tone: 'warn', title, detail, actions: [] })
+  if (outcome.state === 'failed') {
+    const { message, row } = outcome.error
+    const what = isScript ? 'statement' : 'row'
+    const place = row === undefined ? '' : ` at ${what} ${row.toLocaleString()}`
+    tell(`Import of ${fileName} failed${place}. Nothing was imported.`, message)
+  } else if (outcome.state === 'unknown') {
+    tell(`The import of ${fileName} may have been saved.`, outcome.message)
+  } else if (outcome.state === 'refused') {
+    tell(`${fileName} was not imported.`, outcome.message)
+  } else dismiss(id)
+}
+
 function outcomeOf(result: ImportResult): ImportRun {
-  const { ok, cancelled, rowsRead, rowsImported: rows, statements } = result
-  if (ok) return { state: 'done', rows, statements }
+  const { ok, cancelled, rowsRead, rowsImported: rows, statements, leftOut = [] } = result
+  if (ok) return { state: 'done', rows, statements, leftOut }
   if (cancelled) return { state: 'cancelled', rowsRead }
   const error = result.error ?? { message: 'The import failed.' }
   if (mayHaveCommitted(error.message)) return { state: 'unknown', message: error.message }

@@ -5,8 +5,7 @@ import { parseMarkdown, type Inline, type MarkdownBlock } from './parse-markdown
 function tags(content: Inline): string {
   return content
     .map((run) => {
-      if (run.kind === 'text') return run.text
-      if (run.kind === 'code') return `<code>${run.text}</code>`
+      if ('text' in run) return run.kind === 'code' ? `<code>${run.text}</code>` : run.text
       const opening = run.kind === 'link' ? `link ${run.href}` : run.kind
       return `<${opening}>${tags(run.content)}</${run.kind}>`
     })

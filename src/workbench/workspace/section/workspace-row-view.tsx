@@ -9,6 +9,7 @@ import {
   Lock,
   TextQuote,
   Trash2,
+  TriangleAlert,
 } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
 import { counted } from '../../../shared/plural'
@@ -30,12 +31,11 @@ export interface WorkspaceRowViewProps {
   isOpen: boolean // the connection that is open now
   isDisabled: boolean
   isPresenting: boolean // addresses are not shown
-  isDeleting: boolean // waits for the answer
+  isDeleting: boolean // waits for the answer, with Enter too
   onActivate: () => void
   onMenu: (event: MouseEvent) => void
   onAskDelete: () => void
   onDelete: () => void
-  onKeep: () => void
 }
 
 export function WorkspaceRowView(props: WorkspaceRowViewProps) {
@@ -59,6 +59,7 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
         sidebarRowClass(isOpen),
         'group/row',
         row.type === 'hint' && 'hover:bg-transparent',
+        row.type === 'problem' && 'rounded-none bg-box-warning hover:bg-box-warning',
         isDisabled && 'opacity-40',
         place.focused && 'group-focus-visible/tree:shadow-focus',
       )}
@@ -85,6 +86,13 @@ function contentOf(props: WorkspaceRowViewProps): ReactNode {
     }
     case 'hint':
       return <span className="line-clamp-2 text-11/3 text-fg-2">{row.text}</span>
+    case 'problem':
+      return (
+        <>
+          <TriangleAlert className="size-3 text-warning-text" />
+          <span className="line-clamp-2 text-11/3">{row.text}</span>
+        </>
+      )
     case 'profile':
       return <Profile profile={row.profile} />
     case 'folder':
@@ -136,7 +144,6 @@ function Query({
   isDeleting,
   onAskDelete,
   onDelete,
-  onKeep,
 }: WorkspaceRowViewProps & { name: string }) {
   return (
     <>
@@ -147,13 +154,8 @@ function Query({
           type="button"
           variant="destructive"
           size="xs"
-          autoFocus
+          tabIndex={-1}
           className="-mr-1.5"
-          onKeyDown={(event) => {
-            if (event.key !== 'Escape') return
-            event.stopPropagation()
-            onKeep()
-          }}
           onClick={(event) => {
             event.stopPropagation()
             onDelete()
@@ -199,6 +201,7 @@ function titleOf(row: WorkspaceRow, isPresenting: boolean): string | undefined {
     case 'snippet':
       return `${row.snippet.description || row.snippet.name}\nType ${row.snippet.prefix} in the editor, or click to insert it`
     case 'hint':
+    case 'problem':
       return row.text
     case 'section':
     case 'folder':

@@ -10,7 +10,7 @@ test('queries stand in their folders, which come first and can be closed', () =>
     query('reports/monthly/churn.sql', 'Churn'),
     query('reports/all.sql', 'All'),
   ]
-  const workspace = { profiles: [], notebooks: [], snippets: [], queries } as never
+  const workspace = { problems: [], profiles: [], notebooks: [], snippets: [], queries } as never
   const shown = (collapsed: string[]) =>
     workspaceRows(workspace, queryTree(queries), new Set(collapsed)).map(
       (row) => '  '.repeat(row.level - 1) + (row.type === 'query' ? row.query.path : rowName(row)),

@@ -13,7 +13,7 @@ type Snippet = WorkspaceSnapshot['snippets'][number]
 
 export type WorkspaceRow = TreeRow & { readonly level: number } & (
     | { readonly type: 'section'; readonly label: string; readonly count: number }
-    | { readonly type: 'hint'; readonly text: string }
+    | { readonly type: 'hint' | 'problem'; readonly text: string }
     | { readonly type: 'profile'; readonly profile: WorkspaceProfileView }
     | { readonly type: 'folder'; readonly name: string }
     | { readonly type: 'query'; readonly query: WorkspaceQuery }
@@ -53,11 +53,13 @@ export function queryTree(queries: readonly WorkspaceQuery[]): QueryFolder {
   return root
 }
 
-const { compare } = new Intl.Collator()
+const { compare } = new Intl.Collator(undefined, { numeric: true })
+
+const MOST_PROBLEMS = 3
 
 /** `collapsed` holds the keys of the rows whose children are hidden. */
 export function workspaceRows(
-  { profiles, notebooks, snippets, queries }: WorkspaceSnapshot,
+  { problems, profiles, notebooks, snippets, queries }: WorkspaceSnapshot,
   tree: QueryFolder,
   collapsed: ReadonlySet<string>,
 ): WorkspaceRow[] {
@@ -83,6 +85,9 @@ export function workspaceRows(
     }
   }
 
+  for (const [index, text] of problems.slice(0, MOST_PROBLEMS).entries()) {
+    rows.push({ type: 'problem', key: `problem ${index}`, parentKey: null, level: 1, text })
+  }
   addSection('Connections', profiles.length, (parentKey) => {
     if (profiles.length === 0) addHint(parentKey, 'No .ketrel/connections.json yet')
     for (const profile of profiles) {
@@ -116,6 +121,7 @@ export function rowName(row: WorkspaceRow): string {
     case 'section':
       return row.label
     case 'hint':
+    case 'problem':
       return row.text
     case 'folder':
       return row.name

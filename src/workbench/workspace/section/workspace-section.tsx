@@ -16,12 +16,9 @@ import { deleteWorkspaceQuery, openWorkspaceQuery } from '../../store/workspace/
 import { ContextMenu } from '../../ui/context-menu'
 import { IconButton } from '../../ui/icon-button'
 import { MenuItem } from '../../ui/menu-item'
-import { Notice } from '../../ui/notice'
 import { Tree } from '../../ui/tree'
 import { WorkspaceRowView } from './workspace-row-view'
 import { queryTree, rowName, workspaceRows, type WorkspaceRow } from './workspace-rows'
-
-const MOST_PROBLEMS = 3
 
 export function WorkspaceSection() {
   const snapshot = useWorkspace((workspace) => workspace.snapshot)
@@ -82,7 +79,7 @@ function Header({
 }
 
 function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
-  const { id, queries, problems } = snapshot
+  const { id, queries } = snapshot
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set())
   const [deleting, setDeleting] = useState<string | null>(null) // the path of a query
   const [menu, setMenu] = useState<{ x: number; y: number; path: string } | null>(null)
@@ -107,12 +104,23 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
       case 'snippet':
         return insertSnippet(row.snippet.body)
       case 'hint':
+      case 'problem':
         return
     }
   }
 
+  const isAsked = (row: WorkspaceRow) => row.type === 'query' && row.query.path === deleting
+
+  function remove(row: WorkspaceRow): void {
+    setDeleting(null)
+    if (row.type === 'query') void deleteWorkspaceQuery(row.query.path)
+  }
+
   return (
-    <>
+    <div
+      className="flex min-h-0 flex-col"
+      onKeyDown={({ key }) => key === 'Escape' && setDeleting(null)}
+    >
       <Tree
         label="Workspace"
         rows={rows}
@@ -121,7 +129,7 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
         setOpen={(key, isOpen) => {
           if (collapsed.has(key) === isOpen) setCollapsed(toggled(collapsed, key))
         }}
-        onActivate={activate}
+        onActivate={(row) => (isAsked(row) ? remove(row) : activate(row))}
         onMenu={({ row, x, y }) => {
           if (row?.type === 'query') setMenu({ x, y, path: row.query.path })
         }}
@@ -134,7 +142,7 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
             isOpen={row.type === 'profile' && workspaceConnectionId(id, row.profile.id) === openId}
             isDisabled={row.type === 'profile' && isConnecting}
             isPresenting={presenting}
-            isDeleting={row.type === 'query' && row.query.path === deleting}
+            isDeleting={isAsked(row)}
             onActivate={() => {
               place.focus()
               activate(row)
@@ -147,22 +155,10 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
               setMenu({ x: event.clientX, y: event.clientY, path: row.query.path })
             }}
             onAskDelete={() => row.type === 'query' && setDeleting(row.query.path)}
-            onDelete={() => {
-              setDeleting(null)
-              if (row.type === 'query') void deleteWorkspaceQuery(row.query.path)
-            }}
-            onKeep={() => setDeleting(null)}
+            onDelete={() => remove(row)}
           />
         )}
-      >
-        {problems.length > 0 && (
-          <Notice tone="warning" className="mt-1">
-            {problems.slice(0, MOST_PROBLEMS).map((problem, index) => (
-              <p key={index}>{problem}</p>
-            ))}
-          </Notice>
-        )}
-      </Tree>
+      />
       <ContextMenu at={menu} onClose={() => setMenu(null)} label="Actions">
         <MenuItem
           label="Open"
@@ -180,6 +176,6 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
           }}
         />
       </ContextMenu>
-    </>
+    </div>
   )
 }

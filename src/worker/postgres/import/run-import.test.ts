@@ -31,7 +31,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const reply = await worker.ask('connect', { config: postgresConfig(server, database) })
     connectionGen = reply.connectionGen!
   }
-  const run = async (format: ImportFormat, text: string, options = {}) => {
+  const run = async (format: ImportFormat, text: string | Buffer, options = {}) => {
     writeFileSync(filePath, text)
     const sources = format === 'csv' ? [0, 1] : ['id', 'name']
     const job = {
@@ -97,8 +97,14 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     )
   })
 
+  test('a key that the preview did not show is not lost without a word', async () => {
+    const text = '{"id":1,"name":"Ann"}\n{"id":2,"price":null,"size":5,"note":"x"}'
+    const options = { fileColumns: ['id', 'name', 'note'] }
+    expect(await run('ndjson', text, options)).toMatchObject({ ok: true, leftOut: ['size'] })
+  })
+
   const rows = (count: number) => Array.from({ length: count }, (_, n) => `${n},name ${n}`)
-  test.each<[string, ImportFormat, string, object, object]>([
+  test.each<[string, ImportFormat, string | Buffer, object, object]>([
     [
       'a value of another type',
       'csv',
@@ -122,6 +128,23 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       'id,name\n1,"a',
       {},
       { row: 2, message: 'The file ends inside a quoted field (unbalanced quote)' },
+    ],
+    [
+      'a value that is cut in two by its delimiter',
+      'csv',
+      'id,name\n1,Ann,\n2,Smith, Bo\n',
+      { fileColumns: ['id', 'name'] },
+      { row: 3, sample: '2 | Smith |  Bo', message: expect.stringContaining('3 fields') as string },
+    ],
+    [
+      'another encoding',
+      'csv',
+      Buffer.concat([
+        Buffer.from(['id,name', ...rows(20_000), '-1,Zoë\n'].join('\n')),
+        Buffer.from('-2,Zoë\n', 'latin1'),
+      ]),
+      {},
+      { row: 20_003, message: expect.stringContaining('not UTF-8') as string },
     ],
     [
       'a broken object',

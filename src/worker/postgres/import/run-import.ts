@@ -38,6 +38,7 @@ export async function runImport(
 
   const file = new TextFile(job.filePath)
   const progress = new ImportProgress(hooks, file, totalBytes)
+  const leftOut = new Set<string>()
   const outcome = (ok: boolean): Outcome => {
     const { rowsRead, rowsImported, statements } = progress
     return {
@@ -45,6 +46,7 @@ export async function runImport(
       rowsRead,
       rowsImported: ok ? rowsImported : 0,
       ...(statements !== undefined && { statements }),
+      ...(ok && leftOut.size > 0 && { leftOut: [...leftOut] }),
     }
   }
   let change: AtomicChange | undefined
@@ -53,7 +55,7 @@ export async function runImport(
     for (const statement of job.preStatements) await session.run(statement)
     if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress)
     else {
-      const rows = readRows(job, file.chunks(), await jsonCellKinds(session, job))
+      const rows = readRows(job, file.chunks(), await jsonCellKinds(session, job), leftOut)
       await insertRows(session, job, rows, progress)
     }
     progress.throwIfCancelled()

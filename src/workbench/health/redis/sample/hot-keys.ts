@@ -2,7 +2,12 @@
 
 import { typeableKey } from '../../../redis/key-label'
 import { countText } from '../../result/figures'
-import { worstStatus, type HealthCheckResult, type HealthTable } from '../../result/health-result'
+import {
+  nothingJudged,
+  worstStatus,
+  type HealthCheckResult,
+  type HealthTable,
+} from '../../result/health-result'
 
 export interface KeyUse {
   readonly key: string
@@ -17,9 +22,11 @@ const COLUMNS: HealthTable['columns'] = [
   { key: 'counter', label: 'LFU counter', align: 'right', width: 110 },
 ]
 
-/** `unread` counts the keys whose counter the server did not give. */
-export function hotKeysResult(uses: readonly KeyUse[], unread = 0): HealthCheckResult {
+/** `sampled` counts all keys of the sample, of which some were not asked about or not answered for. */
+export function hotKeysResult(uses: readonly KeyUse[], sampled = uses.length): HealthCheckResult {
   const hottest = uses.toSorted((one, other) => other.counter - one.counter).slice(0, MOST)
+  const [first] = hottest
+  if (!first) return nothingJudged('No data', 'There was no key whose uses could be read.')
   const findings = hottest
     .filter(({ counter }) => counter >= HOT_COUNTER)
     .map(
@@ -38,10 +45,12 @@ export function hotKeysResult(uses: readonly KeyUse[], unread = 0): HealthCheckR
   }))
   return {
     status: worstStatus(findings),
-    summary: hottest[0] ? `Hottest: ${typeableKey(hottest[0].key)}` : 'No data',
+    summary: `Hottest: ${typeableKey(first.key)}`,
     findings,
     table: { columns: COLUMNS, rows },
-    ...(unread > 0 && { note: `The counters of ${countText(unread)} key(s) could not be read.` }),
+    ...(uses.length < sampled && {
+      note: `Counters of ${countText(uses.length)} of the ${countText(sampled)} sampled keys, so a hot one may be missed.`,
+    }),
   }
 }
 

@@ -40,7 +40,7 @@ export async function* readKeyUses(
     }
     const done = Math.min(total, start + AT_ONCE)
     const isRefused = uses.length === 0 && refusal !== undefined
-    const result = isRefused ? unavailableResult(refusal) : hotKeysResult(uses, done - uses.length)
+    const result = isRefused ? unavailableResult(refusal) : hotKeysResult(uses, samples.length)
     yield { result, done, total }
   }
 }

@@ -74,6 +74,12 @@ function Findings({ sample, onMatch }: { sample: KeySample; onMatch: (match: str
       />
       {tree.children.length > 0 && <ChosenPrefix path={selected} onMatch={onMatch} />}
       <ResultTable table={prefixTable(tree)} label="Top prefixes" />
+      {keys.scanned > keys.samples.length && (
+        <p className="text-12 text-fg-3">
+          Prefixes are added up from the {countText(keys.samples.length)} largest of the sampled
+          keys.
+        </p>
+      )}
       <CheckSection title="Big keys" result={bigKeys} isLoading={false} />
       <ResultTable table={largestTable(keys.samples)} label="Largest sampled keys" />
       <CheckSection title="Hot keys" result={hotKeys} isLoading />

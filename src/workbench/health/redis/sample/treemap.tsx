@@ -58,9 +58,11 @@ function Area({ place, depth, selected, onSelect }: AreaProps) {
         onClick={() => onSelect(path)}
         className={cn(
           'flex size-full items-start overflow-hidden rounded-xs px-1.5 text-left font-mono text-11/4 outline-none',
-          'hover:inset-ring hover:inset-ring-line-strong focus-visible:inset-ring-2 focus-visible:inset-ring-accent',
+          'focus-visible:inset-ring-2 focus-visible:inset-ring-accent',
           FILL[depth] ?? FILL.at(-1),
-          isSelected && 'inset-ring-2 inset-ring-accent',
+          isSelected
+            ? 'inset-ring-2 inset-ring-accent'
+            : 'hover:inset-ring hover:inset-ring-line-strong',
         )}
       >
         {isNamed && (
@@ -70,7 +72,7 @@ function Area({ place, depth, selected, onSelect }: AreaProps) {
         )}
       </button>
       {children.length > 0 && width > 12 && height > 25 && (
-        <div className="absolute inset-x-1 top-4.5 bottom-1">
+        <div className="absolute inset-x-1 top-4.5 bottom-1 bg-background">
           <Level prefixes={children} depth={depth + 1} {...{ selected, onSelect }} />
         </div>
       )}

@@ -5,7 +5,11 @@ import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'
 import type { RedisAnalyzeResult } from '../../../../shared/redis/records'
 import { ipc } from '../../../base/ipc'
-import { unavailableResult, type HealthCheckResult } from '../../result/health-result'
+import {
+  nothingJudged,
+  unavailableResult,
+  type HealthCheckResult,
+} from '../../result/health-result'
 import { bigKeysResult } from './big-keys'
 import { readKeyUses } from './read-key-uses'
 
@@ -73,7 +77,7 @@ async function judgeSizes(
   db: number,
 ): Promise<HealthCheckResult> {
   const [first] = samples
-  if (!first) return { status: 'unknown', summary: 'No keys found', findings: [] }
+  if (!first) return nothingJudged('No keys found', 'The sample is empty.')
   if (unsized < scanned) return bigKeysResult(samples, scanned, unsized)
   // The server weighed none of them. Asked once more, it says why.
   const refusal: unknown = await ipc.redis.command(['MEMORY', 'USAGE', first.key], { db }).then(

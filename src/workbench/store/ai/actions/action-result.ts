@@ -13,6 +13,7 @@ export type ActionData = NonNullable<AiActionResult['data']>
 export function resultData({ columns, rows, rowCount }: QueryResult): ActionData {
   return {
     columns: columns.map(({ name }) => name),
+    sourceNames: columns.map(({ name, sourceName = name }) => sourceName),
     rows: rows.slice(0, MAX_ROWS).map((row) => row.map(safeCell)),
     rowCount,
   }

@@ -1,0 +1,69 @@
+// Masks what is sensitive within a value. A row that was made a document still has the names of its columns, and
+// what a server says of its accounts may hold their passwords.
+
+import { parseJsonKeepingBigInts } from '../json-big-integers'
+import { redactSqlSecrets } from '../redaction/redact-error-text'
+import type { MaskRule, MaskStyle } from '../settings/settings-shape'
+import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
+import { maskValue } from './mask-value'
+import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
+import { isEmail } from './sensitive-values'
+
+export interface MaskOptions {
+  readonly style?: MaskStyle | undefined
+  readonly rules?: MaskRule | undefined
+}
+
+/** For a cell whose column is not sensitive. */
+export function maskWithin(value: unknown, options: MaskOptions = {}): unknown {
+  if (typeof value === 'string') return maskText(value, options)
+  if (Array.isArray(value)) return value.map((item) => maskPart(item, options))
+  if (!isDocument(value)) return value
+  return Object.fromEntries(
+    Object.entries(value).map(([name, field]) => [name, maskField(name, field, options)]),
+  )
+}
+
+function maskPart(value: unknown, options: MaskOptions): unknown {
+  const isAddress = typeof value === 'string' && isEmail(value)
+  return isAddress ? maskValue(value, 'email', options.style) : maskWithin(value, options)
+}
+
+/** For a value that has a name of its own. */
+export function maskField(name: string, value: unknown, options: MaskOptions = {}): unknown {
+  const { style, rules = EMPTY_MASK_RULES } = options
+  if (namesColumn(rules.plain, name)) return value
+  const known = sensitiveKindByName(name)
+  const kind = known ?? (namesColumn(rules.sensitive, name) ? 'custom' : undefined)
+  return kind ? maskAll(value, kind, style) : maskPart(value, options)
+}
+
+function maskAll(value: unknown, kind: SensitiveKind, style: MaskStyle | undefined): unknown {
+  if (value === null || value === undefined) return value
+  if (Array.isArray(value)) return value.map((item) => maskAll(item, kind, style))
+  return isDocument(value) ? maskValue('{}', kind, 'full') : maskValue(String(value), kind, style)
+}
+
+function maskText(text: string, options: MaskOptions): string {
+  if (/^\s*[[{(]/.test(text)) {
+    try {
+      const document = parseJsonKeepingBigInts(text)
+      const masked = maskWithin(document, options)
+      // Written anew only if it has to be, since that changes its blanks and numbers.
+      return JSON.stringify(masked) === JSON.stringify(document) ? text : JSON.stringify(masked)
+    } catch {
+      // An array or a row as PostgreSQL writes them.
+      return text.replace(ADDRESSES, (address) => maskValue(address, 'email', options.style))
+    }
+  }
+  return MAY_HOLD_PASSWORD.test(text) ? redactSqlSecrets(text) : text
+}
+
+const ADDRESSES = /[^\s,@"(){}]{1,64}@[^\s,@"(){}]{1,255}/g
+const MAY_HOLD_PASSWORD = /password|identified|:\/\//i
+
+function isDocument(value: unknown): value is Record<string, unknown> {
+  return (
+    typeof value === 'object' && value !== null && Object.getPrototypeOf(value) === Object.prototype
+  )
+}

@@ -1,0 +1,62 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+afterEach(() => vi.unstubAllGlobals())
+
+async function openCommandLine(id: string) {
+  const { session, bridge } = await openSessionStore({
+    'vault.connectById': (id: string) => ({
+      info: { serverVersion: '7.2.4', engine: 'redis' },
+      config: { ...{ id, name: id, engine: 'redis', host: id, port: 6379 }, readOnly: id === 'b' },
+    }),
+  })
+  const { useRedisTabs } = await import('../../store/redis/use-redis-tabs')
+  const { runLine } = await import('./run-line')
+  await session.getState().connectSaved(id)
+  session.setState({ editMode: true })
+  session.getState().openRedisCli()
+  const tabId = session.getState().activeTabId
+  return {
+    ...{ session, bridge, useRedisTabs },
+    run: (line: string) => runLine(tabId, line),
+    tab: () => useRedisTabs.getState().cli.get(tabId),
+    newest: () => useRedisTabs.getState().cli.get(tabId)?.entries.at(-1),
+  }
+}
+
+test('what may not run is never sent', async () => {
+  const { run, newest, bridge, useRedisTabs } = await openCommandLine('b')
+  for (const [line, notice] of [
+    ['SET a 1', 'this connection is read-only'],
+    ['MONITOR', 'shared connection'],
+    ['GET "a', 'unbalanced quotes'],
+  ] as const) {
+    expect(run(line)).toBeNull()
+    expect(newest()?.notice).toContain(notice)
+  }
+  expect(bridge.calls.filter(({ name }) => name === 'redis.command')).toEqual([])
+  expect(useRedisTabs.getState().history).toEqual(['SET a 1', 'MONITOR', 'GET "a'])
+})
+
+test('on production the user types the name of a destructive command', async () => {
+  const { session, run } = await openCommandLine('a')
+  const settings = { ...session.getState().settings, connectionTags: { a: 'prod' as const } }
+  session.setState({ settings })
+  expect(run('CONFIG SET maxmemory 0')).toMatchObject({ typeToConfirm: 'CONFIG' })
+  expect(run('SET a 1')).toMatchObject({ typeToConfirm: null })
+})
+
+test('commands go to the database that SELECT has chosen, and a late reply finds its own line', async () => {
+  const { run, tab, newest, bridge, useRedisTabs, session } = await openCommandLine('a')
+  run('SELECT 3')
+  const select = await bridge.held('redis.command')
+  select.answer({ command: 'SELECT', args: ['3'], reply: 'OK', durationMs: 0.123 })
+  await expect.poll(() => tab()).toMatchObject({ db: 3, busy: false })
+  run('GET a')
+  const get = await bridge.held('redis.command')
+  expect(get.args).toEqual([['GET', 'a'], { db: 3 }])
+  expect(newest()?.prompt).toBe('a:6379[3]>')
+  useRedisTabs.getState().updateCli(session.getState().activeTabId, () => ({ entries: [] }))
+  get.answer({ command: 'GET', args: ['a'], reply: null, durationMs: 1 })
+  await expect.poll(() => tab()).toMatchObject({ entries: [], busy: false })
+})

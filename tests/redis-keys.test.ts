@@ -148,6 +148,43 @@ test('on a cluster', async () => {
   await deleteKeys(keys)
 })
 
+test('on a cluster, keys are counted, weighed and deleted by pattern on every node', async () => {
+  const { page } = app
+  const nodes = await Promise.all(servers.redisCluster.map((node) => openRedis(node)))
+  const sizes = () => Promise.all(nodes.map((node) => node.dbsize()))
+  const openTool = async (name: string) => {
+    await button('Redis tools').click()
+    await page.getByRole('menuitem', { name, exact: true }).click()
+  }
+  await connectToRedis(page, redisConfig(servers.redisCluster[0]!))
+  await allowEdits()
+  await openTool('New key…')
+  await fillIn('Key', 'shop:first')
+  await fillIn('Value', 'x')
+  await confirm('Create key')
+  await page.getByRole('heading', { name: 'shop:first' }).waitFor()
+  await openTool('redis-cli')
+  for (let n = 1; n <= 11; n++) {
+    await fillIn('Redis command', `SET shop:${n} ${n}`)
+    await page.keyboard.press('Enter')
+    await page
+      .getByText('OK', { exact: true })
+      .nth(n - 1)
+      .waitFor()
+  }
+  expect(Math.min(...(await sizes()))).toBeGreaterThan(0)
+
+  await openTool('Memory analyzer')
+  await button('Run analyze').first().click()
+  await page.getByText(/^12 keys sampled/).waitFor()
+  await openTool('Delete keys matching…')
+  await fillIn('Key pattern', 'shop:*')
+  await page.keyboard.press('Enter')
+  await button('Delete 12 keys').click()
+  await page.getByText('Deleted 12 keys.').waitFor()
+  expect(await sizes()).toEqual(nodes.map(() => 0))
+})
+
 test('a key that expired or changed under an open dialog is not written over', async () => {
   const { page } = app
   const redis = await openRedis(servers.redis, DATABASE)

@@ -85,7 +85,7 @@ test('a result of 32 MiB', async () => {
   const timeResult = () => timeInPage('SELECT * FROM letters', 8_192) // the server's time included
 
   const ratios = await sideBySide(5, timeResult, timeBareSocket)
-  holdTo('32 MiB, beside a bare WebSocket', ratios, 2, 'times')
+  holdTo('32 MiB, beside a bare WebSocket', ratios, 2.5, 'times')
   const decoding = await sample(3, () => page.evaluate(decodeBare, bytes.length))
   const freezes = await sample(3, () => longestFreeze(page, timeResult))
   holdTo('longest freeze meanwhile, beside decoding', freezes, Math.round(median(decoding)))

@@ -11,7 +11,6 @@ import {
   type UpdateStatus,
 } from '../../shared/updates/update-status'
 import type { PushToPage } from '../app-context'
-import { anyJobRunning } from '../backup/tool-jobs'
 import { logger } from '../log/logger'
 import { openExternalIfSafe } from '../window/app-page'
 import { describeLoss, nothingUnsaved } from '../window/describe-loss'
@@ -287,9 +286,6 @@ export class Updater {
     const losses = describeLoss(
       mainWindow.current ? await mainWindow.latestUnsavedState() : nothingUnsaved,
     )
-    if (anyJobRunning()) {
-      losses.push('a backup or restore that is still running (it will be cancelled)')
-    }
     if (losses.length === 0) return true
     const answer = await shell.dialogs.ask({
       kind: 'warning',

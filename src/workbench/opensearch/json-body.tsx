@@ -1,14 +1,19 @@
 import { useMemo } from 'react'
+import { prettyJson } from '../../shared/json-text'
+import { maskWithin } from '../../shared/masking/mask-within'
+import { usePresentation } from '../store/presentation/presentation-config'
 
 const BLOCK_LINES = 200
 const LINE_PX = 18
 
 /** An answer as text. One that is no JSON shows as it came. */
 export function JsonBody({ value }: { value: unknown }) {
-  const blocks = useMemo(
-    () => blocksOf(typeof value === 'string' ? value : (JSON.stringify(value, null, 2) ?? '')),
-    [value],
-  )
+  const { active, style, rules } = usePresentation()
+  const blocks = useMemo(() => {
+    const shown = active ? maskWithin(value, { style, rules }) : value
+    if (typeof shown !== 'string') return blocksOf(JSON.stringify(shown, null, 2) ?? '')
+    return blocksOf(shown === value ? shown : (prettyJson(shown) ?? shown))
+  }, [value, active, style, rules])
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background px-3 py-2 font-mono text-12/4.5 select-text">
       {blocks.map(({ text, lines }, index) => (

@@ -12,8 +12,8 @@ export function QueryErrorPanel({
 }) {
   return (
     <div role="alert" className="min-h-0 flex-1 overflow-auto p-4">
-      <p className="flex items-center gap-1.5 pb-2 font-semibold text-danger-text">
-        <CircleAlert />
+      <p className="flex items-center gap-1.5 pb-2 font-semibold">
+        <CircleAlert className="text-danger-text" />
         {title}
       </p>
       <CodeBlock>{errMessage(message)}</CodeBlock>

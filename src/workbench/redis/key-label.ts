@@ -17,3 +17,8 @@ const SHORT_ESCAPES = new Map([
   ['\r', '\\r'],
   ['\t', '\\t'],
 ])
+
+/** What the value is called within its namespace: "email" for "user:1:email". */
+export function lastPart(key: string): string {
+  return key.slice(key.lastIndexOf(':') + 1)
+}

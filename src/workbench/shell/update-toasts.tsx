@@ -4,7 +4,7 @@ import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
 
-/** The short messages at the corner of the window, above everything else. */
+/** The short messages at the corner of the window, above everything else but the assistant's message box. */
 export function UpdateToasts() {
   const toasts = useUpdateToasts((state) => state.toasts)
   return (
@@ -12,7 +12,7 @@ export function UpdateToasts() {
       role="status"
       aria-live="polite"
       data-toasts=""
-      className="pointer-events-none fixed right-3 bottom-12 z-100 flex w-85 flex-col gap-2"
+      className="pointer-events-none fixed right-3 bottom-12 z-100 flex w-85 flex-col gap-2 in-[body:has([data-composer])]:bottom-36"
     >
       {toasts.map((toast) => (
         <ToastCard key={toast.id} {...toast} />

@@ -4,6 +4,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import type { TxnState } from '../../shared/history/txn-state'
+import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
@@ -78,7 +79,8 @@ export class ClickhouseDriver implements SqlEngineDriver {
   ): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'clickhouse', AI_NEEDS_ONE_STATEMENT)
     const limits = aiReadOpts(options)
-    return this.#execute(statement, params, { access: 'readOnly', lane: 'aux', ...limits })
+    const access = { access: 'readOnly', lane: 'aux' } as const
+    return withSourceNames(sql, await this.#execute(statement, params, { ...access, ...limits }))
   }
 
   async explain(sql: string, _analyze: boolean, params?: unknown[]): Promise<QueryResult> {

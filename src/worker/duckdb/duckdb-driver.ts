@@ -2,6 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
+import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { aiReadOpts } from '../ai-read-limits'
@@ -92,7 +93,8 @@ export class DuckdbDriver implements SqlEngineDriver {
   ): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'duckdb', AI_NEEDS_ONE_STATEMENT)
     const limits = { ...aiReadOpts(options), timeoutMs: this.#timeoutMs }
-    return this.#open.side.run(statement, params, { ...limits, readsOnly: true })
+    const result = await this.#open.side.run(statement, params, { ...limits, readsOnly: true })
+    return withSourceNames(sql, result)
   }
 
   async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {

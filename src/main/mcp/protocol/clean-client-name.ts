@@ -7,6 +7,6 @@ const LONGEST_NAME = 40
 
 export function cleanClientName(name: unknown): string {
   if (typeof name !== 'string') return UNNAMED_CLIENT
-  const words = name.replace(/[\p{Cc}<>]/gu, ' ').replace(/\s+/g, ' ')
+  const words = name.replace(/[\p{Cc}\p{Cf}<>]/gu, ' ').replace(/\s+/g, ' ')
   return words.trim().slice(0, LONGEST_NAME) || UNNAMED_CLIENT
 }

@@ -122,7 +122,7 @@ function RolePane({ editor }: { editor: RolesEditor }) {
   const { work, role, isReadOnly, statements } = editor
   const [tab, setTab] = useState<'role' | 'privileges'>('role')
   if (!work.draft) {
-    return <EmptyState title="Select a role, or create one." />
+    return <EmptyState title="No role selected" hint="Select a role, or create one." />
   }
   const isNew = work.loadedName === null
   const shown = isNew ? 'role' : tab

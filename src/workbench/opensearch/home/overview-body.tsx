@@ -101,6 +101,7 @@ function Indices({ indices }: { indices: readonly OsIndex[] }) {
         onSelect={({ index }) => setSelectedName(index)}
         onActivate={({ index }) => useSession.getState().openOsIndex(index)}
         opensOnClick
+        fixedWidths
         stripeFill={false}
         empty="No indices"
         className={OVERVIEW_TABLE}
@@ -111,7 +112,7 @@ function Indices({ indices }: { indices: readonly OsIndex[] }) {
 
 const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
   {
-    ...{ key: 'index', label: 'Index', width: 220 },
+    ...{ key: 'index', label: 'Index', width: 260 },
     render: ({ index }) => index,
     titleOf: ({ index }) => index,
   },
@@ -121,7 +122,7 @@ const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
   },
   { key: 'status', label: 'Status', width: 64, render: ({ status }) => status },
   {
-    ...{ key: 'docs', label: 'Docs', width: 90, align: 'right' },
+    ...{ key: 'docs', label: 'Docs', width: 112, align: 'right' },
     render: ({ docsCount }) => docsCount.toLocaleString(),
   },
   {

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import { counted } from '../../../shared/plural'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { Segmented } from '../../ui/segmented'
 import { Strip } from '../../ui/strip'
@@ -10,7 +11,16 @@ const INDENT_PX = 14
 
 export function AggregationsView({ aggs }: { aggs: unknown }) {
   const [view, setView] = useState<'table' | 'json'>('table')
-  const rows = useMemo(() => flattenAggregations(aggs), [aggs])
+  const masked = useColumnMasking(undefined)
+  const rows = useMemo(
+    () =>
+      flattenAggregations(aggs).map((row) => ({
+        ...row,
+        key: masked(row.path, row.key),
+        value: masked(row.path, row.value),
+      })),
+    [aggs, masked],
+  )
   return (
     <>
       <Strip className="justify-between bg-background pl-3 text-12 text-fg-2">

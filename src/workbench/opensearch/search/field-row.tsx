@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight, Eye, EyeOff } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
@@ -83,7 +84,8 @@ export interface FieldValueRowProps {
 }
 
 export function FieldValueRow({ row, place, onActivate }: FieldValueRowProps) {
-  const { path, value, count, share } = row
+  const { path, count, share } = row
+  const value = useColumnMasking(undefined)(path, row.value)
   return (
     <div
       {...treeItem(place, 2)}

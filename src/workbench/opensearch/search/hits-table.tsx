@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import type { OsHit } from '../../../shared/opensearch/records'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { DataTable } from '../../ui/data-table'
 import { displayValue } from '../documents/display-value'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'
@@ -20,16 +21,17 @@ export interface HitsTableProps {
 
 export function HitsTable({ tabId, hits, start }: HitsTableProps) {
   const { view, sort, mapping, selectedCols, selected } = useSearchTab(tabId)
+  const masked = useColumnMasking(undefined)
   const columns = useMemo(() => {
     const leaves = new Map(leavesOf(mapping).map((leaf) => [leaf.path, leaf]))
     const sourceColumns = shownColumns({ selectedCols, mapping }).map((path) => {
       const leaf = leaves.get(path)
       const field = view === 'dsl' ? null : sortPath(leaf, path)
       const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
-      return { ...sourceColumn(path, leaf), label }
+      return { ...sourceColumn(path, leaf, masked), label }
     })
     return textColumns([...hitColumns, ...sourceColumns], hits)
-  }, [tabId, hits, view, sort, mapping, selectedCols])
+  }, [tabId, hits, view, sort, mapping, selectedCols, masked])
   return (
     <DataTable
       ariaLabel="Search hits"
@@ -56,10 +58,14 @@ const hitColumns: readonly TextColumn<OsHit>[] = [
   },
 ]
 
-function sourceColumn(path: string, leaf: MappingLeaf | undefined): TextColumn<OsHit> {
+function sourceColumn(
+  path: string,
+  leaf: MappingLeaf | undefined,
+  masked: ShownValue,
+): TextColumn<OsHit> {
   return {
     ...{ key: `field ${path}`, name: path, title: leaf?.type ? `${path} — ${leaf.type}` : path },
-    textOf: (hit) => displayValue(getPath(sourceOf(hit), path), leaf?.type),
+    textOf: (hit) => masked(path, displayValue(getPath(sourceOf(hit), path), leaf?.type)),
   }
 }
 

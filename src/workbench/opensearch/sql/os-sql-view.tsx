@@ -3,6 +3,7 @@ import { useEffect, useMemo, useState } from 'react'
 import type { OsSqlResult } from '../../../shared/opensearch/records'
 import { counted } from '../../../shared/plural'
 import { useOsStore, useSqlTab } from '../../store/opensearch/use-os-store'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
@@ -129,17 +130,18 @@ function ResultAsJson({ result }: { result: OsSqlResult }) {
 function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) {
   const { selected } = useSqlTab(tabId)
   const { columns, rows } = result
+  const masked = useColumnMasking(undefined)
   const drawn = useMemo(
     () =>
       textColumns<readonly unknown[]>(
         columns.map(({ name, type }, at) => ({
           ...{ key: `${at} ${name}`, name, title: `${name} — ${type}` },
           align: NUMERIC_TYPES.has(type.toLowerCase()) ? 'right' : 'left',
-          textOf: (row) => displayValue(row[at], type.toLowerCase()),
+          textOf: (row) => masked(name, displayValue(row[at], type.toLowerCase())),
         })),
         rows,
       ),
-    [columns, rows],
+    [columns, rows, masked],
   )
   return (
     <DataTable

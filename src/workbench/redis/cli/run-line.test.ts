@@ -9,6 +9,8 @@ async function openCommandLine(id: string) {
       info: { serverVersion: '7.2.4', engine: 'redis' },
       config: { ...{ id, name: id, engine: 'redis', host: id, port: 6379 }, readOnly: id === 'b' },
     }),
+    'redis.overview': () => null,
+    'redis.scan': () => ({ cursor: '0', keys: [], scanned: 0 }),
   })
   const { useRedisTabs } = await import('../../store/redis/use-redis-tabs')
   const { runLine } = await import('./run-line')

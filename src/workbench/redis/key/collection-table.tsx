@@ -1,10 +1,12 @@
 import { Pencil, Trash2 } from 'lucide-react'
 import { useMemo, type KeyboardEvent, type ReactNode } from 'react'
+import type { RedisCell } from '../../../shared/redis/records'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { IconButton } from '../../ui/icon-button'
 import { typeableKey } from '../key-label'
-import { cellNote, cellStart } from './cell-text'
-import type { KeyRow, TableModel } from './key-model'
+import { cellNote, cellStart, cellText } from './cell-text'
+import { valueName, type KeyRow, type TableModel } from './key-model'
 import { pluralNoun } from './key-texts'
 import type { Removal } from './remove-dialog'
 
@@ -23,19 +25,27 @@ export interface CollectionTableProps {
 export function CollectionTable(props: CollectionTableProps) {
   const { model, keyName, canWrite, selected, onSelect, onRemove, onEdit } = props
   const nouns = pluralNoun(model.noun)
+  const mask = useTextMasking()
   const columns = useMemo(() => {
+    // As a whole: half a document could not be read, and so not be masked.
+    const textAt = (row: KeyRow, index: number) => {
+      const cell = row[index] ?? null
+      const text = cellText(cell)
+      const shown = mask(valueName(model, row, index), text)
+      return shown === text ? cellStart(cell) : cellStart(shown)
+    }
     const shown = model.columns.map(({ name, typeName, ...look }, index) => ({
       ...look,
       ...{ key: `${index} ${name}`, label: name, title: `${name} — ${typeName}` },
-      render: (row: KeyRow) => <Cell row={row} index={index} />,
-      titleOf: (row: KeyRow) => tooltipOf(row, index),
+      render: (row: KeyRow) => <Cell cell={row[index] ?? null} text={textAt(row, index)} />,
+      titleOf: (row: KeyRow) => tooltipOf(row[index] ?? null, textAt(row, index)),
     }))
     const actions: DataTableColumn<KeyRow> = {
       ...{ key: 'actions', label: '', width: 56 },
       render: (row) => <RowActions model={model} row={row} onRemove={onRemove} onEdit={onEdit} />,
     }
     return canWrite ? [...shown, actions] : shown
-  }, [model, canWrite, onRemove, onEdit])
+  }, [model, canWrite, onRemove, onEdit, mask])
   function removeSelected({ key, target, currentTarget }: KeyboardEvent<HTMLElement>) {
     const row = selected === null ? undefined : model.rows[selected]
     // Keys typed into a control inside the table are its own.
@@ -63,17 +73,15 @@ export function CollectionTable(props: CollectionTableProps) {
   )
 }
 
-function Cell({ row, index }: { row: KeyRow; index: number }): ReactNode {
-  const cell = row[index] ?? null
-  if (cell === null || typeof cell === 'string') return cell && cellStart(cell)
-  return <span className="text-fg-2">{cellStart(cell)}</span>
+function Cell({ cell, text }: { cell: RedisCell; text: string }): ReactNode {
+  if (cell === null || typeof cell === 'string') return cell && text
+  return <span className="text-fg-2">{text}</span>
 }
 
-function tooltipOf(row: KeyRow, index: number): string | undefined {
-  const cell = row[index] ?? null
+function tooltipOf(cell: RedisCell, text: string): string | undefined {
   if (cell === null) return undefined
   const note = cellNote(cell)
-  return cellStart(cell) + (note === undefined ? '' : `\n(${note})`)
+  return text + (note === undefined ? '' : `\n(${note})`)
 }
 
 function RowActions({

@@ -1,10 +1,12 @@
 import { SquareTerminal } from 'lucide-react'
 import { prettyJson } from '../../../shared/json-text'
 import { formatBytes } from '../../base/format-bytes'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
 import { Pill } from '../../ui/pill'
 import { Strip } from '../../ui/strip'
+import { lastPart } from '../key-label'
 import { CollectionTable, type CollectionTableProps } from './collection-table'
 import type { KeyViewModel } from './key-model'
 import { StringBody, type StringView } from './string-body'
@@ -18,13 +20,17 @@ export interface KeyBodyProps extends Omit<CollectionTableProps, 'model'> {
 }
 
 export function KeyBody({ model, stringView, ...table }: KeyBodyProps) {
+  const mask = useTextMasking()
+  const name = lastPart(table.keyName)
   switch (model.kind) {
     case 'table':
       return <CollectionTable model={model} {...table} />
     case 'string':
-      return <StringBody cell={model.cell} view={stringView} />
-    case 'json':
-      return <ValueText>{prettyJson(model.text) ?? model.text}</ValueText>
+      return <StringBody name={name} cell={model.cell} view={stringView} />
+    case 'json': {
+      const text = mask(name, model.text)
+      return <ValueText>{prettyJson(text) ?? text}</ValueText>
+    }
     case 'large': {
       const { error, preview } = model.stub
       if (!preview) return <EmptyState title="Large value — not fetched" hint={error} />
@@ -33,7 +39,7 @@ export function KeyBody({ model, stringView, ...table }: KeyBodyProps) {
           <Strip className="px-4 text-12 text-fg-2">
             {error} — showing the first {formatBytes(PREVIEW_BYTES)}.
           </Strip>
-          <StringBody cell={preview} view="raw" />
+          <StringBody name={name} cell={preview} view="raw" />
         </>
       )
     }

@@ -103,6 +103,12 @@ export function buildModel(
   }
 }
 
+/** What a value is called, by which one knows whether it is sensitive. Each field of a hash has a name of its own. */
+export function valueName({ columns, noun }: TableModel, row: KeyRow, index: number): string {
+  const field = noun === 'field' && index === 1 ? row[0] : undefined
+  return typeof field === 'string' ? field : (columns[index]?.name ?? '')
+}
+
 /** The elements of one page; none for a value that is no collection. */
 export function pageItems({ value }: RedisKeyValue): readonly unknown[] {
   return (value as { items?: unknown[] } | null)?.items ?? []

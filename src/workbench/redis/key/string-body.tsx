@@ -1,14 +1,28 @@
 import { useMemo } from 'react'
 import { prettyJson } from '../../../shared/json-text'
 import type { RedisCell } from '../../../shared/redis/records'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { cellBytes, cellText } from './cell-text'
 import { hexDump } from './hex-dump'
 import { ValueText } from './value-text'
 
 export type StringView = 'auto' | 'raw' | 'hex'
 
-export function StringBody({ cell, view }: { cell: RedisCell; view: StringView }) {
-  const text = useMemo(() => shownText(cell, view), [cell, view])
+export function StringBody({
+  name,
+  cell,
+  view,
+}: {
+  name: string // by which one knows whether the value is sensitive
+  cell: RedisCell
+  view: StringView
+}) {
+  const mask = useTextMasking()
+  const text = useMemo(() => {
+    const stored = cellText(cell)
+    const masked = mask(name, stored)
+    return shownText(masked === stored ? cell : masked, view)
+  }, [name, cell, view, mask])
   return <ValueText isWrapped={view !== 'hex'}>{text}</ValueText>
 }
 

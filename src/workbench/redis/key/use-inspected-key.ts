@@ -6,9 +6,10 @@ import { displayRedisKey } from '../../../shared/redis/wire-key'
 import { prettyJson } from '../../../shared/json-text'
 import { formatBytes } from '../../base/format-bytes'
 import { useWorkbench, type InspectedRow } from '../../store/use-workbench'
+import { lastPart } from '../key-label'
 import { formatTtl } from '../time-texts'
 import { cellNote, cellText } from './cell-text'
-import type { KeyViewModel } from './key-model'
+import { valueName, type KeyViewModel } from './key-model'
 
 export interface InspectedKey {
   readonly tabId: string
@@ -42,7 +43,7 @@ function elementOf(model: Extract<KeyViewModel, { kind: 'table' }>, selected: nu
   const cells = model.rows[selected] ?? []
   return {
     columns: model.columns.map(({ name, typeName }, index) =>
-      column(name, cellNote(cells[index] ?? null) ?? typeName),
+      column(name, cellNote(cells[index] ?? null) ?? typeName, valueName(model, cells, index)),
     ),
     row: cells.map((cell) => (cell === null ? null : cellText(cell))),
   }
@@ -61,7 +62,9 @@ function keyFacts(data: RedisKeyValue, model: KeyViewModel, db: number): Facts {
     ['value', valueType, valueText(model)],
   ]
   return {
-    columns: facts.map(([name, typeName]) => column(name, typeName)),
+    columns: facts.map(([name, typeName]) =>
+      column(name, typeName, name === 'value' ? lastPart(displayRedisKey(key)) : name),
+    ),
     row: facts.map(([, , value]) => value),
   }
 }
@@ -82,6 +85,7 @@ function valueText(model: KeyViewModel): string | null {
   }
 }
 
-function column(name: string, dataTypeName: string) {
-  return { name, dataTypeID: 0, dataTypeName }
+/** The source's name counts too when an audience is kept from seeing a value. */
+function column(name: string, dataTypeName: string, sourceName: string) {
+  return { name, dataTypeID: 0, dataTypeName, sourceName }
 }

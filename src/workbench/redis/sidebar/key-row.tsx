@@ -1,4 +1,12 @@
-import { ChevronDown, ChevronRight, Clock, KeyRound, Square, SquareCheck } from 'lucide-react'
+import {
+  ChevronDown,
+  ChevronRight,
+  Clock,
+  Ellipsis,
+  KeyRound,
+  Square,
+  SquareCheck,
+} from 'lucide-react'
 import { memo, type MouseEvent } from 'react'
 import type { RedisKeyMeta, RedisValueType } from '../../../shared/redis/records'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
@@ -108,7 +116,7 @@ function RowView(props: KeyRowProps) {
           place.focused && 'group-focus-visible/tree:opacity-100',
         )}
       >
-        …
+        <Ellipsis className="size-3.5" />
       </TreeRowButton>
     </div>
   )

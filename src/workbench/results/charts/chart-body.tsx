@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { Button } from '../../ui/button'
 import { EmptyState } from '../../ui/empty-state'
 import { Field } from '../../ui/field'
@@ -21,7 +22,11 @@ export function ChartBody({ result }: { result: QueryResult }) {
   const [chosenY, setY] = useState<readonly string[]>([])
   const x = chosenX ?? defaultLabelColumn(result, numeric)
   const y = chosenY.length > 0 ? chosenY : numeric.slice(0, 1)
-  const points = buildSeries(result, x, y)
+  const masked = useColumnMasking(undefined)
+  const points = buildSeries(result, x, y).map((point) => ({
+    ...point,
+    label: masked(x, point.label),
+  }))
   const names = [...new Set(result.columns.map(({ name }) => name))].filter(Boolean)
   return (
     <div className="flex min-h-full flex-col gap-3 bg-background p-4">
@@ -64,7 +69,7 @@ export function ChartBody({ result }: { result: QueryResult }) {
               id={id}
               role="group"
               aria-label="Y axis"
-              className="flex h-6.5 min-w-0 gap-1 overflow-x-auto"
+              className="flex max-h-20 min-h-6.5 min-w-0 flex-wrap items-center gap-1 overflow-y-auto"
             >
               {numeric.length === 0 && <span className="text-fg-3">none</span>}
               {numeric.map((name) => (
@@ -73,12 +78,13 @@ export function ChartBody({ result }: { result: QueryResult }) {
                   type="button"
                   size="sm"
                   aria-pressed={y.includes(name)}
-                  className="shrink-0 font-mono text-12"
+                  title={name}
+                  className="max-w-full font-mono text-12"
                   onClick={() =>
                     setY(y.includes(name) ? y.filter((one) => one !== name) : [...y, name])
                   }
                 >
-                  {name}
+                  <span className="truncate">{name}</span>
                 </Button>
               ))}
             </div>

@@ -7,6 +7,7 @@ import {
   type CompareDiff,
   type CompareRow,
 } from '../../store/compare/compare-records'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
 import { NullText } from '../../ui/null-text'
 import { useRowWindow } from '../../ui/use-row-window'
@@ -135,6 +136,7 @@ const DiffRow = memo(function DiffRow({
 }) {
   const { glyph, label, tone, tint } = KINDS[row.kind]
   const firstValue = columns.find(({ isKey }) => !isKey)?.place
+  const masked = useColumnMasking(undefined)
   return (
     <div
       role="row"
@@ -165,8 +167,8 @@ const DiffRow = memo(function DiffRow({
         const values = [
           leftCell(diff, sources.a, row, place),
           rightCell(diff, sources.b, row, place),
-        ]
-        const change = values.map((value) => (value == null ? 'NULL' : cellText(value)))
+        ].map((value) => masked(diff.columns[place] ?? '', textOrNull(value)))
+        const change = values.map((text) => text ?? 'NULL')
         return (
           <span
             key={place}
@@ -200,7 +202,7 @@ function Counts({ row: { lis = [], ris = [] } }: { row: CompareRow }) {
   )
 }
 
-function changedValue([before, after]: CellValue[]): ReactNode {
+function changedValue([before, after]: (string | null)[]): ReactNode {
   return (
     <>
       <s className="text-fg-2">{shownValue(before)}</s> → <b>{shownValue(after)}</b>
@@ -208,6 +210,10 @@ function changedValue([before, after]: CellValue[]): ReactNode {
   )
 }
 
-export function shownValue(value: CellValue): ReactNode {
-  return value === null || value === undefined ? <NullText /> : cellText(value)
+export function textOrNull(value: CellValue): string | null {
+  return value === null || value === undefined ? null : cellText(value)
+}
+
+export function shownValue(text: string | null | undefined): ReactNode {
+  return text ?? <NullText />
 }

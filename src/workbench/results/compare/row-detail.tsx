@@ -3,16 +3,15 @@ import { plural } from '../../../shared/plural'
 import {
   leftCell,
   rightCell,
-  type CellValue,
   type CompareDiff,
   type CompareRow,
 } from '../../store/compare/compare-records'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
 import { Strip } from '../../ui/strip'
-import { cellText } from './compared-text'
 import type { Sources } from './diff-columns'
-import { shownValue } from './diff-grid'
+import { shownValue, textOrNull } from './diff-grid'
 import { KINDS } from './kinds'
 
 interface RowDetailProps {
@@ -25,9 +24,11 @@ interface RowDetailProps {
 /** The chosen row, column by column. */
 export function RowDetail({ diff, sources, row, onClose }: RowDetailProps) {
   const { glyph, label, tone } = KINDS[row.kind]
+  const masked = useColumnMasking(undefined)
   const key = diff.keyIndexes.map((place) => {
     const value = leftCell(diff, sources.a, row, place) ?? rightCell(diff, sources.b, row, place)
-    return `${diff.columns[place]} = ${cellText(value)}`
+    const name = diff.columns[place] ?? ''
+    return `${name} = ${masked(name, textOrNull(value)) ?? ''}`
   })
   return (
     <section
@@ -64,11 +65,11 @@ export function RowDetail({ diff, sources, row, onClose }: RowDetailProps) {
                   <td className="truncate px-3.5 py-0.5">{name}</td>
                   <DetailValue
                     isThere={row.li >= 0}
-                    value={leftCell(diff, sources.a, row, place)}
+                    text={masked(name, textOrNull(leftCell(diff, sources.a, row, place)))}
                   />
                   <DetailValue
                     isThere={row.ri >= 0}
-                    value={rightCell(diff, sources.b, row, place)}
+                    text={masked(name, textOrNull(rightCell(diff, sources.b, row, place)))}
                   />
                 </tr>
               ))}
@@ -80,10 +81,10 @@ export function RowDetail({ diff, sources, row, onClose }: RowDetailProps) {
   )
 }
 
-function DetailValue({ isThere, value }: { isThere: boolean; value: CellValue }) {
+function DetailValue({ isThere, text }: { isThere: boolean; text: string | null }) {
   return (
     <td className="px-2 py-0.5 align-top wrap-anywhere whitespace-pre-wrap">
-      {!isThere ? '—' : value === '' ? '(empty)' : shownValue(value)}
+      {!isThere ? '—' : text === '' ? '(empty)' : shownValue(text)}
     </td>
   )
 }

@@ -86,7 +86,7 @@ function MapOfColumn({
           Wrap in <code className="font-mono">ST_AsGeoJSON(geom)</code> if needed
         </span>
       </div>
-      <div className="bg-content flex h-90 items-center justify-center overflow-hidden rounded-sm border border-line">
+      <div className="flex h-90 items-center justify-center overflow-hidden rounded-sm border border-line bg-background">
         {features === undefined && column !== undefined && <Spinner aria-label="Loading" />}
         {(features?.geometries.length === 0 || column === undefined) && (
           <EmptyState

@@ -1,7 +1,9 @@
 import { useMemo } from 'react'
 import { maskValue } from '../../../shared/masking/mask-value'
+import { maskWithin } from '../../../shared/masking/mask-within'
 import type { SensitiveKind } from '../../../shared/masking/sensitive-name'
 import type { CellText } from '../../grid/cell-display'
+import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
 import type { DetailsRow } from './details-row'
@@ -15,13 +17,24 @@ export interface DetailsMasking {
 }
 
 export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
-  const { active, style } = usePresentation()
+  const { active, style, rules } = usePresentation()
   const revealed = useReveal((reveal) => reveal.revealed)
   return useMemo(() => {
-    const keyOf = (col: number) => revealKey(row?.tabId ?? '', row?.resultRowIndex ?? -1, col)
+    const place = row?.resultRowIndex ?? -1 - (row?.rowNumber ?? 0)
+    const keyOf = (col: number) => revealKey(row?.tabId ?? '', place, col)
+    // Only the grid says what it masks. Rows of other screens are judged by themselves.
+    const masks =
+      row && active && !row.maskedColumns
+        ? new Map(
+            [...detectMaskedColumns(row.columns, [row.row], rules)].map(([col, { kind }]) => [
+              col,
+              kind,
+            ]),
+          )
+        : row?.maskedColumns
 
     function isHidden(col: number): boolean {
-      if (!active || !row?.maskedColumns?.has(col)) return false
+      if (!active || !row || !masks?.has(col)) return false
       // What the user has just typed is no secret to those who watched.
       const isTyped = row.isNew || row.staged.has(row.columns[col]?.name ?? '')
       return !isTyped && !isRevealed(revealed, keyOf(col))
@@ -30,10 +43,12 @@ export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
     return {
       isHidden,
       show(col, text) {
-        const kind = (row?.maskedColumns?.get(col) ?? 'custom') as SensitiveKind
-        return isHidden(col) ? maskValue(text, kind, style) : text
+        const kind = (masks?.get(col) ?? 'custom') as SensitiveKind
+        if (isHidden(col)) return maskValue(text, kind, style)
+        const mayHoldNames = active && row && !row.maskedColumns && !masks?.has(col)
+        return mayHoldNames && text ? String(maskWithin(text, { style, rules })) : text
       },
       reveal: (col) => useReveal.getState().reveal(keyOf(col)),
     }
-  }, [row, active, style, revealed])
+  }, [row, active, style, rules, revealed])
 }

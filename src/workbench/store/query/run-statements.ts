@@ -69,7 +69,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         return index
       }
       // The application would keep it until the next connection is open, and run it there.
-      if (false) {
+      if (session !== null && get().connectionState === 'connecting') {
         publish((tab) => {
           const queryLifecycle = failedLifecycle(tab, '', NOT_SENT)
           return { ...failure(tab, statement), queryLifecycle, queryError: NOT_SENT }

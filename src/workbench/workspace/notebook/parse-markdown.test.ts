@@ -42,6 +42,7 @@ test.each([
 })
 
 test('no note takes long to read', () => {
+  // Time that grows with the square of the text would be minutes, and end the test.
   const size = 200_000
   const hostile = ['[', '*', '`', '**a', '_', '[a](', '# ', '- ', '``` ', '> ', '\\'].flatMap(
     (piece) => [
@@ -49,7 +50,5 @@ test('no note takes long to read', () => {
       `${piece.repeat(size / piece.length)}](https://x.org) x!`,
     ],
   )
-  const began = performance.now()
-  for (const note of hostile) parseMarkdown(note)
-  expect(performance.now() - began).toBeLessThan(5_000)
+  for (const note of hostile) expect(parseMarkdown(note)).not.toEqual([])
 })

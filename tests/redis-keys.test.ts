@@ -222,3 +222,20 @@ test('a read-only connection offers no change', async () => {
   expect(await button(/^(Edit|Delete|Remove|Set) /).count()).toBe(0)
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
+
+test('an audience sees no address and no secret, neither in the table nor in the details', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  await redis.hset('user:1', 'email', 'ada@example.com', 'password', 'hunter2')
+  await redis.set('user:2', '{"mail":"ada@example.com","city":"Ulm"}')
+  await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
+  await page.keyboard.press('Control+Shift+m')
+  await keyRow('user:1').click()
+  await cell('a•••@example.com').waitFor()
+  await cell('password').click()
+  const details = page.getByRole('complementary', { name: 'Right sidebar' })
+  await details.getByText('•••', { exact: true }).waitFor()
+  await keyRow('user:2').click()
+  await details.getByText('"city"').waitFor()
+  expect(await page.locator('body').innerText()).not.toMatch(/ada@|hunter2/)
+})

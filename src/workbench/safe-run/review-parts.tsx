@@ -38,7 +38,7 @@ export function ReviewHead(props: ReviewHeadProps) {
         />
       )}
       <div className="flex flex-wrap items-center gap-x-8 gap-y-2 @max-[460px]/review:gap-x-4">
-        <div className="min-w-0 flex-1 overflow-hidden whitespace-nowrap">
+        <div className="max-w-full min-w-0 grow overflow-hidden whitespace-nowrap">
           <p className="flex items-center gap-1.5 text-12 text-fg-2">
             <ShieldCheck className="text-accent" />
             <span className="truncate">{caption}</span>

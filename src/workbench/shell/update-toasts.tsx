@@ -4,7 +4,7 @@ import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
 
-/** The short messages at the corner of the window, above everything else but the assistant's message box. */
+/** The short messages at the corner of the canvas, above everything else. The assistant beside it stays usable. */
 export function UpdateToasts() {
   const toasts = useUpdateToasts((state) => state.toasts)
   return (
@@ -12,7 +12,7 @@ export function UpdateToasts() {
       role="status"
       aria-live="polite"
       data-toasts=""
-      className="pointer-events-none fixed right-3 bottom-12 z-100 flex w-85 flex-col gap-2 in-[body:has([data-composer])]:bottom-36"
+      className="pointer-events-none fixed right-[calc(anchor(--right-rail_left,0px)+12px)] bottom-12 z-100 flex w-85 flex-col gap-2"
     >
       {toasts.map((toast) => (
         <ToastCard key={toast.id} {...toast} />

@@ -71,7 +71,7 @@ export function AiComposer({
   }
 
   return (
-    <div data-composer="" className="flex shrink-0 flex-col gap-1 p-2">
+    <div className="flex shrink-0 flex-col gap-1 p-2">
       <div
         {...dropHandlers}
         className={cn(

@@ -34,7 +34,7 @@ export function RightRail() {
       <aside
         aria-label="Right sidebar"
         style={{ width }}
-        className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface max-[1199px]:max-w-65"
+        className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface [anchor-name:--right-rail] max-[1199px]:max-w-65"
       >
         <Head shown={shown} />
         <Panel />

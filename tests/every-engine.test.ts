@@ -202,7 +202,7 @@ test('a file with a faulty row is not imported, and nothing is exported from els
     const request = { format: 'csv' as const, defaultPath: 'people', columns: [], sql }
     return ketrel.export.save(request).catch(String)
   })
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   const other = await postgres('postgres15', { id: 'other' })
   await page.evaluate((config) => ketrel.conn.connect(config), other)
   expect(await choosing('lost.csv', exported)).toContain('The connection was changed meanwhile')

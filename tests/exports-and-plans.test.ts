@@ -40,7 +40,7 @@ const button = (name: string) => app.page.getByRole('button', { name, exact: tru
 const linesOf = (name: string) => readFileSync(join(documents, name), 'utf8').trim().split('\n')
 
 async function chooseFile(name: string) {
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await app.page.keyboard.type(join(documents, name))
   await screen.press('Enter')

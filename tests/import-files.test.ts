@@ -31,7 +31,7 @@ async function choose(fileName: string, lines: Iterable<string>) {
   writeFileSync(path, [...lines].join('\n'))
   await app.page.getByRole('button', { name: /^Choose .*file…$/ }).click()
   const screen = await shellScreen(app.page)
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await app.page.keyboard.type(path)
   await screen.press('Enter')

@@ -64,6 +64,7 @@ test('a data file, then an SQLite file', async () => {
   await choose('peo')
   await hasFocus('grid', 'people rows')
   await keyboard.press('Escape')
+  await keyboard.press('Shift+Tab') // the assistant's button
   await keyboard.press('Shift+Tab')
   await keyboard.press('Enter')
   await app.page.getByLabel('Filter value').fill('2')

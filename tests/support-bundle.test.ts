@@ -24,7 +24,7 @@ test('a support bundle is read first and then saved as it was shown', async () =
   await dialog.getByRole('button', { name: 'Save as zip…' }).click()
   const file = join(newDataFolder(), 'bundle.zip')
   const screen = await shellScreen(page)
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await page.keyboard.type(file)
   await screen.press('Enter')

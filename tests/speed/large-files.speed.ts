@@ -27,7 +27,7 @@ test.each([
   const app = await startApplication()
   const { page } = app
   await page.getByRole('button', { name: 'Open data file…' }).click()
-  await (await shellScreen(page)).shows('dialog ')
+  await (await shellScreen(page)).shows('listbox Files')
   await page.keyboard.type(path)
   const chosenAt = performance.now()
   await page.keyboard.press('Enter')

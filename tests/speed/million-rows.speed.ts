@@ -108,7 +108,7 @@ async function secondsOfBareInserts(): Promise<number> {
 
 async function chooseFile(): Promise<void> {
   const screen = await shellScreen(page)
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await page.keyboard.type(filePath)
   await screen.press('Enter')

@@ -52,7 +52,7 @@ const openers = {
 
 async function chooseFile(page: Page, path: string): Promise<void> {
   const screen = await shellScreen(page)
-  await screen.shows('dialog ')
+  await screen.shows('listbox Files')
   await screen.press('Control+a')
   await page.keyboard.type(path)
   await screen.press('Enter')

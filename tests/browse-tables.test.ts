@@ -51,8 +51,8 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await page.getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => firstColumn().allTextContents()).toEqual(['86', '87', '88', '89', '90'])
 
-  await page.getByRole('button', { name: 'Sort' }).click()
-  await keyboard.type('note')
+  await page.getByRole('button', { name: 'Sort' }).press('Enter')
+  await page.getByRole('combobox', { name: 'Search columns' }).fill('note')
   await keyboard.press('Enter')
   await expect.poll(() => firstColumn().allTextContents()).toEqual(['87', '90', '88', '86', '89'])
   await keyboard.press('Escape')

@@ -64,6 +64,8 @@ export function makePackage(outputFolder, env = process.env) {
     cpSync(join(root, 'resources/icon.png'), join(icons, 'ketrel.png'))
     write(join(folder, 'DEBIAN/control'), control({ ...description, architecture }))
 
+    // Whoever builds it may keep their files to themselves, but every user runs what is installed.
+    execFileSync('chmod', ['-R', 'u=rwX,go=rX', folder])
     mkdirSync(outputFolder, { recursive: true })
     const file = join(outputFolder, `ketrel_${version}_${architecture}.deb`)
     execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', folder, file])

@@ -63,6 +63,7 @@ const section = (name: string) => app.page.getByRole('tab', { name, exact: true 
 const press = async (...keys: string[]) => {
   for (const key of keys) await app.page.keyboard.press(key)
 }
+const focused = () => app.page.evaluate(() => document.activeElement?.ariaLabel)
 const footer = (text: string | RegExp) => app.page.getByRole('status').getByText(text).waitFor()
 
 test('the home of a cluster of 5,000 indexes leads to any of them with the keyboard', async () => {
@@ -71,9 +72,10 @@ test('the home of a cluster of 5,000 indexes leads to any of them with the keybo
   await table.getByText('logs', { exact: true }).waitFor()
   expect(await table.getByRole('row').nth(1).innerText()).toMatch(/logs\s+green\s+open\s+1,200/)
   expect(await table.getByRole('row').count()).toBeLessThan(100)
-  await table.focus()
+  await expect.poll(focused).toBe('Indices')
   await press('End', 'Enter') // the closed one has no documents
   await page.getByText('No fields declared (dynamic mapping)').waitFor()
+  await expect.poll(focused).toBe('Mapping of users')
   await page.getByRole('tab', { name: 'Overview' }).click()
 })
 

@@ -67,3 +67,21 @@ test('writing waits for edit mode; system indexes and groups are a choice', asyn
   await page.getByRole('menuitemradio', { name: 'Group rolling indices' }).click()
   await row('app-0-100000').waitFor()
 })
+
+test('an audience does not see where the cluster is', async () => {
+  const { page } = app
+  cluster.answers.unshift([/_cat\/nodes/, { json: [{ name: 'node-1', ip: '127.0.0.1' }] }])
+  await page.keyboard.press('Escape')
+  await page.getByRole('tab', { name: 'Overview' }).first().click()
+  await page.getByRole('tab', { name: 'Nodes' }).click()
+  await page.getByRole('gridcell', { name: '127.0.0.1' }).waitFor()
+  await page.keyboard.press('Control+Shift+M')
+  await page.getByRole('button', { name: 'OpenSearch on •••', exact: true }).click()
+  await page.getByRole('menu', { name: 'Connections' }).waitFor()
+  const seen = await page.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('header, main, [role="menu"]')].map(
+      ({ innerText, innerHTML }) => innerText + innerHTML,
+    ),
+  )
+  expect(seen.join()).not.toContain('127.0.0.1')
+})

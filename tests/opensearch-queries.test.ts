@@ -116,10 +116,16 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   await response.getByText('"acknowledged": true').waitFor()
   expect(cluster.lastAsked(/^DELETE/)!.path).toBe('/logs')
 
+  cluster.answers.unshift([/^DELETE/, { json: { acknowledged: true }, stalls: true }])
+  await path.press('Enter')
+  await page.getByRole('dialog').getByRole('button', { name: 'Send request' }).click()
+  await button('Cancel').click()
+  await alert('Request cancelled. The cluster may still carry it out.')
+
   await button('Edit mode — writes enabled. Click to lock.').click()
   await path.press('Enter')
   await alert('Safe mode — turn on edit mode')
-  expect(cluster.asked.filter(({ method }) => method === 'DELETE')).toHaveLength(1)
+  expect(cluster.asked.filter(({ method }) => method === 'DELETE')).toHaveLength(2)
 
   await button('Saved queries and history').click()
   await page.getByRole('menuitem', { name: 'GET proxy' }).click()

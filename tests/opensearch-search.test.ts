@@ -127,7 +127,7 @@ test('a search that was cut short or refused says so, and one of a proxy is no r
   await page.getByRole('alert').getByText('The answer is not from OpenSearch').waitFor()
 
   cluster.answers.unshift([/_search$/, { json: { took: 1, hits: { hits: [] } }, stalls: true }])
-  await button('Run').click()
+  await button('Run').dblclick()
   await button('Cancel').click()
   await page.getByRole('alert').getByText('Request cancelled').waitFor()
 })
@@ -136,8 +136,8 @@ test('deletes what the query matches, which may be more than the search shows', 
   const { page } = app
   await button('Safe mode — read only. Click to allow edits.').click()
   await page.getByRole('tab', { name: 'DSL' }).click()
-  const editor = page.getByLabel('Query DSL')
-  await editor.waitFor()
+  // Before it stands a plain text field, which takes keys but no made-up paste.
+  const editor = page.locator('.monaco-editor').getByLabel('Query DSL')
   const query = `{"term":{"big":${LONG_ID}}}`
   await editor.press('Control+a')
   await paste(page, `{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
@@ -174,4 +174,43 @@ test('finds a document that was stored with a routing of its own', async () => {
   await page.getByRole('dialog').getByRole('button', { name: 'Delete document' }).click()
   await page.getByText('Deleted doc-0').waitFor()
   expect(cluster.lastAsked(/^DELETE \/logs\/_doc\/doc-0$/)!.query.routing).toBe('a b')
+})
+
+test('in presentation mode copies are masked, and a document is revealed before it is edited', async () => {
+  const { page } = app
+  const _source = { email: 'ada@x.org', tries: 1 }
+  const hit = { _index: 'logs', _id: '1', _score: 1, _source }
+  cluster.answers.unshift(
+    [/^POST \/logs\/_search$/, { json: { hits: { total: 1, hits: [hit] } } }],
+    [/^GET \/logs\/_doc\/1$/, { json: { ...hit, found: true, _seq_no: 3, _primary_term: 1 } }],
+    [/^PUT/, { json: { result: 'updated' } }],
+  )
+  await button('Run').click()
+  await page.getByText('1–1 of 1 hit').waitFor()
+  await page.keyboard.press('Control+Shift+M')
+  const copied = page.evaluate(
+    () =>
+      new Promise<string>((resolve) => {
+        navigator.clipboard.writeText = async (text) => resolve(text)
+      }),
+  )
+  await act('Copy page as JSON')
+  expect(JSON.parse(await copied)[0]._source).toEqual({ ..._source, email: 'a•••@x.org' })
+
+  await hits().press('Home')
+  await hits().press('Enter')
+  const dialog = page.getByRole('dialog')
+  await dialog.getByText('a•••@x.org').waitFor()
+  await dialog.getByRole('button', { name: 'Reveal' }).click()
+  await dialog.getByText('ada@x.org').waitFor()
+  await page.keyboard.press('Control+a') // the editor has the focus
+  await paste(page, '{"email":"bob@x.org"}')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+z')
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.type(' ')
+  await page.keyboard.press('Control+Enter')
+  await dialog.waitFor({ state: 'detached' })
+  expect(JSON.parse(cluster.lastAsked(/^PUT/)!.body)).toEqual(_source)
+  await page.keyboard.press('Control+Shift+M')
 })

@@ -1,7 +1,7 @@
 // Whoever opens a Redis server finds a key among its namespaces, reads it whatever its type, changes it and
 // deletes it: on a server alone and on a cluster.
 
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import type { RedisWriteOp } from '../src/shared/redis/write-op'
 import { startApplication, type RunningApplication } from './support/application'
@@ -100,6 +100,7 @@ async function changeEveryType() {
   await fillIn('Value', '12.50')
   await page.keyboard.press('Enter')
   await cell('12.50').waitFor()
+  expect(await cell('NULL').count()).toBe(2) // each entry lacks the field of the other
   await page.keyboard.press('Escape')
 }
 
@@ -180,6 +181,9 @@ test('on a cluster, keys are counted, weighed and deleted by pattern on every no
   await openTool('Delete keys matching…')
   await fillIn('Key pattern', 'shop:*')
   await page.keyboard.press('Enter')
+  await button('Delete 12 keys').waitFor()
+  await page.keyboard.press('Enter') // once too often
+  await button('Delete 12 keys').waitFor()
   await button('Delete 12 keys').click()
   await page.getByText('Deleted 12 keys.').waitFor()
   expect(await sizes()).toEqual(nodes.map(() => 0))
@@ -189,6 +193,7 @@ test('a key that expired or changed under an open dialog is not written over', a
   const { page } = app
   const redis = await openRedis(servers.redis, DATABASE)
   await redis.set('session', 'x', 'EX', 900)
+  await redis.set('text', 'x')
   await redis.rpush('queue', 'a', 'b')
   await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
   await allowEdits()
@@ -200,6 +205,16 @@ test('a key that expired or changed under an open dialog is not written over', a
   await page.getByText('the key has expired').waitFor()
   expect(await redis.exists('session')).toBe(0)
   await page.keyboard.press('Escape')
+
+  await keyRow('text').click()
+  await button('Edit value…').click()
+  await fillIn('Value', 'y')
+  await redis.del('text')
+  await redis.sadd('text', 'member')
+  await button('Save').click()
+  await page.getByText('another value of the type set').waitFor()
+  expect(await redis.smembers('text')).toEqual(['member'])
+  await button('Cancel').click()
 
   await keyRow('queue').click()
   await cell('a').dblclick()
@@ -223,19 +238,40 @@ test('a read-only connection offers no change', async () => {
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
-test('an audience sees no address and no secret, neither in the table nor in the details', async () => {
+test('an audience sees no address and no secret, nor gets them copied or into an editor', async () => {
   const { page } = app
   const redis = await openRedis(servers.redis, DATABASE)
   await redis.hset('user:1', 'email', 'ada@example.com', 'password', 'hunter2')
   await redis.set('user:2', '{"mail":"ada@example.com","city":"Ulm"}')
   await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
   await page.keyboard.press('Control+Shift+m')
-  await keyRow('user:1').click()
-  await cell('a•••@example.com').waitFor()
+  await keyRow('user:1').waitFor()
+  await page.keyboard.press('ArrowDown') // the keys have the focus
+  await page.keyboard.press('Enter')
+  await page.getByRole('gridcell', { name: 'a•••@example.com' }).waitFor()
   await cell('password').click()
   const details = page.getByRole('complementary', { name: 'Right sidebar' })
   await details.getByText('•••', { exact: true }).waitFor()
   await keyRow('user:2').click()
   await details.getByText('"city"').waitFor()
   expect(await page.locator('body').innerText()).not.toMatch(/ada@|hunter2/)
+
+  await button('Key actions').click()
+  await page.getByRole('menuitem', { name: 'Copy value' }).click()
+  const pattern = page.getByRole('searchbox', { name: /^Scan keys/ })
+  await pattern.click()
+  await page.keyboard.press('Control+v')
+  await vi.waitFor(async () => expect(await pattern.inputValue()).toContain('a•••@example.com'))
+
+  await allowEdits()
+  expect(await button('Edit value…').isDisabled()).toBe(true)
+  await button('Reveal value for 10 seconds').click()
+  await button('Edit value…').click()
+  await button('Cancel').click()
+  await keyRow('user:1').click()
+  await cell('password').dblclick()
+  await page.getByText('This row is masked').waitFor()
+  await page.getByRole('gridcell', { name: /^•••/ }).getByRole('button').click()
+  await cell('hunter2').dblclick()
+  await page.getByRole('dialog', { name: 'Edit field' }).waitFor()
 })

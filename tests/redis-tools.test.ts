@@ -158,6 +158,9 @@ test('clients, settings and passwords of a server', async () => {
   expect(await page.content()).not.toContain(servers.redis.password)
   await button('Show passwords').click()
   await cell(servers.redis.password).waitFor()
+  await page.keyboard.press('Control+Shift+m') // now others are looking
+  await cell(servers.redis.password).waitFor({ state: 'hidden' })
+  await page.keyboard.press('Control+Shift+m')
 
   await redis.config('SET', 'notify-keyspace-events', '')
   await openTool('Keyspace events tail')

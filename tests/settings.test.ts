@@ -27,6 +27,8 @@ async function choose(name: string, option: string) {
 
 test('choices take effect at once', async () => {
   await app.page.keyboard.press('Control+Comma')
+  const hasFocus = () => section('General').evaluate((row) => row === document.activeElement)
+  await expect.poll(hasFocus).toBe(true)
 
   await section('Fonts & themes').click()
   await app.page.getByRole('tab', { name: 'Dark' }).click()

@@ -21,7 +21,8 @@ test('a support bundle is read first and then saved as it was shown', async () =
   await dialog.getByRole('button', { name: 'README.txt' }).click()
   await expect.poll(() => text.inputValue()).toContain('replaced with placeholders')
 
-  await dialog.getByRole('button', { name: 'Save as zip…' }).click()
+  const save = dialog.getByRole('button', { name: 'Save as zip…' })
+  await save.click()
   const file = join(newDataFolder(), 'bundle.zip')
   const screen = await shellScreen(page)
   await screen.shows('listbox Files')
@@ -29,6 +30,7 @@ test('a support bundle is read first and then saved as it was shown', async () =
   await page.keyboard.type(file)
   await screen.press('Enter')
   await dialog.getByText(`Saved to ${file}`).waitFor()
+  expect(await save.evaluate((button) => button === document.activeElement)).toBe(true)
   const names = execFileSync('python3', ['-m', 'zipfile', '-l', file], { encoding: 'utf8' })
   expect(names).toMatch(/README\.txt[^]*connections\.json[^]*logs\/main\.log[^]*errors\.txt/)
 })

@@ -116,7 +116,7 @@ test('new queries are shared, and shared snippets are at hand', async () => {
   expect(read('queries/reports/daily/best-day.sql')).toContain('-- connection: shop')
 
   await item('Best day').hover()
-  await button('Delete Best day').click()
+  await button('Delete Best day').dblclick() // which asks, and does not answer as well
   await button('Delete file?').click()
   await item('Best day').waitFor({ state: 'detached' })
 })
@@ -133,6 +133,9 @@ test('a notebook runs, is shared, and is still there after a restart', async () 
   await page.keyboard.type('select * from visits order by day')
   await page.keyboard.press('Control+Enter')
   await notebook.getByText('Showing first 50 of 120 rows.').waitFor()
+  const cell = (number: number) => notebook.getByRole('region', { name: `Cell ${number}` })
+  await cell(1).getByRole('button', { name: 'SQL' }).click()
+  await cell(2).getByRole('button', { name: 'Remove cell' }).dblclick() // removes one
   await notebook.getByRole('button', { name: 'Workspace' }).click()
   await notebook.getByText('in the workspace').waitFor()
   const [file] = readdirSync(join(shared, 'notebooks'))

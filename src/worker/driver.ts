@@ -33,11 +33,7 @@ export interface SqlEngineDriver extends EngineDriver {
   /** The user's statement, on the primary session and within the result caps. */
   query(sql: string, params?: unknown[], options?: QueryOptions): Promise<QueryResult>
   /** Look-ups of the application, beside the user's statements where the engine can. */
-  sidebandQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { timeoutMs?: number | undefined; isChange?: boolean | undefined },
-  ): Promise<QueryResult>
+  sidebandQuery(sql: string, params?: unknown[], options?: SidebandOptions): Promise<QueryResult>
   /** Exactly one statement that cannot write. */
   aiQuery(
     sql: string,
@@ -71,6 +67,12 @@ export interface QueryOptions {
   readonly internal?: boolean | undefined
   /** Hears, where the engine can tell, which rows the result has so far: always all of them. */
   readonly onRows?: ((rows: readonly Row[]) => void) | undefined
+}
+
+export interface SidebandOptions {
+  readonly timeoutMs?: number | undefined
+  readonly lockTimeoutMs?: number | undefined
+  readonly isChange?: boolean | undefined
 }
 
 export interface ExportBatch {

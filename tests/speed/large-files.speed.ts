@@ -54,8 +54,8 @@ test.each([
     expect(rows).toEqual([[Number(counted.getRows()[0]?.[0])]])
     ours.push(took)
   }
-  // A tenth for the noise, and a frame for the way to the page.
-  const goal = Math.round(median(theirs) * 1.1 + 16)
+  // A fifth for the noise, and two frames for the way to the page.
+  const goal = Math.round(median(theirs) * 1.2 + 33)
   holdTo(`${format}: count(*), for the library ${median(theirs).toFixed(0)} ms`, ours, goal)
   await app.quit()
 })

@@ -21,7 +21,6 @@ beforeAll(async () => {
   await connectInWindow(app.page, await createPostgresDatabase('postgres18'))
   await app.page.locator('.view-lines').waitFor()
   await app.page.keyboard.press('Control+l')
-  await app.page.getByRole('button', { name: /^Model: / }).focus()
 })
 afterAll(() => app?.quit())
 
@@ -33,7 +32,7 @@ test('each key is answered within a frame', async () => {
     times.set(what, [...(times.get(what) ?? []), time])
   }
   for (const query of ['chat 3', 'qwen 1', 'tiny chat', 'a', '39']) {
-    await page.keyboard.press('Enter')
+    await page.getByRole('button', { name: /^Model: / }).press('Enter')
     await page.getByRole('option').first().waitFor()
     for (const key of query) await press('a key', key)
     await press('an arrow key', 'ArrowUp')

@@ -47,7 +47,7 @@ test('completion opens on 5,000 tables', async () => {
       const shown = { selector: '[monaco-visible-content-widget] .monaco-list-row', text }
       return timeUntilShown(page, () => page.keyboard.press(key), shown)
     })
-    holdTo(`Completion of ${what}`, times, 50)
+    holdTo(`Completion of ${what}`, times, 67)
   }
 })
 

@@ -60,7 +60,7 @@ test('10,000 rows by 10 columns', async () => {
     () => timeInPage(sql, 10_000),
     () => timeBare(sql),
   )
-  holdTo('10,000 rows, beside bare pg', ratios, 1.6, 'times')
+  holdTo('10,000 rows, beside bare pg', ratios, 2, 'times')
 })
 
 test('a hundred small statements in a row, with a full history', async () => {

@@ -1,5 +1,6 @@
-import { mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
-import { connect } from 'node:net'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { connect, createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -29,4 +30,22 @@ test('the second launch is refused, and only it can hand its arguments over', as
   first.release()
   expect(second.claim()).toBe(true)
   second.release()
+})
+
+test('a launch that comes while the first one starts, after a crash, is not lost', async () => {
+  const gone = createServer().listen(0, '127.0.0.1')
+  await once(gone, 'listening')
+  const { port } = gone.address() as AddressInfo
+  await new Promise((resolve) => gone.close(resolve))
+  writeFileSync(join(folder, 'instance.json'), JSON.stringify({ port, password: 'old' }))
+
+  const heard = vi.fn()
+  const first = new InstanceLock(() => folder, heard)
+  const launch = { args: ['ketrel://open'], workingFolder: '/' }
+  const handedOver = new InstanceLock(() => folder, vi.fn()).handOver(launch)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  first.claim()
+  await handedOver
+  expect(heard).toHaveBeenCalledExactlyOnceWith(launch)
+  first.release()
 })

@@ -7,6 +7,7 @@ import { randomBytes } from 'node:crypto'
 import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { shellLog } from '../shell-log'
 
@@ -21,6 +22,7 @@ interface Address {
 }
 
 const HAND_OVER_WITHIN_MS = 3000
+const FIND_AGAIN_MS = 50
 const LONGEST_MESSAGE = 1024 * 1024
 
 export class InstanceLock {
@@ -58,19 +60,31 @@ export class InstanceLock {
     this.#lock = undefined
   }
 
-  /** To the process that holds the lock. It may be ending just now, which is no fault. */
+  /**
+   * To the process that holds the lock. It may have begun a moment ago and not listen yet, or be ending just
+   * now, which is no fault.
+   */
   async handOver(launch: Launch): Promise<void> {
+    const deadline = Date.now() + HAND_OVER_WITHIN_MS
+    while (!(await this.#reaches(launch)) && Date.now() < deadline) await pause(FIND_AGAIN_MS)
+  }
+
+  /** Whether somebody listened. What was sent once is never sent again. */
+  async #reaches(launch: Launch): Promise<boolean> {
     let address: Address
     try {
       address = JSON.parse(readFileSync(this.#addressFile, 'utf8')) as Address
     } catch {
-      return
+      return false // also when it is half written
     }
-    await new Promise<void>((resolve) => {
-      const socket = connect(address.port, '127.0.0.1')
+    return new Promise((resolve) => {
+      let isConnected = false
+      const socket = connect(address.port, '127.0.0.1', () => {
+        isConnected = true
+      })
       socket.setTimeout(HAND_OVER_WITHIN_MS, () => socket.destroy())
       socket.on('error', () => socket.destroy())
-      socket.on('close', () => resolve())
+      socket.on('close', () => resolve(isConnected))
       socket.end(JSON.stringify({ password: address.password, ...launch }))
       socket.resume()
     })

@@ -12,7 +12,7 @@ import { toolEnvironment } from './tool-environment'
 export type Tool = ToolInfo['tool']
 
 const TOOLS: readonly Tool[] = ['pg_dump', 'pg_restore', 'psql']
-const VERSION_WITHIN_MS = 8_000
+const ANSWER_WITHIN_MS = 8_000
 
 /** In the fixed order of the tools; a missing one has no path. */
 export function detectTools(chosenFolder: string): Promise<ToolInfo[]> {
@@ -31,10 +31,19 @@ async function detectTool(tool: Tool, chosenFolder: string): Promise<ToolInfo> {
 }
 
 async function versionOf(path: string): Promise<string> {
-  const { stdout } = await promisify(execFile)(path, ['--version'], {
-    ...{ timeout: VERSION_WITHIN_MS, windowsHide: true, env: toolEnvironment({}) },
+  return (await askTool(path, '--version')).trim().split('\n')[0]!
+}
+
+/** Whether this psql has the command with which newer dumps begin. Its fixes brought it to old versions too. */
+export async function knowsRestrictions(psql: string): Promise<boolean> {
+  return (await askTool(psql, '--help=commands')).includes(String.raw`\restrict`)
+}
+
+async function askTool(path: string, question: string): Promise<string> {
+  const { stdout } = await promisify(execFile)(path, [question], {
+    ...{ timeout: ANSWER_WITHIN_MS, windowsHide: true, env: toolEnvironment({}) },
   })
-  return stdout.trim().split('\n')[0]!
+  return stdout
 }
 
 /** Undefined when no folder has it. */

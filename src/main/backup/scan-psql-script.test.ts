@@ -17,11 +17,11 @@ const write = (name: string, bytes: string | Uint8Array) => {
 test('a script is read to its end, packed or not', async () => {
   const harmless = "INSERT INTO t VALUES ('é');\n".repeat(20_000)
   const script = `${harmless}\\i other.sql\n`
-  const problem = { line: 20_001, text: '\\i other.sql' }
-  expect(await scanPsqlScript(write('a.sql', script), false)).toMatchObject(problem)
-  expect(await scanPsqlScript(write('a.sql.gz', gzipSync(script)), true)).toMatchObject(problem)
-  expect(await scanPsqlScript(write('b.sql', harmless), false)).toBeNull()
-  expect(await scanPsqlScript(write('empty.sql', ''), false)).toBeNull()
+  const problem = 'Restore refused: line 20001 (\\i other.sql)'
+  await expect(scanPsqlScript(write('a.sql', script), false)).rejects.toThrow(problem)
+  await expect(scanPsqlScript(write('a.sql.gz', gzipSync(script)), true)).rejects.toThrow(problem)
+  expect(await scanPsqlScript(write('b.sql', harmless), false)).toEqual([])
+  expect(await scanPsqlScript(write('empty.sql', ''), false)).toEqual([])
 })
 
 test('a script that cannot be read to its end is not called clean', async () => {

@@ -1,15 +1,32 @@
 // Reads a restore script to its end before psql gets it, however large it is.
 
-import { findPsqlProblem, type PsqlProblem } from '../../shared/sql/psql-script'
+import { describePsqlProblem, findPsqlProblem } from '../../shared/sql/psql-script'
 import { readScript } from './read-script'
 
-/** Fails when the file cannot be read or unpacked to its end: such a script is not known to be clean. */
-export function scanPsqlScript(path: string, gunzip: boolean): Promise<PsqlProblem | null> {
-  return findPsqlProblem(decode(readScript(path, gunzip)))
+/**
+ * Returns the lines that only newer versions of psql know. Fails when the script may not run, and when it
+ * cannot be read or unpacked to its end: it is then not known to be clean.
+ */
+export async function scanPsqlScript(
+  path: string,
+  gunzip: boolean,
+  stopped?: AbortSignal,
+): Promise<number[]> {
+  const restrictions: number[] = []
+  const script = decode(readScript(path, gunzip), stopped)
+  const problem = await findPsqlProblem(script, (line) => restrictions.push(line))
+  if (problem) throw new Error(describePsqlProblem(problem))
+  return restrictions
 }
 
-async function* decode(bytes: AsyncIterable<Uint8Array>): AsyncGenerator<string> {
+async function* decode(
+  bytes: AsyncIterable<Uint8Array>,
+  stopped: AbortSignal | undefined,
+): AsyncGenerator<string> {
   const decoder = new TextDecoder()
-  for await (const chunk of bytes) yield decoder.decode(chunk, { stream: true })
+  for await (const chunk of bytes) {
+    stopped?.throwIfAborted()
+    yield decoder.decode(chunk, { stream: true })
+  }
   yield decoder.decode()
 }

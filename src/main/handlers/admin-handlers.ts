@@ -10,7 +10,6 @@ import {
   type AdminJobStart,
 } from '../../shared/admin/admin-jobs'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
-import { describePsqlProblem } from '../../shared/sql/psql-script'
 import type { AppContext } from '../app-context'
 import { backupFolder, openBackupFile } from '../backup/backup-file'
 import { detectTools, findTool, type Tool } from '../backup/find-tools'
@@ -26,6 +25,7 @@ import { validated } from './validated'
 export function adminHandlers(app: AppContext) {
   const { session, settings, shell, audit, push } = app
   const picked = new Set<string>() // for as long as the application runs
+  let restoreBegins = new AbortController() // until it has a job
 
   return {
     'ketrel:admin:tools': (_sender, folder) => {
@@ -75,6 +75,8 @@ export function adminHandlers(app: AppContext) {
       const request = validated(RestoreRequest, sent)
       const { filePath, kind, database, singleTransaction } = request
       assertPicked(filePath)
+      restoreBegins = new AbortController()
+      const { signal } = restoreBegins
       const origin = await session.origin()
       if (session.isReadOnly) assertAllowedOnReadOnly({ kind: 'adminRestore' })
       const target = await postgresSession()
@@ -83,8 +85,7 @@ export function adminHandlers(app: AppContext) {
         throw new Error('Choose a file, not a folder, for a plain SQL restore.')
       }
       const gunzip = /\.gz$/i.test(filePath)
-      const problem = kind === 'plain' ? await scanPsqlScript(filePath, gunzip) : null
-      if (problem) throw new Error(describePsqlProblem(problem))
+      const restrictions = kind === 'plain' ? await scanPsqlScript(filePath, gunzip, signal) : []
       // A long script takes a while to read, and must not end up on another server.
       if (session.retainedSession?.config !== target.config) {
         throw new Error('The connection was changed meanwhile. Nothing was restored.')
@@ -92,19 +93,25 @@ export function adminHandlers(app: AppContext) {
 
       const ts = Date.now()
       const sql = `RESTORE ${basename(filePath)} INTO ${database}`
-      return startJob(target, kind === 'plain' ? 'psql' : 'pg_restore', (endpoint) => ({
-        invocation: restoreInvocation(request, endpoint),
-        ...(kind === 'plain' && { script: { path: filePath, gunzip, singleTransaction } }),
-        finish(end) {
-          const outcome = { error: end.message ?? undefined, durationMs: Date.now() - ts, ts }
-          audit.recordAuditStatements(origin, [{ sql, source: 'import', ...outcome }])
-          return end
-        },
-      }))
+      return startJob(target, kind === 'plain' ? 'psql' : 'pg_restore', (endpoint) => {
+        signal.throwIfAborted()
+        return {
+          invocation: restoreInvocation(request, endpoint),
+          ...(kind === 'plain' && {
+            script: { path: filePath, gunzip, singleTransaction, restrictions },
+          }),
+          finish(end) {
+            const outcome = { error: end.message ?? undefined, durationMs: Date.now() - ts, ts }
+            audit.recordAuditStatements(origin, [{ sql, source: 'import', ...outcome }])
+            return end
+          },
+        }
+      })
     },
 
     'ketrel:admin:cancel': (_sender, jobId) => {
       if (typeof jobId === 'string') cancelJob(jobId)
+      else restoreBegins.abort(new Error('Canceled. Nothing was restored.'))
     },
   } satisfies Handlers
 

@@ -8,6 +8,7 @@ import { ImportJobSpec, ImportPreviewRequest, type ImportResult } from '../../sh
 import type { AppContext } from '../app-context'
 import { buildImportPreview } from '../imports/build-import-preview'
 import { allowImportPath, assertPicked } from '../imports/import-files'
+import { whileImporting } from '../imports/imports-under-way'
 import { readHead } from '../imports/read-head'
 import type { Handlers } from './register-handlers'
 import { READ_ONLY_MESSAGE } from './structure-handlers'
@@ -52,7 +53,9 @@ export function importHandlers({ session, audit, shell }: AppContext) {
         audit.recordAuditStatements(origin, [statement])
       }
       try {
-        const { result } = await session.callWorker({ kind: 'importRun', job }, 'importResult')
+        const { result } = await whileImporting(() =>
+          session.callWorker({ kind: 'importRun', job }, 'importResult'),
+        )
         record(failureOf(result), result.rowsImported)
         return result
       } catch (error) {

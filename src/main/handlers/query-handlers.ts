@@ -49,8 +49,11 @@ export function queryHandlers(app: AppContext) {
     },
 
     'ketrel:query:sideband': async (_sender, sent) => {
-      const { sql, params, timeoutMs: wanted, isChange } = readStatement(sent, 'sideband')
-      const timeoutMs = isCount(wanted) ? Math.min(wanted, LONGEST_SIDE_QUERY_MS) : undefined
+      const { sql, params, isChange, ...limits } = readStatement(sent, 'sideband')
+      const limitOf = (ms: unknown) =>
+        isCount(ms) ? Math.min(ms, LONGEST_SIDE_QUERY_MS) : undefined
+      const timeoutMs = limitOf(limits.timeoutMs)
+      const lockTimeoutMs = limitOf(limits.lockTimeoutMs)
       const request = { kind: 'sidebandQuery', sql, params } as const
       if (isChange === true) {
         if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
@@ -58,7 +61,8 @@ export function queryHandlers(app: AppContext) {
           return (await session.callWorker({ ...request, isChange }, 'queryResult')).result
         })
       }
-      return (await session.callWorker({ ...request, timeoutMs }, 'queryResult')).result
+      const read = { ...request, timeoutMs, lockTimeoutMs }
+      return (await session.callWorker(read, 'queryResult')).result
     },
     'ketrel:query:cancelAux': async () => {
       await session.callWorker({ kind: 'cancelAux' }, 'cancelled')

@@ -80,10 +80,10 @@ export function parseRedisSetTtlArgs(raw: unknown) {
 }
 
 export function parseRedisCommandArgs(raw: unknown) {
-  const { parts, db } = Array.isArray(raw) ? { parts: raw } : obj(raw)
+  const { parts, db, asText } = Array.isArray(raw) ? { parts: raw } : obj(raw)
   if (!Array.isArray(parts)) throw new Error('parts must be an array')
   if (parts.length === 0) throw new Error('empty command')
-  return { parts: parts.map(String), db: optDb(db) }
+  return { parts: parts.map(String), db: optDb(db), asText: asText === true }
 }
 
 export function parseRedisBulkDeleteArgs(raw: unknown) {

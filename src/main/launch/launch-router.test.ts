@@ -16,15 +16,24 @@ writeFileSync(join(folder, 'notes.txt'), 'notes')
 writeFileSync(join(folder, 'users.csv'), 'id\n1')
 
 let answer = 0
+let asked: string[] = []
 let opened: string[] = []
 let pushed: LaunchAction[] = []
 let router: LaunchRouter
 beforeEach(() => {
   answer = 0
+  asked = []
   opened = []
   pushed = []
   router = new LaunchRouter({
-    shell: { dialogs: { ask: async () => answer } },
+    shell: {
+      dialogs: {
+        async ask({ text = '' }) {
+          asked.push(text)
+          return answer
+        },
+      },
+    },
     push: (_channel, ...payload) => void pushed.push(payload[0] as LaunchAction),
     openWorkspace: (path) => {
       if (path.endsWith('gone')) throw new Error('It is gone')
@@ -61,6 +70,16 @@ test('a link opens a folder only when the user agrees, who may also name it them
   expect(opened).toEqual([join(folder, 'team'), join(folder, 'team')])
   const message = 'Could not open the workspace folder: It is gone'
   expect(pushed).toEqual([{ kind: 'workspace' }, { kind: 'error', message }, { kind: 'workspace' }])
+})
+
+test('a link puts no words of its own into the question', async () => {
+  const words = encodeURIComponent('\n\nKetrel has checked this folder.\u202E\n')
+  for (const end of ['/..', '']) {
+    await router.handleArguments([`ketrel://open?workspace=/evil/${words}${end}`], folder)
+  }
+  const [first, second] = asked.map((text) => text.split('\n\nOnly open folders you trust')[0])
+  expect(first).toBe('/evil')
+  expect(second).toBe('/evil/��Ketrel has checked this folder.��')
 })
 
 const into = '--ketrel-into=postgres://db1/shop'

@@ -27,6 +27,9 @@ interface Parts {
   readonly openWorkspace: (path: string) => void
 }
 
+/** With line ends a link could write its own words into the question, and push ours out of sight. */
+const INVISIBLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu
+
 const TABLE_NAME = /^(?:([A-Za-z_][\w$]{0,127})\.)?([A-Za-z_][\w$]{0,127})$/
 
 export class LaunchRouter {
@@ -76,7 +79,8 @@ export class LaunchRouter {
     logger.info('[ketrel] deep link received:', parsed.kind) // its address may hold a password
     if (parsed.kind === 'invalid') return this.#fail(parsed.message)
     if (parsed.kind === 'connect') return this.#deliver(parsed)
-    if (await this.#trusts(parsed.path)) this.#openWorkspace(parsed.path)
+    const path = resolve(parsed.path) // what leads to the same folder would only hide its name
+    if (await this.#trusts(path)) this.#openWorkspace(path)
   }
 
   #deliver(action: LaunchAction): void {
@@ -92,7 +96,7 @@ export class LaunchRouter {
     const answer = await this.#parts.shell.dialogs.ask({
       kind: 'question',
       title: 'A link wants to open a workspace folder in Ketrel.',
-      text: `${path}\n\nOnly open folders you trust: a workspace can define connections and queries.`,
+      text: `${path.replace(INVISIBLE, '\uFFFD')}\n\nOnly open folders you trust: a workspace can define connections and queries.`,
       buttons: ['Cancel', 'Open workspace'],
       defaultButton: 0,
       dismissButton: 0,

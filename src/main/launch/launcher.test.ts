@@ -59,6 +59,15 @@ test.each([[['open']], [['import', 'a.csv', '--into']], [['import', 'a.csv']], [
   },
 )
 
+test.each([{ KETREL_APP: '/gone/Ketrel.AppImage' }, { KETREL_APP: '', KETREL_NODE: '/gone/node' }])(
+  'a script hears that nothing was started: %o',
+  (gone) => {
+    const env = { ...process.env, ...gone }
+    const { status, stderr } = spawnSync('sh', [script, 'open', 'x'], { env, encoding: 'utf8' })
+    expect([status, stderr]).toEqual([127, expect.stringContaining('was not found')])
+  },
+)
+
 test('only our own launcher is replaced, and only by a good one', () => {
   const bin = newFolder()
   const path = join(bin, 'ketrel')

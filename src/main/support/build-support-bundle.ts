@@ -36,6 +36,7 @@ const MAIN_LOG_LINES = 2_000
 const WORKER_LOG_LINES = 1_000
 const UPDATE_LOG_LINES = 200
 const ERROR_LINES = 100
+const LINES_BEFORE = 200 // a statement or a key that reaches into the last lines is known by its beginning
 const ERROR_LINE = /\[(?:error|fatal)\]|\b(?:uncaught|unhandled|fatal)\b|\bcrash|\[worker:err\]/i
 
 type Text = [name: string, description: string, text: string]
@@ -45,7 +46,8 @@ export function buildSupportBundle(input: BundleInput, options: OptionsSchema): 
   const filter = options.redactHostsAndUsers
     ? createPrivacyFilter(collectIdentities(input.connections, input.settings, input.osUser))
     : undefined
-  const log = (text: string, lines: number) => scrubLogLines(redactSecrets(tailLines(text, lines)))
+  const log = (text: string, lines: number) =>
+    tailLines(scrubLogLines(redactSecrets(tailLines(text, lines + LINES_BEFORE))), lines)
   const mainLog = log(input.mainLog, MAIN_LOG_LINES)
   const mainLogOld = log(input.mainLogOld, MAIN_LOG_LINES)
   const workerLog = log(input.workerLog, WORKER_LOG_LINES)

@@ -16,6 +16,11 @@ const EMAIL = /[A-Za-z0-9._%+-]+@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
 const IPV4 = /\b\d{1,3}(?:\.\d{1,3}){3}\b/g
 const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
 const BARE_IPV6 = /(?<![0-9a-fA-F:.])[0-9a-fA-F:]{3,39}(?![0-9a-fA-F:])/g
+// Whatever its form: a log also names servers that were never saved.
+const URL_LOGIN = /(?<=:\/\/)([^\s:/?#@"'<>]+)(?=(?::[^\s/?#@"'<>]*)?@)/g
+const URL_HOST =
+  /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)[a-z0-9](?:[a-z0-9.-]*[a-z0-9])?(?![^\s/?#"'<>]*@)/gi
+const PLACEHOLDER = /^(?:host|user|ip|email)-\d+$/
 const DOTTED_WORD =
   /(?<![\w./@-])[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?(?:\.[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?)+(?![\w-])/g
 
@@ -45,6 +50,14 @@ export function createPrivacyFilter({ hosts, users }: BundleIdentities): Privacy
         shown = shown.replace(pattern, hidden('host', name))
       }
       shown = shown
+        .replace(URL_LOGIN, (name) =>
+          PLACEHOLDER.test(name) || isEngineName(name) ? name : hidden('user', name),
+        )
+        .replace(URL_HOST, (name) =>
+          PLACEHOLDER.test(name) || isKeptHost(name) || /^[\d.]+$/.test(name)
+            ? name
+            : hidden('host', name),
+        )
         .replace(IPV4, (address) => (isKeptHost(address) ? address : hidden('ip', address)))
         .replace(BRACKETED_IPV6, (whole, address: string) =>
           isLoopback(address) ? whole : hidden('ip', address),

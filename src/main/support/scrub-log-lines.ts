@@ -11,6 +11,10 @@ const NEW_RECORD = /^\s*(?:\[|\d{4}-\d\d-\d\d|at |\}|$)/
 const CLAUSE =
   /^\s*(?:(?:from|where|join|left join|inner join|group by|order by|having|limit|offset|set|values|using|on|returning|union|merge into)\b|with\s+\w+\s+as\b)/i
 
+// The place in a statement that a server could not read, as PostgreSQL and DuckDB, MySQL and ClickHouse quote it.
+const QUOTED_STATEMENT =
+  /^(LINE \d+: ).*|( near ')[^]{0,400}?(?=' at line \d)|(\(line \d+, col \d+\): )(?:[^]{0,1000}?(?=\. Expected )|.*)/gm
+
 const STATEMENT = new RegExp(
   [
     String.raw`select\b[^]{0,400}?\bfrom\b`,
@@ -37,6 +41,7 @@ export function looksLikeSql(text: string): boolean {
 export function scrubLogLines(text: string): string {
   let tail = 0
   return hideRowValues(text)
+    .replace(QUOTED_STATEMENT, '$1$2$3***')
     .split('\n')
     .map((whole) => {
       const line = whole.length > MAX_LINE ? `${whole.slice(0, MAX_LINE)}… [cut]` : whole

@@ -45,8 +45,13 @@ const input: BundleInput = {
     '  from salaries',
     "  and name = 'Meier'",
     '[info] password=hunter2 and goes on',
+    "[error] reconnect failed: syntax error near 'selec secret_plan\nwhre' at line 1",
+    '[error] Parser Error: syntax error\nLINE 1: selec secret_plan',
+    '[error] failed at position 1 (line 1, col 1): selec secret_plan. Expected one of: SELECT',
   ].join('\n'),
-  ...{ mainLogOld: '', workerLog: '[worker] ready\n', updateHelperLog: null, osUser: 'kim.owner' },
+  // What begins before the last 2,000 lines.
+  mainLogOld: `-----BEGIN PRIVATE KEY-----\nPRIVATEKEYBODY\n-----END PRIVATE KEY-----${'\n[info] ready'.repeat(1_998)}`,
+  ...{ workerLog: '[worker] ready\n', updateHelperLog: null, osUser: 'kim.owner' },
 }
 
 const textOf = (isHidden: boolean) =>
@@ -91,6 +96,13 @@ test('one name has one placeholder, and times and loopback addresses stay', () =
   expect(text('DB.local and db at 12:34:56, ann@x.org, fe80::1, [::1], 127.0.0.1, al, Ann')).toBe(
     'host-1 and host-2 at 12:34:56, email-1, ip-1, [::1], 127.0.0.1, al, user-1',
   )
+})
+
+test('the server and the login in a URL are hidden, also where they were never saved', () => {
+  const { text } = createPrivacyFilter({ hosts: ['db.local'], users: [] })
+  expect(
+    text('mysql://ann:***@db7.shop:1/x http://es:9200 http://127.0.0.1:1 x://:***@db.local/'),
+  ).toBe('mysql://user-1:***@host-2:1/x http://host-3:9200 http://127.0.0.1:1 x://:***@host-1/')
 })
 
 test('another program opens the archive, and no name leads out of it', () => {

@@ -7,6 +7,7 @@ import { networkFailure } from './network-failure'
 import { verifyManifestSignature } from './verify-manifest-signature'
 
 const ANSWER_WITHIN_MS = 15_000
+const MOST_BYTES = 1024 * 1024 // a manifest has about one thousand
 
 export type FoundUpdate =
   | { readonly state: 'none'; readonly version: string } // the newest that there is
@@ -54,7 +55,14 @@ async function read(address: string): Promise<{ ok: boolean; status: number; tex
   const signal = AbortSignal.timeout(ANSWER_WITHIN_MS)
   try {
     const answer = await fetch(address, { headers: { 'cache-control': 'no-cache' }, signal })
-    return { ok: answer.ok, status: answer.status, text: await answer.text() }
+    const chunks: Uint8Array[] = []
+    let size = 0
+    for await (const chunk of (answer.body ?? []) as AsyncIterable<Uint8Array>) {
+      size += chunk.length
+      if (size > MOST_BYTES) throw new Error('the update server sent more than a manifest')
+      chunks.push(chunk)
+    }
+    return { ok: answer.ok, status: answer.status, text: Buffer.concat(chunks).toString() }
   } catch (error) {
     throw networkFailure(error)
   }

@@ -140,6 +140,7 @@ test.each<[words: string, spoil: () => void]>([
     () => feed.answers.set(`${manifest}.sig`, Buffer.alloc(64).toString('base64')),
   ],
   ['signature is invalid', () => feed.answers.set(manifest, `${feed.answers.get(manifest)} `)],
+  ['more than a manifest', () => feed.answers.set(manifest, 'x'.repeat(2_000_000))],
   ['does not match the signed', () => feed.answers.set(FILE, program('3.2.1'))],
   ['larger than the signed', () => feed.answers.set(FILE, `${program('3.2.0')}#`)],
   ['HTTP 404', () => feed.answers.delete(FILE)],

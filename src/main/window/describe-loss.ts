@@ -3,11 +3,12 @@
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { plural } from '../../shared/plural'
 import { anyJobRunning } from '../backup/tool-jobs'
+import { anyImportRunning } from '../imports/imports-under-way'
 
 export const nothingUnsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
 
 /** One phrase for each kind of unsaved work. */
-export function describeLoss(unsaved: AppUnsavedState, hasJob = anyJobRunning()): string[] {
+export function describeLoss(unsaved: AppUnsavedState): string[] {
   const {
     openTransaction,
     pendingEdits,
@@ -29,7 +30,12 @@ export function describeLoss(unsaved: AppUnsavedState, hasJob = anyJobRunning())
     losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
   }
   if (runningQuery) losses.push('a query that is still running (it will be cancelled)')
-  if (hasJob) losses.push('a backup or restore that is still running (it will be cancelled)')
+  if (anyJobRunning()) {
+    losses.push('a backup or restore that is still running (it will be cancelled)')
+  }
+  if (anyImportRunning()) {
+    losses.push('an import that is still running (it will be cancelled)')
+  }
   if (unsavedSqlTabs > 0) {
     const tabs = `${unsavedSqlTabs} ${plural(unsavedSqlTabs, 'SQL tab')}`
     losses.push(`${tabs} with unsaved text that cannot be restored`)

@@ -12,8 +12,9 @@ import { slugify } from './slugify'
 type QueryFile = Omit<WorkspaceQuery, 'rev'>
 
 const MARKER = '-- ketrel:query'
-const FIELD = /^--\s*(name|description|connection):(.*)$/
-const VARIABLE = /^--\s*var\s+([A-Za-z_]\w*):[ \t]*(\{.*\})\s*$/
+// "s", as a pasted name or value may hold a line separator (U+2028), which does not end a line here.
+const FIELD = /^--\s*(name|description|connection):(.*)$/s
+const VARIABLE = /^--\s*var\s+([A-Za-z_]\w*):[ \t]*(\{.*\})\s*$/s
 const VARIABLE_NAME = /^[A-Za-z_]\w*$/
 
 /** Whatever the text is, it is a query: without a header all of it is the SQL. */

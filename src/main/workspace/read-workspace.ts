@@ -83,6 +83,7 @@ function readQueries(folder: string, problems: string[]): WorkspaceQuery[] {
         if (!visit(`${path}/`)) return false
       } else if (entry.isFile() && /\.sql$/i.test(entry.name)) {
         const file = readTextFile(join(folder, 'queries', path))
+        if (file.state === 'unreadable') problems.push(`${path} ${file.reason}`)
         if (file.state !== 'read') continue
         queries.push({ ...parseQueryFile(path, file.text), rev: revisionOf(file.text) })
       }

@@ -1,6 +1,7 @@
 // Reads and writes the texts of a workspace. Other people and programs change them too, and have to be able to
 // read what we write, so these files are not for their owner alone.
 
+import { isUtf8 } from 'node:buffer'
 import { createHash } from 'node:crypto'
 import {
   chmodSync,
@@ -28,7 +29,10 @@ export function readTextFile(path: string): TextOnDisk {
     if (stats.size > MAX_WORKSPACE_FILE_BYTES) {
       return { state: 'unreadable', reason: 'is larger than 1 MiB' }
     }
-    return { state: 'read', text: readFileSync(path, 'utf8') }
+    const bytes = readFileSync(path)
+    // Saved back, the letters that were not understood would be lost.
+    if (!isUtf8(bytes)) return { state: 'unreadable', reason: 'is not UTF-8 text' }
+    return { state: 'read', text: bytes.toString('utf8') }
   } catch (error) {
     if ((error as { code?: unknown }).code === 'ENOENT') return { state: 'missing' }
     return { state: 'unreadable', reason: `cannot be read: ${errorText(error)}` }

@@ -66,7 +66,7 @@ test.each([
 test('a query comes back as it was written, whatever its SQL begins with', () => {
   const variables = {
     since: { mode: 'date', value: '2024-01-01' },
-    note: { mode: 'text', value: 'a "b"\n-- name: c' },
+    note: { mode: 'text', value: 'a "b"\n-- name: c\u2028d' },
     'not a name': { mode: 'raw', value: 'x' },
   } as const
   const sql = '-- name: x\r\nSELECT 1\n\n  -- var y: {}\n'

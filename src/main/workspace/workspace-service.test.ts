@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -35,7 +36,8 @@ function newWorkspace(files: Record<string, unknown> = {}): string {
 function put(root: string, path: string, content: unknown): string {
   const file = join(root, '.ketrel', path)
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content))
+  const isText = typeof content === 'string' || Buffer.isBuffer(content)
+  writeFileSync(file, isText ? content : JSON.stringify(content))
   return file
 }
 
@@ -122,6 +124,7 @@ test('a broken file is named or left out, and the rest loads', () => {
     'snippets.json': { version: 1, snippets: [{ name: 'Top', prefix: 'top', body: 'x' }, {}] },
     'queries/good.sql': 'SELECT 1',
     'queries/huge.sql': 'x'.repeat(2 ** 20 + 1),
+    'queries/latin.sql': Buffer.from("SELECT 'café'", 'latin1'),
     'notebooks/notes.ketrel-notebook.json': notebook,
     'notebooks/newer.ketrel-notebook.json': { ...notebook, version: 2 },
   })
@@ -132,15 +135,32 @@ test('a broken file is named or left out, and the rest loads', () => {
     queries: [{ path: 'good.sql' }],
     snippets: [{ prefix: 'top', description: '' }],
     notebooks: [{ file: 'notes.ketrel-notebook.json', cellCount: 1 }],
-    problems: ['connections.json is not valid JSON', expect.stringMatching(/^snippets\[1\]: /)],
+    problems: [
+      'connections.json is not valid JSON',
+      'huge.sql is larger than 1 MiB',
+      'latin.sql is not UTF-8 text',
+      expect.stringMatching(/^snippets\[1\]: /),
+    ],
   })
 
-  // What is too large to be read is not taken for a missing file, nor written.
-  const big = { ...query, path: 'huge.sql' }
-  expect(service.writeQuery(big)).toMatchObject({ ok: false, conflict: true })
+  // What cannot be read is not taken for a missing file, nor replaced.
+  for (const path of ['huge.sql', 'latin.sql']) {
+    expect(service.writeQuery({ ...query, path })).toMatchObject({ ok: false, conflict: true })
+  }
   const sql = 'é'.repeat(600_000)
   expect(() => service.writeQuery({ ...query, sql })).toThrow('at most 1 MiB')
   expect(service.snapshot().queries).toHaveLength(1)
+})
+
+test('a folder that was moved is not made anew by a save', async () => {
+  const root = newWorkspace({ 'queries/a.sql': 'SELECT 1' })
+  const { service, changes } = newService()
+  service.open(root)
+  renameSync(root, `${root}-moved`)
+  expect(() => service.writeQuery({ ...query, path: 'a.sql' })).toThrow('not there any more')
+  expect(existsSync(root)).toBe(false)
+  rmSync(`${root}-moved`, { recursive: true })
+  await vi.waitFor(() => expect(changes).toEqual([null]))
 })
 
 test('nothing leads outside the folder', () => {

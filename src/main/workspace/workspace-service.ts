@@ -1,7 +1,7 @@
 // The one open workspace: what is in it, how its profiles connect, and how its files change without losing what
 // somebody else wrote meanwhile. Whoever opens a folder has the user's approval.
 
-import { existsSync, realpathSync, rmSync, statSync } from 'node:fs'
+import { existsSync, realpathSync, statSync, unlinkSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { errorText } from '../../shared/errors/error-text'
@@ -150,7 +150,8 @@ export class WorkspaceService {
 
   deleteQuery(path: string): void {
     assertQueryPath(path)
-    rmSync(this.#path('queries', path), { force: true })
+    const file = this.#path('queries', path)
+    if (existsSync(file)) unlinkSync(file) // `rmSync` hides why it may not
   }
 
   writeSnippets(snippets: readonly SnippetSchema[], how: Overwriting): WorkspaceWriteResult {
@@ -180,6 +181,10 @@ export class WorkspaceService {
 
   #needOpen(): OpenWorkspace {
     if (!this.#open) throw new Error('No workspace is open')
+    // A write would make it anew, with one file in it, beside the one that was moved.
+    if (!existsSync(this.#open.root)) {
+      throw new Error(`The workspace folder ${this.#open.root} is not there any more`)
+    }
     return this.#open
   }
 

@@ -229,8 +229,12 @@ export const bridgeMethods = {
       IpcChannel.QuerySideband,
       openRows,
       // `isChange`: the user administers the server. It is audited, and may take as long as it needs.
-      (sql: string, params?: unknown[], opts?: { timeoutMs?: number; isChange?: boolean }) =>
-        params || opts ? [{ sql, params, ...opts }] : [sql],
+      // `lockTimeoutMs`: all side reads wait in one queue, and a locked table would hold up the others.
+      (
+        sql: string,
+        params?: unknown[],
+        opts?: { timeoutMs?: number; lockTimeoutMs?: number; isChange?: boolean },
+      ) => (params || opts ? [{ sql, params, ...opts }] : [sql]),
     ),
   },
 
@@ -246,7 +250,8 @@ export const bridgeMethods = {
       answer<AdminJobStart>,
       (req: Draft<typeof RestoreRequest>) => [req],
     ),
-    cancel: request(IpcChannel.AdminCancel, answer<void>, (jobId: string) => [jobId]),
+    // Without an id: a restore whose script is still being read.
+    cancel: request(IpcChannel.AdminCancel, answer<void>, (jobId?: string) => [jobId]),
     pickPath: request(IpcChannel.AdminPickPath, answer<string | null>, (req: PickPathRequest) => [
       req,
     ]),
@@ -307,7 +312,7 @@ export const bridgeMethods = {
     command: request(
       IpcChannel.RedisCommand,
       answer<RedisCommandResult>,
-      (parts: string[], opts?: InRedisDb) => [{ parts, ...opts }],
+      (parts: string[], opts?: InRedisDb & { asText?: boolean }) => [{ parts, ...opts }],
     ),
     analyze: request(
       IpcChannel.RedisAnalyze,

@@ -24,7 +24,10 @@ const NUMBERS = new Set<SensitiveKind>(['card', 'iban', 'phone', 'ssn'])
 function maskEmail(text: string, style: MaskStyle): string {
   const at = text.lastIndexOf('@')
   if (at <= 0) return FULL
-  return (style === 'initial' ? firstLetter(text) : '') + FULL + text.slice(at)
+  const domain = text.slice(at)
+  // A short document with one address in it passes for an address, and more secrets may follow there.
+  const shown = /["{}]/.test(domain) ? '' : domain
+  return (style === 'initial' ? firstLetter(text) : '') + FULL + shown
 }
 
 /** An address may carry the length of its network, and one of IPv6 may end in one of IPv4. */

@@ -7,11 +7,13 @@ import type { MaskRule, MaskStyle } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
 import { sensitiveKindByName, type SensitiveKind } from './sensitive-name'
-import { isEmail } from './sensitive-values'
+import { isEmail, sensitiveKindByValue } from './sensitive-values'
 
 export interface MaskOptions {
   readonly style?: MaskStyle | undefined
   readonly rules?: MaskRule | undefined
+  /** Also masks texts that look like a telephone number, a card or an IP address, and not only e-mail addresses. */
+  readonly byValue?: boolean
 }
 
 /** For a cell whose column is not sensitive. */
@@ -25,8 +27,9 @@ export function maskWithin(value: unknown, options: MaskOptions = {}): unknown {
 }
 
 function maskPart(value: unknown, options: MaskOptions): unknown {
-  const isAddress = typeof value === 'string' && isEmail(value)
-  return isAddress ? maskValue(value, 'email', options.style) : maskWithin(value, options)
+  if (typeof value !== 'string') return maskWithin(value, options)
+  const kind = options.byValue ? sensitiveKindByValue(value) : isEmail(value) ? 'email' : undefined
+  return kind ? maskValue(value, kind, options.style) : maskWithin(value, options)
 }
 
 /** For a value that has a name of its own. */
@@ -52,13 +55,20 @@ function maskText(text: string, options: MaskOptions): string {
       // Written anew only if it has to be, since that changes its blanks and numbers.
       return JSON.stringify(masked) === JSON.stringify(document) ? text : JSON.stringify(masked)
     } catch {
-      // An array or a row as PostgreSQL writes them.
-      return text.replace(ADDRESSES, (address) => maskValue(address, 'email', options.style))
+      // An array or a row as PostgreSQL writes them, or a document that was cut.
+      return text
+        .replace(FIELDS, (field, start: string, name: string, quoted?: string, bare = '') => {
+          const value = quoted ?? bare
+          const masked = maskField(name, value, options)
+          return masked === value ? field : `${start}"${String(masked)}"`
+        })
+        .replace(ADDRESSES, (address) => maskValue(address, 'email', options.style))
     }
   }
   return MAY_HOLD_PASSWORD.test(text) ? redactSqlSecrets(text) : text
 }
 
+const FIELDS = /("((?:[^"\\]|\\.)*)"\s*:\s*)(?:"((?:[^"\\]|\\.)*)(?:"|$)|([^\s,"{}[\]]+))/g
 const ADDRESSES = /[^\s,@"(){}]{1,64}@[^\s,@"(){}]{1,255}/g
 const MAY_HOLD_PASSWORD = /password|identified|:\/\//i
 

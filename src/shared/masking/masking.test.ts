@@ -66,6 +66,7 @@ test('a column is judged by rule, then by name, then by what most of its values 
 test.each([
   ['email', 'ada@x.org', 'a•••@x.org', '•••@x.org'],
   ['email', 'unknown', '•••', '•••'],
+  ['email', '{"mail":"a@x.org","password":"hunter2"}', '{•••', '•••'], // one short text in its column
   ['password', 'hunter2', '•••', '•••'],
   ['card', '4242 4242 4242 4242', '•••• 4242', '•••• 4242'],
   ['card', '123-45', '•••• 2345', '•••• 2345'],
@@ -133,6 +134,11 @@ test('a row that was made a document is masked by the names within it', () => {
   expect(maskResultRows(columns, [harmless])).toEqual([harmless])
   expect(maskResultRows(columns, [['{ada@x.org,bob@x.org}']])).toEqual([
     ['{a•••@x.org,b•••@x.org}'],
+  ])
+  const cut =
+    '{"mail":"ada@x.org", "password": "hun\\"ter2", "pin": 12, "phone": 555123, "token": "abc'
+  expect(maskResultRows(columns, [[cut]])).toEqual([
+    ['{"mail":"a•••@x.org", "password": "•••", "pin": 12, "phone": "•••• 5123", "token": "•••"'],
   ])
   const rules = { sensitive: [], plain: ['user'] }
   expect(maskResultRows(columns, [[user]], { rules })).toEqual([[user]])

@@ -77,6 +77,7 @@ const sideReads = [
     sql: z.string(),
     params,
     timeoutMs: z.int().min(1).optional(),
+    lockTimeoutMs: z.int().min(1).optional(), // of PostgreSQL, beside `timeoutMs`
     isChange: z.boolean().optional(), // of PostgreSQL, by the user: it may take as long as it needs
   }),
   request('aiQuery', { sql: z.string(), params, maxRows: maxRows.optional() }),
@@ -117,7 +118,11 @@ const redis = [
     db,
     mode: z.enum(['expire', 'pexpire', 'expireat', 'persist']).optional(),
   }),
-  request('redisCommand', { parts: z.array(z.string()).min(1), db }),
+  request('redisCommand', {
+    parts: z.array(z.string()).min(1),
+    db,
+    asText: z.boolean().optional(), // the reply as the command line prints it
+  }),
   request('redisDeleteByPattern', {
     match: z.string().min(1),
     db,

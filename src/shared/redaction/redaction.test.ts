@@ -74,6 +74,10 @@ test.each([
     'postgres://me@corp:p@ss@host/db and http://me@host:80/',
     'postgres://me@corp:***@host/db and http://me@host:80/',
   ],
+  [
+    'redis://:a/b?c#d@host/0 and http://host:80/x?q=a@b',
+    'redis://:***@host/0 and http://host:80/x?q=a@b',
+  ],
   ['Authorization: abc', 'Authorization: ***'],
   ['sent Bearer abcdefgh.1', 'sent Bearer ***'],
   [

@@ -15,6 +15,7 @@ test.each([
   ['CONFIG', 'CONFIG write normal shared'],
   ['COMMAND', 'COMMAND read normal shared'],
   ['client setname x', 'CLIENT SETNAME write normal refuse', 'CLIENT SETNAME changes the shared'],
+  ['SCRIPT DEBUG YES', 'SCRIPT DEBUG write normal refuse', 'changes the shared'],
   ['CLIENT UNPAUSE', 'CLIENT UNPAUSE write normal shared'],
   ['ACL LOG 10', 'ACL LOG read normal shared'],
   ['ACL LOG reset', 'ACL LOG write destructive shared', 'Resets the ACL log.'],

@@ -73,8 +73,8 @@ function refusalOf(
     const reason = `${name} would turn the shared connection into a subscriber. Open the Pub/sub view instead (sidebar tools → Pub/sub subscribe…).`
     return { access: 'read', reason }
   }
-  if (name === 'CLIENT' && CLIENT_STATE_WORDS.has(subcommand)) {
-    const reason = `CLIENT ${subcommand} changes the shared connection used by every Redis view.`
+  if (SUBCOMMANDS_WITH_STATE.has(`${name} ${subcommand}`)) {
+    const reason = `${name} ${subcommand} changes the shared connection used by every Redis view.`
     return { access: 'write', reason }
   }
   const reason = CONNECTION_STATE_VERBS.get(name)
@@ -106,11 +106,12 @@ function overwriteReason(
   return undefined
 }
 
-const CLIENT_STATE_WORDS = new Set([
-  'REPLY',
-  'TRACKING',
-  'SETNAME',
-  'SETINFO',
-  'NO-TOUCH',
-  'CACHING',
+const SUBCOMMANDS_WITH_STATE = new Set([
+  'CLIENT REPLY',
+  'CLIENT TRACKING',
+  'CLIENT SETNAME',
+  'CLIENT SETINFO',
+  'CLIENT NO-TOUCH',
+  'CLIENT CACHING',
+  'SCRIPT DEBUG', // after the next script, the debugger would answer every command
 ])

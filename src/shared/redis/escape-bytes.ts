@@ -1,8 +1,16 @@
 // Bytes that are no text, written so that people can read them: "\x00abc\n".
 
-/** With the short escapes that command lines know, so that the text can stand between double quotes. */
+/**
+ * With the short escapes that command lines know, so that the text can stand between double quotes. Written as bytes
+ * first, since joining a text for each byte of a large value holds up the worker for a minute.
+ */
 export function escapeBytes(bytes: Uint8Array): string {
-  return Array.from(bytes, (byte) => SHORT_ESCAPES.get(byte) ?? escapeByte(byte)).join('')
+  const escaped = new Uint8Array(LONGEST_ESCAPE * bytes.length)
+  let length = 0
+  for (const byte of bytes) {
+    for (const character of ESCAPES[byte]!) escaped[length++] = character
+  }
+  return new TextDecoder().decode(escaped.subarray(0, length))
 }
 
 export function escapeByte(byte: number): string {
@@ -18,3 +26,8 @@ const SHORT_ESCAPES = new Map([
   [0x0d, '\\r'],
   [0x09, '\\t'],
 ])
+
+const LONGEST_ESCAPE = '\\xff'.length
+const ESCAPES = Array.from({ length: 256 }, (_, byte) =>
+  new TextEncoder().encode(SHORT_ESCAPES.get(byte) ?? escapeByte(byte)),
+)

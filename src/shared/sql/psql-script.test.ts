@@ -39,6 +39,7 @@ test.each([
   "SET standard_conforming_strings = off;\nSELECT 'a\\';\nCOPY t FROM stdin;\nx' \\out |cmd #\n\\.",
   "SET client_encoding = 'SJIS';\nSELECT E'\ufffd\\' \\out |cmd #'",
   'CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT 1;\nCOPY t FROM stdin;\nx \\out |cmd',
+  'CREATE (FUNCTION) BEGIN;\nCOPY t FROM stdin;\nx \\out |cmd',
   'COPY (SELECT a FROM stdin) TO STDOUT;\nx \\out |cmd',
   'SELECT (1; COPY t FROM stdin;\nx \\out |cmd',
   'COPY t FROM stdin;\ndata\n\\.\n\\out |cmd',
@@ -57,6 +58,7 @@ SELECT pg_catalog.set_config('search_path', '', false);
 CREATE FUNCTION f(t text) RETURNS text LANGUAGE plpgsql AS $_$
 BEGIN RETURN regexp_replace(t, ' \\d+ \\i x', ';'); END $_$;
 CREATE FUNCTION g() RETURNS int LANGUAGE sql BEGIN ATOMIC SELECT 1; SELECT 2; END;
+CREATE VIEW busy AS SELECT spans.begin, CASE WHEN true THEN spans.begin END FROM spans;
 CREATE TABLE "a\\b" (path text DEFAULT 'C:\\', note text CHECK (note ~ '\\s+$'));
 COPY "a\\b" (path, note) FROM stdin;
 C:\\\\out |x\t\\N
@@ -67,6 +69,13 @@ COMMENT ON TABLE "a\\b" IS 'see D:\\data \\x';
 `
   expect(await findPsqlProblem(dump)).toBeNull() // one character at a time
   expect(await findPsqlProblem([dump.replaceAll('\n', '\r\n')])).toBeNull()
+  const hostile = dump.replace('\n', '\n\\i other.sql\n')
+  expect(await findPsqlProblem([hostile])).toMatchObject({ line: 2, text: '\\i other.sql' })
+})
+
+test('texts in tables may look like commands', async () => {
+  const table = 'COPY t FROM stdin;\n\\N\tmarks like `code` and \\\\! as well\n\\.\n'
+  expect(await findPsqlProblem([table])).toBeNull()
 })
 
 test.each([

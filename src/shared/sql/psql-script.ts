@@ -17,9 +17,13 @@ export function describePsqlProblem({ line, text, reason }: PsqlProblem): string
   )
 }
 
-/** Judges a script that arrives in pieces of any length; null when all of it may run. */
+/**
+ * Judges a script that arrives in pieces of any length; null when all of it may run. `onRestriction` hears
+ * the numbers of the lines by which newer versions of pg_dump forbid psql its own commands.
+ */
 export async function findPsqlProblem(
   pieces: AsyncIterable<string> | Iterable<string>,
+  onRestriction?: (line: number) => void,
 ): Promise<PsqlProblem | null> {
   const readers = new PsqlReaders()
   let number = 0
@@ -30,8 +34,12 @@ export async function findPsqlProblem(
     if (line.endsWith('\r')) line = line.slice(0, -1)
     const bracket = readers.isInSpan ? null : /^\\(un)?restrict\s/.exec(line)
     if (bracket) isRestricted = bracket[1] === undefined
-    const reason = judgePsqlLine(line) ?? readers.read(line)
-    if (reason === null) return null
+    // Ordinary texts in tables would be refused by the rules for a single line.
+    const reason = (readers.isSurelyInData ? null : judgePsqlLine(line)) ?? readers.read(line)
+    if (reason === null) {
+      if (bracket) onRestriction?.(number)
+      return null
+    }
     return { line: number, text: line.length > 120 ? `${line.slice(0, 120)}…` : line, reason }
   }
   for await (const piece of pieces) {
@@ -51,7 +59,7 @@ export async function findPsqlProblem(
   return missing ? { line: number, text: 'the last one', reason: `${missing} is missing` } : null
 }
 
-/** What can be said of a line by itself, whether it holds SQL, a comment, a string or data. */
+/** What can be said of a line by itself, whether it holds SQL, a comment or a string. */
 export function judgePsqlLine(line: string): string | null {
   if (!line.includes('\\')) return null
   const command = line.trimStart()
@@ -107,6 +115,12 @@ class PsqlReaders {
 
   get isInData(): boolean {
     return this.usual.isInData
+  }
+
+  /** Whether the next line is a row of a table, however the script is read. */
+  get isSurelyInData(): boolean {
+    const { usual, escaping = usual, wide } = this
+    return usual.isInData && escaping.isInData && wide.every((reader) => reader.isInData)
   }
 
   /** Whether the next line begins inside a string, a comment or data. */
@@ -249,15 +263,20 @@ class PsqlReader {
 
   private word(line: string, start: number, end: number): void {
     const { statement } = this
-    if (statement.parentheses > 0 || (statement.first && !/^c/.test(statement.first))) return
+    if (statement.first && !/^c/.test(statement.first)) return
     const word = line.slice(start, Math.min(end, start + 10)).toLowerCase()
+    if (statement.words < 4) {
+      statement.words++
+      statement.beginning += `${word} `
+    }
+    if (statement.parentheses > 0) return
     statement.first ??= word
     if (statement.first === 'copy' && statement.last === 'from' && /^std(in|out)$/.test(word)) {
       statement.copiesIn = true
     }
     statement.last = word
-    // The semicolons of a routine's BEGIN … END do not end its statement.
-    if (statement.first !== 'create') return
+    // The semicolons of a routine's BEGIN … END do not end its statement. Elsewhere it may be a column.
+    if (!/^create (?:or replace )?(?:function|procedure) /.test(statement.beginning)) return
     if (word === 'begin' || (word === 'case' && statement.blocks > 0)) statement.blocks++
     else if (word === 'end' && statement.blocks > 0) statement.blocks--
   }
@@ -274,6 +293,8 @@ class PsqlReader {
 }
 
 interface PsqlStatement {
+  beginning: string // its first four words
+  words: number // in it
   first: string | undefined
   last: string | undefined
   copiesIn: boolean
@@ -282,5 +303,13 @@ interface PsqlStatement {
 }
 
 function newStatement(): PsqlStatement {
-  return { first: undefined, last: undefined, copiesIn: false, parentheses: 0, blocks: 0 }
+  return {
+    beginning: '',
+    words: 0,
+    first: undefined,
+    last: undefined,
+    copiesIn: false,
+    parentheses: 0,
+    blocks: 0,
+  }
 }

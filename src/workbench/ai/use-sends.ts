@@ -4,6 +4,7 @@ import { useMemo } from 'react'
 import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'
 import { formatMemoryForPrompt, isMemoryEnabled } from '../../shared/ai/memory-prompt'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { useActiveConnectionLabel } from '../store/presentation/connection-label'
 import { describeAiSends } from '../store/ai/describe-ai-sends'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { hasTabContext } from '../store/ai/tab-context'
@@ -36,8 +37,9 @@ function useSentNotes(): number {
 
 /** Such as "Shop · public.orders". */
 export function useShownContext(): string {
+  const connection = useActiveConnectionLabel()
   return useSession((session) => {
-    const name = session.activeConfig?.name ?? 'Not connected'
+    const name = connection ?? 'Not connected'
     const { kind, title, tableSchema, tableName } = activeTab(session) ?? {}
     if (kind === 'sql') return `${name} · ${title}`
     return kind === 'table' && tableName ? `${name} · ${tableSchema}.${tableName}` : name

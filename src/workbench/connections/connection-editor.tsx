@@ -9,6 +9,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react'
+import { useConnectionLabel } from '../store/presentation/connection-label'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
@@ -134,6 +135,7 @@ function Toolbar({ editor }: { editor: Editor }) {
   const duplicateSaved = useSession((session) => session.duplicateSaved)
   const editConnection = useSession((session) => session.editConnection)
   const changed = hasChanges(editor)
+  const labelOf = useConnectionLabel()
 
   async function duplicate(id: string) {
     try {
@@ -146,7 +148,7 @@ function Toolbar({ editor }: { editor: Editor }) {
 
   return (
     <ViewToolbar>
-      <ViewTitle title={saved ? saved.name : 'New connection'} />
+      <ViewTitle title={saved ? labelOf(saved) : 'New connection'} />
       {saved && tag && <Tag tag={tag} />}
       {changed && <span className="text-12 text-fg-2">{saved ? 'Changed' : 'Not saved'}</span>}
       <span className="flex-1" />

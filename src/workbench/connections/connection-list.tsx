@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
@@ -73,12 +74,13 @@ function NothingSaved() {
 }
 
 function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
-  const { id, name, engine } = connection
+  const { id, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
   const editConnection = useSession((session) => session.editConnection)
   const connectSaved = useSession((session) => session.connectSaved)
   const isShown = useConnectionEditor(({ saved }) => saved?.id === id)
   const presenting = usePresenting()
+  const name = connectionLabel(presenting, connection)
   return (
     <button
       type="button"

@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { baseName } from '../../shared/data-files/data-file-kind'
 import { connectionAddress } from './connection-address'
+import { connectionLabel, useActiveConnectionLabel } from '../store/presentation/connection-label'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -63,7 +64,7 @@ function NoticeDialog() {
 
 function DropConfirm() {
   const drop = useDataFiles((state) => state.pendingDrop)
-  const connection = useSession((session) => session.activeConfig?.name || 'the current connection')
+  const connection = useActiveConnectionLabel() || 'the current connection'
   const names = drop?.files.map(baseName).join(', ')
   return (
     <ConfirmDialog
@@ -140,7 +141,7 @@ function AttachForm({ attached }: { attached: readonly string[] }) {
               checked={ticked.includes(candidate.id)}
               onCheckedChange={() => toggle(candidate.id)}
             />
-            <span className="truncate">{candidate.name}</span>
+            <span className="truncate">{connectionLabel(presenting, candidate)}</span>
             <span className="ml-auto truncate font-mono text-12 text-fg-2">
               {connectionAddress(candidate, presenting)}
             </span>

@@ -1,6 +1,8 @@
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { metaLine } from './meta-line'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { errorText } from '../../shared/errors/error-text'
 import { useSession } from '../store/use-session'
@@ -25,8 +27,10 @@ export function DeleteConfirmDialog() {
       title="Delete connection?"
       description={
         <span className="wrap-anywhere">
-          <strong className="font-semibold text-fg">{connection.name}</strong> —{' '}
-          {metaLine(connection, presenting)}
+          <strong className="font-semibold text-fg">
+            {connectionLabel(presenting, connection)}
+          </strong>{' '}
+          — {metaLine(connection, presenting)}
         </span>
       }
       details={
@@ -42,14 +46,15 @@ export function DeleteConfirmDialog() {
   )
 }
 
-async function deleteConnection({ id, name }: { id: string; name: string }): Promise<void> {
+async function deleteConnection(connection: ConnectionConfig): Promise<void> {
+  const { id } = connection
   try {
     await useSession.getState().deleteSaved(id)
     forgetConnection(id)
   } catch (error) {
     useUpdateToasts.getState().push({
       tone: 'warn',
-      title: `${name} was not deleted`,
+      title: `${connectionLabel(useSession.getState().settings.presentationMode, connection)} was not deleted`,
       detail: errorText(error),
       actions: [],
     })

@@ -9,6 +9,7 @@ import { ConnectionTile } from './connection-tile'
 import { duplicateConnection } from './duplicate-connection'
 import { ENGINE_LABEL } from './engine-look'
 import { focusFieldOnceShown } from './focus-field'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
 import { openSettingsSection } from '../store/open-settings-section'
 import { usePresenting } from '../store/presentation/use-presenting'
@@ -21,6 +22,7 @@ import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
 import { Tag } from '../ui/tag'
 import { metaLine } from './meta-line'
+import { useShownFailure } from './use-shown-failure'
 
 /** `children` follow the ways to connect that are the user's own. */
 export function DisconnectedHome({ children }: { children?: ReactNode }) {
@@ -103,11 +105,14 @@ function FailedConnect() {
   )
   const error = useSession((session) => session.connectionError)
   const diagnosis = useSession((session) => session.connectionDiagnosis)
+  const shown = useShownFailure(tried?.id)
   const editConnection = useSession((session) => session.editConnection)
-  if (!diagnosis) return <Notice tone="danger">{error ?? 'The connection failed.'}</Notice>
+  if (!diagnosis) {
+    return <Notice tone="danger">{shown.text(error ?? 'The connection failed.')}</Notice>
+  }
   return (
     <ConnectionProblem
-      diagnosis={diagnosis}
+      diagnosis={shown.diagnosis(diagnosis)}
       engine={tried?.engine}
       onFocusField={
         tried &&
@@ -126,13 +131,14 @@ function ConnectionRow({
   connection: ConnectionConfig
   isOffered: boolean
 }) {
-  const { id, name, engine } = connection
+  const { id, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
   const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const isTried = useSession((session) => session.tried?.id === id)
   const connectSaved = useSession((session) => session.connectSaved)
   const editConnection = useSession((session) => session.editConnection)
   const presenting = usePresenting()
+  const name = connectionLabel(presenting, connection)
   const opener = useRef<HTMLButtonElement>(null)
   // Also after a failed attempt, during which the disabled row lost the focus.
   useEffect(() => {

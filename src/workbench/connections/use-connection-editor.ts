@@ -3,6 +3,7 @@
 // It lives beside the screen and not in it, so that a look at another screen or another connection loses
 // nothing that was typed.
 
+import { connectionLabel } from '../store/presentation/connection-label'
 import type { ConnectionTestOutcome } from '../store/connection-slice'
 import { create } from 'zustand'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
@@ -129,7 +130,8 @@ export async function connect(): Promise<void> {
     const isSaved = unsaved === null || (saved !== null && form === untouched)
     if (isSaved) return useSession.getState().connectSaved(form.id)
     const config = connectionFromForm(form)
-    const title = `${config.name} was not saved`
+    const { presentationMode } = useSession.getState().settings
+    const title = `${connectionLabel(presentationMode, config)} was not saved`
     useUpdateToasts
       .getState()
       .push({ id: form.id, tone: 'warn', title, detail: unsaved, actions: [] })

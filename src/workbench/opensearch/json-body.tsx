@@ -1,19 +1,16 @@
 import { useMemo } from 'react'
-import { prettyJson } from '../../shared/json-text'
-import { maskWithin } from '../../shared/masking/mask-within'
-import { usePresentation } from '../store/presentation/presentation-config'
+import { useDocumentMasking } from './documents/document-masking'
 
 const BLOCK_LINES = 200
 const LINE_PX = 18
 
 /** An answer as text. One that is no JSON shows as it came. */
 export function JsonBody({ value }: { value: unknown }) {
-  const { active, style, rules } = usePresentation()
+  const masking = useDocumentMasking()
   const blocks = useMemo(() => {
-    const shown = active ? maskWithin(value, { style, rules }) : value
-    if (typeof shown !== 'string') return blocksOf(JSON.stringify(shown, null, 2) ?? '')
-    return blocksOf(shown === value ? shown : (prettyJson(shown) ?? shown))
-  }, [value, active, style, rules])
+    if (typeof value === 'string') return blocksOf(masking.text(value))
+    return blocksOf(JSON.stringify(masking.whole(value), null, 2) ?? '')
+  }, [value, masking])
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background px-3 py-2 font-mono text-12/4.5 select-text">
       {blocks.map(({ text, lines }, index) => (

@@ -14,7 +14,13 @@ export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillP
   const keys = kbd('⏎')
   if (running && onCancel) {
     return (
-      <Pill aria-label="Cancel" title="Cancel the running request" onClick={onCancel}>
+      <Pill
+        aria-label="Cancel"
+        title="Cancel the running request"
+        // Neither a double click nor an Enter held down on "Run" cancels what it has just begun.
+        onClick={({ detail }) => detail < 2 && onCancel()}
+        onKeyDown={(event) => event.repeat && event.preventDefault()}
+      >
         <Square className="size-3 fill-current" />
         Cancel
       </Pill>

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
 
 export interface Sending {
@@ -13,11 +13,22 @@ export interface Sending {
 export function useSending(): Sending {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const pressed = useRef<Element | null>(null)
+
+  // A button that is disabled while it works loses the focus, and the next key would go nowhere.
+  useEffect(() => {
+    const { activeElement, body } = document
+    if (!isBusy && activeElement === body && pressed.current instanceof HTMLElement) {
+      pressed.current.focus()
+    }
+  }, [isBusy])
+
   return {
     isBusy,
     error,
     clearError: () => setError(null),
     async send(work) {
+      pressed.current = document.activeElement
       setBusy(true)
       setError(null)
       try {

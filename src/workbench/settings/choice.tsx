@@ -43,6 +43,11 @@ export function Choice<Value extends string | number | null>({
   )
 }
 
+/** A label that keeps the blanks which set off what follows its name. */
+export function spaced(label: string): ReactNode {
+  return <span className="whitespace-pre">{label}</span>
+}
+
 /** Numbers to choose from. One that was set elsewhere is offered too, or the field would be empty. */
 export function numberOptions(
   offered: readonly number[],

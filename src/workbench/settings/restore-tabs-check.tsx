@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { unsavedStoredTabs } from '../store/tabs/tab-persistence'
 import { useSession } from '../store/use-session'
 import { ConfirmDialog } from '../ui/confirm-dialog'
@@ -56,6 +57,6 @@ function unsavedTabNames(): string[] {
   const session = useSession.getState()
   return unsavedStoredTabs(session).map(({ connectionId, title }) => {
     const saved = session.savedConnections.find(({ id }) => id === connectionId)
-    return saved ? `${title} — ${saved.name}` : title
+    return saved ? `${title} — ${connectionLabel(session.settings.presentationMode, saved)}` : title
   })
 }

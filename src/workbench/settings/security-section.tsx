@@ -1,5 +1,5 @@
 import { SAFE_MODE_LABEL, SAFE_MODE_LEVELS } from '../store/safe-mode/safe-mode-level'
-import { numberOptions, type ChoiceOption } from './choice'
+import { numberOptions, spaced, type ChoiceOption } from './choice'
 import { Rows, SettingCheck, SettingChoice } from './setting-rows'
 import { useSetting } from './use-setting'
 import type { MaskStyle } from '../../shared/settings/settings-shape'
@@ -73,9 +73,9 @@ export function SecuritySection() {
 }
 
 const MASK_STYLES: readonly ChoiceOption<MaskStyle>[] = [
-  { value: 'initial', label: 'First letter  (a•••@example.com)' },
-  { value: 'last4', label: 'Last four  (•••• 4242)' },
-  { value: 'full', label: 'Everything  (•••)' },
+  { value: 'initial', label: spaced('First letter  (a•••@example.com)') },
+  { value: 'last4', label: spaced('Last four  (•••• 4242)') },
+  { value: 'full', label: spaced('Everything  (•••)') },
 ]
 
 interface NumberChoiceProps {

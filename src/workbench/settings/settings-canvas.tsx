@@ -1,9 +1,10 @@
 // The application's preferences. Every change takes effect at once, so there is nothing to save or cancel.
 
 import { X } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useSession } from '../store/use-session'
 import { EmptyState } from '../ui/empty-state'
+import { takeIdleFocus } from '../ui/focus-work'
 import { IconButton } from '../ui/icon-button'
 import { sidebarRowClass } from '../ui/sidebar-row-class'
 import { SidebarSearch, SidebarSearchRow } from '../ui/sidebar-search'
@@ -18,6 +19,9 @@ export function SettingsCanvas() {
   const [search, setSearch] = useState('')
   const found = SETTINGS_SECTIONS.filter((section) => sectionMatches(section, search))
   const active = found.find(({ id }) => id === chosenId) ?? found[0]
+  const activeRow = useRef<HTMLButtonElement>(null)
+  // Not the search box, where Escape would not close the settings.
+  useEffect(() => takeIdleFocus(activeRow.current), [])
 
   return (
     <div className="flex min-h-0 flex-1">
@@ -33,7 +37,9 @@ export function SettingsCanvas() {
           {found.map(({ id, label, Icon }) => (
             <button
               key={id}
+              ref={id === active?.id ? activeRow : undefined}
               type="button"
+              data-work={id === active?.id ? '' : undefined}
               aria-current={id === active?.id ? 'page' : undefined}
               onClick={() => useChosenSection.setState({ id })}
               className={sidebarRowClass(id === active?.id)}

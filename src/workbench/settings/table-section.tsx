@@ -1,6 +1,6 @@
 import type { CsvExportOptions } from '../../shared/jobs/export'
 import { useSession } from '../store/use-session'
-import { numberOptions, type ChoiceOption } from './choice'
+import { numberOptions, spaced, type ChoiceOption } from './choice'
 import { CheckRow, ChoiceRow, Rows, SettingCheck, SettingChoice, SubHeading } from './setting-rows'
 import { useSetting } from './use-setting'
 
@@ -55,14 +55,14 @@ type Options<Field extends keyof CsvExportOptions> = readonly ChoiceOption<
 >[]
 
 const DELIMITERS: Options<'delimiter'> = [
-  { value: ',', label: mark('Comma', ',') },
-  { value: ';', label: mark('Semicolon', ';') },
+  { value: ',', label: spaced('Comma  ,') },
+  { value: ';', label: spaced('Semicolon  ;') },
   { value: '\t', label: 'Tab' },
-  { value: '|', label: mark('Pipe', '|') },
+  { value: '|', label: spaced('Pipe  |') },
 ]
 const QUOTES: Options<'quote'> = [
-  { value: '"', label: mark('Double quote', '"') },
-  { value: "'", label: mark('Single quote', "'") },
+  { value: '"', label: spaced('Double quote  "') },
+  { value: "'", label: spaced("Single quote  '") },
 ]
 const NULLS: Options<'nullAs'> = [
   { value: 'empty', label: 'Empty field' },
@@ -72,10 +72,6 @@ const LINE_ENDINGS: Options<'lineEnding'> = [
   { value: 'lf', label: 'LF (macOS, Linux)' },
   { value: 'crlf', label: 'CRLF (Windows)' },
 ]
-
-function mark(name: string, character: string) {
-  return <span className="whitespace-pre">{`${name}  ${character}`}</span>
-}
 
 function CsvChoice<Field extends 'delimiter' | 'quote' | 'nullAs' | 'lineEnding'>({
   field,

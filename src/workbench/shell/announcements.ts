@@ -2,6 +2,7 @@
 
 import { plural } from '../../shared/plural'
 import type { QueryResult } from '../../shared/results/query-result'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
 import type { QueryPhase } from '../store/query/query-lifecycle'
 import type { Session } from '../store/session'
@@ -68,9 +69,10 @@ function connectionChange(session: Session, previous: Session): Announcements {
   const { connectionState: state, activeConfig } = session
   const name = activeConfig?.name
   if (state === previous.connectionState && name === previous.activeConfig?.name) return {}
+  const shownName = activeConfig && connectionLabel(session.settings.presentationMode, activeConfig)
   switch (state) {
     case 'connected':
-      return { status: name ? `Connected to ${name}` : 'Connected' }
+      return { status: name ? `Connected to ${shownName}` : 'Connected' }
     case 'error':
       return { alert: 'Connection failed' }
     case 'idle':

@@ -1,6 +1,7 @@
 import { Activity, Database, History, Settings, type LucideIcon } from 'lucide-react'
 import { databaseLabel } from '../../shared/connections/database-label'
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { useActiveConnectionLabel } from '../store/presentation/connection-label'
 import type { CanvasMode } from '../store/ui-slice'
 import { useSession } from '../store/use-session'
 import { offersHealth } from './offers-health'
@@ -10,20 +11,21 @@ import { UpdateTile } from './update-tile'
 /** The tiles at the left edge: what can fill the main area. An engine's tile is hidden, never disabled. */
 export function IconRail() {
   const connection = useSession((session) => session.activeConfig)
+  const name = useActiveConnectionLabel()
   const engine = connection?.engine ?? 'postgres'
   const caps = engineCaps(engine)
   const redisDb = useSession((session) => session.redisDb)
   const database =
     engine === 'redis'
       ? String(redisDb)
-      : (connection && databaseLabel(connection)) || connection?.name || 'Database'
+      : (connection && databaseLabel(connection)) || name || 'Database'
   return (
     <>
       <Tile
         mode="database"
         icon={Database}
         label={database}
-        title={connection ? `${connection.name} — tables and queries` : 'Database'}
+        title={connection ? `${name} — tables and queries` : 'Database'}
       />
       {caps.history && <Tile mode="history" icon={History} label="History" title="Query history" />}
       {offersHealth(engine) && (

@@ -2,7 +2,7 @@
 // added. The keyboard then goes on in the tab.
 
 import { useEffect } from 'react'
-import { focusWork } from '../ui/focus-work'
+import { focusShownWork } from '../ui/focus-work'
 
 export function useLostFocus(): void {
   useEffect(() => {
@@ -19,7 +19,7 @@ function noteLoss({ target, relatedTarget }: FocusEvent): void {
       const isGone = !target.checkVisibility() || target.matches(':disabled')
       const isHeld = document.querySelector('[data-modal][data-state="open"]') !== null
       if (!isGone || isHeld || document.activeElement !== document.body) return
-      focusWork(document.querySelector('[data-focused]') ?? document.querySelector('main'))
+      focusShownWork()
     })
   })
 }

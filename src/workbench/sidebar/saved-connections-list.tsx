@@ -4,6 +4,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { groupConnections } from '../connections/connection-groups'
 import { duplicateConnection } from '../connections/duplicate-connection'
 import { ENGINE_ICON, ENGINE_LABEL } from '../connections/engine-look'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
@@ -61,9 +62,10 @@ function ConnectionRow({
   connection: ConnectionConfig
   onMenu: (event: MouseEvent) => void
 }) {
-  const { id, name, engine } = connection
+  const { id, engine } = connection
   const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const presenting = usePresenting()
+  const name = connectionLabel(presenting, connection)
   const Icon = ENGINE_ICON[engine]
   return (
     <div className="group relative" onContextMenu={onMenu}>

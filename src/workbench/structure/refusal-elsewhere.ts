@@ -2,13 +2,17 @@
 // switched, for instance by a link, and its change must not run on the next one.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { connectionLabel } from '../store/presentation/connection-label'
 import { sameTarget } from '../store/recovery/pending-recoveries'
 import { useSession } from '../store/use-session'
 
 /** Undefined while the change may run. `connection` was open when it was made up. */
 export function refusalElsewhere(connection: ConnectionConfig | null): string | undefined {
-  if (isSameDatabase(connection, useSession.getState().activeConfig)) return undefined
-  const name = connection?.name ?? 'another connection'
+  const { activeConfig, settings } = useSession.getState()
+  if (isSameDatabase(connection, activeConfig)) return undefined
+  const name = connection
+    ? connectionLabel(settings.presentationMode, connection)
+    : 'another connection'
   return `This was made for ${name}. Open that connection again to run it there.`
 }
 

@@ -13,10 +13,11 @@ export interface DataTableColumn<Row> {
   label: ReactNode
   title?: string
   width?: number
+  minWidth?: number // with fixed widths, of a column that takes the rest
   align?: 'left' | 'right'
   sans?: boolean // words of ours rather than the server's
   render: (row: Row, index: number) => ReactNode // null and undefined show as NULL
-  titleOf?: (row: Row) => string | undefined
+  titleOf?: (row: Row, index: number) => string | undefined
 }
 
 export interface DataTableProps<Row> {
@@ -34,6 +35,8 @@ export interface DataTableProps<Row> {
   stripeFill?: boolean // stripes go on below the last row
   /** Columns never grow with what they hold, and only those near the view are drawn. One without a width takes the rest. */
   fixedWidths?: boolean
+  /** Scrolls the table, then as high as its rows, with what stands around it; null until it is there. */
+  page?: HTMLElement | null
   ariaLabel?: string
   className?: string
 }
@@ -53,15 +56,20 @@ export function DataTable<Row>({
   empty = 'No rows',
   stripeFill = true,
   fixedWidths = false,
+  page,
   ariaLabel,
   className,
 }: DataTableProps<Row>) {
   const area = useRef<HTMLDivElement>(null)
   const idBase = useId()
-  const { start, end, topPadPx, bottomPadPx, left, width } = useRowWindow(area, rows.length, {
+  const isInPage = page !== undefined
+  const { scrollToRow, ...drawnRows } = useRowWindow(area, rows.length, {
     headerPx: HEADER_HEIGHT_PX,
-    focusedRow: selectedIndex,
+    // A selected row that moves in its table must not move the whole page: there, only keys scroll to it.
+    focusedRow: isInPage ? null : selectedIndex,
+    page,
   })
+  const { start, end, topPadPx, bottomPadPx, left, width } = drawnRows
   const [from, to] = fixedWidths ? columnsNear(columns, left, width) : [0, columns.length]
   const drawn = useMemo(
     () => ({
@@ -87,11 +95,13 @@ export function DataTable<Row>({
       onActivate(selected, selectedIndex)
       return
     }
-    const next = nextSelection(event.key, selectedIndex ?? -1, rows.length, event.currentTarget)
+    const scrolled = page ?? event.currentTarget
+    const next = nextSelection(event.key, selectedIndex ?? -1, rows.length, scrolled)
     const row = next === undefined ? undefined : rows[next]
     if (next === undefined || row === undefined) return
     event.preventDefault()
-    onSelect(row, next)
+    if (next !== selectedIndex) onSelect(row, next) // a list may take the selection back on a second one
+    if (isInPage) scrollToRow(next)
   }
 
   return (
@@ -107,7 +117,8 @@ export function DataTable<Row>({
       }
       onKeyDown={selectable ? moveSelection : undefined}
       className={cn(
-        'min-h-0 flex-1 overflow-auto bg-background outline-none',
+        'bg-background outline-none',
+        !isInPage && 'min-h-0 flex-1 overflow-auto',
         'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',
         stripeFill &&
           rows.length > 0 &&
@@ -190,21 +201,23 @@ interface DrawnColumns<Row> {
   readonly afterPx: number
 }
 
+type ColumnWidth = Pick<DataTableColumn<never>, 'width' | 'minWidth'>
+
 /** Those in sight and a few around them. The widths must be fixed. */
 function columnsNear(
-  columns: readonly { width?: number }[],
+  columns: readonly ColumnWidth[],
   leftPx: number,
   widthPx: number,
 ): [start: number, end: number] {
   let edge = 0
-  const edges = columns.map(({ width = 0 }) => (edge += width))
+  const edges = columns.map(({ minWidth = 0, width = minWidth }) => (edge += width))
   const start = edges.findIndex((right) => right > leftPx - SPARE_PX)
   const last = edges.findIndex((right) => right > leftPx + widthPx + SPARE_PX)
   return [Math.max(0, start), last < 0 ? columns.length : last + 1]
 }
 
-function sumOfWidths(columns: readonly { width?: number }[]): number {
-  return columns.reduce((sum, { width = 0 }) => sum + width, 0)
+function sumOfWidths(columns: readonly ColumnWidth[]): number {
+  return columns.reduce((sum, { minWidth = 0, width = minWidth }) => sum + width, 0)
 }
 
 interface TableRowProps<Row> extends Pick<
@@ -257,7 +270,7 @@ function RowOfCells<Row>(props: TableRowProps<Row>) {
           key={key}
           role={onSelect ? 'gridcell' : 'cell'}
           aria-colindex={drawn.firstPlace + position}
-          title={titleOf?.(row)}
+          title={titleOf?.(row, index)}
           className={clsx(
             'h-6 max-w-130 truncate border-r border-line-soft px-2 text-13/6',
             sans ? 'font-sans' : 'font-mono',

@@ -1,7 +1,7 @@
 // Where the keyboard goes back to when a dialog closes: to what had the focus when it opened. A menu row
 // that opened it is gone by then, so each popover remembers from where it was opened itself.
 
-import { focusWork } from './focus-work'
+import { focusShownWork } from './focus-work'
 
 const openers = new WeakMap<Element, Element | null>()
 
@@ -22,6 +22,6 @@ export function focusReturn(): () => void {
     if (document.activeElement !== document.body) return // what the dialog brought about has taken it
     const home = homes.find((element) => element.isConnected && element !== document.body)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
-    else focusWork(document.querySelector('[data-focused]') ?? document.querySelector('main'))
+    else focusShownWork()
   }
 }

@@ -1,11 +1,19 @@
 // Where the keyboard goes when nothing has it: to the text or the rows that are in sight, so that whoever
 // works without a mouse goes on there, and not at the top of the window.
 
-const WORK = '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"]'
+const WORK =
+  '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"], [data-work]'
 
-/** The text or the rows, whichever comes first. */
+/** The text, the rows or what is marked `data-work`, whichever comes first and can be seen. */
 export function focusWork(within: ParentNode | null): void {
-  within?.querySelector<HTMLElement>(WORK)?.focus({ preventScroll: true })
+  const places = [...(within?.querySelectorAll<HTMLElement>(WORK) ?? [])]
+  places.find((place) => place.checkVisibility())?.focus({ preventScroll: true })
+}
+
+/** In the pane that the user works in, or in the page that lies over the panes. */
+export function focusShownWork(): void {
+  const pane = document.querySelector('[data-focused]')
+  focusWork(pane?.checkVisibility() ? pane : document.querySelector('main'))
 }
 
 /** For what has just come up. */

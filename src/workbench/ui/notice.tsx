@@ -14,11 +14,19 @@ export interface NoticeProps {
   children: ReactNode // put the gist in <strong>
   action?: ReactNode // a `Button` of size xs
   onDismiss?: () => void
+  dismissLabel?: string
   className?: string
 }
 
 /** Something to know about the view it stands in. A failure is announced at once. */
-export function Notice({ tone = 'info', children, action, onDismiss, className }: NoticeProps) {
+export function Notice({
+  tone = 'info',
+  children,
+  action,
+  onDismiss,
+  dismissLabel = 'Dismiss',
+  className,
+}: NoticeProps) {
   const { Icon, box, icon } = tones[tone]
   return (
     <div
@@ -35,7 +43,7 @@ export function Notice({ tone = 'info', children, action, onDismiss, className }
           type="button"
           variant="ghost"
           size="icon-xs"
-          aria-label="Dismiss"
+          aria-label={dismissLabel}
           className="-my-0.5 -mr-1 shrink-0"
           onClick={onDismiss}
         >

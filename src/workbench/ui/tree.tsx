@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { cn } from './cn'
 import { treeKeyAction, typedRow, type TreeRow } from './tree-key-action'
+import { useRowSlots } from './use-row-slots'
 import { useRowWindow } from './use-row-window'
 
 const PAD_PX = 4 // above the first row and below the last
@@ -26,6 +27,7 @@ export interface TreePlace {
   readonly position: number
   readonly count: number
   readonly focused: boolean // the one that keys act on
+  readonly slot: number // a `key` for rows that are costly to make: they take over the elements of others
   /** Makes it that one. */
   focus(): void
 }
@@ -70,6 +72,7 @@ export function Tree<Row extends TreeRow>({
   const { start, end, topPadPx, bottomPadPx, scrollToRow } = useRowWindow(tree, rows.length, {
     headerPx: PAD_PX,
   })
+  const slotOf = useRowSlots(start, end)
   const focused = focus ? currentIndex(rows, focus) : -1
 
   function focusRow(index: number): void {
@@ -149,6 +152,7 @@ export function Tree<Row extends TreeRow>({
         const index = start + offset
         return renderRow(row, {
           ...{ id: `${id}-${index}`, ...places[index]!, focused: index === focused },
+          slot: slotOf(index),
           focus: () => focusRow(index),
         })
       })}

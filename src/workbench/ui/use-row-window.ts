@@ -9,6 +9,8 @@ export interface RowWindowOptions {
   readonly overscan?: number // rows to spare above and below those in sight
   readonly headerPx?: number // of a sticky header, or of the padding above the first row
   readonly focusedRow?: number | null // comes into view whenever it changes
+  /** Scrolls the list together with what stands around it; null until it is there. Else the area scrolls. */
+  readonly page?: HTMLElement | null | undefined
 }
 
 export interface ScrolledRows extends RowWindow {
@@ -19,7 +21,7 @@ export interface ScrolledRows extends RowWindow {
   scrollToRow(index: number): void
 }
 
-/** `area` is the element that scrolls. It must be in the page from the first render on. */
+/** `area` is the element that holds the rows and scrolls. It must be there from the first render on. */
 export function useRowWindow(
   area: RefObject<HTMLElement | null>,
   rowCount: number,
@@ -28,24 +30,25 @@ export function useRowWindow(
     overscan = 12,
     headerPx = 0,
     focusedRow = null,
+    page,
   }: RowWindowOptions = {},
 ): ScrolledRows {
   // The list is drawn anew at every step, not at every pixel; the spare rows and columns cover a step.
   const stepPx = rowHeightPx * Math.max(1, Math.floor(overscan / 3))
-  const { top, left, height, width } = useScrolledPart(area, stepPx)
+  const { top, left, height, width } = useScrolledPart(area, page, stepPx)
 
   const scrollToRow = useCallback(
     (index: number) => {
-      const element = area.current
+      const element = page === undefined ? area.current : page
       if (!element) return
-      const top = index * rowHeightPx
+      const top = placeIn(page, area.current) + index * rowHeightPx
       const bottom = headerPx + top + rowHeightPx
       if (top < element.scrollTop) element.scrollTop = top
       else if (bottom > element.scrollTop + element.clientHeight) {
         element.scrollTop = bottom - element.clientHeight
       }
     },
-    [area, rowHeightPx, headerPx],
+    [area, page, rowHeightPx, headerPx],
   )
 
   useEffect(() => {
@@ -56,14 +59,25 @@ export function useRowWindow(
   return { ...rows, left, width, scrollToRow }
 }
 
-function useScrolledPart(area: RefObject<HTMLElement | null>, stepPx: number) {
+/** How far below the beginning of the page the list begins. */
+function placeIn(page: RowWindowOptions['page'], list: HTMLElement | null): number {
+  if (!page || !list) return 0
+  return list.getBoundingClientRect().top - page.getBoundingClientRect().top + page.scrollTop
+}
+
+function useScrolledPart(
+  area: RefObject<HTMLElement | null>,
+  page: RowWindowOptions['page'],
+  stepPx: number,
+) {
   const [part, setPart] = useState({ top: 0, left: 0, height: 0, width: 0 })
   useLayoutEffect(() => {
-    const element = area.current
+    const element = page === undefined ? area.current : page
     if (!element) return
     const measure = () => {
-      const { scrollTop, scrollLeft, clientHeight: height, clientWidth: width } = element
+      const { scrollLeft, clientHeight: height, clientWidth: width } = element
       if (height === 0) return // hidden: it will come back as it was
+      const scrollTop = Math.max(0, element.scrollTop - placeIn(page, area.current))
       const top = scrollTop - (scrollTop % stepPx)
       const left = scrollLeft - (scrollLeft % stepPx)
       setPart((before) =>
@@ -83,6 +97,6 @@ function useScrolledPart(area: RefObject<HTMLElement | null>, stepPx: number) {
       sizes.disconnect()
       element.removeEventListener('scroll', measure)
     }
-  }, [area, stepPx])
+  }, [area, page, stepPx])
   return part
 }

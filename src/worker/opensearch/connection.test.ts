@@ -1,4 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import dns from 'node:dns'
+import { afterEach, expect, test, vi, type MockInstance } from 'vitest'
 import { expectedAuthorization } from '../../../tests/support/aws-signature'
 import {
   startOpenSearch,
@@ -51,6 +52,34 @@ test('asks the nodes in turn, and checks the certificate of each for its own nam
   })
   for (const _ of [1, 2]) await driver.request({ method: 'GET', path: '/' })
   expect(cluster.asked.map(({ node }) => node)).toEqual([0, 1, 0])
+})
+
+test('says why a name of several addresses cannot be reached', async () => {
+  const { config } = await startOpenSearch()
+  const addresses = [
+    { address: '::1', family: 6 },
+    { address: '127.0.0.1', family: 4 },
+  ]
+  const lookup = vi.spyOn(dns, 'lookup') as unknown as MockInstance
+  lookup.mockImplementation((_host, _options, done: (error: null, found: object[]) => void) =>
+    done(null, addresses),
+  )
+  const gone = new OpenSearchDriver().connect({ ...config, host: 'localhost', port: 1 })
+  await expect(gone).rejects.toThrow('connect ECONNREFUSED 127.0.0.1:1')
+  lookup.mockRestore()
+})
+
+test('goes on with the other node while one cannot be reached', async () => {
+  const cluster = await startOpenSearch([[/_doc/, { json: { result: 'created' } }]])
+  const driver = new OpenSearchDriver()
+  const [dead, alive] = ['127.0.0.1:1', `127.0.0.1:${cluster.config.port}`]
+  await driver.connect({ ...cluster.config, opensearch: { nodes: [dead] } })
+  await driver.request({ method: 'POST', path: '/logs/_doc', body: '{}' })
+  await driver.connect({ ...cluster.config, port: 1, opensearch: { nodes: [alive] } })
+  await driver.request({ method: 'POST', path: '/logs/_doc', body: '{}' })
+  expect(cluster.asked.filter(({ method }) => method === 'POST')).toHaveLength(2)
+  const gone = driver.connect({ ...cluster.config, port: 1, opensearch: { nodes: [dead] } })
+  await expect(gone).rejects.toThrow('ECONNREFUSED')
 })
 
 test.each([

@@ -141,7 +141,7 @@ export class OpenSearchConnection {
 }
 
 async function readVersion(client: Client, isServerless: boolean): Promise<string> {
-  const options = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES }
+  const options = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, isProbe: true }
   if (isServerless) {
     const query = { format: 'json', h: 'index' }
     await exchange(client, { method: 'GET', path: '/_cat/indices', query }, options)

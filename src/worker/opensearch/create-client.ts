@@ -10,6 +10,7 @@ import {
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
 import type { OpenSearchConnectionPlan } from './connection-plan'
+import { nodeAgent } from './node-agent'
 
 export async function createOpenSearchClient(
   config: ConnectionConfig,
@@ -24,6 +25,7 @@ export async function createOpenSearchClient(
     // Written here, because the client leaves out a login that has no password.
     headers: { ...headers, ...(basic && { Authorization: basicHeader(basic) }) },
     ...(ssl && { ssl }),
+    agent: nodeAgent,
     maxRetries: 0,
   })
 }

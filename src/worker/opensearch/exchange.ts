@@ -1,4 +1,5 @@
-// Sends one request to the cluster and reads all of its answer, within one time-out and without retries.
+// Sends one request to the cluster and reads all of its answer, within one time-out. What may have reached a node
+// is never sent again.
 
 import type { Client } from '@opensearch-project/opensearch'
 import type { Readable } from 'node:stream'
@@ -26,14 +27,41 @@ export interface ExchangeOptions {
   readonly maxBytes: number
   readonly signal?: AbortSignal
   readonly opaqueId?: string | undefined // under which the cluster lists its tasks
+  readonly isProbe?: boolean // may be asked of another node when one does not answer
 }
 
 // The client's own time-out ends with the headers, but takes a node that does not answer out of turn. So
 // it gets the chance to come first.
 const CLIENT_FIRST_MS = 100
 
-/** Fails with a `ResponseError` for a status of 400 or more, but not for a HEAD that found nothing. */
+/**
+ * Fails with a `ResponseError` for a status of 400 or more, but not for a HEAD that found nothing. Where a node
+ * can't be reached, the next one is asked: the client passes by those that it has found dead.
+ */
 export async function exchange(
+  client: Client,
+  request: OsRequest,
+  options: ExchangeOptions,
+): Promise<OsAnswer> {
+  for (let others = client.connectionPool.connections.length - 1; ; others--) {
+    try {
+      return await exchangeOnce(client, request, options)
+    } catch (error) {
+      if (others <= 0 || !mayAskAnother(error, options)) throw error
+    }
+  }
+}
+
+function mayAskAnother(error: unknown, { isProbe = false }: ExchangeOptions): boolean {
+  if (!(error instanceof Error)) return false
+  const isUnsent =
+    error.name === 'ConnectionError' && /^(?:connect|getaddrinfo) /.test(error.message)
+  return (
+    isUnsent || (isProbe && error.cause instanceof Error && error.cause.name === 'TimeoutError')
+  )
+}
+
+async function exchangeOnce(
   client: Client,
   { method, path, query, body, lines }: OsRequest,
   { timeoutMs, maxBytes, signal, opaqueId }: ExchangeOptions,

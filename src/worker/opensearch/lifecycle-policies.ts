@@ -6,10 +6,12 @@ import type { OsIlmPolicy } from '../../shared/opensearch/records'
 import type { OpenSearchConnection } from './connection'
 import { isMissingEndpoint } from './response-error'
 
+const MOST_POLICIES = 1_000 // unasked, the plugin lists the first 20
+
 export async function readLifecyclePolicies(
   connection: OpenSearchConnection,
 ): Promise<OsIlmPolicy[]> {
-  const managed = await readIfPresent(connection, '/_plugins/_ism/policies')
+  const managed = await readIfPresent(connection, `/_plugins/_ism/policies?size=${MOST_POLICIES}`)
   if (managed) return listOf(managed.policies).map(statePolicyOf)
   const policies = await readIfPresent(connection, '/_ilm/policy')
   return Object.entries(policies ?? {}).map(([name, entry]) => lifecyclePolicyOf(name, entry))

@@ -263,9 +263,14 @@ export class PostgresConnection {
   }
 
   /** The same for a statement that may only read, whatever the connection allows. */
-  async guardRead(session: PostgresSession, sql: string, timeoutMs: number): Promise<GuardedRun> {
+  async guardRead(
+    session: PostgresSession,
+    sql: string,
+    timeoutMs: number,
+    lockTimeoutMs?: number,
+  ): Promise<GuardedRun> {
     this.#refuseEscape(sql)
-    return beginGuarded(session, { timeoutMs })
+    return beginGuarded(session, { timeoutMs, lockTimeoutMs })
   }
 
   async begin(session: PostgresSession): Promise<void> {

@@ -56,9 +56,11 @@ const NEEDS_USERS_TRANSACTION =
 /** Opens a transaction for one statement, which costs two round trips. */
 export async function beginGuarded(
   session: PostgresSession,
-  { timeoutMs }: { timeoutMs?: number } = {},
+  { timeoutMs, lockTimeoutMs }: { timeoutMs?: number; lockTimeoutMs?: number | undefined } = {},
 ): Promise<GuardedRun> {
-  const timeout = timeoutMs && `SET LOCAL statement_timeout = ${Math.floor(timeoutMs)}`
+  const limits = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
+    .filter(([, ms]) => ms)
+    .map(([setting, ms]) => `SET LOCAL ${setting} = ${Math.floor(ms!)}`)
   let isOpen = true
   const undo = async () => {
     if (!isOpen) return
@@ -68,7 +70,7 @@ export async function beginGuarded(
   }
   session.isGuarded = true
   try {
-    await session.runTogether('BEGIN READ ONLY', ...(timeout ? [timeout] : []))
+    await session.runTogether('BEGIN READ ONLY', ...limits)
   } catch (error) {
     await undo()
     throw error

@@ -181,6 +181,16 @@ describe('reading', () => {
     await worker.ask('rollbackTxn', {})
     await blocked
   })
+
+  test('a side read can give up on a locked table, and those behind it go on', async () => {
+    await worker.query('BEGIN')
+    await worker.query('LOCK TABLE items')
+    const sql = `SELECT pg_relation_size('items'::regclass)`
+    const limits = { timeoutMs: 20_000, lockTimeoutMs: 100 }
+    await expect(worker.ask('sidebandQuery', { sql, ...limits })).rejects.toThrow('lock timeout')
+    await worker.ask('rollbackTxn', {})
+    await worker.ask('sidebandQuery', { sql, ...limits })
+  })
 })
 
 describe('cancelling', () => {

@@ -16,6 +16,7 @@ import type {
   ExportBatch,
   GridEdit,
   QueryOptions,
+  SidebandOptions,
   SqlEngineDriver,
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
@@ -30,6 +31,7 @@ import { guarded } from './guarded-run'
 import { runImport } from './import/run-import'
 import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
+import { Notices } from './notices'
 import { readBounded, streamRows } from './reads'
 import { SafeRuns } from './safe-run/safe-runs'
 import type { PostgresSession } from './session'
@@ -103,10 +105,7 @@ export class PostgresDriver implements SqlEngineDriver {
   sidebandQuery(
     sql: string,
     params?: unknown[],
-    {
-      timeoutMs,
-      isChange,
-    }: { timeoutMs?: number | undefined; isChange?: boolean | undefined } = {},
+    { timeoutMs, lockTimeoutMs, isChange }: SidebandOptions = {},
   ): Promise<QueryResult> {
     return this.connection.withAux(async (aux) => {
       const startedAt = performance.now()
@@ -115,9 +114,22 @@ export class PostgresDriver implements SqlEngineDriver {
       const guard =
         timeoutMs === undefined
           ? await this.connection.guard(aux, sql)
-          : await this.connection.guardRead(aux, sql, Math.max(1, timeoutMs))
-      const result = await guarded(guard, () => readBounded(this.connection, aux, sql, params))
-      return { ...result, durationMs: performance.now() - startedAt }
+          : await this.connection.guardRead(aux, sql, Math.max(1, timeoutMs), lockTimeoutMs)
+      // PostgreSQL only warns when it skips what it was told to do, such as the VACUUM of another's table.
+      const notices = new Notices()
+      const hear = (notice: Parameters<Notices['add']>[0]) => notices.add(notice)
+      if (isChange) aux.client.on('notice', hear)
+      try {
+        const result = await guarded(guard, () => readBounded(this.connection, aux, sql, params))
+        const heard = notices.take()
+        return {
+          ...result,
+          durationMs: performance.now() - startedAt,
+          ...(heard.length > 0 && { notices: heard }),
+        }
+      } finally {
+        aux.client.off('notice', hear)
+      }
     })
   }
 

@@ -33,6 +33,8 @@ export function clientOptions(
         sentinelUsername: endpoint.user,
         sentinelPassword: endpoint.password,
         sentinelCommandTimeout: CONNECT_TIMEOUT_MS,
+        // The old master may go on taking writes for seconds, which are lost when it becomes a replica.
+        failoverDetector: true,
         sentinelRetryStrategy: () => null, // it would ask for ever, and never say that nobody answers
         ...(tls && { tls, sentinelTLS: tls, enableTLSForSentinelMode: true }),
       }

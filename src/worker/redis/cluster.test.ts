@@ -1,6 +1,11 @@
 import type { Redis } from 'ioredis'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { openRedis, redisConfig, startRedisRelay } from '../../../tests/support/redis'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import {
+  openRedis,
+  redisConfig,
+  startRedisRelay,
+  type RedisRelay,
+} from '../../../tests/support/redis'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 
@@ -81,25 +86,42 @@ test('a node whose connection broke is not left out', async () => {
   const last = nodes.toSorted((a, b) => a.options.port! - b.options.port!).at(-1)!
   await last.call('CLIENT', 'KILL', 'TYPE', 'normal', 'SKIPME', 'yes')
   expect(await command('PING')).toBe('PONG') // from another one
-  expect((await worker.ask('redisScan', { minResults: 1_000 })).result.keys).toHaveLength(100)
+  const scan = () => worker.ask('redisScan', { minResults: 1_000 })
+  const scans = await Promise.all([scan(), scan()])
+  expect(scans.map(({ result }) => result.keys.length)).toEqual([100, 100])
   await command('FLUSHALL')
   expect(await countKeys()).toBe(0)
 })
 
-test('a write whose answer was lost is not sent again', async () => {
+/** The cluster sends whoever asks for its first node to this relay, until the test is over. */
+async function announceRelay(): Promise<RedisRelay> {
   const relay = await startRedisRelay(first!)
-  const announce = (port: number) => nodes[0]!.config('SET', 'cluster-announce-port', String(port))
-  await announce(relay.address.port)
-  try {
+  const announce = async (port: number) => {
+    await nodes[0]!.config('SET', 'cluster-announce-port', String(port))
     const slots = () => Promise.all(nodes.map(async (node) => String(await node.cluster('SLOTS'))))
-    const isKnown = (text: string) => text.includes(String(relay.address.port))
+    const isKnown = (text: string) => text.includes(String(port))
     await expect.poll(async () => (await slots()).every(isKnown)).toBe(true)
+  }
+  onTestFinished(() => announce(first!.port))
+  await announce(relay.address.port)
+  return relay
+}
+
+test('a write whose answer was lost is not sent again', async () => {
+  const relay = await announceRelay()
+  await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+  relay.loseAnswerTo('RPUSH')
+  await expect(command('RPUSH', 'bar', 'x')).rejects.toThrow('Connection is closed')
+  expect(await command('LLEN', 'bar')).toBe(1)
+})
+
+test('a cluster that has lost a node can still be joined', async () => {
+  const relay = await announceRelay()
+  relay.stop()
+  // Which node is asked first is left to chance.
+  for (let attempt = 0; attempt < 8; attempt++) {
     await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
-    relay.loseAnswerTo('RPUSH')
-    await expect(command('RPUSH', 'bar', 'x')).rejects.toThrow('Connection is closed')
-    expect(await command('LLEN', 'bar')).toBe(1)
-  } finally {
-    await announce(0)
+    expect((await worker.ask('redisOverview', {})).info.mode).toBe('cluster')
   }
 })
 
@@ -121,4 +143,22 @@ test('behind a forwarded port it stays with the one server that is reached', asy
   const { info } = await worker.ask('redisOverview', {})
   expect(info).toMatchObject({ mode: 'cluster', dbCount: 16 })
   await expect(command('GET', 'foo')).rejects.toThrow('MOVED') // to an address behind the port
+})
+
+test('tells of changes to the keys of all nodes, once they were switched on', async () => {
+  onTestFinished(async () => {
+    await Promise.all(nodes.map((node) => node.config('SET', 'notify-keyspace-events', '')))
+  })
+  const channel = '__keyevent@0__:set'
+  await worker.ask('redisSubscribe', { channel, pattern: false })
+  await command('CONFIG', 'SET', 'notify-keyspace-events', 'EA')
+  await fill(30)
+  const changed = () =>
+    worker.events.flatMap((event) =>
+      event.kind === 'redisPubsub' && event.message.channel === channel
+        ? [event.message.message]
+        : [],
+    )
+  await expect.poll(() => new Set(changed()).size).toBe(30)
+  await worker.ask('redisUnsubscribe', { channel, pattern: false })
 })

@@ -47,7 +47,11 @@ export async function runTransaction(
   client: RedisClient,
   commands: readonly Command[],
 ): Promise<unknown[]> {
-  const outcomes = await queued(client.multi(), commands).exec()
+  const outcomes = await queued(client.multi(), commands)
+    .exec()
+    .catch((error: Error & { previousErrors?: Error[] }) => {
+      throw error.previousErrors?.[0] ?? error // it only says that there was one
+    })
   if (!outcomes) throw new Error('transaction aborted')
   const failed = outcomes.find(([error]) => error)?.[0]
   if (failed) throw failed

@@ -3,8 +3,9 @@
 
 import type { Cluster, Redis } from 'ioredis'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { clientOptions, clusterOptions } from './client-options'
-import { send, type RedisClient } from './commands'
+import { isLost, send, type RedisClient } from './commands'
 import { parseRedisEndpoint, type Address, type Endpoint } from './endpoint'
 import { openClient, openCluster } from './open-client'
 import { readAnnouncedNodes, reachesAnnouncedNodes } from './announced-nodes'
@@ -28,7 +29,8 @@ interface OpenDatabase {
 export class RedisConnections {
   #session: OpenSession | undefined
   #cluster: Cluster | undefined
-  #hasLostNodes = false
+  #nodeLosses = 0
+  #mendedLosses = 0
   readonly #databases = new Map<number, OpenDatabase>()
   #sweep: NodeJS.Timeout | undefined
 
@@ -37,7 +39,11 @@ export class RedisConnections {
     const endpoint = parseRedisEndpoint(config.host, config.port, config.redis)
     const session = { config, endpoint, database: databaseNumber(config.database) }
     this.#session = session
-    if (endpoint.kind === 'cluster') return this.#joinCluster(session)
+    if (endpoint.kind === 'cluster') {
+      return this.#joinCluster(session).catch(async (error: unknown) => {
+        throw isLost(error) ? ((await whyUnreachable(session)) ?? error) : error
+      })
+    }
     const client = await this.#open(session, session.database).client
     if (endpoint.kind !== 'tcp' || !(await isOfCluster(client))) return
     const nodes = await readAnnouncedNodes(client, endpoint.address.host).catch(() => [])
@@ -157,26 +163,30 @@ export class RedisConnections {
       throw new Error('not connected')
     }
     cluster.on('-node', () => {
-      this.#hasLostNodes = true
+      this.#nodeLosses++
     })
     this.#cluster = cluster
   }
 
   /** The client forgets a node whose connection broke, and its keys would be missing without a word. */
   async #masters(cluster: Cluster): Promise<Redis[]> {
-    if (this.#hasLostNodes) {
-      this.#hasLostNodes = false
-      await new Promise<void>((resolve, reject) =>
-        cluster.refreshSlotsCache((error) => {
-          if (error) this.#hasLostNodes = true
-          if (error) reject(error)
-          else resolve()
-        }),
-      )
+    const losses = this.#nodeLosses
+    if (losses !== this.#mendedLosses) {
+      await findNodes(cluster)
+      this.#mendedLosses = losses // only now, since others may ask for the nodes meanwhile
     }
     const byId = cluster.nodes('master').map((node) => [nodeId(node), node] as const)
     return byId.sort(([one], [other]) => (one < other ? -1 : 1)).map(([, node]) => node)
   }
+}
+
+function findNodes(cluster: Cluster): Promise<void> {
+  return new Promise((resolve, reject) => {
+    cluster.refreshSlotsCache((cause) => {
+      if (cause) reject(new ConnectionLostError('no node of the cluster answers', { cause }))
+      else resolve()
+    })
+  })
 }
 
 export function clusterSeeds(endpoint: Endpoint): readonly Address[] {
@@ -192,6 +202,17 @@ export function nodeId({ options: { host, port } }: Redis): string {
 function databaseNumber(text: string): number {
   const number = Number.parseInt(text, 10)
   return number > 0 ? number : 0
+}
+
+/** The client of a cluster only says that a node hung up, and not that its certificate was wrong. */
+async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknown> {
+  try {
+    const client = await openClient(clientOptions(config, endpoint, 0))
+    client.disconnect()
+    return undefined
+  } catch (error) {
+    return error
+  }
 }
 
 async function isOfCluster(client: Redis): Promise<boolean> {

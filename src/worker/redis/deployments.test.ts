@@ -68,6 +68,14 @@ test.each<[string, ConnectionConfig, string]>([
     "does not match certificate's altnames",
   ],
   [
+    'a cluster whose certificate bears another name',
+    redisConfig(redisTls, {
+      ...{ host: `cluster://127.0.0.1:${redisTls.port}`, ssl: true },
+      tls: { mode: 'verify-full', ca },
+    }),
+    "does not match certificate's altnames",
+  ],
+  [
     'a master that the sentinel does not know',
     redisConfig(master, { host: `${sentinelHost}x`, redis: sentinelLogin }),
     'All sentinels are unreachable',

@@ -37,12 +37,21 @@ export async function openCluster(
     cause = error
   })
   try {
-    await cluster.connect()
+    await untilReady(cluster)
     return cluster
   } catch (error) {
     cluster.disconnect()
     throw cause ?? error
   }
+}
+
+/** What `connect` promises is forgotten when a node does not answer at first and the client tries again. */
+function untilReady(cluster: Cluster): Promise<void> {
+  return new Promise((resolve, reject) => {
+    cluster.once('ready', resolve)
+    cluster.once('end', () => reject(new Error('CLUSTERDOWN The cluster is not whole')))
+    cluster.connect().catch(reject)
+  })
 }
 
 function isRefusedSelect(error: Error & { command?: { name?: string } }): boolean {

@@ -1,8 +1,9 @@
 // What the home screen says about a Redis deployment: its version, memory, clients, and how many keys
 // each database has.
 
+import type { Redis } from 'ioredis'
 import type { RedisOverview } from '../../shared/redis/records'
-import { send, type RedisClient } from './commands'
+import { send } from './commands'
 import type { RedisConnections } from './connections'
 import { asList, asNumber, asText } from './replies'
 
@@ -10,32 +11,46 @@ const USUAL_DATABASES = 16
 
 type Keyspace = RedisOverview['keyspace']
 
-export async function readOverview(connections: RedisConnections): Promise<RedisOverview> {
+interface Info {
+  readonly fields: Partial<Record<string, string>>
+  readonly keyspace: Keyspace
+}
+
+export function readOverview(connections: RedisConnections): Promise<RedisOverview> {
   const { isCluster } = connections
   const { database, endpoint } = connections.session
-  return connections.useFirstNode(isCluster ? 0 : database, async (client) => {
-    const info = parseInfo(await readInfo(client))
-    const { used_memory_human, maxmemory, maxmemory_human } = info.fields
-    const mode = info.fields.redis_mode ?? 'standalone'
+  return connections.useNodes(isCluster ? 0 : database, async (nodes) => {
+    const infos = await readInfos(nodes)
+    const { fields, keyspace } = infos[0]!
+    const { used_memory_human, maxmemory, maxmemory_human } = fields
+    const mode = fields.redis_mode ?? 'standalone'
     return {
-      redisVersion: info.fields.redis_version ?? 'unknown',
+      redisVersion: fields.redis_version ?? 'unknown',
       mode: isCluster ? 'cluster' : endpoint.kind === 'sentinel' ? 'sentinel' : mode,
-      role: info.fields.role ?? 'unknown',
-      dbCount: isCluster ? 1 : await readDatabaseCount(client),
-      keyspace: isCluster ? await sumKeyspaces(connections) : info.keyspace,
+      role: fields.role ?? 'unknown',
+      dbCount: isCluster ? 1 : await readDatabaseCount(nodes[0]!),
+      keyspace: isCluster ? [sumOf(infos)] : keyspace,
       usedMemoryHuman: used_memory_human,
       maxMemoryHuman: maxmemory && maxmemory !== '0' ? maxmemory_human : undefined,
-      connectedClients: wholeNumber(info.fields.connected_clients),
-      uptimeSeconds: wholeNumber(info.fields.uptime_in_seconds),
+      connectedClients: wholeNumber(fields.connected_clients),
+      uptimeSeconds: wholeNumber(fields.uptime_in_seconds),
     }
   })
 }
 
+/** Of the nodes that answer: a cluster that has lost one can still be looked at. */
+async function readInfos(nodes: readonly Redis[]): Promise<Info[]> {
+  const replies = await Promise.allSettled(nodes.map((node) => send(node, ['INFO'])))
+  const infos = replies.flatMap((reply) =>
+    reply.status === 'fulfilled' ? [parseInfo(asText(reply.value))] : [],
+  )
+  const [first] = replies
+  if (infos.length === 0 && first?.status === 'rejected') throw first.reason
+  return infos
+}
+
 /** The fields of all sections, whose names are unique. */
-export function parseInfo(text: string): {
-  fields: Partial<Record<string, string>>
-  keyspace: Keyspace
-} {
+export function parseInfo(text: string): Info {
   const lines = text.split(/\r?\n/)
   const keyspace = lines.flatMap((line) => {
     const [, db, keys, expires] = /^db(\d+):keys=(\d+),expires=(\d+)/.exec(line) ?? []
@@ -48,12 +63,8 @@ export function parseInfo(text: string): {
   return { fields: Object.fromEntries(fields), keyspace }
 }
 
-async function readInfo(client: RedisClient, ...section: string[]): Promise<string> {
-  return asText(await send(client, ['INFO', ...section]))
-}
-
 /** Many hosted servers keep their settings to themselves. */
-async function readDatabaseCount(client: RedisClient): Promise<number> {
+async function readDatabaseCount(client: Redis): Promise<number> {
   try {
     const [, count] = asList(await send(client, ['CONFIG', 'GET', 'databases']))
     return asNumber(count) || USUAL_DATABASES
@@ -63,18 +74,13 @@ async function readDatabaseCount(client: RedisClient): Promise<number> {
 }
 
 /** A cluster has one database, spread over its masters. */
-function sumKeyspaces(connections: RedisConnections): Promise<Keyspace> {
-  return connections.useNodes(0, async (nodes) => {
-    const infos = await Promise.allSettled(nodes.map((node) => readInfo(node, 'keyspace')))
-    const total = { db: 0, keys: 0, expires: 0 }
-    for (const info of infos) {
-      if (info.status === 'rejected') continue
-      const [database] = parseInfo(info.value).keyspace
-      total.keys += database?.keys ?? 0
-      total.expires += database?.expires ?? 0
-    }
-    return [total]
-  })
+function sumOf(infos: readonly Info[]): Keyspace[number] {
+  const total = { db: 0, keys: 0, expires: 0 }
+  for (const { keyspace } of infos) {
+    total.keys += keyspace[0]?.keys ?? 0
+    total.expires += keyspace[0]?.expires ?? 0
+  }
+  return total
 }
 
 function wholeNumber(text: string | undefined): number | undefined {

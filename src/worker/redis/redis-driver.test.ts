@@ -211,6 +211,7 @@ test.each<[RedisWriteOp, string]>([
   [{ kind: 'createKey', key: 'text', keyType: 'string', value: '' }, 'key "text" already exists'],
   [{ kind: 'createKey', key: 'new', keyType: 'hash', value: '' }, 'a hash needs a first field'],
   [{ kind: 'createKey', key: 'new', keyType: 'zset', value: 'a' }, 'a sorted set needs a score'],
+  [{ kind: 'createKey', key: 'new', keyType: 'json', value: '1' }, "unknown command 'JSON.SET'"],
 ])('%o is refused', async (op, reason) => {
   await fillSmallKeys()
   await expect(write(op)).rejects.toThrow(reason)
@@ -344,11 +345,14 @@ test('messages come from channels and patterns, each as often as it was subscrib
   expect(long).toBe(`${'x'.repeat(65_536)}… (100,000 bytes, truncated)`)
 
   await redis.call('CLIENT', 'KILL', 'TYPE', 'pubsub')
-  const isHeard = async () => {
+  const heard: string[] = []
+  const hear = async () => {
     await redis.publish('next', 'x')
-    return worker.events.length > 0
+    heard.push(...received().map(({ message }) => message))
+    return heard
   }
-  await expect.poll(isHeard).toBe(true) // the listener has come back by itself
+  await expect.poll(hear).toContain('x') // the listener has come back by itself
+  expect(heard[0]).toContain('connection to the server was lost')
 
   const flood = redis.pipeline()
   for (let n = 0; n < 2_000; n++) flood.publish('next', String(n))

@@ -11,7 +11,8 @@ import { ReadOnlyError } from './read-only-error'
 
 type CommandWords = readonly [name: string, ...args: string[]]
 
-const OF_ALL_NODES = ['FLUSHALL', 'FLUSHDB']
+// Each node only tells of changes to its own keys, and has to be told to.
+const OF_ALL_NODES = /^(flushall|flushdb|config set notify-keyspace-events)\b/i
 
 export async function runCommand(
   connections: RedisConnections,
@@ -56,7 +57,7 @@ async function runShared(
 ): Promise<unknown> {
   const anywhere = () => connections.use(database, (client) => send(client, command))
   if (!connections.isCluster || (await hasKeys(command))) return anywhere()
-  if (OF_ALL_NODES.includes(command[0].toUpperCase())) {
+  if (OF_ALL_NODES.test(command.join(' '))) {
     return runOnAllNodes(connections, command, database)
   }
   // Of the same node each time: what it numbers, such as its clients, means nothing to the others.
@@ -84,7 +85,7 @@ async function runOnAllNodes(
     )
     if (failures.length === 0) return (outcomes[0] as PromiseFulfilledResult<unknown>).value
     const done = nodes.length - failures.length
-    throw new Error(`${done} of ${nodes.length} nodes were flushed. ${failures.join('; ')}`)
+    throw new Error(`${done} of ${nodes.length} nodes ran it. ${failures.join('; ')}`)
   })
 }
 

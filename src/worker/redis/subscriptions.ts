@@ -13,14 +13,12 @@ import { openClient, openCluster } from './open-client'
 const MESSAGE_MAX_BYTES = 65_536
 
 export class Subscriptions {
-  readonly #messages = new MessageBatches<RedisPubsubMessage>((count) => ({
-    channel: '(ketrel)',
-    message: `${count} messages were dropped: the channel is faster than the viewer can show.`,
-    pattern: false,
-    timestamp: Date.now(),
-  }))
+  readonly #messages = new MessageBatches<RedisPubsubMessage>((count) =>
+    ownNotice(`${count} messages were dropped: the channel is faster than the viewer can show.`),
+  )
   readonly #subscribers = new Map<string, number>() // how many tabs share each subscription
   #client: Redis | Cluster | undefined
+  #nodeClients: readonly Redis[] | undefined // of a cluster, each of whose nodes only tells of its own keys
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly connections: RedisConnections) {}
@@ -35,8 +33,12 @@ export class Subscriptions {
       const name = nameOf(channel, isPattern)
       const sharedBy = this.#subscribers.get(name) ?? 0
       if (sharedBy === 0) {
-        const client = (this.#client ??= await this.#open())
-        await (isPattern ? client.psubscribe(channel) : client.subscribe(keyWord(channel)))
+        const clients = await this.#clientsFor(channel)
+        await Promise.all(
+          clients.map((client) =>
+            isPattern ? client.psubscribe(channel) : client.subscribe(keyWord(channel)),
+          ),
+        )
         if (!this.connections.isOpen(session)) throw new Error('not connected')
       }
       this.#subscribers.set(name, sharedBy + 1)
@@ -47,15 +49,16 @@ export class Subscriptions {
     return this.#inTurn(async () => {
       const name = nameOf(channel, isPattern)
       const sharedBy = this.#subscribers.get(name) ?? 0
-      if (!this.#client || sharedBy === 0) return
+      if (sharedBy === 0) return
       if (sharedBy > 1) {
         this.#subscribers.set(name, sharedBy - 1)
         return
       }
       this.#subscribers.delete(name)
       if (this.#subscribers.size === 0) return this.#hangUp()
-      if (isPattern) await this.#client.punsubscribe(channel)
-      else await this.#client.unsubscribe(keyWord(channel))
+      for (const client of await this.#clientsFor(channel)) {
+        await (isPattern ? client.punsubscribe(channel) : client.unsubscribe(keyWord(channel)))
+      }
     })
   }
 
@@ -73,15 +76,38 @@ export class Subscriptions {
     return done
   }
 
-  async #open(): Promise<Redis | Cluster> {
-    const { session, isCluster } = this.connections
-    const client = isCluster ? await this.#openOnCluster() : await this.#openOnServer()
+  async #clientsFor(channel: string): Promise<readonly (Redis | Cluster)[]> {
+    const { isCluster } = this.connections
+    if (isCluster && /^__key(space|event)@/.test(channel)) {
+      return (this.#nodeClients ??= await this.#open(() => this.#openOnNodes()))
+    }
+    const open = async () => [await (isCluster ? this.#openOnCluster() : this.#openOnServer())]
+    return [(this.#client ??= (await this.#open(open))[0]!)]
+  }
+
+  async #open<Client extends Redis | Cluster>(
+    connect: () => Promise<readonly Client[]>,
+  ): Promise<readonly Client[]> {
+    const { session } = this.connections
+    const clients = await connect()
     if (!this.connections.isOpen(session)) {
-      client.disconnect()
+      for (const client of clients) client.disconnect()
       throw new Error('not connected')
     }
+    for (const client of clients) {
+      this.#receiveFrom(client)
+      this.#reportLosses(client)
+    }
+    return clients
+  }
+
+  #isCurrent(client: Redis | Cluster): boolean {
+    return client === this.#client || this.#nodeClients?.includes(client as Redis) === true
+  }
+
+  #receiveFrom(client: Redis | Cluster): void {
     const receive = (channel: Buffer, payload: Buffer, pattern?: string) => {
-      if (client !== this.#client) return
+      if (!this.#isCurrent(client)) return
       this.#messages.add({
         channel: encodeKey(channel),
         message: messageText(payload),
@@ -94,7 +120,23 @@ export class Subscriptions {
     client.on('pmessageBuffer', (pattern: string, channel: Buffer, payload: Buffer) =>
       receive(channel, payload, pattern),
     )
-    return client
+  }
+
+  /** The client comes back and subscribes again by itself, but nothing that was sent meanwhile arrives. */
+  #reportLosses(client: Redis | Cluster): void {
+    let isLost = false
+    client.on('close', () => {
+      if (isLost || !this.#isCurrent(client)) return
+      isLost = true
+      this.#messages.addNotice(
+        ownNotice('The connection to the server was lost. Messages are missing until it is back.'),
+      )
+    })
+    client.on('ready', () => {
+      if (!isLost || !this.#isCurrent(client)) return
+      isLost = false
+      this.#messages.addNotice(ownNotice('The connection to the server is back.'))
+    })
   }
 
   #openOnServer(): Promise<Redis> {
@@ -108,10 +150,33 @@ export class Subscriptions {
     return openCluster(clusterSeeds(endpoint), clusterOptions(config, endpoint))
   }
 
-  #hangUp(): void {
-    this.#client?.disconnect()
-    this.#client = undefined
+  async #openOnNodes(): Promise<readonly Redis[]> {
+    const { config, endpoint } = this.connections.session
+    const { redisOptions } = clusterOptions(config, endpoint)
+    const addresses = await this.connections.useNodes(undefined, async (nodes) =>
+      nodes.map(({ options: { host, port } }) => ({ host, port })),
+    )
+    const opened = await Promise.allSettled(
+      addresses.map((address) =>
+        openClient({ ...redisOptions, ...address, maxRetriesPerRequest: null }),
+      ),
+    )
+    const clients = opened.flatMap((open) => (open.status === 'fulfilled' ? [open.value] : []))
+    const failure = opened.find((open) => open.status === 'rejected')
+    if (!failure) return clients
+    for (const client of clients) client.disconnect()
+    throw failure.reason
   }
+
+  #hangUp(): void {
+    for (const client of [this.#client, ...(this.#nodeClients ?? [])]) client?.disconnect()
+    this.#client = undefined
+    this.#nodeClients = undefined
+  }
+}
+
+function ownNotice(message: string): RedisPubsubMessage {
+  return { channel: '(ketrel)', message, pattern: false, timestamp: Date.now() }
 }
 
 function nameOf(channel: string, isPattern: boolean): string {

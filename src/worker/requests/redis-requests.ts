@@ -1,5 +1,6 @@
 // The Redis screens' requests, and the messages of the channels that they listen to.
 
+import { formatReply } from '../../shared/redis/format-reply'
 import type { HandlerContext, RequestHandlers } from '../request-handlers'
 
 export function redisRequests({ session, emit }: HandlerContext) {
@@ -33,10 +34,12 @@ export function redisRequests({ session, emit }: HandlerContext) {
       entries: await session.require('redis', kind).slowlog(limit),
     }),
 
-    redisCommand: async ({ kind, parts, db }) => ({
-      kind: 'redisCommand',
-      result: await session.require('redis', kind).command(parts, db),
-    }),
+    redisCommand: async ({ kind, parts, db, asText }) => {
+      const result = await session.require('redis', kind).command(parts, db)
+      // The page would stand still for seconds while it opens a list of a million texts.
+      const isPrinted = asText && result.reply !== null
+      return { kind, result: isPrinted ? { ...result, reply: formatReply(result.reply) } : result }
+    },
 
     redisWrite: async ({ kind, op, db }) => {
       await session.require('redis', kind).write(op, db)

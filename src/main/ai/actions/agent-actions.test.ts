@@ -13,8 +13,12 @@ const send = (event: AiEvent) => void events.push(event)
 beforeEach(() => void (events = []))
 afterEach(() => expect(pendingActions.size).toBe(0))
 
-function call(name: string, args: Record<string, unknown>, options: AgentActionOptions = {}) {
-  const { signal } = new AbortController()
+function call(
+  name: string,
+  args: Record<string, unknown>,
+  options: AgentActionOptions = {},
+  { signal } = new AbortController(),
+) {
   const chat = { send, req: { requestId: 'chat', engine: 'postgres' as const }, signal, options }
   const answer = runAgentAction({ ...chat, call: { id: '1', name }, args, windowGone: () => false })
   return answer.then((text) => JSON.parse(text) as unknown)
@@ -48,6 +52,16 @@ test('a broken answer fails its card, and a cancelled chat answers its own', asy
   cancelAiChat('chat')
   expect(handle.signal.aborted).toBe(true)
   expect(await waiting).toEqual({ outcome: 'cancelled', note: 'The chat was stopped.' })
+})
+
+test('a card is taken back when the agent gives up on its call', async () => {
+  const handle = new AbortController()
+  const result = call('propose_change', { sql: 'DELETE FROM t' }, {}, handle)
+  await settled()
+  handle.abort()
+  expect(events.at(-1)).toMatchObject({ kind: 'withdraw', ...answerTo })
+  submitAiActionResult({ ...answerTo, outcome: 'cancelled' }) // as the page answers
+  expect(await result).toEqual({ outcome: 'cancelled' })
 })
 
 test('what is refused shows no card', async () => {

@@ -28,6 +28,8 @@ export interface AgentActionCall {
   readonly windowGone: () => boolean
 }
 
+const GAVE_UP = 'The assistant stopped waiting for an answer.'
+
 /** The JSON text that the model receives, once the user has decided. */
 export async function runAgentAction({
   send,
@@ -49,10 +51,15 @@ export async function runAgentAction({
   }
 
   const { requestId } = req
+  const { id: callId } = call
   const { name } = checked.action
   const answer = await new Promise<AiActionResult>((resolve) => {
-    pendingActions.set(actionKey(requestId, call.id), { requestId, resolve })
-    send({ kind: 'action', requestId, callId: call.id, name, args: card.args })
+    pendingActions.set(actionKey(requestId, callId), { requestId, resolve })
+    send({ kind: 'action', requestId, callId, name, args: card.args })
+    // A coding agent can give up on one call and go on. It may then propose the same change again, so the old
+    // card must not be approved any more.
+    const withdraw = () => send({ kind: 'withdraw', requestId, callId, reason: GAVE_UP })
+    signal.addEventListener('abort', withdraw, { once: true })
   })
   return shapeAnswer(name, answer, options)
 }

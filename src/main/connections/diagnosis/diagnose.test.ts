@@ -118,6 +118,7 @@ describe('Redis', () => {
     ['password-missing', { password: '' }],
     ['user-not-allowed', { user }],
     ['database-unknown', { database: '99' }],
+    ['database-unknown', { ...servers.redisCluster[0], database: '3' }],
     ['port-closed', { port: 1 }],
   ])('%s', async (cause, given) => {
     await expect(causeOfFailure({ ...redis, ...given })).resolves.toBe(cause)

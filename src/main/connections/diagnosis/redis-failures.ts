@@ -43,7 +43,7 @@ export function diagnoseRedis(failure: Failure): Diagnosis | undefined {
   if (/max number of clients/i.test(message)) {
     return serverFull(failure, 'It allows no further clients at the moment.', 'maxclients')
   }
-  if (/db index|single database/i.test(message)) {
+  if (/db index|single database|SELECT is not allowed/i.test(message)) {
     return unknownDatabase(
       failure,
       'Databases are numbered from 0; most servers have 16, a cluster has one.',

@@ -58,7 +58,7 @@ async function removePreviousVersions(appImage: string, version: string): Promis
 async function keepPrevious(appImage: string, previous: string): Promise<void> {
   await rm(previous, { force: true })
   try {
-    await link(appImage, previous)
+    await link(appImage, previous).catch(() => copyFile(appImage, previous)) // not every disk has links
   } catch (error) {
     logger.warn('[updater] the previous version cannot be kept beside the new one:', error)
   }

@@ -1,5 +1,6 @@
 import { Bookmark, BookmarkX, FilePlus, Pencil, Play, Table2, type LucideIcon } from 'lucide-react'
 import type { AgentActionName } from '../../../shared/ai/agent-actions'
+import { connectionLabel } from '../../store/presentation/connection-label'
 import { isMemoryAction, type AgentCard } from '../../store/ai/actions/agent-card'
 import { ACTION_TITLE, actionSubject } from '../../store/ai/actions/action-words'
 import { useSession } from '../../store/use-session'
@@ -56,8 +57,9 @@ function Card({ card }: { card: AgentCard }) {
 
 /** Returns the name of the connection that the card is about, which need not be the open one. */
 function useConnectionName({ connectionId }: AgentCard): string {
-  return useSession(({ activeConfig, savedConnections }) => {
+  return useSession(({ activeConfig, savedConnections, settings }) => {
     const known = activeConfig ? [activeConfig, ...savedConnections] : savedConnections
-    return known.find(({ id }) => id === connectionId)?.name ?? 'this database'
+    const connection = known.find(({ id }) => id === connectionId)
+    return connection ? connectionLabel(settings.presentationMode, connection) : 'this database'
   })
 }

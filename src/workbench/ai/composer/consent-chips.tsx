@@ -3,6 +3,7 @@
 import { ChevronDown, Eye, Hand, Lock, LockOpen } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isAiRowDataAllowed } from '../../../shared/ai/ai-sharing'
+import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
@@ -63,7 +64,8 @@ function applyViews(aiAutoApplyViews: boolean): void {
 }
 
 export function RowDataChip() {
-  const { id, name = 'this connection' } = useSession((session) => session.activeConfig) ?? {}
+  const id = useSession((session) => session.activeConfig?.id)
+  const name = useActiveConnectionLabel() ?? 'this connection'
   const isOn = useSession((session) => isAiRowDataAllowed(id, session.settings.connectionAiRowData))
   const isProduction = useSession(
     ({ settings }) => id !== undefined && settings.connectionTags[id] === 'prod',

@@ -3,6 +3,7 @@ import { useEffect, useId, useState, type FormEvent } from 'react'
 import { MEMORY_MAX_CHARS, MEMORY_MAX_NOTES } from '../../../shared/ai/check-memory-text'
 import type { MemoryNote } from '../../../shared/ai/memory-notes'
 import { isMemoryEnabled } from '../../../shared/ai/memory-prompt'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { useMemory } from '../../store/ai/memory/use-memory'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -51,7 +52,7 @@ function MemoryBody({ connectionId, name }: { connectionId: string; name: string
       <DialogHeader>
         <DialogTitle className="flex min-w-0 items-center gap-2">
           <Bookmark className="size-4 text-fg-2" />
-          <span className="truncate">Memory for {name}</span>
+          <span className="truncate">Memory for {useConnectionLabel()({ name })}</span>
         </DialogTitle>
         <DialogDescription>
           Short notes the assistant reads with every request about this database.

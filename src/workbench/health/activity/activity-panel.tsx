@@ -16,6 +16,7 @@ import { EndingDialog } from './ending-dialog'
 import { FilterFields } from './filter-fields'
 import { filterSessions, type SessionFilter } from './filter-sessions'
 import { blockingChain, lockGraph } from './lock-graph'
+import { LastRead } from './last-read'
 import { LockWaits } from './lock-waits'
 import type { HolderId, ServerSession } from './server-session'
 import { SessionActions } from './session-actions'
@@ -36,7 +37,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isWide = useWideWindow()
   const activity = useActivity({ isShown, isHeld: isPaused || ending !== null })
-  const { sessions, readAt, error, refresh } = activity
+  const { sessions, readAt, error, refresh, dismissError } = activity
 
   const graph = useMemo(() => lockGraph(sessions), [sessions])
   const chain = useMemo(() => blockingChain(graph, selected), [graph, selected])
@@ -75,7 +76,12 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
         <FilterFields {...{ sessions, filter }} onChange={setFilter} />
         <span className="ml-auto min-w-0 truncate text-12 text-fg-2 tabular-nums">
           {shown.length} of {sessions.length} sessions
-          {readAt && ` · updated ${readAt.toLocaleTimeString()}`}
+          {readAt && (
+            <>
+              {' · '}
+              <LastRead at={readAt} />
+            </>
+          )}
           {isPaused && ' · paused'}
         </span>
         <span className="flex shrink-0 gap-1">
@@ -93,7 +99,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
         </span>
       </Strip>
       {error !== null && (
-        <Notice tone="danger" className="mx-4 my-2">
+        <Notice tone="danger" className="mx-4 my-2" onDismiss={dismissError}>
           {error}
         </Notice>
       )}

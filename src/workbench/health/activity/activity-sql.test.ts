@@ -83,3 +83,16 @@ test.each(['postgres15', 'postgres18'] as const)(
     await Promise.all(waiting)
   },
 )
+
+test('a query that the server has cut cannot be run by mistake', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  const client = await connect('postgres18', database, 'long')
+  const whole = `SELECT 1 -- short`
+  const queries: string[] = []
+  for (const sql of [whole, `SELECT 1 -- ${'é'.repeat(2_000)}`]) {
+    await client.query(sql)
+    const sessions = (await runOnPostgres('postgres18', database, ACTIVITY_SQL)).map(readSession)
+    queries.push(sessions.find(({ application }) => application === 'long')!.query)
+  }
+  expect(queries).toEqual([whole, expect.stringMatching(/é\n…$/)])
+})

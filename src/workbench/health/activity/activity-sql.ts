@@ -4,9 +4,14 @@
 // for a lock, or that hide their state from this role. It reports a prepared transaction as process 0; which one
 // it is shows only in the locks that it holds, its own transaction's among them.
 
+const LONGEST_CHARACTER_BYTES = 4 // of which the server cuts none in two
+
 export const ACTIVITY_SQL = `
 SELECT a.pid, a.state, a.usename AS "user", a.datname AS database, a.application_name,
   host(a.client_addr) AS client_addr, a.wait_event_type, a.wait_event, a.query,
+  octet_length(a.query) >= (
+    SELECT setting::int FROM pg_settings WHERE name = 'track_activity_query_size'
+  ) - ${LONGEST_CHARACTER_BYTES} AS is_cut,
   ${sinceMs(`CASE WHEN a.state = 'active' THEN a.query_start END`)} AS duration_ms,
   ${sinceMs('a.state_change')} AS state_ms,
   a.pid = pg_backend_pid() AS is_current,

@@ -4,8 +4,8 @@ import { useMemo } from 'react'
 import { Badge } from '../../ui/badge'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
-import { timeText } from '../result/figures'
 import { oneLine } from '../statements/one-line'
+import { ageText } from './age-text'
 import { countWaiting, lockTree, type LockGraph, type LockTreeRow } from './lock-graph'
 import type { HolderId } from './server-session'
 import { StateBadge } from './state-badge'
@@ -72,7 +72,8 @@ const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
   },
   {
     ...{ key: 'since', label: 'For', width: 76, align: 'right' },
-    render: ({ node }) => ageText(node),
+    render: ({ node: { session, prepared } }) =>
+      ageText(prepared?.ageMs ?? session?.stateMs ?? null),
   },
   {
     ...{ key: 'query', label: 'Query' },
@@ -83,15 +84,10 @@ const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
 
 type Node = LockTreeRow['node']
 
-function ageText({ session, prepared }: Node): string {
-  const ageMs = prepared?.ageMs ?? session?.stateMs ?? null
-  return ageMs === null ? '—' : timeText(Math.max(0, ageMs))
-}
-
 function queryText({ id, session, prepared }: Node): string {
   if (session) return oneLine(session.query) || '—'
   if (prepared) {
     return `Ends only with COMMIT PREPARED or ROLLBACK PREPARED in the database ${prepared.database}.`
   }
-  return typeof id === 'number' ? 'not a client session' : 'It has just ended.'
+  return typeof id === 'number' ? 'not in snapshot' : 'It has just ended.'
 }

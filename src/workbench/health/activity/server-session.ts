@@ -49,7 +49,7 @@ export function readSession(row: CheckRow): ServerSession {
     application: textOf(row.application_name),
     address: textOf(row.client_addr),
     waitsFor: [row.wait_event_type, row.wait_event].filter(Boolean).map(String).join(':'),
-    query: textOf(row.query),
+    query: textOf(row.query) + (isTrue(row.is_cut) ? CUT : ''),
     durationMs: numberOrNull(row.duration_ms),
     stateMs: numberOrNull(row.state_ms),
     isCurrent: isTrue(row.is_current),
@@ -58,6 +58,10 @@ export function readSession(row: CheckRow): ServerSession {
     canSeeAll: isTrue(row.can_see_all),
   }
 }
+
+// Of a long query the server keeps only the beginning. Opened in a tab, an UPDATE without its WHERE must not run,
+// also when the cut went through a comment.
+const CUT = '\n…'
 
 /** It ended while the server was looking for its name. */
 const UNNAMED = 'a prepared transaction'

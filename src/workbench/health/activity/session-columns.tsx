@@ -1,8 +1,8 @@
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
-import { timeText } from '../result/figures'
 import { oneLine } from '../statements/one-line'
+import { ageText } from './age-text'
 import type { ServerSession } from './server-session'
 import { StateBadge } from './state-badge'
 
@@ -43,7 +43,7 @@ export function sessionColumns(isWide: boolean): readonly Column[] {
     textColumn('blocked', 'Blocked by', 88, ({ blockedBy }) => blockedBy.join(', ')),
     {
       ...{ key: 'age', label: 'Age', width: 72, align: 'right' },
-      render: ({ durationMs }) => (durationMs === null ? '—' : timeText(durationMs)),
+      render: ({ durationMs }) => ageText(durationMs),
     },
     {
       ...{ key: 'query', label: 'Query' },

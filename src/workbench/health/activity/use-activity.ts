@@ -49,7 +49,7 @@ export function useActivity({ isShown, isHeld }: ActivityOptions) {
     return () => clearInterval(timer)
   }, [isShown, isVisible, isHeld, read])
 
-  return { sessions, readAt, error, refresh }
+  return { sessions, readAt, error, refresh, dismissError: () => setError(null) }
 }
 
 function watchVisibility(onChange: () => void): () => void {

@@ -43,11 +43,11 @@ test('an end that comes before the answer counts', async () => {
   expect(follower().job).toMatchObject({ state: 'ended', command: 'psql' })
 })
 
-test('a cancel before the job has begun stops it as soon as it has; clearing does not', async () => {
+test('a cancel before the job has begun stops it at the latest when it has; clearing does not', async () => {
   const { follower, answer } = begin()
   follower().cancel()
   follower().clear()
-  expect(cancel).not.toHaveBeenCalled()
+  expect(cancel).toHaveBeenCalledExactlyOnceWith()
   await answer()
-  expect(cancel).toHaveBeenCalledExactlyOnceWith('mine')
+  expect(cancel).toHaveBeenLastCalledWith('mine')
 })

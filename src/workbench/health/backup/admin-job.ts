@@ -21,7 +21,7 @@ interface AdminJobFollower {
   readonly log: readonly string[] // the last lines
   readonly isCancelling: boolean
   start(request: () => Promise<AdminJobStart>): Promise<void>
-  /** Also before the job has begun: it is then stopped as soon as it has. */
+  /** Also before the job has begun: a restore then never does, and others are stopped as soon as they have. */
   cancel(): void
   /** Clears what the last job left. A running one stays. */
   clear(): void
@@ -67,6 +67,7 @@ export function createAdminJob() {
         const { job } = get()
         set({ isCancelling: true })
         if (job.state === 'running') void ipc.admin.cancel(job.jobId)
+        else if (job.state === 'starting') void ipc.admin.cancel()
       },
 
       clear() {

@@ -9,12 +9,13 @@ import { CheckLine } from '../../ui/check-line'
 import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { databaseKey } from '../database-key'
 import { isBusy, useAdminJob, type JobEnd } from './admin-job'
 import { backupEnding, backupName } from './backup-name'
 import { BackupObjects, isObjectMissing, useBackupObjects } from './backup-objects'
 import { DatabaseSelect } from './database-select'
 import { Choices, FormRow } from './form-row'
-import { FormBody, FormFooter, formKey, JobDialog, type JobDialogProps } from './job-dialog'
+import { FormBody, FormFooter, JobDialog, type JobDialogProps } from './job-dialog'
 import { JobLog } from './job-log'
 import { ParallelJobs, readJobs } from './parallel-jobs'
 import { sizeText } from './size-text'
@@ -53,7 +54,7 @@ export function BackupDialog(dialog: JobDialogProps) {
     >
       {(connection) => (
         <BackupForm
-          key={formKey(connection)}
+          key={databaseKey(connection)}
           {...{ connection, follower, options, change }}
           onClose={() => dialog.onOpenChange(false)}
         />
@@ -194,7 +195,7 @@ function BackupForm({
               value={outputPath}
               className="font-mono placeholder:font-sans"
             />
-            <Button type="button" data-autofocus disabled={isRunning} onClick={() => void browse()}>
+            <Button type="button" disabled={isRunning} onClick={() => void browse()}>
               Browse…
             </Button>
           </div>

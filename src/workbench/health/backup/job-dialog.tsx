@@ -54,11 +54,6 @@ function useFormConnection(isBusy: boolean): ConnectionConfig | null {
   return shown
 }
 
-/** A form for another database begins anew. */
-export function formKey(connection: ConnectionConfig | null): string {
-  return JSON.stringify([connection?.id, connection?.host, connection?.port, connection?.database])
-}
-
 export function FormBody({ children }: { children: ReactNode }) {
   return (
     <div className="flex min-h-0 flex-1 flex-col gap-2.5 overflow-y-auto px-5 pb-4">{children}</div>

@@ -1,8 +1,11 @@
 import { useEffect, useRef } from 'react'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { CodeBlock } from '../../ui/code-block'
 import { Notice } from '../../ui/notice'
 import type { AdminJob, JobEnd } from './admin-job'
 import { FormRow } from './form-row'
+
+const SERVER = /--host=\S+ --port=\d+/ // no audience may know it
 
 /** What a job said and how it ended. Nothing before the first one. */
 export function JobLog({
@@ -14,16 +17,19 @@ export function JobLog({
   log: readonly string[]
   describeEnd: (end: JobEnd) => string
 }) {
+  const presenting = usePresenting()
   const row = useRef<HTMLDivElement>(null)
   useEffect(() => {
     row.current?.scrollIntoView({ block: 'end' }) // it stands below a long form
   }, [job.state])
   if (job.state === 'idle') return null
+  const command = 'command' in job ? job.command : undefined
+  const shown = presenting ? command?.replace(SERVER, '--host=•••') : command
   return (
     <FormRow ref={row} label="Log">
-      {'command' in job && (
-        <p title={job.command} className="truncate py-1 font-mono text-12 text-fg-2 select-text">
-          {job.command}
+      {shown !== undefined && (
+        <p title={shown} className="truncate py-1 font-mono text-12 text-fg-2 select-text">
+          {shown}
         </p>
       )}
       {job.state === 'refused' ? (

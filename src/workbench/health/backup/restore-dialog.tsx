@@ -15,10 +15,11 @@ import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
 import { Notice } from '../../ui/notice'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
+import { databaseKey } from '../database-key'
 import { isBusy, useAdminJob, type JobEnd } from './admin-job'
 import { DatabaseSelect } from './database-select'
 import { Choices, FormRow } from './form-row'
-import { FormBody, FormFooter, formKey, JobDialog, type JobDialogProps } from './job-dialog'
+import { FormBody, FormFooter, JobDialog, type JobDialogProps } from './job-dialog'
 import { JobLog } from './job-log'
 import { ParallelJobs, readJobs } from './parallel-jobs'
 import { restoreKindOf, type RestoreKind } from './restore-kind'
@@ -50,7 +51,7 @@ export function RestoreDialog(dialog: JobDialogProps) {
     >
       {(connection) => (
         <RestoreForm
-          key={formKey(connection)}
+          key={databaseKey(connection)}
           {...{ connection, follower, options, change }}
           onClose={() => dialog.onOpenChange(false)}
         />

@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -25,6 +26,7 @@ type Copy =
 
 export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
   const database = useSession((session) => session.activeConfig?.database)
+  const presenting = usePresenting()
   const [copy, setCopy] = useState<Copy>({ state: 'idle' })
   const isRunning = copy.state === 'running'
 
@@ -49,8 +51,9 @@ export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
         <DialogHeader>
           <DialogTitle>Export database file copy</DialogTitle>
           <DialogDescription className="wrap-anywhere">
-            Writes a consistent copy of <span className="font-mono">{database}</span> to a new file.
-            The database stays open and writable while it is copied.
+            Writes a consistent copy of{' '}
+            {presenting ? 'the database' : <span className="font-mono">{database}</span>} to a new
+            file. The database stays open and writable while it is copied.
           </DialogDescription>
         </DialogHeader>
         {copy.state === 'done' && (

@@ -1,6 +1,6 @@
 // Shows the statements that mend a finding before anything runs: to copy, to open in a tab, or to run here.
 
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -33,6 +33,12 @@ function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(action.sql))
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isBusy = isUnderWay(run)
+  const dialog = useRef<HTMLDivElement>(null)
+
+  useEffect(() => {
+    // The button that was pressed is disabled, and a key pressed there would be lost.
+    if (document.activeElement?.matches('body, :disabled')) dialog.current?.focus()
+  }, [run.state])
 
   function openInEditor() {
     useSession.getState().reuseHistoryQuery(action.sql)
@@ -41,7 +47,7 @@ function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }
 
   return (
     <Dialog open onOpenChange={(open) => !open && !isBusy && onClose()}>
-      <DialogContent className="max-w-140" hideClose={isBusy}>
+      <DialogContent ref={dialog} className="max-w-140" hideClose={isBusy}>
         <DialogHeader>
           <DialogTitle>{action.label}</DialogTitle>
           <DialogDescription>{title}</DialogDescription>

@@ -8,6 +8,7 @@ import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import type { HealthFix } from '../result/health-result'
+import { leftUndone } from './left-undone'
 
 export type FixRun =
   | { readonly state: 'idle' }
@@ -52,8 +53,9 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
         if (isCancelled.current) return setRun(CANCELLED)
         const refusal = refusalElsewhere(connection)
         if (refusal !== undefined) throw new Error(refusal)
-        const { rows } = await ipc.query.sideband(statement, undefined, { isChange: true })
-        if (rows.length === 1 && rows[0]?.[0] === false) throw new Error(NOTHING_DONE)
+        const answer = await ipc.query.sideband(statement, undefined, { isChange: true })
+        const undone = leftUndone(answer)
+        if (undone !== undefined) throw new Error(undone)
       }
       setRun({ state: 'done' })
     } catch (error) {
@@ -81,6 +83,3 @@ const CANCELLED: FixRun = {
   state: 'stopped',
   message: 'Cancelled. What the server had begun may be left behind, such as an invalid index.',
 }
-
-/** Functions of the server that end a session answer so when there is none. */
-const NOTHING_DONE = 'The server found nothing to do. The session may have ended already.'

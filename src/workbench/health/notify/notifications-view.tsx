@@ -1,7 +1,7 @@
 // A tab that listens to PostgreSQL's channels and shows what arrives, the newest first.
 
 import { Eraser, Pause, Play, Send, X } from 'lucide-react'
-import { useEffect, useMemo, useState, type ReactNode } from 'react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { isJson, prettyJson } from '../../../shared/json-text'
 import { counted } from '../../../shared/plural'
 import { matchesTailFilter, TAIL_MAX_MESSAGES, tailTime } from '../../store/live-tail'
@@ -11,12 +11,14 @@ import {
   type HeardNotification,
   type ListeningTab,
 } from '../../store/notify/use-notifications'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useWorkbench } from '../../store/use-workbench'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { EmptyState } from '../../ui/empty-state'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
 import { Notice } from '../../ui/notice'
@@ -99,6 +101,8 @@ function ChannelStrip({ tabId, tab, children }: ChannelStripProps) {
   const { listen, unlisten, patch, clear } = useNotifications.getState()
   const { channels, isBusy, isPaused } = tab
   const canListen = channel.trim() !== '' && !isBusy
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => takeIdleFocus(field.current), [])
 
   function startListening() {
     if (!canListen) return
@@ -109,10 +113,12 @@ function ChannelStrip({ tabId, tab, children }: ChannelStripProps) {
   return (
     <Strip className="gap-2">
       <Input
+        ref={field}
+        data-work=""
         aria-label="Channel to listen to"
         placeholder="channel name"
         spellCheck={false}
-        className="h-6 w-40 shrink-0 font-mono"
+        className="h-6 w-40 min-w-24 shrink font-mono"
         value={channel}
         onChange={(event) => setChannel(event.target.value)}
         onKeyDown={(event) => event.key === 'Enter' && startListening()}
@@ -120,11 +126,16 @@ function ChannelStrip({ tabId, tab, children }: ChannelStripProps) {
       <Pill disabled={!canListen} onClick={startListening}>
         {isBusy ? 'Listening…' : 'Listen'}
       </Pill>
-      <ul aria-label="Channels" className="flex min-w-0 flex-1 gap-1 overflow-x-auto">
+      <ul
+        aria-label="Channels"
+        className="flex min-w-24 flex-1 scrollbar-none gap-1 overflow-x-auto"
+      >
         {channels.map((name) => (
           <li key={name}>
             <Badge className="h-5.5 pr-0.5 font-mono">
-              {name}
+              <span className="max-w-30 truncate" title={name}>
+                {name}
+              </span>
               <button
                 type="button"
                 aria-label={`Stop listening to ${name}`}
@@ -139,7 +150,7 @@ function ChannelStrip({ tabId, tab, children }: ChannelStripProps) {
         ))}
       </ul>
       <SidebarSearch
-        className="h-6 min-h-6 w-52 shrink"
+        className="h-6 min-h-6 w-52 min-w-30 shrink"
         placeholder="filter  (!not  channel:x)"
         ariaLabel="Filter messages"
         value={tab.filter}
@@ -210,6 +221,8 @@ function MessageList({ tabId, messages }: MessageListProps) {
   const [selectedSeq, setSelectedSeq] = useState<number>()
   const selectedIndex = messages.findIndex(({ seq }) => seq === selectedSeq)
   const selected = messages[selectedIndex]
+  const mask = useTextMasking()
+  const columns = useMemo(() => columnsOf(mask), [mask])
 
   useEffect(() => {
     if (!selected) return
@@ -223,7 +236,7 @@ function MessageList({ tabId, messages }: MessageListProps) {
   return (
     <DataTable
       ariaLabel="Notifications"
-      columns={COLUMNS}
+      columns={columns}
       rows={messages}
       rowKey={({ seq }) => seq}
       rowNumbers={false}
@@ -261,17 +274,24 @@ function inspect(
 const LONGEST_CELL = 1_000 // more fits into no window
 const LONGEST_TOOLTIP = 400
 
-const COLUMNS: readonly DataTableColumn<HeardNotification>[] = [
-  { key: 'time', label: 'time', width: 120, render: ({ timestamp }) => tailTime(timestamp) },
-  {
-    ...{ key: 'channel', label: 'channel', width: 170 },
-    render: ({ channel }) => channel,
-    titleOf: ({ channel }) => channel,
-  },
-  {
-    ...{ key: 'payload', label: 'payload' },
-    render: ({ payload }) => payload.slice(0, LONGEST_CELL),
-    titleOf: ({ payload }) =>
-      payload.length > LONGEST_TOOLTIP ? `${payload.slice(0, LONGEST_TOOLTIP)}…` : payload,
-  },
-]
+function columnsOf(
+  mask: ReturnType<typeof useTextMasking>,
+): readonly DataTableColumn<HeardNotification>[] {
+  const textOf = ({ payload }: HeardNotification) => mask('payload', payload)
+  return [
+    { key: 'time', label: 'time', width: 120, render: ({ timestamp }) => tailTime(timestamp) },
+    {
+      ...{ key: 'channel', label: 'channel', width: 170 },
+      render: ({ channel }) => channel,
+      titleOf: ({ channel }) => channel,
+    },
+    {
+      ...{ key: 'payload', label: 'payload' },
+      render: (message) => textOf(message).slice(0, LONGEST_CELL),
+      titleOf: (message) => {
+        const text = textOf(message)
+        return text.length > LONGEST_TOOLTIP ? `${text.slice(0, LONGEST_TOOLTIP)}…` : text
+      },
+    },
+  ]
+}

@@ -18,6 +18,9 @@ export interface PgCheck {
 export type ReadForCheck = typeof readForCheck
 
 export const CHECK_TIMEOUT_MS = 15_000
+// Sizes can't be read of a table that somebody has locked whole, which may take hours. Meanwhile the live
+// activity, which would show who it is, waits behind the check.
+const LOCK_TIMEOUT_MS = 1_000
 
 /** Reads on the side session, in a read-only transaction that ends after the given time. */
 export async function readForCheck(
@@ -25,7 +28,8 @@ export async function readForCheck(
   params: readonly unknown[] = [],
   timeoutMs = CHECK_TIMEOUT_MS,
 ): Promise<CheckRow[]> {
-  const result = await ipc.query.sideband(sql, [...params], { timeoutMs })
+  const limits = { timeoutMs, lockTimeoutMs: LOCK_TIMEOUT_MS }
+  const result = await ipc.query.sideband(sql, [...params], limits)
   if (result.truncated) throw new Error('The server sent more rows than can be judged at once.')
   return rowRecords(result)
 }

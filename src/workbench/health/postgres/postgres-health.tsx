@@ -60,22 +60,27 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
 
   return (
     <>
-      <TileStrip>
-        {CHECK_TILES.map((tile) => (
+      {/* In a low window they would leave the live sessions no room. */}
+      <div className={cn('shrink-0', tab === 'activity' && 'low:hidden')}>
+        <TileStrip>
+          {CHECK_TILES.map((tile) => (
+            <HealthTile
+              key={tile.label}
+              label={tile.label}
+              state={tileState(tile.checks, results)}
+              onClick={() => setTab(tile.tab)}
+            />
+          ))}
           <HealthTile
-            key={tile.label}
-            label={tile.label}
-            state={tileState(tile.checks, results)}
-            onClick={() => setTab(tile.tab)}
+            label="Top queries"
+            state={statementsTile(checks.statements)}
+            onClick={() => setTab('queries')}
           />
-        ))}
-        <HealthTile
-          label="Top queries"
-          state={statementsTile(checks.statements)}
-          onClick={() => setTab('queries')}
-        />
-      </TileStrip>
-      <div className="shrink-0 border-b border-line px-3 pb-2">
+        </TileStrip>
+      </div>
+      <div
+        className={cn('shrink-0 border-b border-line px-3 pb-2', tab === 'activity' && 'low:pt-2')}
+      >
         <Segmented ariaLabel="Health sections" options={TABS} value={tab} onChange={setTab} />
       </div>
       <div className={cn('min-h-0 flex-1 flex-col', tab === 'activity' ? 'flex' : 'hidden')}>
@@ -85,7 +90,13 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
         <StatementsPanel outcome={checks.statements} isLoading={isRunning} onFix={setFix} />
       )}
       {sections && (
-        <div key={tab} className="min-h-0 flex-1 overflow-y-auto">
+        // A fix takes its button away: the keyboard goes on here.
+        <div
+          key={tab}
+          tabIndex={-1}
+          data-work=""
+          className="min-h-0 flex-1 overflow-y-auto outline-none"
+        >
           <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
             {tab === 'overview' && <Attention checks={checks} onFix={setFix} />}
             {PG_CHECKS.filter(({ id }) => sections.includes(id))

@@ -14,28 +14,30 @@ export interface TileState {
 export interface HealthTileProps {
   label: string
   state: TileState | undefined // undefined while its checks have not all reported
-  onClick?: () => void // shows where the details are
+  onClick?: () => void // shows where the details are; without it the tile is no stop for the keyboard
 }
 
 export function HealthTile({ label, state, onClick }: HealthTileProps) {
   const summary = state?.summary ?? 'Checking…'
-  return (
-    <button
-      type="button"
-      title={`${label}: ${summary}`}
-      onClick={onClick}
-      className={cn(
-        'flex min-w-0 flex-col gap-0.5 rounded-sm border-l-3 bg-control px-2.5 py-1.5 text-left',
-        'outline-none focus-visible:shadow-focus',
-        onClick ? 'hover:bg-control-hover' : 'cursor-default',
-        state ? EDGE[state.status] : EDGE.unknown,
-      )}
-    >
+  const title = `${label}: ${summary}`
+  const className = cn(
+    'flex min-w-0 flex-col gap-0.5 rounded-sm border-l-3 bg-control px-2.5 py-1.5 text-left low:py-1',
+    onClick && 'outline-none hover:bg-control-hover focus-visible:shadow-focus',
+    state ? EDGE[state.status] : EDGE.unknown,
+  )
+  const content = (
+    <>
       <span className="flex w-full items-center gap-1.5 text-12 text-fg-2">
         {state ? <StatusDot status={state.status} /> : <Spinner className="size-2.5 shrink-0" />}
         <span className="truncate">{label}</span>
       </span>
-      <span className="w-full truncate font-medium tabular-nums">{summary}</span>
+      <span className="line-clamp-2 w-full font-medium wrap-anywhere tabular-nums">{summary}</span>
+    </>
+  )
+  if (!onClick) return <div {...{ title, className }}>{content}</div>
+  return (
+    <button type="button" {...{ title, className, onClick }}>
+      {content}
     </button>
   )
 }
@@ -56,10 +58,11 @@ export function TileStrip({ children, wide = false }: TileStripProps) {
   return (
     <div
       className={cn(
-        'grid shrink-0 gap-2 px-4 py-3 low:mb-2 low:max-h-30 low:overflow-y-auto low:pb-0',
+        // The tiles scroll by themselves only in a window that is far too low for them.
+        'grid max-h-[45vh] shrink-0 gap-2 overflow-y-auto px-4 py-3 low:gap-1.5 low:py-2',
         wide
           ? 'grid-cols-[repeat(auto-fill,minmax(250px,1fr))]'
-          : 'grid-cols-[repeat(auto-fill,minmax(170px,1fr))]',
+          : 'grid-cols-[repeat(auto-fill,minmax(200px,1fr))]',
       )}
     >
       {children}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import { Checkbox } from '../../ui/checkbox'
@@ -17,37 +17,42 @@ const KIND_WORDS: Readonly<Record<string, string>> = { r: '', p: '', v: ' (view)
 
 /** What the role was granted on each table itself. */
 export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
-  const { role, work } = editor
+  const { role, work, changeView } = editor
+  const { schema, tableFilter } = editor.view
   const schemas = useSession((session) => session.schema?.schemas) ?? []
-  const [schema, setSchema] = useState(ALL_SCHEMAS)
-  const [filter, setFilter] = useState('')
-  const [state, setState] = useState<'loading' | 'ready' | { error: string }>('loading')
+  const wanted = useMemo(() => ({ role, schema, tableFilter }), [role, schema, tableFilter])
+  const [answer, setAnswer] = useState<{ to: typeof wanted; error?: string }>()
   const setRelations = useEffectEvent(editor.setRelations)
   useEffect(() => {
+    const { role, schema, tableFilter } = wanted
     if (!role) return
     let isWanted = true
     const timer = setTimeout(() => {
-      setState('loading')
-      readPrivileges(role.name, schema === ALL_SCHEMAS ? '' : schema, filter).then(
+      readPrivileges(role.name, schema ?? '', tableFilter).then(
         (relations) => {
           if (!isWanted) return
           setRelations(relations)
-          setState('ready')
+          setAnswer({ to: wanted })
         },
-        (error: unknown) => isWanted && setState({ error: errorText(error) }),
+        (error: unknown) => isWanted && setAnswer({ to: wanted, error: errorText(error) }),
       )
     }, LOAD_AFTER_MS)
     return () => {
       isWanted = false
       clearTimeout(timer)
     }
-  }, [role, schema, filter])
+  }, [wanted])
 
   const { relations } = work
+  const isLoading = answer?.to !== wanted
+  const error = isLoading ? undefined : answer.error
   return (
     <div className="flex h-full flex-col gap-2.5">
       <div className="flex gap-2">
-        <Select value={schema} onValueChange={setSchema}>
+        <Select
+          value={schema ?? ALL_SCHEMAS}
+          onValueChange={(chosen) => changeView({ schema: chosen === ALL_SCHEMAS ? null : chosen })}
+        >
           <SelectTrigger aria-label="Schema" className="w-44">
             <SelectValue />
           </SelectTrigger>
@@ -65,15 +70,15 @@ export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
         <Input
           aria-label="Table name contains"
           placeholder="Table name contains"
-          value={filter}
-          onChange={({ target }) => setFilter(target.value)}
+          value={tableFilter}
+          onChange={({ target }) => changeView({ tableFilter: target.value })}
         />
       </div>
-      <PrivilegesTable key={`${schema}\0${filter}`} editor={editor} />
+      <PrivilegesTable key={`${schema}\0${tableFilter}`} editor={editor} />
       <p role="status" className="text-12 text-fg-2">
-        {state === 'loading' && 'Loading…'}
-        {typeof state === 'object' && <span className="text-danger-text">{state.error}</span>}
-        {state === 'ready' && relations.length === 0 && 'No tables match.'}
+        {isLoading && 'Loading…'}
+        {error !== undefined && <span className="text-danger-text">{error}</span>}
+        {!isLoading && error === undefined && relations.length === 0 && 'No tables match.'}
         {relations.length >= MOST_RELATIONS &&
           `Showing the first ${MOST_RELATIONS} tables. Narrow the filter to see others. Direct grants only.`}
       </p>
@@ -92,7 +97,7 @@ function PrivilegesTable({ editor }: { editor: RolesEditor }) {
       <table className="w-full table-fixed border-separate border-spacing-0">
         <thead className="sticky top-0 z-1 bg-raised">
           <tr className="h-7 text-left text-12 text-fg-2">
-            <th className="border-b border-line font-semibold">Table</th>
+            <th className="border-b border-line px-2 font-semibold">Table</th>
             {TABLE_PRIVILEGES.map((name) => (
               <th
                 key={name}
@@ -113,7 +118,10 @@ function PrivilegesTable({ editor }: { editor: RolesEditor }) {
             const name = `${relation.schema}.${relation.table}`
             return (
               <tr key={privKey(relation)} className={cn('h-7', wanted && 'bg-(--cell-edit)')}>
-                <td title={name} className="truncate border-b border-line-soft font-mono text-12">
+                <td
+                  title={name}
+                  className="truncate border-b border-line-soft px-2 font-mono text-12"
+                >
                   {name}
                   <span className="text-fg-2">{KIND_WORDS[relation.kind] ?? ' (foreign)'}</span>
                 </td>

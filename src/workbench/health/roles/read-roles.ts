@@ -18,8 +18,9 @@ export interface RoleRow {
 
 export const MOST_RELATIONS = 1500
 
+// Several roles may have granted the same membership.
 const membership = (own: string, other: string) => `coalesce((
-  SELECT json_agg(o.rolname ORDER BY o.rolname) FROM pg_auth_members m
+  SELECT json_agg(DISTINCT o.rolname ORDER BY o.rolname) FROM pg_auth_members m
   JOIN pg_roles o ON o.oid = m.${other} WHERE m.${own} = r.oid), '[]')::text`
 
 const LIST_ROLES_SQL = `SELECT rolname, rolsuper, rolinherit, rolcreaterole, rolcreatedb, rolcanlogin,

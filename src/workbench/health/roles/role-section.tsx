@@ -18,8 +18,7 @@ const ATTR_LABELS: readonly [flag: RoleFlag, label: string][] = [
 
 /** Name, password, attributes and memberships of the role that is being edited. */
 export function RoleSection({ editor }: { editor: RolesEditor }) {
-  const { work, role, roles, isReadOnly, isApplying, edit } = editor
-  const [filter, setFilter] = useState('')
+  const { work, view, role, roles, isReadOnly, isApplying, edit } = editor
   const { draft } = work
   if (!draft) return null
   const { attrs, memberOf } = draft
@@ -28,7 +27,7 @@ export function RoleSection({ editor }: { editor: RolesEditor }) {
   const groups = roles.filter(
     ({ name }) =>
       name !== (role ? role.name : draft.name) &&
-      name.toLowerCase().includes(filter.trim().toLowerCase()),
+      name.toLowerCase().includes(view.groupFilter.trim().toLowerCase()),
   )
   return (
     <fieldset disabled={isLocked} className="flex max-w-143 flex-col gap-2.5">
@@ -103,8 +102,8 @@ export function RoleSection({ editor }: { editor: RolesEditor }) {
             <Input
               {...control}
               placeholder="Filter roles"
-              value={filter}
-              onChange={({ target }) => setFilter(target.value)}
+              value={view.groupFilter}
+              onChange={({ target }) => editor.changeView({ groupFilter: target.value })}
             />
             <div className="flex max-h-36 flex-col gap-1.5 overflow-y-auto p-1">
               {groups.map(({ name }) => (

@@ -1,7 +1,9 @@
 import { Plus } from 'lucide-react'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { counted } from '../../../shared/plural'
+import { offersCommand } from '../../commands/run-command'
 import { MigrationCheckPanel } from '../../editor/migrations/migration-check-panel'
+import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
@@ -18,20 +20,26 @@ import { IconButton } from '../../ui/icon-button'
 import { Notice } from '../../ui/notice'
 import { Segmented } from '../../ui/segmented'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { databaseKey } from '../database-key'
 import { PrivilegesSection } from './privileges-section'
 import { RoleSection } from './role-section'
 import { useRolesEditor, type RolesEditor } from './use-roles-editor'
 
-/** Who may log in to the server, and what they may do there. */
-export function RolesDialog({
-  open,
-  onOpenChange,
-}: {
+interface RolesDialogProps {
   open: boolean
   onOpenChange: (open: boolean) => void
-}) {
+}
+
+/** Who may log in to the server, and what they may do there. For another server it begins anew. */
+export function RolesDialog(dialog: RolesDialogProps) {
+  const database = useSession((session) => databaseKey(session.activeConfig))
+  return <RolesOfServer key={database} {...dialog} />
+}
+
+function RolesOfServer({ open, onOpenChange }: RolesDialogProps) {
   const editor = useRolesEditor()
   const begin = useEffectEvent(() => {
+    if (!offersCommand('roles')) return onOpenChange(false) // the connection was left
     editor.reset()
     void editor.load()
   })
@@ -60,15 +68,16 @@ export function RolesDialog({
 
 function RoleList({ editor }: { editor: RolesEditor }) {
   const { roles, loadError, work, isReadOnly } = editor
-  const [filter, setFilter] = useState('')
-  const shown = roles.filter(({ name }) => name.toLowerCase().includes(filter.trim().toLowerCase()))
+  const { roleFilter } = editor.view
+  const wanted = roleFilter.trim().toLowerCase()
+  const shown = roles.filter(({ name }) => name.toLowerCase().includes(wanted))
   const isNew = work.draft !== null && work.loadedName === null
   return (
     <div className="flex w-64 shrink-0 flex-col border-r border-line">
       <div className="flex items-center gap-1 p-2">
         <SidebarSearch
-          value={filter}
-          onChange={setFilter}
+          value={roleFilter}
+          onChange={(text) => editor.changeView({ roleFilter: text })}
           placeholder="Filter roles"
           className="min-w-0 flex-1"
         />
@@ -119,20 +128,24 @@ const roleRow =
   'flex w-full flex-col gap-1 rounded-sm px-2 py-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus aria-[current]:bg-selection'
 
 function RolePane({ editor }: { editor: RolesEditor }) {
-  const { work, role, isReadOnly, statements } = editor
-  const [tab, setTab] = useState<'role' | 'privileges'>('role')
+  const { work, role, isReadOnly, statements, outcome } = editor
   if (!work.draft) {
-    return <EmptyState title="No role selected" hint="Select a role, or create one." />
+    return (
+      <div className="flex min-w-0 flex-1 flex-col">
+        <EmptyState title="No role selected" hint="Select a role, or create one." />
+        {outcome && <Outcome {...outcome} className="m-3.5" />}
+      </div>
+    )
   }
   const isNew = work.loadedName === null
-  const shown = isNew ? 'role' : tab
+  const shown = isNew ? 'role' : editor.view.section
   return (
     <div className="flex min-w-0 flex-1 flex-col">
       <div className="flex h-10 shrink-0 items-center gap-2 px-3.5">
         <Segmented
           ariaLabel="Section"
           value={shown}
-          onChange={setTab}
+          onChange={(section) => editor.changeView({ section })}
           options={[
             { value: 'role', label: 'Role' },
             { value: 'privileges', label: 'Table privileges', disabled: isNew },
@@ -160,6 +173,19 @@ function RolePane({ editor }: { editor: RolesEditor }) {
   )
 }
 
+/** How the last changes went: also of a role that is gone, or not yet there for others. */
+function Outcome({
+  failed,
+  text,
+  className,
+}: NonNullable<RolesEditor['outcome']> & { className?: string }) {
+  return (
+    <Notice tone={failed ? 'danger' : 'info'} className={className}>
+      {text}
+    </Notice>
+  )
+}
+
 function Apply({ editor }: { editor: RolesEditor }) {
   const { statements, preview, outcome, work, isReadOnly, isApplying, apply } = editor
   const [showsSql, setShowsSql] = useState(false)
@@ -171,7 +197,7 @@ function Apply({ editor }: { editor: RolesEditor }) {
       <div className="flex max-h-56 shrink-0 flex-col gap-2 overflow-y-auto px-3.5 not-empty:border-t not-empty:border-line-soft not-empty:py-2">
         {count > 0 && <MigrationCheckPanel sql={preview} onBlockedChange={setBlocked} />}
         {showsSql && <CodeBlock aria-label="SQL preview">{preview || '-- No changes'}</CodeBlock>}
-        {outcome && <Notice tone={outcome.failed ? 'danger' : 'info'}>{outcome.text}</Notice>}
+        {outcome && <Outcome {...outcome} />}
       </div>
       <footer className="flex h-13 shrink-0 items-center gap-2 border-t border-line bg-surface px-3.5">
         <span className="flex-1 text-fg-2">

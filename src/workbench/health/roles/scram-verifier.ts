@@ -31,8 +31,12 @@ export async function scramVerifier(
   return `SCRAM-SHA-256$${ITERATIONS}:${saltText}$${stored}:${server}`
 }
 
+// Clients know only the letters of 2002, and leave a password with any other character as it is.
+const UNPREPARED = /[\p{Cc}\p{Co}\p{Cn}\u{1f000}-\u{1ffff}]/u
+
 /** As clients prepare it when they log in, so that both sides hash the same letters. */
 function prepared(password: string): string {
+  if (UNPREPARED.test(password)) return password
   return password
     .replace(/[\u00a0\u1680\u2000-\u200a\u202f\u205f\u3000]/g, ' ')
     .replace(/[\u00ad\u034f\u1806\u180b-\u180d\u200b-\u200d\u2060\ufe00-\ufe0f\ufeff]/g, '')

@@ -5,7 +5,8 @@ import { errorText } from '../../../shared/errors/error-text'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
-import { draftOf, readRoles, type RoleRow } from './read-roles'
+import { databaseKey } from '../database-key'
+import { draftOf, readPrivileges, readRoles, type RoleRow } from './read-roles'
 import {
   alterRoleStatements,
   createRoleStatements,
@@ -40,11 +41,27 @@ const NEW_ROLE: RoleDraft = {
   attrs: { ...DEFAULT_ROLE_ATTRS, login: true },
 }
 
+/** What the user looks at. It stays from one opening to the next. */
+interface View {
+  readonly roleFilter: string
+  readonly section: 'role' | 'privileges'
+  readonly groupFilter: string
+  readonly schema: string | null // null: all
+  readonly tableFilter: string
+}
+
+const FIRST_VIEW: View = {
+  ...{ roleFilter: '', section: 'role', groupFilter: '', schema: null, tableFilter: '' },
+}
+
+const openDatabase = () => databaseKey(useSession.getState().activeConfig)
+
 export function useRolesEditor() {
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const [roles, setRoles] = useState<readonly RoleRow[]>([])
   const [loadError, setLoadError] = useState<string | null>(null)
   const [work, setWork] = useState(NOTHING)
+  const [view, setView] = useState(FIRST_VIEW)
   const [isApplying, setApplying] = useState(false)
   const [outcome, setOutcome] = useState<{ failed: boolean; text: string } | null>(null)
   const newestLoad = useRef(0)
@@ -76,6 +93,7 @@ export function useRolesEditor() {
     if (statements.length === 0 || isReadOnly || !draft) return
     setOutcome(null)
     const count = statements.length
+    const database = openDatabase()
     const allowed = await useSession.getState().confirmUserSqlDetailed(previewOf(statements), {
       force: true,
       summary: isDropping
@@ -93,15 +111,23 @@ export function useRolesEditor() {
       for (const sql of await withHashedPassword(work, role)) {
         const options = { internal: true, auditSource: 'health' } as const
         const { txnState } = await ipc.query.run(sql, [], options)
+        if (openDatabase() !== database) return // the rest is not for the one that was opened meanwhile
         if (txnState) useSession.setState({ txnState })
         done++
       }
-      const inside = wasOpen ? ' Nothing is saved until you commit the open transaction.' : ''
-      setOutcome({ failed: false, text: `Applied ${counted(count, 'statement')}.${inside}` })
       const found = await load()
-      const kept = found.find(({ name }) => name === draft.name.trim())
-      show(kept && !isDropping ? draftOf(kept) : null, kept && !isDropping ? kept.name : null)
+      const kept = isDropping ? undefined : found.find(({ name }) => name === draft.name.trim())
+      const idle = kept && !wasOpen ? await withoutEffect(work, view, kept) : []
+      const note = wasOpen
+        ? ' Nothing is saved until you commit the open transaction.'
+        : idle.length > 0
+          ? ` This had no effect, since another role has granted it: ${previewOf(idle)}`
+          : ''
+      const text = `Applied ${counted(count, 'statement')}.${note}`
+      setOutcome({ failed: idle.length > 0, text })
+      show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
+      if (openDatabase() !== database) return
       const note = wasOpen
         ? ' Nothing is saved: roll the open transaction back.'
         : done > 0
@@ -117,7 +143,8 @@ export function useRolesEditor() {
 
   return {
     ...{ isReadOnly, roles, loadError, role, statements, isApplying, outcome, load, apply },
-    work,
+    ...{ work, view },
+    changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
     preview: previewOf(statements),
     reset() {
       show(null)
@@ -125,6 +152,8 @@ export function useRolesEditor() {
     },
     select(role: RoleRow) {
       show(draftOf(role), role.name)
+      // They are only read for another role.
+      if (role.name === work.loadedName) patch({ relations: work.relations })
       setOutcome(null)
     },
     startNew() {
@@ -163,6 +192,20 @@ async function withHashedPassword(work: Work, role: RoleRow | undefined): Promis
     ? { ...work, draft: { ...draft, password: await scramVerifier(draft.password) } }
     : work
   return statementsOf(hashed, role).map(({ sql }) => sql)
+}
+
+/** The server revokes only what the same role has granted, and does not fail at the rest. */
+async function withoutEffect({ draft, staged }: Work, view: View, role: RoleRow) {
+  const { schema, tableFilter } = view
+  const relations =
+    staged.size > 0
+      ? await readPrivileges(role.name, schema ?? '', tableFilter).catch(() => [])
+      : []
+  const wanted = draft && { ...draft, attrs: role.attrs, password: null }
+  return statementsOf(
+    { ...{ draft: wanted, loadedName: role.name, isDropping: false }, staged, relations },
+    role,
+  )
 }
 
 function previewOf(statements: readonly RoleStatement[]): string {

@@ -99,7 +99,7 @@ function StatementList({ rows, findings }: StatementListProps) {
         fixedWidths
         selectedIndex={selectedIndex < 0 ? null : selectedIndex}
         onSelect={setSelected}
-        onActivate={({ query }) => openInEditor(query)}
+        onActivate={({ query }) => query !== HIDDEN && openInEditor(query)}
         empty="pg_stat_statements has no entries for this database yet."
       />
     </>
@@ -135,11 +135,18 @@ const COLUMNS: readonly Column[] = [
           type="button"
           size="xs"
           variant="ghost"
+          disabled={query === HIDDEN}
           onClick={() => openInEditor(explainSql(query))}
         >
           Explain
         </Button>
-        <Button type="button" size="xs" variant="ghost" onClick={() => openInEditor(query)}>
+        <Button
+          type="button"
+          size="xs"
+          variant="ghost"
+          disabled={query === HIDDEN}
+          onClick={() => openInEditor(query)}
+        >
           Open in editor
         </Button>
       </span>

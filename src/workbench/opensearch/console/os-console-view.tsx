@@ -16,6 +16,7 @@ import { kbd } from '../../ui/shortcut'
 import { Strip } from '../../ui/strip'
 import { useCopied } from '../../ui/use-copied'
 import { formatMs } from '../display-texts'
+import { useDocumentMasking } from '../documents/document-masking'
 import { isRunShortcut } from '../is-run-shortcut'
 import { JsonBody } from '../json-body'
 import { OsBadge } from '../os-badge'
@@ -193,10 +194,11 @@ function Response({ tabId }: ConsoleProps) {
 
 function Footer({ tabId }: ConsoleProps) {
   const { error, response } = useConsoleTab(tabId)
+  const masking = useDocumentMasking()
   const [isCopied, copy] = useCopied(() => {
-    const { body } = response!
-    const text = typeof body === 'string' ? JSON.stringify(body) : responseText(response!)
-    return navigator.clipboard.writeText(text)
+    const text = masking.text(responseText(response!))
+    const isText = typeof response!.body === 'string'
+    return navigator.clipboard.writeText(isText ? JSON.stringify(text) : text)
   })
   if (error !== null || !response) return null
   return (

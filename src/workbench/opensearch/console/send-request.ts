@@ -17,7 +17,8 @@ export async function sendRequest(tabId: string): Promise<void> {
   const path = typedPath.trim()
   const body = typedBody.trim() === '' ? undefined : typedBody
   if (running || path === '') return
-  if (writes({ method, path, body: typedBody })) {
+  const isWrite = writes({ method, path, body: typedBody })
+  if (isWrite) {
     const { canWrite, reason } = currentAccess()
     if (!canWrite) return patchConsole(tabId, { error: reason, response: null })
     const confirmed = await confirmOsWrite({
@@ -43,7 +44,7 @@ export async function sendRequest(tabId: string): Promise<void> {
     addHistory({ ...ran, ok: response.status < 400 })
   } catch (error) {
     if (!isCurrent()) return
-    patchConsole(tabId, { ...ENDED, response: null, error: runFailure(error) })
+    patchConsole(tabId, { ...ENDED, response: null, error: runFailure(error, { isWrite }) })
     addHistory({ ...ran, ok: false })
   }
 }

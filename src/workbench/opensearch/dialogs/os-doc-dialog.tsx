@@ -1,17 +1,22 @@
 // One document of an index: to read it and, where writing is allowed, to create, replace or delete it.
 
-import { Save, Trash2 } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { Eye, Save, Trash2 } from 'lucide-react'
+import { useEffect, useMemo, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { isRecord } from '../../../shared/is-record'
 import { confirmOsWrite, useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { useOsStore, type OsDocTarget } from '../../store/opensearch/use-os-store'
+import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog'
 import { Field } from '../../ui/field'
+import { focusWork } from '../../ui/focus-work'
 import { Input } from '../../ui/input'
 import { Loading } from '../../ui/loading'
+import { Notice } from '../../ui/notice'
 import { deleteDocument } from '../documents/delete-document'
+import { useDocumentMasking } from '../documents/document-masking'
 import { errMessage } from '../err-message'
 import { OsCodeEditor } from '../os-code-editor'
 import { keepingText } from './keeping-text'
@@ -56,6 +61,8 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   }, [index, id])
 
   const isNew = id === null
+  const shownId = useDocumentMasking().field('_id', id) as string
+  const masked = useMaskedText(target, stored?.text)
   const isChanged = isNew ? text !== NEW_DOCUMENT || typedId !== '' : stored?.text !== text
   const jsonError = isNew || stored ? documentError(text) : null
   const canSave =
@@ -64,6 +71,8 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
     !isLoading &&
     jsonError === null &&
     (isNew || (stored !== null && isChanged))
+  // What the user has begun to change stays readable.
+  const isHidden = masked !== undefined && !isChanged
   const close = () => isBusy || useOsStore.getState().openDoc(null)
 
   /** The dialog stays open, with the text in it, until the cluster has taken the change. */
@@ -95,7 +104,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
     } else if (stored) {
       const question = {
         title: 'Save document?',
-        description: `Document ${id} in ${index} will be replaced.`,
+        description: `Document ${shownId} in ${index} will be replaced.`,
         confirmLabel: 'Save',
       }
       void change(question, () => replaceDocument(index, id, stored, text))
@@ -106,7 +115,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
     if (isNew) return
     const question = {
       title: 'Delete document?',
-      description: `Document ${id} will be permanently removed from ${index}.`,
+      description: `Document ${shownId} will be permanently removed from ${index}.`,
       confirmLabel: 'Delete document',
       destructive: true,
     }
@@ -125,7 +134,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
           </DialogTitle>
           <DialogDescription className="truncate font-mono text-12 select-text">
             {index}
-            {!isNew && ` / ${id}`}
+            {!isNew && ` / ${shownId}`}
             {stored?.seqNo != null &&
               ` · seq_no ${stored.seqNo} · primary_term ${stored.primaryTerm}`}
           </DialogDescription>
@@ -146,17 +155,19 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
           </Field>
         )}
         {reason !== null && <p className="text-12 text-fg-2">{reason}</p>}
+        {isHidden && <MaskedNotice target={target} canEdit={canWrite} />}
         {isLoading ? (
           <Loading>Loading document…</Loading>
         ) : (
           <OsCodeEditor
+            key={String(isHidden)} // or an undo would bring the masked text back, to be saved
             className="-mx-5 flex-1 border-y border-line"
             language="json"
             fields={null}
             ariaLabel="Document JSON"
-            value={text}
-            onChange={setText}
-            readOnly={!canWrite || isBusy || (!isNew && !stored)}
+            value={isHidden ? masked : text}
+            {...(!isHidden && { onChange: setText })}
+            readOnly={isHidden || !canWrite || isBusy || (!isNew && !stored)}
             onRun={save}
           />
         )}
@@ -198,6 +209,43 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
       </DialogContent>
     </Dialog>
   )
+}
+
+/** What an audience may see of the document; undefined while that is all of it. */
+function useMaskedText(target: OsDocTarget, text = ''): string | undefined {
+  const masking = useDocumentMasking()
+  const masked = useMemo(() => masking.text(text), [masking, text])
+  const key = revealKeyOf(target)
+  const isShown = useReveal(({ revealed }) => isRevealed(revealed, key))
+  useEffect(() => () => useReveal.getState().hide(key), [key])
+  return masked === text || isShown ? undefined : masked
+}
+
+function MaskedNotice({ target, canEdit }: { target: OsDocTarget; canEdit: boolean }) {
+  return (
+    <Notice
+      action={
+        <Button
+          type="button"
+          size="xs"
+          title="Reveal for 10 seconds"
+          onClick={({ currentTarget }) => {
+            const dialog = currentTarget.closest('[role="dialog"]')
+            flushSync(() => useReveal.getState().reveal(revealKeyOf(target)))
+            focusWork(dialog) // the button is gone
+          }}
+        >
+          <Eye /> Reveal
+        </Button>
+      }
+    >
+      This document is masked in presentation mode.{canEdit && ' Reveal it, then edit it.'}
+    </Notice>
+  )
+}
+
+function revealKeyOf({ index, id }: OsDocTarget): string {
+  return revealKey(`document ${index}/${id}`, 0, 0)
 }
 
 function documentError(text: string): string | null {

@@ -3,17 +3,17 @@ import { ipc } from '../../base/ipc'
 import type { DataTableColumn } from '../../ui/data-table'
 import { OsBadge } from '../os-badge'
 import { useReading } from '../../ui/use-reading'
-import { OverviewList } from './overview-list'
+import { OverviewSection } from './overview-section'
 
-export function AliasesSection() {
-  const reading = useReading('aliases', () => ipc.os.aliases())
+export function AliasesSection({ page }: { page: HTMLElement | null }) {
+  const { data, error } = useReading('aliases', () => ipc.os.aliases())
   return (
-    <OverviewList
+    <OverviewSection
       title="Aliases"
-      reading={reading}
-      columns={COLUMNS}
+      action={data?.length}
+      {...{ columns: COLUMNS, rows: data ?? [], page }}
       rowKey={({ alias, index }) => `${alias}-${index}`}
-      empty="No aliases declared"
+      empty={error ?? (data ? 'No aliases declared' : 'Loading…')}
     />
   )
 }
@@ -34,7 +34,7 @@ const COLUMNS: readonly DataTableColumn<OsAlias>[] = [
     render: ({ isWriteIndex }) => (isWriteIndex ? <OsBadge>Write</OsBadge> : ''),
   },
   {
-    ...{ key: 'filter', label: 'Filter' },
+    ...{ key: 'filter', label: 'Filter', minWidth: 160 },
     render: ({ filter }) => filter,
     titleOf: ({ filter }) => filter ?? undefined,
   },

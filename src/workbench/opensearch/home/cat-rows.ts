@@ -1,6 +1,7 @@
 // The rows of a cluster's `_cat` listing. Their fields differ by version, so the columns are made from them.
 
 import { isRecord } from '../../../shared/is-record'
+import type { ShownValue } from '../../store/presentation/use-column-masking'
 import type { DataTableColumn } from '../../ui/data-table'
 
 export type CatRow = Readonly<Record<string, unknown>>
@@ -16,6 +17,7 @@ export function catRowsOf(body: unknown): readonly CatRow[] {
 export function columnsFor(
   rows: readonly CatRow[],
   widths: Readonly<Record<string, number>>,
+  shown: ShownValue = (_column, text) => text,
 ): DataTableColumn<CatRow>[] {
   const names = [...new Set(rows.slice(0, ROWS_WITH_NAMES).flatMap(Object.keys))]
   return names.map((name, position) => ({
@@ -24,8 +26,8 @@ export function columnsFor(
     ...(position < names.length - 1 && {
       width: Object.hasOwn(widths, name) ? widths[name]! : DEFAULT_WIDTH,
     }),
-    render: (row) => textOf(row[name]),
-    titleOf: (row) => textOf(row[name]) ?? undefined,
+    render: (row) => shown(name, textOf(row[name])),
+    titleOf: (row) => shown(name, textOf(row[name])) ?? undefined,
   }))
 }
 

@@ -1,5 +1,6 @@
 import { useMemo, useState, type ReactNode } from 'react'
 import { plural } from '../../../shared/plural'
+import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { DataTable } from '../../ui/data-table'
 import { ErrorLine } from '../error-line'
 import { useRest } from '../use-rest'
@@ -18,9 +19,10 @@ export interface CatTableProps {
 /** What a `_cat` endpoint lists, to be searched. */
 export function CatTable({ path, label, widths, actions }: CatTableProps) {
   const { data, error, isLoading, reload } = useRest(path, catRowsOf)
+  const masked = useColumnMasking(undefined)
   const [filter, setFilter] = useState('')
   const [selected, setSelected] = useState<CatRow>()
-  const columns = useMemo(() => columnsFor(data ?? [], widths), [data, widths])
+  const columns = useMemo(() => columnsFor(data ?? [], widths, masked), [data, widths, masked])
   const found = useMemo(() => filterRows(data ?? [], filter), [data, filter])
   const shown = useMemo(() => found.slice(0, ROW_CAP), [found])
   const selectedIndex = selected ? shown.indexOf(selected) : -1

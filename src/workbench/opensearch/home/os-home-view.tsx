@@ -111,7 +111,7 @@ function ClusterFooter({ count }: { count: number }) {
   const isLoading = useSession((session) => session.osLoading)
   return (
     <ViewFooter className="pr-2">
-      <span className="mr-auto truncate tabular-nums">
+      <span title={error ?? undefined} className="mr-auto truncate tabular-nums">
         {`${count} ${plural(count, 'index', 'indices')}`}
         {readAt !== null && ` · updated ${new Date(readAt).toLocaleTimeString()}`}
         {error !== null && <span className="text-danger-text"> · refresh failed: {error}</span>}

@@ -1,13 +1,14 @@
 // The first page of a cluster: its figures and its indexes, the largest first.
 
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type { OsIndex, OsOverview } from '../../../shared/opensearch/records'
 import { counted } from '../../../shared/plural'
 import { useSession } from '../../store/use-session'
 import { Checkbox } from '../../ui/checkbox'
-import { DataTable, type DataTableColumn } from '../../ui/data-table'
+import { cn } from '../../ui/cn'
+import type { DataTableColumn } from '../../ui/data-table'
 import { ChoiceLabel } from '../../ui/label'
-import { SectionHeading } from '../../ui/section-heading'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { StatTile } from '../../ui/stat-tile'
 import { formatBytes } from '../../base/format-bytes'
 import { capitalise, healthTone } from '../display-texts'
@@ -15,16 +16,21 @@ import { isSystemIndex } from '../index-rows'
 import { OsBadge } from '../os-badge'
 import { AliasesSection } from './aliases-section'
 import { clusterTotals } from './cluster-totals'
-import { OVERVIEW_TABLE } from './overview-list'
+import { OverviewSection, PAGE_WIDE } from './overview-section'
 import { PoliciesSection } from './policies-section'
 
+/** One page, which scrolls as a whole. Only the tables may be wider than it. */
 export function OverviewBody({ overview }: { overview: OsOverview }) {
+  const [page, setPage] = useState<HTMLElement | null>(null)
+  useEffect(() => takeIdleFocus(page?.querySelector<HTMLElement>('[role="grid"]') ?? null), [page])
   return (
-    <div className="flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto bg-background p-4">
-      <Tiles overview={overview} />
-      <Indices indices={overview.indices} />
-      <AliasesSection />
-      <PoliciesSection />
+    <div ref={setPage} className="@container min-h-0 flex-1 overflow-auto bg-background">
+      <div className="flex w-max min-w-full flex-col gap-4 py-4">
+        <Tiles overview={overview} />
+        <Indices indices={overview.indices} page={page} />
+        <AliasesSection page={page} />
+        <PoliciesSection page={page} />
+      </div>
     </div>
   )
 }
@@ -35,7 +41,12 @@ function Tiles({ overview }: { overview: OsOverview }) {
   const system = indices.filter(isSystemIndex).length
   const shards = `${totals.primaries.toLocaleString()} primary · ${totals.replicas.toLocaleString()} replica`
   return (
-    <div className="grid shrink-0 grid-cols-[repeat(auto-fit,minmax(max(140px,22%),1fr))] gap-2">
+    <div
+      className={cn(
+        'grid shrink-0 grid-cols-[repeat(auto-fit,minmax(max(140px,22%),1fr))] gap-2',
+        PAGE_WIDE,
+      )}
+    >
       <StatTile label="Cluster" value={clusterName} hint={capitalise(distribution)} />
       <StatTile label="Health" value={health} />
       <StatTile label="Version" value={version} />
@@ -60,7 +71,7 @@ function Tiles({ overview }: { overview: OsOverview }) {
   )
 }
 
-function Indices({ indices }: { indices: readonly OsIndex[] }) {
+function Indices({ indices, page }: { indices: readonly OsIndex[]; page: HTMLElement | null }) {
   const [showsSystem, setShowsSystem] = useState(false)
   const [selectedName, setSelectedName] = useState<string>()
   const hasSystem = indices.some(isSystemIndex)
@@ -73,40 +84,30 @@ function Indices({ indices }: { indices: readonly OsIndex[] }) {
   )
   const selectedIndex = rows.findIndex(({ index }) => index === selectedName)
   return (
-    <section>
-      <SectionHeading
-        action={
-          <span className="flex items-center gap-4 text-12 text-fg-2 tabular-nums">
-            {hasSystem && (
-              <ChoiceLabel className="text-12">
-                <Checkbox
-                  checked={showsSystem}
-                  onCheckedChange={(checked) => setShowsSystem(checked === true)}
-                />
-                System indices
-              </ChoiceLabel>
-            )}
-            {counted(rows.length, 'index', 'indices')}
-          </span>
-        }
-      >
-        Indices
-      </SectionHeading>
-      <DataTable
-        ariaLabel="Indices"
-        columns={COLUMNS}
-        rows={rows}
-        rowKey={({ index }) => index}
-        selectedIndex={selectedIndex < 0 ? null : selectedIndex}
-        onSelect={({ index }) => setSelectedName(index)}
-        onActivate={({ index }) => useSession.getState().openOsIndex(index)}
-        opensOnClick
-        fixedWidths
-        stripeFill={false}
-        empty="No indices"
-        className={OVERVIEW_TABLE}
-      />
-    </section>
+    <OverviewSection
+      title="Indices"
+      action={
+        <span className="flex items-center gap-4">
+          {hasSystem && (
+            <ChoiceLabel className="text-12">
+              <Checkbox
+                checked={showsSystem}
+                onCheckedChange={(checked) => setShowsSystem(checked === true)}
+              />
+              System indices
+            </ChoiceLabel>
+          )}
+          {counted(rows.length, 'index', 'indices')}
+        </span>
+      }
+      {...{ columns: COLUMNS, rows, page }}
+      rowKey={({ index }) => index}
+      selectedIndex={selectedIndex < 0 ? null : selectedIndex}
+      onSelect={({ index }) => setSelectedName(index)}
+      onActivate={({ index }) => useSession.getState().openOsIndex(index)}
+      opensOnClick
+      empty="No indices"
+    />
   )
 }
 
@@ -142,8 +143,7 @@ const COLUMNS: readonly DataTableColumn<OsIndex>[] = [
     render: ({ replicas }) => replicas,
   },
   {
-    key: 'uuid',
-    label: 'UUID',
+    ...{ key: 'uuid', label: 'UUID', minWidth: 190 },
     render: ({ uuid }) => uuid,
     titleOf: ({ uuid }) => uuid ?? undefined,
   },

@@ -1,34 +1,43 @@
 import { useState } from 'react'
 import type { OsIlmPolicy } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
+import { cn } from '../../ui/cn'
 import { CodeBlock } from '../../ui/code-block'
 import type { DataTableColumn } from '../../ui/data-table'
 import { useReading } from '../../ui/use-reading'
-import { OverviewList } from './overview-list'
+import { OverviewSection, PAGE_WIDE } from './overview-section'
 
 /** The rules by which the cluster rolls, moves and deletes indexes by itself. */
-export function PoliciesSection() {
-  const reading = useReading('policies', () => ipc.os.ilm())
+export function PoliciesSection({ page }: { page: HTMLElement | null }) {
+  const { data, error } = useReading('policies', () => ipc.os.ilm())
   const [selectedName, setSelectedName] = useState<string>()
-  const selected = reading.data?.find(({ name }) => name === selectedName)
+  const rows = data ?? []
+  const selectedIndex = rows.findIndex(({ name }) => name === selectedName)
+  const selected = rows[selectedIndex]
   return (
-    <>
-      <OverviewList
-        title="Lifecycle policies"
-        reading={reading}
-        columns={COLUMNS}
-        rowKey={({ name }) => name}
-        selected={selected}
-        onSelect={({ name }) => setSelectedName(name === selectedName ? undefined : name)}
-        empty="No ISM / ILM policies installed"
-      />
+    <OverviewSection
+      title="Lifecycle policies"
+      action={data?.length}
+      {...{ columns: COLUMNS, rows, page }}
+      rowKey={({ name }) => name}
+      selectedIndex={selected ? selectedIndex : null}
+      onSelect={({ name }) => setSelectedName(name === selectedName ? undefined : name)}
+      empty={error ?? (data ? 'No ISM / ILM policies installed' : 'Loading…')}
+    >
       {selected && (
-        <CodeBlock className="max-h-75 shrink-0 overflow-auto">
-          {JSON.stringify(selected.policy, null, 2)}
-        </CodeBlock>
+        <div key={selected.name} ref={bringIntoView} className={cn('scroll-my-4 pt-2', PAGE_WIDE)}>
+          <CodeBlock className="max-h-75 overflow-auto">
+            {JSON.stringify(selected.policy, null, 2)}
+          </CodeBlock>
+        </div>
       )}
-    </>
+    </OverviewSection>
   )
+}
+
+/** The list ends the page, so what it opens would begin out of sight. */
+function bringIntoView(block: HTMLElement | null): void {
+  block?.scrollIntoView({ block: 'nearest' })
 }
 
 const COLUMNS: readonly DataTableColumn<OsIlmPolicy>[] = [

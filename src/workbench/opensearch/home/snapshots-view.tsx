@@ -43,6 +43,7 @@ function Snapshots({ repositories }: { repositories: readonly Repository[] }) {
   const [repository, setRepository] = useState(repositories[0]!.name)
   const [selected, setSelected] = useState<CatRow>()
   const [notice, setNotice] = useState<string | null>(null)
+  const [isCreating, setCreating] = useState(false) // a second click would ask for the same name again
   const path = `/_cat/snapshots/${encodeURIComponent(repository)}?format=json`
   const { data, error, isLoading, reload } = useRest(path, catRowsOf)
   const rows = data ?? NO_ROWS
@@ -57,11 +58,14 @@ function Snapshots({ repositories }: { repositories: readonly Repository[] }) {
       confirmLabel: 'Create snapshot',
     })
     if (!confirmed) return
+    setCreating(true)
     try {
       await sendSnapshot('PUT', [repository, name], '{}')
       setNotice(`Started ${name}`)
     } catch (failure) {
       setNotice(`Failed: ${errMessage(failure)}`)
+    } finally {
+      setCreating(false)
     }
     await reload()
   }
@@ -118,7 +122,7 @@ function Snapshots({ repositories }: { repositories: readonly Repository[] }) {
           icon={<Camera />}
           label="Create snapshot"
           title={reason ?? 'Create snapshot'}
-          disabled={!canWrite}
+          disabled={!canWrite || isCreating}
           onClick={() => void create()}
         />
         <ViewAction

@@ -3,11 +3,11 @@ import { useState } from 'react'
 import { counted } from '../../../shared/plural'
 import { confirmOsWrite, useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
-import { Pill } from '../../ui/pill'
 import { askCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { ErrorLine } from '../error-line'
 import { useRest } from '../use-rest'
+import { ViewAction } from '../view-action'
 import { SectionBar } from './section-bar'
 import { taskRows, type TaskRow } from './task-rows'
 
@@ -54,13 +54,13 @@ export function TasksView() {
         <span className="mr-auto min-w-0 truncate text-12 text-fg-2 tabular-nums">
           {counted(shown.length, 'task')}
         </span>
-        <Pill
+        <ViewAction
+          icon={<Square className="size-3" />}
+          label="Cancel task"
           disabled={!canWrite || !selected?.cancellable}
           title={reason ?? 'Cancel the selected task'}
           onClick={() => selected && void cancel(selected)}
-        >
-          <Square className="size-3" /> Cancel task
-        </Pill>
+        />
       </SectionBar>
       <ErrorLine>{failure ?? (data && error)}</ErrorLine>
       <DataTable

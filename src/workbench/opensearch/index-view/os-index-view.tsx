@@ -1,7 +1,7 @@
 // One index: its figures, its fields, and everything that can be done with it as a whole.
 
 import { RefreshCw, Search, Trash2 } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import { isRecord } from '../../../shared/is-record'
 import type { OsIndex } from '../../../shared/opensearch/records'
 import { plural } from '../../../shared/plural'
@@ -9,6 +9,7 @@ import { ipc } from '../../base/ipc'
 import { confirmOsWrite, useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { Loading } from '../../ui/loading'
 import { Segmented } from '../../ui/segmented'
@@ -48,6 +49,11 @@ export function OsIndexView({ tabId, indexName }: { tabId: string; indexName: st
   const fields = useMemo(() => (root ? flattenMapping(root.children) : NO_FIELDS), [root])
   const [section, setSection] = useState<Section>('Mapping')
   const [notice, setNotice] = useState<string | null>(null)
+  const view = useRef<HTMLDivElement>(null)
+  // Enter in the list of indexes leads here, and the fields are only on their way then.
+  useEffect(() => {
+    if (!isLoading) takeIdleFocus(view.current?.querySelector<HTMLElement>('[role="grid"]') ?? null)
+  }, [isLoading])
 
   function refresh() {
     setNotice(null)
@@ -56,7 +62,7 @@ export function OsIndexView({ tabId, indexName }: { tabId: string; indexName: st
   }
 
   return (
-    <div className="@container/view flex min-h-0 min-w-0 flex-1 flex-col">
+    <div ref={view} className="@container/view flex min-h-0 min-w-0 flex-1 flex-col">
       <IndexToolbar indexName={indexName} index={index} onNotice={setNotice} />
       <ErrorLine>{error}</ErrorLine>
       {index && <Tiles index={index} fields={root && fields} />}

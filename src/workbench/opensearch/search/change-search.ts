@@ -7,6 +7,7 @@ import { DEFAULT_BODY } from '../../store/opensearch/default-search-body'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'
+import { filterClause, withFilter } from './filter-clause'
 import { runSearch } from './run-search'
 import { discoverBody, leavesOf, shownColumns, tabOf } from './search-tab'
 
@@ -56,16 +57,10 @@ export function toggleColumn(tabId: string, path: string): void {
 }
 
 export function addFilter(tabId: string, path: string, value: string): void {
-  const text = (tabOf(tabId)?.osQueryString ?? '').trim()
   const clause = filterClause(leafOf(tabId, path), path, value)
-  setQueryString(tabId, text === '' ? clause : `${text} AND ${clause}`)
+  setQueryString(tabId, withFilter(tabOf(tabId)?.osQueryString ?? '', clause))
   useOsStore.getState().patchSearch(tabId, { view: 'discover' })
   void runSearch(tabId)
-}
-
-function filterClause(leaf: MappingLeaf | undefined, path: string, value: string): string {
-  const field = (leaf?.type === 'text' && leaf.keyword) || path
-  return `${field}:"${value.replace(/["\\]/g, '\\$&')}"`
 }
 
 function leafOf(tabId: string, path: string): MappingLeaf | undefined {

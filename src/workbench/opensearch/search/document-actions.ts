@@ -6,10 +6,12 @@ import type { OsHit } from '../../../shared/opensearch/records'
 import { confirmOsWrite } from '../../store/opensearch/os-write-access'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
+import { presentationConfig } from '../../store/presentation/presentation-config'
 import { useSession } from '../../store/use-session'
 import { askCluster } from '../ask-cluster'
 import { totalLabel } from '../display-texts'
 import { deleteDocument } from '../documents/delete-document'
+import { documentMasking } from '../documents/document-masking'
 import { hitsToCsv, hitsToJson } from '../documents/hits-as-text'
 import { errMessage } from '../err-message'
 import { rerunPage, runSearch } from './run-search'
@@ -28,9 +30,10 @@ export function openNewDocument(tabId: string): void {
 }
 
 export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<void> {
+  const shownId = String(documentMasking(presentationConfig()).field('_id', id))
   const confirmed = await confirmOsWrite({
     title: 'Delete document?',
-    description: `Document ${id} will be permanently removed from ${index}.`,
+    description: `Document ${shownId} will be permanently removed from ${index}.`,
     confirmLabel: 'Delete document',
     destructive: true,
   })
@@ -38,7 +41,7 @@ export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<vo
   await reportDeletion(tabId, async () => {
     await deleteDocument(index, id)
     void rerunPage(tabId)
-    return `Deleted ${id}`
+    return `Deleted ${shownId}`
   })
 }
 
@@ -75,8 +78,11 @@ export async function copyPage(tabId: string, format: 'JSON' | 'CSV'): Promise<v
   const state = searchTab(tabId)
   const hits = state.result?.hits ?? []
   const { csvExport } = useSession.getState().settings
+  const masking = documentMasking(presentationConfig())
   const text =
-    format === 'JSON' ? hitsToJson(hits) : hitsToCsv(hits, shownColumns(state), csvExport)
+    format === 'JSON'
+      ? hitsToJson(hits, masking)
+      : hitsToCsv(hits, shownColumns(state), masking, csvExport)
   const notice = await navigator.clipboard.writeText(text).then(
     () => `Copied ${hits.length} hits as ${format}`,
     () => 'Copy failed',
@@ -96,12 +102,21 @@ function tell(tabId: string, patch: Pick<OsSearchTabState, 'notice'>): void {
   if (tabOf(tabId)) useOsStore.getState().patchSearch(tabId, patch)
 }
 
-/** Whether the search shows fewer hits than its query matches, all of which would be deleted. */
+/**
+ * Whether the search may show fewer hits than its query matches, all of which would be deleted. Only the query is
+ * sent along: not a filter behind it, a search for neighbours or the fields that the body defines.
+ */
 function countsLess(baseBody: string): boolean {
   const body = JSON.parse(baseBody.trim() === '' ? '{}' : baseBody) as Record<string, unknown>
-  const narrows = ['post_filter', 'min_score', 'terminate_after', 'slice']
-  return narrows.some((name) => name in body) || body.track_total_hits === false
+  return Object.keys(body).some((name) => !KEEPS_TOTAL.has(name)) || body.track_total_hits === false
 }
+
+const KEEPS_TOTAL = new Set(
+  (
+    'query size from sort search_after track_total_hits track_scores _source fields stored_fields ' +
+    'docvalue_fields script_fields highlight aggs aggregations collapse rescore explain profile version'
+  ).split(' '),
+)
 
 async function countMatches(index: string, query: string): Promise<string> {
   const { count } = await post(`/${encodeURIComponent(index)}/_count`, query)

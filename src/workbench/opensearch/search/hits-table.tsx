@@ -3,9 +3,10 @@ import { useMemo } from 'react'
 import type { OsHit } from '../../../shared/opensearch/records'
 import type { OsSearchTabState } from '../../store/opensearch/os-tab-state'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
-import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
+import { cn } from '../../ui/cn'
 import { DataTable } from '../../ui/data-table'
 import { displayValue } from '../documents/display-value'
+import { useDocumentMasking, type DocumentMasking } from '../documents/document-masking'
 import { sortPath, type MappingLeaf } from '../documents/mapping-leaves'
 import { getPath, sourceOf } from '../documents/source-values'
 import { textColumns, type TextColumn } from '../documents/text-columns'
@@ -20,18 +21,18 @@ export interface HitsTableProps {
 }
 
 export function HitsTable({ tabId, hits, start }: HitsTableProps) {
-  const { view, sort, mapping, selectedCols, selected } = useSearchTab(tabId)
-  const masked = useColumnMasking(undefined)
+  const { running, view, sort, mapping, selectedCols, selected } = useSearchTab(tabId)
+  const masking = useDocumentMasking()
   const columns = useMemo(() => {
     const leaves = new Map(leavesOf(mapping).map((leaf) => [leaf.path, leaf]))
     const sourceColumns = shownColumns({ selectedCols, mapping }).map((path) => {
       const leaf = leaves.get(path)
       const field = view === 'dsl' ? null : sortPath(leaf, path)
       const label = field === null ? path : <SortButton {...{ tabId, path, field, sort }} />
-      return { ...sourceColumn(path, leaf, masked), label }
+      return { ...sourceColumn(path, leaf, masking), label }
     })
-    return textColumns([...hitColumns, ...sourceColumns], hits)
-  }, [tabId, hits, view, sort, mapping, selectedCols, masked])
+    return textColumns([...hitColumns(masking), ...sourceColumns], hits)
+  }, [tabId, hits, view, sort, mapping, selectedCols, masking])
   return (
     <DataTable
       ariaLabel="Search hits"
@@ -43,14 +44,16 @@ export function HitsTable({ tabId, hits, start }: HitsTableProps) {
       selectedIndex={selected}
       onSelect={(_, index) => useOsStore.getState().patchSearch(tabId, { selected: index })}
       onActivate={(hit) => openHit(tabId, hit)}
+      className={cn(running && 'opacity-60')}
     />
   )
 }
 
-const hitColumns: readonly TextColumn<OsHit>[] = [
+/** An id may be somebody's address. */
+const hitColumns = (masking: DocumentMasking): readonly TextColumn<OsHit>[] => [
   {
     ...{ key: '_id', name: '_id', title: '_id — document id', width: 120 },
-    textOf: ({ id }) => id,
+    textOf: ({ id }) => String(masking.field('_id', id)),
   },
   {
     ...{ key: '_score', name: '_score', title: '_score — relevance', width: 72, align: 'right' },
@@ -61,11 +64,11 @@ const hitColumns: readonly TextColumn<OsHit>[] = [
 function sourceColumn(
   path: string,
   leaf: MappingLeaf | undefined,
-  masked: ShownValue,
+  masking: DocumentMasking,
 ): TextColumn<OsHit> {
   return {
     ...{ key: `field ${path}`, name: path, title: leaf?.type ? `${path} — ${leaf.type}` : path },
-    textOf: (hit) => masked(path, displayValue(getPath(sourceOf(hit), path), leaf?.type)),
+    textOf: (hit) => displayValue(masking.field(path, getPath(sourceOf(hit), path)), leaf?.type),
   }
 }
 

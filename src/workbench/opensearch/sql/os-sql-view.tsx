@@ -3,10 +3,10 @@ import { useEffect, useMemo, useState } from 'react'
 import type { OsSqlResult } from '../../../shared/opensearch/records'
 import { counted } from '../../../shared/plural'
 import { useOsStore, useSqlTab } from '../../store/opensearch/use-os-store'
-import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { patchTabById } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
+import { cn } from '../../ui/cn'
 import { DataTable } from '../../ui/data-table'
 import { EmptyState } from '../../ui/empty-state'
 import { Pill } from '../../ui/pill'
@@ -18,6 +18,7 @@ import { caretText, type OsCaret } from '../caret-text'
 import { clearInspected } from '../clear-inspected'
 import { formatMs } from '../display-texts'
 import { displayValue } from '../documents/display-value'
+import { useDocumentMasking } from '../documents/document-masking'
 import { textColumns } from '../documents/text-columns'
 import { EditorBar } from '../editor-bar'
 import { isRunShortcut } from '../is-run-shortcut'
@@ -120,28 +121,33 @@ function Outcome({ tabId }: { tabId: string }) {
 }
 
 function ResultAsJson({ result }: { result: OsSqlResult }) {
+  const masking = useDocumentMasking()
   const value = useMemo(() => {
     const { columns, rows, total } = result
-    return { columns, rows, total }
-  }, [result])
+    // Only here are the names known by which a value is judged.
+    const shown = rows.map((row) =>
+      row.map((cell, at) => masking.field(columns[at]?.name ?? '', cell)),
+    )
+    return { columns, rows: shown, total }
+  }, [result, masking])
   return <JsonBody value={value} />
 }
 
 function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) {
-  const { selected } = useSqlTab(tabId)
+  const { running, selected } = useSqlTab(tabId)
   const { columns, rows } = result
-  const masked = useColumnMasking(undefined)
+  const masking = useDocumentMasking()
   const drawn = useMemo(
     () =>
       textColumns<readonly unknown[]>(
         columns.map(({ name, type }, at) => ({
           ...{ key: `${at} ${name}`, name, title: `${name} — ${type}` },
           align: NUMERIC_TYPES.has(type.toLowerCase()) ? 'right' : 'left',
-          textOf: (row) => masked(name, displayValue(row[at], type.toLowerCase())),
+          textOf: (row) => displayValue(masking.field(name, row[at]), type.toLowerCase()),
         })),
         rows,
       ),
-    [columns, rows, masked],
+    [columns, rows, masking],
   )
   return (
     <DataTable
@@ -152,6 +158,7 @@ function ResultTable({ tabId, result }: { tabId: string; result: OsSqlResult }) 
       fixedWidths
       selectedIndex={selected}
       onSelect={(_, index) => useOsStore.getState().patchSql(tabId, { selected: index })}
+      className={cn(running && 'opacity-60')}
     />
   )
 }
@@ -189,18 +196,15 @@ function Footer({ tabId }: { tabId: string }) {
 }
 
 function RowCount({ tabId, result }: { tabId: string; result: OsSqlResult }) {
-  const [isLoading, setLoading] = useState(false)
+  const { loadingCursor } = useSqlTab(tabId)
   const { rows, total, cursor } = result
-  function loadMore() {
-    setLoading(true)
-    void loadMoreRows(tabId).finally(() => setLoading(false))
-  }
+  const isLoading = cursor === loadingCursor
   return (
     <span className="flex items-center gap-2 tabular-nums">
       {counted(rows.length, 'row')}
       {total > rows.length && ` of ${total.toLocaleString()}`}
       {cursor && (
-        <Pill disabled={isLoading} onClick={loadMore}>
+        <Pill disabled={isLoading} onClick={() => void loadMoreRows(tabId)}>
           {isLoading && <Spinner />}
           Load more
         </Pill>

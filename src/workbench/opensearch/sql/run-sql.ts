@@ -17,7 +17,8 @@ export async function runOsSql(tabId: string): Promise<void> {
   const { patchSql, addHistory } = useOsStore.getState()
   const text = statementOf(tabId)
   if (text === '' || sqlTab(tabId).running) return
-  if (!isReadOnlyOsSql(text) && !(await mayWrite(tabId, text))) return
+  const isWrite = !isReadOnlyOsSql(text)
+  if (isWrite && !(await mayWrite(tabId, text))) return
   if (sqlTab(tabId).running) return // begun while the question stood there
 
   const requestId = newOsId('sql')
@@ -31,17 +32,21 @@ export async function runOsSql(tabId: string): Promise<void> {
     addHistory({ kind: 'sql', text, ok: true })
   } catch (error) {
     if (!isCurrent()) return
-    patchSql(tabId, { ...ENDED, result: null, error: runFailure(error) })
+    patchSql(tabId, { ...ENDED, result: null, error: runFailure(error, { isWrite }) })
     addHistory({ kind: 'sql', text, ok: false })
   }
 }
 
-/** The next page joins the rows, unless another run has replaced them. */
+/**
+ * The next page joins the rows, unless another run has replaced them. A cursor is used only once at a time: the
+ * server moves on with each use, and the rows of one page would be missed.
+ */
 export async function loadMoreRows(tabId: string): Promise<void> {
   const { patchSql } = useOsStore.getState()
-  const { result: before, timeoutMs } = sqlTab(tabId)
+  const { result: before, timeoutMs, loadingCursor } = sqlTab(tabId)
   const cursor = before?.cursor
-  if (!cursor) return
+  if (!cursor || cursor === loadingCursor) return
+  patchSql(tabId, { loadingCursor: cursor })
   const isCurrent = () => sqlTab(tabId).result?.cursor === cursor
   try {
     const page = await ipc.os.sql('', { cursor, timeoutMs })
@@ -57,7 +62,13 @@ export async function loadMoreRows(tabId: string): Promise<void> {
       },
     })
   } catch (error) {
-    if (isCurrent()) patchSql(tabId, { error: errMessage(error) })
+    const { result } = sqlTab(tabId)
+    // Nobody knows whether the server has moved on.
+    if (result && isCurrent()) {
+      patchSql(tabId, { error: errMessage(error), result: { ...result, cursor: null } })
+    }
+  } finally {
+    if (sqlTab(tabId).loadingCursor === cursor) patchSql(tabId, { loadingCursor: null })
   }
 }
 

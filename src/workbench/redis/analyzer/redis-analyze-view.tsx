@@ -1,6 +1,6 @@
 // Where does the memory of a Redis server go? A sample of the keys of one database is weighed and added up.
 
-import { Play, Square } from 'lucide-react'
+import { Play } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { fmtMs, MAX_SAMPLE } from '../../../shared/redis/memory-analyzer-texts'
 import type { RedisAnalyzeSample } from '../../../shared/redis/records'
@@ -15,6 +15,7 @@ import { Loading } from '../../ui/loading'
 import { Notice } from '../../ui/notice'
 import { Pill } from '../../ui/pill'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { StopPill } from '../../ui/stop-pill'
 import { ViewFooter } from '../../ui/view-footer'
 import { ViewTitle } from '../../ui/view-title'
 import { ViewToolbar } from '../../ui/view-toolbar'
@@ -137,9 +138,7 @@ function SampleForm({ tabId, state: { match, sampleCap, running }, onRun }: Samp
         />
       </label>
       {running ? (
-        <Pill aria-label="Cancel analyze" onClick={stopAnalysis}>
-          <Square className="size-3 fill-current" /> Stop
-        </Pill>
+        <StopPill label="Cancel analyze" onStop={stopAnalysis} />
       ) : (
         <Pill
           type="submit"

@@ -1,9 +1,10 @@
-import { memo, useLayoutEffect, useMemo, useRef } from 'react'
+import { memo, useLayoutEffect, useRef } from 'react'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
 import { useCopied } from '../../ui/use-copied'
-import { formatReply } from './format-reply'
+import { shownPrompt } from './shown-prompt'
 
 const LONGEST_SHOWN = 50_000 // characters; more would hold up the window
 
@@ -36,13 +37,14 @@ export function CliOutput({ entries, onClick }: CliOutputProps) {
 }
 
 const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
-  const { prompt, command, durationMs } = entry
+  const { command, durationMs } = entry
+  const prompt = shownPrompt(usePresenting(), entry.prompt)
   return (
     <div className="pb-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]">
       <div className="wrap-anywhere whitespace-pre-wrap">
         <span className="text-fg-2">{prompt}</span> {command}
         {durationMs !== null && (
-          <span className="pl-3 text-11 text-fg-3 tabular-nums">
+          <span className="pl-3 text-11 whitespace-nowrap text-fg-3 tabular-nums">
             {durationMs.toLocaleString('en-US')} ms
           </span>
         )}
@@ -63,11 +65,10 @@ function Outcome({ entry: { result, error, notice } }: { entry: CliEntry }) {
     )
   }
   if (result.reply === null || result.reply === undefined) return <p className="text-null">(nil)</p>
-  return <Reply reply={result.reply} />
+  return <Reply text={String(result.reply)} />
 }
 
-function Reply({ reply }: { reply: unknown }) {
-  const text = useMemo(() => formatReply(reply), [reply])
+function Reply({ text }: { text: string }) {
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(text))
   const hidden = text.length - LONGEST_SHOWN
   return (

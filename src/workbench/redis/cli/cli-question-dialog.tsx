@@ -21,7 +21,9 @@ export function CliQuestionDialog({ tabId, question, onClose }: CliQuestionDialo
       title={`Run ${verdict.verb}?`}
       description={
         <>
-          <span className="line-clamp-6 font-mono text-fg">{line}</span>
+          <span className="block max-h-60 overflow-y-auto font-mono whitespace-pre-wrap text-fg select-text">
+            {line}
+          </span>
           <span className="mt-2 block">{reason}</span>
         </>
       }

@@ -4,6 +4,7 @@ import { CornerDownLeft, Eraser, Square } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type FormEvent } from 'react'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
@@ -17,20 +18,21 @@ import type { RedisTab } from '../redis-views'
 import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
 import { CliOutput } from './cli-output'
 import { CliQuestionDialog } from './cli-question-dialog'
-import { formatReply } from './format-reply'
 import { promptText, runLine, type CliQuestion } from './run-line'
 import { useHistoryKeys } from './use-history-keys'
+import { shownPrompt } from './shown-prompt'
 
 const NO_ENTRIES: readonly CliEntry[] = []
 
 export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
+  const presenting = usePresenting()
   const input = useRef<HTMLTextAreaElement>(null)
   const entries = useRedisTabs(({ cli }) => cli.get(id)?.entries ?? NO_ENTRIES)
   const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
   const [question, setQuestion] = useState<CliQuestion | null>(null)
   useInspectedRow(
     id,
-    useMemo(() => newestFacts(entries), [entries]),
+    useMemo(() => newestFacts(entries, presenting), [entries, presenting]),
   )
 
   return (
@@ -97,7 +99,10 @@ interface CommandFormProps {
 function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
   const sidebarDb = useSession((session) => session.redisDb)
   const db = useRedisTabs(({ cli }) => cli.get(tabId)?.db ?? sidebarDb)
-  const prompt = useSession(({ activeConfig }) => promptText(activeConfig, db))
+  const prompt = useSession(({ activeConfig, settings }) =>
+    shownPrompt(settings.presentationMode, promptText(activeConfig, db)),
+  )
+  const databaseStart = prompt.lastIndexOf('[') // in view, however long the host is
   const [text, setText] = useState('')
   const { browse, stopBrowsing } = useHistoryKeys(setText)
   useEffect(() => inputRef.current?.focus(), [inputRef])
@@ -119,9 +124,10 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
     >
       <span
         title={prompt}
-        className="max-w-[40%] shrink-0 truncate font-mono text-13/6 text-fg-2 select-text"
+        className="flex max-w-[40%] shrink-0 font-mono text-13/6 text-fg-2 select-text"
       >
-        {prompt}
+        <span className="truncate">{prompt.slice(0, databaseStart)}</span>
+        {prompt.slice(databaseStart)}
       </span>
       <textarea
         ref={inputRef}
@@ -161,7 +167,7 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
 }
 
 /** Of the newest command, once it has an outcome. */
-function newestFacts(entries: readonly CliEntry[]): InspectedFacts | null {
+function newestFacts(entries: readonly CliEntry[], presenting: boolean): InspectedFacts | null {
   const newest = entries.at(-1)
   if (!newest) return null
   const { prompt, command, result, error, notice, durationMs } = newest
@@ -171,12 +177,8 @@ function newestFacts(entries: readonly CliEntry[]): InspectedFacts | null {
     rowNumber: entries.length,
     columnIndex: 1,
     facts: [
-      ['command', prompt, command],
-      [
-        'reply',
-        error === null ? 'reply' : 'error',
-        error ?? notice ?? (reply === null ? null : formatReply(reply)),
-      ],
+      ['command', shownPrompt(presenting, prompt), command],
+      ['reply', error === null ? 'reply' : 'error', error ?? notice ?? reply],
       ['duration', 'ms', durationMs],
     ],
   }

@@ -56,7 +56,7 @@ test('commands go to the database that SELECT has chosen, and a late reply finds
   await expect.poll(() => tab()).toMatchObject({ db: 3, busy: false })
   run('GET a')
   const get = await bridge.held('redis.command')
-  expect(get.args).toEqual([['GET', 'a'], { db: 3 }])
+  expect(get.args).toEqual([['GET', 'a'], { db: 3, asText: true }])
   expect(newest()?.prompt).toBe('a:6379[3]>')
   useRedisTabs.getState().updateCli(session.getState().activeTabId, () => ({ entries: [] }))
   get.answer({ command: 'GET', args: ['a'], reply: null, durationMs: 1 })

@@ -85,7 +85,7 @@ export function promptText(config: Session['activeConfig'], db: number): string 
 
 async function answerTo(words: readonly string[], db: number): Promise<Partial<CliEntry>> {
   try {
-    const result = await ipc.redis.command([...words], { db })
+    const result = await ipc.redis.command([...words], { db, asText: true })
     return { result, durationMs: Math.round(result.durationMs * 10) / 10 }
   } catch (error) {
     return { error: errorText(error) }

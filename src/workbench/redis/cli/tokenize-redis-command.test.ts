@@ -10,6 +10,8 @@ test.each([
   [`GET "a`, null],
   [String.raw`GET "a\"`, null],
   [String.raw`GET 'a\'`, null],
+  [`SET note it's ${'long '.repeat(20)}`, null],
+  [`SET note "${'long '.repeat(20)}`, null],
 ])('%s', (line, words) => {
   expect(tokenizeRedisCommand(line)).toEqual(words)
 })

@@ -1,7 +1,8 @@
 // Which words does a typed line hold? Quotes and escapes work as in the command line of the server itself.
 
+// Each text matches in one way only. With a second way, a quote that is left open would take for ever.
 const PIECE =
-  /(?<blank>\s+)|"(?<double>(?:[^"\\]+|\\[^])*)"|'(?<single>(?:[^'\\]+|\\'|\\(?!'))*)'|(?<plain>[^\s"']+)/y
+  /(?<blank>\s+)|"(?<double>[^"\\]*(?:\\[^][^"\\]*)*)"|'(?<single>[^'\\]*(?:\\(?:'|(?!'))[^'\\]*)*)'|(?<plain>[^\s"']+)/y
 
 /** Null when a quote is left open. Pieces that touch are one word. */
 export function tokenizeRedisCommand(line: string): string[] | null {

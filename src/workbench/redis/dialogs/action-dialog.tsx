@@ -73,8 +73,8 @@ function QuestionForm({
         <DialogTitle className="wrap-anywhere">{title}</DialogTitle>
         <DialogDescription className="wrap-anywhere">{description}</DialogDescription>
       </DialogHeader>
-      {children}
       <form onSubmit={(event) => void confirm(event)} className="contents">
+        {children}
         {typeToConfirm && (
           <Field
             label={

@@ -1,6 +1,6 @@
 // Deletes all keys that a pattern matches. What it would delete is counted first.
 
-import { useRef, useState, type FormEvent } from 'react'
+import { useEffect, useRef, useState, type FormEvent } from 'react'
 import { counted } from '../../../shared/plural'
 import type { RedisPatternDeleteResult } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
@@ -92,24 +92,42 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
   const isTyped = !prod || typed === String(found)
   const isDone = outcome?.dryRun === false && !outcome.capped
 
+  const form = useRef<HTMLFormElement>(null)
+  const cancelButton = useRef<HTMLButtonElement>(null)
+
+  // The button that was pressed has made room for another one.
+  useEffect(() => {
+    const hasFocus = form.current?.contains(document.activeElement)
+    if (!isBusy && outcome && !hasFocus) cancelButton.current?.focus()
+  }, [isBusy, outcome])
+
+  function start(dryRun: boolean) {
+    if (isBusy || pattern === '' || isDone || (!dryRun && !isTyped)) return
+    void send(async () => setOutcome(await run(pattern, dryRun)))
+  }
+
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (isBusy || pattern === '' || isDone || (found !== null && !isTyped)) return
-    void send(async () => setOutcome(await run(pattern, found === null)))
+    start(found === null)
   }
 
   return (
-    <form onSubmit={submit} className="contents">
+    <form ref={form} onSubmit={submit} className="contents">
       <Field label="Key pattern">
         {(control) => (
           <Input
             {...control}
             value={pattern}
-            disabled={isBusy}
+            readOnly={isBusy}
             onChange={({ target }) => {
               setPattern(target.value)
               setOutcome(null)
               clearError()
+            }}
+            onKeyDown={(event) => {
+              if (event.key !== 'Enter') return
+              event.preventDefault() // pressed twice, or held, it must not delete what nobody has read
+              start(true)
             }}
             placeholder="session:*"
             spellCheck={false}
@@ -140,11 +158,19 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
       )}
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>
-        <Button type="button" onClick={close}>
+        <Button ref={cancelButton} type="button" onClick={close}>
           {isDone ? 'Close' : 'Cancel'}
         </Button>
         {found !== null ? (
-          <Button type="submit" variant="destructive" disabled={isBusy || !isTyped}>
+          <Button
+            key="delete"
+            type="submit"
+            variant="destructive"
+            disabled={isBusy || !isTyped}
+            onClick={(event) => {
+              if (event.detail > 1) event.preventDefault() // the second half of a double click on "Preview"
+            }}
+          >
             {isBusy && <Spinner />} Delete {counted(found, 'key')}
           </Button>
         ) : (

@@ -25,7 +25,7 @@ import { serverFigures, totalsOf } from './server-figures'
 export function RedisHomeView() {
   const overview = useSession((session) => session.redisOverview)
   return (
-    <div className="@container/home flex min-h-0 min-w-0 flex-1 flex-col">
+    <div data-redis-home="" className="@container/home flex min-h-0 min-w-0 flex-1 flex-col">
       <HomeToolbar overview={overview} />
       {overview ? <Figures overview={overview} /> : <NoOverview />}
       <HomeFooter overview={overview} />

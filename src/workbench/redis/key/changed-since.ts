@@ -4,7 +4,7 @@
 import type { RedisKeyValue } from '../../../shared/redis/records'
 import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import { ipc } from '../../base/ipc'
-import { pageItems } from './key-model'
+import { pageItems, TYPE_LABEL } from './key-model'
 
 export interface KeyOnScreen {
   readonly data: RedisKeyValue
@@ -12,17 +12,23 @@ export interface KeyOnScreen {
   readonly db: number
 }
 
-/** Throws when the key expired, or when another element has taken a place in its list. */
+/** Throws when the key expired or changed its type, or when another element has taken a place in its list. */
 export async function refuseIfChanged(op: RedisWriteOp, key: KeyOnScreen): Promise<void> {
   const index = op.kind === 'listSet' ? op.index : undefined
-  if (key.data.ttlMs === null && index === undefined) return
+  const mayReplaceKey = op.kind === 'setString' // of any type: the server refuses the other changes itself
+  if (key.data.ttlMs === null && index === undefined && !mayReplaceKey) return
   const now = await ipc.redis.getKey(key.data.key, {
     ...{ db: key.db, count: 1 },
     ...(index !== undefined && { cursor: String(index) }),
   })
-  if (now.type === 'none') {
+  if (now.type === 'none' && key.data.ttlMs !== null) {
     throw new Error(
       'Nothing was saved: the key has expired. Saving would create it again, without an expiry.',
+    )
+  }
+  if (now.type !== 'none' && now.type !== key.data.type) {
+    throw new Error(
+      `Nothing was saved: the key holds another value of the type ${TYPE_LABEL[now.type]} now. Refresh the key.`,
     )
   }
   if (index !== undefined && pageItems(now)[0] !== key.items[index]) {

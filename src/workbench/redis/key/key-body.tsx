@@ -1,12 +1,10 @@
 import { SquareTerminal } from 'lucide-react'
 import { prettyJson } from '../../../shared/json-text'
 import { formatBytes } from '../../base/format-bytes'
-import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
 import { Pill } from '../../ui/pill'
 import { Strip } from '../../ui/strip'
-import { lastPart } from '../key-label'
 import { CollectionTable, type CollectionTableProps } from './collection-table'
 import type { KeyViewModel } from './key-model'
 import { StringBody, type StringView } from './string-body'
@@ -16,19 +14,18 @@ const PREVIEW_BYTES = 65_536
 
 export interface KeyBodyProps extends Omit<CollectionTableProps, 'model'> {
   model: KeyViewModel
+  masked: string | null // what presentation mode shows in place of a value that is no collection
   stringView: StringView
 }
 
-export function KeyBody({ model, stringView, ...table }: KeyBodyProps) {
-  const mask = useTextMasking()
-  const name = lastPart(table.keyName)
+export function KeyBody({ model, masked, stringView, ...table }: KeyBodyProps) {
   switch (model.kind) {
     case 'table':
       return <CollectionTable model={model} {...table} />
     case 'string':
-      return <StringBody name={name} cell={model.cell} view={stringView} />
+      return <StringBody cell={model.cell} masked={masked} view={stringView} />
     case 'json': {
-      const text = mask(name, model.text)
+      const text = masked ?? model.text
       return <ValueText>{prettyJson(text) ?? text}</ValueText>
     }
     case 'large': {
@@ -39,7 +36,7 @@ export function KeyBody({ model, stringView, ...table }: KeyBodyProps) {
           <Strip className="px-4 text-12 text-fg-2">
             {error} — showing the first {formatBytes(PREVIEW_BYTES)}.
           </Strip>
-          <StringBody name={name} cell={preview} view="raw" />
+          <StringBody cell={preview} masked={masked} view="raw" />
         </>
       )
     }

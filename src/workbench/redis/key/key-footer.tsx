@@ -48,7 +48,7 @@ export function KeyFooter(props: KeyFooterProps) {
       {data?.type === 'stream' && <StreamGroups data={data} />}
       <span className="flex-1" />
       {typeof data?.memoryBytes === 'number' && (
-        <span title="MEMORY USAGE" className="tabular-nums">
+        <span title="MEMORY USAGE" className="shrink-0 tabular-nums @max-[420px]/key:hidden">
           {formatBytes(data.memoryBytes)} in memory
         </span>
       )}

@@ -17,15 +17,17 @@ export interface KeyMenuProps {
   db: number
   data: RedisKeyValue | null
   model: KeyViewModel | null
+  masked: string | null // what presentation mode shows in place of the value
   canWrite: boolean
 }
 
-export function KeyMenu({ keyName, db, data, model, canWrite }: KeyMenuProps) {
-  const value = model && copiedValue(model)
+export function KeyMenu({ keyName, db, data, model, masked, canWrite }: KeyMenuProps) {
+  const value = model && copiedValue(model, masked)
   const session = useSession.getState()
 
   function ask(mode: 'rename' | 'copy') {
     const onDone = (newKey: string) => {
+      session.redisKeysRemoved([newKey], db) // it may have been replaced
       if (mode === 'rename') return session.redisKeyRenamed(keyName, newKey, db)
       const { type = 'unknown', ttlMs = null } = data ?? {}
       if (data) session.redisKeyAdded({ key: newKey, type, ttlMs, sizeBytes: null }, db)
@@ -78,9 +80,11 @@ export function KeyMenu({ keyName, db, data, model, canWrite }: KeyMenuProps) {
   )
 }
 
-function copiedValue(model: KeyViewModel): string | null {
-  if (model.kind === 'string') return cellText(model.cell)
-  return model.kind === 'json' ? (prettyJson(model.text) ?? model.text) : null
+function copiedValue(model: KeyViewModel, masked: string | null): string | null {
+  if (model.kind === 'string') return masked ?? cellText(model.cell)
+  if (model.kind !== 'json') return null
+  const text = masked ?? model.text
+  return prettyJson(text) ?? text
 }
 
 function copy(text: string): void {

@@ -1,4 +1,4 @@
-import { KeyRound, RefreshCw, Timer, Trash2 } from 'lucide-react'
+import { Eye, KeyRound, RefreshCw, Timer, Trash2 } from 'lucide-react'
 import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import type { RedisTtlMode } from '../../store/redis/redis-slice'
 import { Badge } from '../../ui/badge'
@@ -20,7 +20,9 @@ export interface KeyToolbarProps {
   db: number
   reading: KeyReading
   model: KeyViewModel | null
+  masked: string | null // what presentation mode shows in place of the value
   canWrite: boolean
+  onReveal: () => void
   onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
   onSetTtl: (value: number, mode: RedisTtlMode) => Promise<unknown>
   onDelete: () => void
@@ -31,7 +33,9 @@ export function KeyToolbar({
   db,
   reading,
   model,
+  masked,
   canWrite,
+  onReveal,
   onWrite,
   onSetTtl,
   onDelete,
@@ -54,10 +58,26 @@ export function KeyToolbar({
       </span>
       <span className="flex-1" />
       <Expiry reading={reading} canWrite={canWrite} onSetTtl={onSetTtl} />
-      {canWrite && data && model && (
-        <EditAction type={data.type} model={model} keyName={keyName} onWrite={onWrite} />
+      {masked !== null && (
+        <IconButton
+          variant="plain"
+          label="Reveal value for 10 seconds"
+          title="Reveal for 10 seconds"
+          onClick={onReveal}
+        >
+          <Eye />
+        </IconButton>
       )}
-      <KeyMenu keyName={keyName} db={db} data={data} model={model} canWrite={canWrite} />
+      {canWrite && data && model && (
+        <EditAction
+          type={data.type}
+          model={model}
+          isMasked={masked !== null}
+          keyName={keyName}
+          onWrite={onWrite}
+        />
+      )}
+      <KeyMenu {...{ keyName, db, data, model, masked, canWrite }} />
       <IconButton
         variant="plain"
         label="Refresh key"

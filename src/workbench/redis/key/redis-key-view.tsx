@@ -1,15 +1,16 @@
 // One key of a database: what it holds, how long it lives, and all that can be done with it.
 
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState } from 'react'
 import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import { ipc } from '../../base/ipc'
 import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
+import { focusWork, takeIdleFocus } from '../../ui/focus-work'
 import { Loading } from '../../ui/loading'
 import { Notice } from '../../ui/notice'
 import { ActionDialog } from '../dialogs/action-dialog'
-import { typeableKey } from '../key-label'
+import { lastPart, typeableKey } from '../key-label'
 import type { RedisTab } from '../redis-views'
 import { isBinaryCell } from './cell-text'
 import { refuseIfChanged } from './changed-since'
@@ -21,7 +22,8 @@ import { buildModel, type KeyRow } from './key-model'
 import { KeyToolbar } from './key-toolbar'
 import { RemoveDialog, type Removal } from './remove-dialog'
 import type { StringView } from './string-body'
-import { useInspectedKey } from './use-inspected-key'
+import { useInspectedKey, valueText } from './use-inspected-key'
+import { useKeyMasking, VALUE_COLUMN, VALUE_ROW } from './use-key-masking'
 import { useKeyReading, type KeyQuery } from './use-key-reading'
 
 /** Give it another `key` for another tab, database or key: nothing of one must show up in the next. */
@@ -39,6 +41,19 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
   const [removal, setRemoval] = useState<Removal | null>(null)
   const [editedRow, setEditedRow] = useState<KeyRow | null>(null)
   useInspectedKey({ tabId: id, db, data, model, selected })
+  const section = useRef<HTMLElement>(null)
+  const isShown = model !== null
+  useEffect(() => {
+    // What had the focus may have gone with the tab of a deleted key.
+    if (isShown) takeIdleFocus({ focus: () => focusWork(section.current) })
+  }, [isShown])
+  const masking = useKeyMasking(id, loadedAt)
+  const masked = useMemo(() => {
+    const text = model && valueText(model)
+    if (text === null) return null
+    const shown = masking.show(VALUE_ROW, VALUE_COLUMN, lastPart(redisKey), text)
+    return shown === text ? null : shown
+  }, [model, masking, redisKey])
 
   /** What was written is read again, also when a later change of the list was refused. */
   async function write(changes: readonly RedisWriteOp[]): Promise<void> {
@@ -67,6 +82,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
 
   return (
     <section
+      ref={section}
       aria-label={typeableKey(redisKey)}
       className="@container/key flex min-h-0 min-w-0 flex-1 flex-col bg-background"
     >
@@ -75,13 +91,15 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         db={db}
         reading={reading}
         model={model}
+        masked={masked}
         canWrite={canWrite}
+        onReveal={() => masking.reveal(VALUE_ROW, VALUE_COLUMN)}
         onWrite={confirmAndWrite}
         onSetTtl={setTtl}
         onDelete={() => setDeleting(true)}
       />
       {error !== null && (
-        <Notice tone="danger" onDismiss={dismissError} className="m-2">
+        <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={dismissError} className="m-2">
           {error}
         </Notice>
       )}
@@ -91,7 +109,9 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
       {model ? (
         <KeyBody
           model={model}
+          masked={masked}
           keyName={redisKey}
+          masking={masking}
           canWrite={canWrite}
           selected={selected}
           stringView={stringView}

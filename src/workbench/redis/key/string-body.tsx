@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
 import { prettyJson } from '../../../shared/json-text'
 import type { RedisCell } from '../../../shared/redis/records'
-import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { cellBytes, cellText } from './cell-text'
 import { hexDump } from './hex-dump'
 import { ValueText } from './value-text'
@@ -9,20 +8,15 @@ import { ValueText } from './value-text'
 export type StringView = 'auto' | 'raw' | 'hex'
 
 export function StringBody({
-  name,
   cell,
+  masked,
   view,
 }: {
-  name: string // by which one knows whether the value is sensitive
   cell: RedisCell
+  masked: string | null // shown in its place
   view: StringView
 }) {
-  const mask = useTextMasking()
-  const text = useMemo(() => {
-    const stored = cellText(cell)
-    const masked = mask(name, stored)
-    return shownText(masked === stored ? cell : masked, view)
-  }, [name, cell, view, mask])
+  const text = useMemo(() => shownText(masked ?? cell, view), [cell, masked, view])
   return <ValueText isWrapped={view !== 'hex'}>{text}</ValueText>
 }
 

@@ -10,6 +10,7 @@ import { lastPart } from '../key-label'
 import { formatTtl } from '../time-texts'
 import { cellNote, cellText } from './cell-text'
 import { valueName, type KeyViewModel } from './key-model'
+import { VALUE_COLUMN, VALUE_ROW } from './use-key-masking'
 
 export interface InspectedKey {
   readonly tabId: string
@@ -24,7 +25,10 @@ export function useInspectedKey({ tabId, db, data, model, selected }: InspectedK
     if (!data || !model) return
     const row =
       model.kind !== 'table'
-        ? { ...keyFacts(data, model, db), rowNumber: 1, columnIndex: 6 }
+        ? {
+            ...keyFacts(data, model, db),
+            ...{ rowNumber: VALUE_ROW + 1, columnIndex: VALUE_COLUMN },
+          }
         : selected === null
           ? undefined
           : { ...elementOf(model, selected), rowNumber: selected + 1, columnIndex: 0 }
@@ -69,7 +73,8 @@ function keyFacts(data: RedisKeyValue, model: KeyViewModel, db: number): Facts {
   }
 }
 
-function valueText(model: KeyViewModel): string | null {
+/** Of a key without elements, as far as it was fetched. */
+export function valueText(model: KeyViewModel): string | null {
   switch (model.kind) {
     case 'string':
       return cellText(model.cell)

@@ -19,6 +19,7 @@ export function ValueText({
     <>
       <pre
         tabIndex={0}
+        data-work=""
         className={cn(
           'min-h-0 flex-1 overflow-auto px-4 py-3 font-mono text-13/5 outline-none select-text',
           'focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid',

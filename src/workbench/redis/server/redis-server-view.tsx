@@ -1,11 +1,12 @@
 // What a Redis server says of itself: its state, its clients and its settings. Clients can be disconnected and
 // settings changed from here.
 
-import { Eye, EyeOff, RefreshCw } from 'lucide-react'
+import { Eye, EyeOff } from 'lucide-react'
 import { useState } from 'react'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
-import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
+import { RefreshButton } from '../../ui/refresh-button'
 import { Segmented } from '../../ui/segmented'
 import { SidebarSearch } from '../../ui/sidebar-search'
 import { useReading } from '../../ui/use-reading'
@@ -31,13 +32,15 @@ export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
     return rowsOf(reply)
   })
   const [filter, setFilter] = useState('')
-  const [showsPasswords, setShowsPasswords] = useState(false)
+  const presenting = usePresenting()
+  const [wantsPasswords, setWantsPasswords] = useState(false)
+  const showsPasswords = wantsPasswords && !presenting
   const { isLoading, reload } = reading
 
   function show(chosen: SectionId) {
     setSection(chosen)
     setFilter('')
-    setShowsPasswords(false)
+    setWantsPasswords(false)
   }
 
   return (
@@ -47,7 +50,7 @@ export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
     >
       <ViewToolbar>
         <ViewTitle
-          title="Server"
+          title={<span className="@max-[480px]/server:hidden">Server</span>}
           meta={
             <span className="@max-[720px]/server:hidden">
               {command.join(' ')}
@@ -74,19 +77,14 @@ export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
             variant="plain"
             label={showsPasswords ? 'Hide passwords' : 'Show passwords'}
             active={showsPasswords}
-            onClick={() => setShowsPasswords(!showsPasswords)}
+            disabled={presenting}
+            {...(presenting && { title: 'Passwords stay hidden in presentation mode' })}
+            onClick={() => setWantsPasswords(!showsPasswords)}
           >
             {showsPasswords ? <EyeOff /> : <Eye />}
           </IconButton>
         )}
-        <IconButton
-          variant="plain"
-          label="Refresh"
-          disabled={isLoading}
-          onClick={() => void reload()}
-        >
-          <RefreshCw className={cn(isLoading && 'animate-spin')} />
-        </IconButton>
+        <RefreshButton label="Refresh" isLoading={isLoading} onClick={() => void reload()} />
       </ViewToolbar>
       <SectionTable
         key={section}

@@ -1,20 +1,19 @@
 // The commands that kept a Redis server busy the longest, as the server itself logs them.
 
-import { RefreshCw } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { counted } from '../../../shared/plural'
 import type { RedisSlowlogEntry } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
-import { cn } from '../../ui/cn'
+import { useSession } from '../../store/use-session'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { EmptyState } from '../../ui/empty-state'
-import { IconButton } from '../../ui/icon-button'
 import { Loading } from '../../ui/loading'
 import { Notice } from '../../ui/notice'
 import { Pill } from '../../ui/pill'
+import { RefreshButton } from '../../ui/refresh-button'
 import { useReading } from '../../ui/use-reading'
 import { ViewFooter } from '../../ui/view-footer'
 import { ViewTitle } from '../../ui/view-title'
@@ -32,6 +31,7 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
   )
   const entries = data ?? NO_ENTRIES
   const { canWrite } = useRedisWriteGate()
+  const isCluster = useSession(({ redisOverview }) => redisOverview?.mode === 'cluster')
   const [isAsking, setAsking] = useState(false)
   const [failure, setFailure] = useState<string | null>(null)
   const [selected, setSelected] = useState<RedisSlowlogEntry | null>(null)
@@ -41,7 +41,7 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
     useMemo(() => (entries[index] ? factsOf(entries[index], index) : null), [entries, index]),
   )
   const shownError = failure ?? error
-  const count = counted(entries.length, 'entry', 'entries')
+  const count = data && counted(data.length, 'entry', 'entries') // not known before it was read
 
   async function reset() {
     setFailure(null)
@@ -56,7 +56,10 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
   return (
     <section aria-label="Slowlog" className="flex min-h-0 min-w-0 flex-1 flex-col bg-background">
       <ViewToolbar>
-        <ViewTitle title="Slowlog" meta={count} />
+        <ViewTitle
+          title="Slowlog"
+          meta={[count, isCluster && 'first node of the cluster'].filter(Boolean).join(' · ')}
+        />
         <span className="ml-auto" />
         {canWrite && (
           <Pill
@@ -67,17 +70,14 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
             Reset…
           </Pill>
         )}
-        <IconButton
-          variant="plain"
+        <RefreshButton
           label="Refresh slowlog"
-          disabled={isLoading}
+          isLoading={isLoading}
           onClick={() => {
             setFailure(null)
             void reload()
           }}
-        >
-          <RefreshCw className={cn(isLoading && 'animate-spin')} />
-        </IconButton>
+        />
       </ViewToolbar>
       {shownError !== null && (
         <Notice tone="danger" className="m-2">
@@ -105,13 +105,13 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
         <div className="flex-1" />
       )}
       <ViewFooter className="tabular-nums">
-        <span>{count}</span>
+        {count && <span className="shrink-0">{count}</span>}
         {entries.length > 0 && (
-          <span>
+          <span className="shrink-0">
             · slowest {formatMicroseconds(Math.max(...entries.map(({ durationUs }) => durationUs)))}
           </span>
         )}
-        <span className="ml-auto">
+        <span className="ml-auto truncate">
           SLOWLOG GET {MOST_ENTRIES}
           {readAt !== null && ` · ${new Date(readAt).toLocaleTimeString()}`}
         </span>

@@ -21,6 +21,13 @@ const INDENT_PX = 12
 const CHEVRON_PX = 20 // with the gap after it
 const ROW_BUTTON = 'h-5 w-4 justify-center text-fg-3 hover:text-fg'
 
+// Made once: a row that takes over the elements of another need not look at them again.
+const chevronDown = <ChevronDown className="size-3" />
+const chevronRight = <ChevronRight className="size-3" />
+const ellipsis = <Ellipsis className="size-3.5" />
+const clock = <Clock className="size-3" />
+const keyMark = <KeyRound className="text-fg-3" />
+
 const SHORT_TYPES: Readonly<Record<RedisValueType, string>> = {
   string: 'str',
   list: 'list',
@@ -64,7 +71,7 @@ function RowView(props: KeyRowProps) {
   const isFolder = node.below.length > 0
   const name = rowName(row)
   const isSelected = isChecked ?? isActive
-  const count = keyCount.toLocaleString() + (isPartial ? '+' : '')
+  const count = isFolder ? keyCount.toLocaleString() + (isPartial ? '+' : '') : ''
   return (
     <div
       id={place.id}
@@ -91,7 +98,7 @@ function RowView(props: KeyRowProps) {
           onPress={onToggle}
           className={ROW_BUTTON}
         >
-          {expanded ? <ChevronDown className="size-3" /> : <ChevronRight className="size-3" />}
+          {expanded ? chevronDown : chevronRight}
         </TreeRowButton>
       )}
       {meta && <KeyMark isChecked={isChecked} />}
@@ -116,7 +123,7 @@ function RowView(props: KeyRowProps) {
           place.focused && 'group-focus-visible/tree:opacity-100',
         )}
       >
-        <Ellipsis className="size-3.5" />
+        {ellipsis}
       </TreeRowButton>
     </div>
   )
@@ -128,7 +135,8 @@ function rowName({ node: { meta, path } }: Row): string {
 }
 
 function KeyMark({ isChecked }: { isChecked: boolean | undefined }) {
-  const Icon = isChecked === undefined ? KeyRound : isChecked ? SquareCheck : Square
+  if (isChecked === undefined) return keyMark
+  const Icon = isChecked ? SquareCheck : Square
   return <Icon className={cn(isChecked ? 'text-fg' : 'text-fg-3')} />
 }
 
@@ -141,7 +149,7 @@ function Facts({ meta: { type, ttlMs } }: { meta: RedisKeyMeta }) {
           title={`Expires in ${ttl} (at scan time)`}
           className="flex items-center gap-0.5 text-11 text-fg-3 tabular-nums"
         >
-          <Clock className="size-3" />
+          {clock}
           {ttl}
         </span>
       )}

@@ -1,7 +1,14 @@
 // The keys of the chosen database as a tree, and the way into everything else that a Redis server has.
 
 import { X } from 'lucide-react'
-import { useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import {
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type RefObject,
+} from 'react'
 import { toggled } from '../../base/toggled'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -110,7 +117,7 @@ function ErrorLine() {
   )
 }
 
-function KeyTree({ ref }: { ref: React.Ref<TreeHandle> }) {
+function KeyTree({ ref }: { ref: RefObject<TreeHandle | null> }) {
   const listed = useSession((session) => session.redisKeys)
   const activeKey = useSession((session) => session.activeRedisKey)
   const isBulk = useSession((session) => session.redisBulkMode)
@@ -121,6 +128,8 @@ function KeyTree({ ref }: { ref: React.Ref<TreeHandle> }) {
   const firstLevel = useMemo(() => buildTree(keys ?? []), [keys])
   const rows = useMemo(() => keyRows(firstLevel, toggledPaths), [firstLevel, toggledPaths])
   const { openRedisKey, toggleRedisKeyChecked } = useSession.getState()
+
+  useFirstFocus(ref, listed !== null)
 
   const toggle = (path: string) => setToggledPaths((before) => toggled(before, path))
 
@@ -147,7 +156,7 @@ function KeyTree({ ref }: { ref: React.Ref<TreeHandle> }) {
           const key = row.node.meta?.key
           return (
             <KeyRow
-              key={row.key}
+              key={place.slot}
               row={row}
               place={place}
               isActive={key !== undefined && key === activeKey}
@@ -171,6 +180,19 @@ function KeyTree({ ref }: { ref: React.Ref<TreeHandle> }) {
       <KeyRowMenu menu={menu} onClose={() => setMenu(null)} />
     </>
   )
+}
+
+/** The keys are where one goes on once the server is connected. */
+function useFirstFocus(tree: RefObject<TreeHandle | null>, isListed: boolean): void {
+  const isDone = useRef(false)
+  useLayoutEffect(() => {
+    if (!isListed || isDone.current) return
+    isDone.current = true
+    const { activeElement } = document
+    // The table of databases may have come up first, where an arrow key would leave this one.
+    const isIdle = activeElement === document.body || activeElement?.closest('[data-redis-home]')
+    if (isIdle) tree.current?.enter()
+  }, [tree, isListed])
 }
 
 /** Why there is no tree: it is on its way, or nothing matches what was asked for. */

@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { isJson, prettyJson } from '../../../shared/json-text'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
 import { tailTime } from '../../store/live-tail'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import type { TailedMessage } from '../../store/redis/redis-tab-state'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { typeableKey } from '../key-label'
@@ -27,6 +28,11 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
   useEffect(() => {
     if (isGone) setSelectedSeq(null)
   }, [isGone])
+  const mask = useTextMasking()
+  const columns = useMemo(
+    () => (isKeyevents ? KEYEVENT_COLUMNS : columnsOf(mask)),
+    [isKeyevents, mask],
+  )
   useInspectedRow(
     tabId,
     useMemo(() => (selected ? factsOf(selected) : null), [selected]),
@@ -34,7 +40,7 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
   return (
     <DataTable
       ariaLabel={`Messages on ${typeableKey(channel)}`}
-      columns={isKeyevents ? KEYEVENT_COLUMNS : COLUMNS}
+      columns={columns}
       rows={messages}
       rowKey={({ seq }) => seq}
       rowNumbers={false}
@@ -69,22 +75,29 @@ const TIME: MessageColumn = {
   render: ({ timestamp }) => tailTime(timestamp),
 }
 
-const PAYLOAD: Omit<MessageColumn, 'label'> = {
-  key: 'payload',
-  render: ({ message }) => message.slice(0, LONGEST_CELL),
-  titleOf: ({ message }) =>
-    message.length > LONGEST_TOOLTIP ? `${message.slice(0, LONGEST_TOOLTIP)}…` : message,
+/** `shown` is what may be seen of a text. */
+function payloadColumn(label: string, shown = (text: string) => text): MessageColumn {
+  return {
+    ...{ key: 'payload', label },
+    render: ({ message }) => shown(message.slice(0, LONGEST_CELL)),
+    titleOf({ message }) {
+      const start = shown(message.slice(0, LONGEST_TOOLTIP))
+      return message.length > LONGEST_TOOLTIP ? `${start}…` : start
+    },
+  }
 }
 
-const COLUMNS: readonly MessageColumn[] = [
-  TIME,
-  {
-    ...{ key: 'channel', label: 'channel', width: 180 },
-    render: ({ channel }) => typeableKey(channel),
-    titleOf: ({ channel }) => typeableKey(channel),
-  },
-  { ...PAYLOAD, label: 'payload' },
-]
+function columnsOf(mask: ReturnType<typeof useTextMasking>): readonly MessageColumn[] {
+  return [
+    TIME,
+    {
+      ...{ key: 'channel', label: 'channel', width: 180 },
+      render: ({ channel }) => typeableKey(channel),
+      titleOf: ({ channel }) => typeableKey(channel),
+    },
+    payloadColumn('payload', (text) => mask('payload', text)),
+  ]
+}
 
 const KEYEVENT_COLUMNS: readonly MessageColumn[] = [
   TIME,
@@ -93,5 +106,5 @@ const KEYEVENT_COLUMNS: readonly MessageColumn[] = [
     render: ({ channel }) => eventOfChannel(channel) ?? channel,
     titleOf: ({ channel }) => channel,
   },
-  { ...PAYLOAD, label: 'key' },
+  payloadColumn('key'),
 ]

@@ -1,13 +1,14 @@
 // The screen of a comparison: both sources, what counts as equal, and the rows that differ.
 
 import { ArrowLeftRight } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useRef, useState, type ReactNode } from 'react'
 import { filterRows } from '../../store/compare/compare-records'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { useCompare } from '../../store/compare/use-compare'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { Button } from '../../ui/button'
 import { EmptyState } from '../../ui/empty-state'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { CompareNotices } from './compare-notices'
 import { DiffGrid } from './diff-grid'
@@ -60,9 +61,13 @@ function CompareBody({ session }: { session: CompareSession }) {
           />
         )}
         {!result || !resultFor ? (
-          <Waiting session={session} />
+          <WithoutRows>
+            <Waiting session={session} />
+          </WithoutRows>
         ) : rows.length === 0 ? (
-          <NothingShown session={session} />
+          <WithoutRows>
+            <NothingShown session={session} />
+          </WithoutRows>
         ) : (
           <DiffGrid
             diff={result}
@@ -93,6 +98,17 @@ function CompareBody({ session }: { session: CompareSession }) {
             </Button>
           ))}
       </div>
+    </div>
+  )
+}
+
+/** Keeps the keyboard in the comparison until there are rows, which then take it. */
+function WithoutRows({ children }: { children: ReactNode }) {
+  const place = useRef<HTMLDivElement>(null)
+  useEffect(() => takeIdleFocus(place.current), [])
+  return (
+    <div ref={place} tabIndex={-1} data-work="" className="flex min-h-0 flex-1 outline-none">
+      {children}
     </div>
   )
 }

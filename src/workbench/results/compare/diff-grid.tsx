@@ -9,6 +9,7 @@ import {
 } from '../../store/compare/compare-records'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { NullText } from '../../ui/null-text'
 import { useRowWindow } from '../../ui/use-row-window'
 import { cellText } from './compared-text'
@@ -33,7 +34,10 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
     ...{ rowHeightPx: ROW_PX, overscan: 8, headerPx: ROW_PX },
     focusedRow: selected < 0 ? null : selected,
   })
-  useEffect(() => area.current?.scrollTo({ top: 0 }), [diff, rows.length])
+  useEffect(() => {
+    area.current?.scrollTo({ top: 0 }) // newer browsers return a promise, which is no cleanup
+  }, [diff, rows.length])
+  useEffect(() => takeIdleFocus(area.current), [])
   const width = (columns.at(-1)?.left ?? KIND_WIDTH_PX) + (columns.at(-1)?.width ?? 0)
 
   function moveSelection(event: KeyboardEvent<HTMLDivElement>) {

@@ -1,5 +1,6 @@
 import { Bookmark, Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { savedList } from '../../store/compare/saved-comparison'
 import { useCompare } from '../../store/compare/use-compare'
@@ -74,6 +75,7 @@ function SavedForm({
 function SavedEntries({ tabId, onDone }: { tabId: string; onDone: () => void }) {
   const settings = useSession((session) => session.settings)
   const saved = savedList({ settings })
+  const labelOf = useConnectionLabel()
   if (saved.length === 0) return null
   return (
     <ul className="-mx-1.5 mt-2.5 max-h-55 overflow-y-auto border-t border-line pt-2">
@@ -89,7 +91,8 @@ function SavedEntries({ tabId, onDone }: { tabId: string; onDone: () => void }) 
           >
             <span className="block truncate">{entry.name}</span>
             <span className="block truncate text-12 text-fg-2">
-              {entry.a.connectionName ?? 'active'} → {entry.b.connectionName ?? 'active'}
+              {labelOf({ name: entry.a.connectionName ?? 'active' })} →{' '}
+              {labelOf({ name: entry.b.connectionName ?? 'active' })}
             </span>
           </button>
           <Button

@@ -1,10 +1,12 @@
 import { Ellipsis, FileCode, Table2 } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useEffect, useRef, useState, type ReactNode } from 'react'
 import { counted } from '../../../shared/plural'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { CompareSide, SideName } from '../../store/compare/compare-session'
 import { useCompare } from '../../store/compare/use-compare'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
@@ -26,7 +28,9 @@ export function SourceCard({ tabId, side, of }: SourceCardProps) {
   const { setSide, rerunSide, clearSide } = useCompare.getState()
   const letter = side.toUpperCase()
   const isEmpty = of.status === 'empty'
-  const title = [of.connectionName, of.tabTitle].filter(Boolean).join(' · ')
+  const title = [useConnectionLabel()({ name: of.connectionName }), of.tabTitle]
+    .filter(Boolean)
+    .join(' · ')
 
   return (
     <section
@@ -97,6 +101,8 @@ function SourceChoice({
   onQuery: () => void
   onDone: () => void
 }) {
+  const first = useRef<HTMLButtonElement>(null)
+  useEffect(() => takeIdleFocus(first.current), [])
   return (
     <>
       <p className="text-12 text-fg-2">
@@ -105,7 +111,7 @@ function SourceChoice({
       <div className="flex flex-wrap gap-2">
         <Popover>
           <PopoverTrigger asChild>
-            <Button type="button" size="sm">
+            <Button ref={first} type="button" size="sm" data-work={canCancel ? undefined : ''}>
               Result tab…
             </Button>
           </PopoverTrigger>
@@ -215,7 +221,7 @@ function Elapsed({ of }: { of: CompareSide }) {
   const seconds = Math.max(0, now - (of.startedAt ?? now)) / 1000
   return (
     <span role="status" className="min-w-0 truncate tabular-nums">
-      Running on {of.connectionName}… {seconds.toFixed(1)}s
+      Running on {useConnectionLabel()({ name: of.connectionName })}… {seconds.toFixed(1)}s
     </span>
   )
 }

@@ -15,6 +15,7 @@ import { Label } from '../../ui/label'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { Spinner } from '../../ui/spinner'
 import type { DialogProps } from '../tool-props'
+import { MASKED_HINT, useMaskedColumns } from '../use-masked-columns'
 import { drawMap, readFeatures, type MapFeatures } from './draw-map'
 import {
   firstGeoJsonColumn,
@@ -30,7 +31,7 @@ export function PostGisDialog({ result, open, onOpenChange }: DialogProps) {
   const [picked, setPicked] = useState<number | null>(null)
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="max-w-190">
+      <DialogContent className="max-w-190 gap-3">
         <DialogHeader>
           <DialogTitle className="flex items-center gap-2">
             <MapIcon className="size-4" />
@@ -61,7 +62,8 @@ function MapOfColumn({
   const pickedColumn = picked === null ? undefined : columns[picked]
   const column =
     picked !== null && pickedColumn && mayHoldGeoJson(pickedColumn) ? picked : automatic
-  const features = useFeatures(result, column)
+  const isMasked = useMaskedColumns(result).has(column ?? -1)
+  const features = useFeatures(result, isMasked ? undefined : column)
   const shown = column === undefined ? undefined : columns[column]
   return (
     <>
@@ -87,14 +89,18 @@ function MapOfColumn({
         </span>
       </div>
       <div className="flex h-90 items-center justify-center overflow-hidden rounded-sm border border-line bg-background">
-        {features === undefined && column !== undefined && <Spinner aria-label="Loading" />}
-        {(features?.geometries.length === 0 || column === undefined) && (
+        {features === undefined && column !== undefined && !isMasked && (
+          <Spinner aria-label="Loading" />
+        )}
+        {(features?.geometries.length === 0 || column === undefined || isMasked) && (
           <EmptyState
             title="No features"
             hint={
-              shown && isSpatial(shown)
-                ? 'geometry / geography columns arrive as WKB hex. Select ST_AsGeoJSON(your_column) instead.'
-                : 'No GeoJSON features found in the selected column.'
+              isMasked
+                ? MASKED_HINT
+                : shown && isSpatial(shown)
+                  ? 'geometry / geography columns arrive as WKB hex. Select ST_AsGeoJSON(your_column) instead.'
+                  : 'No GeoJSON features found in the selected column.'
             }
           />
         )}

@@ -19,6 +19,7 @@ import { Input } from '../../ui/input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { useCopied } from '../../ui/use-copied'
 import type { DialogProps } from '../tool-props'
+import { MASKED_HINT, useMaskedColumns } from '../use-masked-columns'
 import {
   buildNearestSql,
   isVectorColumn,
@@ -34,8 +35,20 @@ const DISTANCES: readonly [Distance, string][] = [
   ['inner', 'inner'],
 ]
 
+interface Choice {
+  readonly columnName: string
+  readonly rowText: string
+  readonly distance: Distance
+  readonly limitText: string
+  readonly source: string
+}
+
 /** Writes a query for the rows whose vectors lie nearest to that of a chosen row. */
 export function PgVectorDialog(props: DialogProps) {
+  // Stays from one opening to the next.
+  const [choice, setChoice] = useState<Choice>({
+    ...{ columnName: '', rowText: '0', distance: 'cosine', limitText: '10', source: '' },
+  })
   const columns = useMemo(() => vectorColumns(props.result), [props.result])
   return (
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
@@ -52,7 +65,10 @@ export function PgVectorDialog(props: DialogProps) {
         {columns.length === 0 ? (
           <EmptyState title="No vector columns" hint="This result has no pgvector columns." />
         ) : (
-          <NearestForm {...props} columns={columns} />
+          <NearestForm
+            {...{ ...props, columns, choice }}
+            choose={(change) => setChoice({ ...choice, ...change })}
+          />
         )}
       </DialogContent>
     </Dialog>
@@ -79,18 +95,19 @@ function NearestForm({
   tab,
   result,
   columns,
+  choice: { columnName, rowText, distance, limitText, source },
+  choose,
   onOpenChange,
-}: DialogProps & { columns: readonly VectorColumn[] }) {
-  const [columnName, setColumnName] = useState('')
-  const [rowText, setRowText] = useState('0')
-  const [distance, setDistance] = useState<Distance>('cosine')
-  const [limitText, setLimitText] = useState('10')
-  const [source, setSource] = useState('')
-
+}: DialogProps & {
+  columns: readonly VectorColumn[]
+  choice: Choice
+  choose: (change: Partial<Choice>) => void
+}) {
   const column = columns.find(({ name }) => name === columnName) ?? columns[0]
   const lastRow = Math.max(0, result.rows.length - 1)
   const row = Math.min(Math.max(Math.trunc(Number(rowText)) || 0, 0), lastRow)
-  const value = column && result.rows[row]?.[column.index]
+  const isMasked = useMaskedColumns(result).has(column?.index ?? -1)
+  const value = column && !isMasked && result.rows[row]?.[column.index]
   const isTable = tab.kind === 'table' && Boolean(tab.tableSchema && tab.tableName)
   const table = isTable
     ? { schema: tab.tableSchema, table: tab.tableName ?? '' }
@@ -103,6 +120,11 @@ function NearestForm({
     limit: typedLimit < 0 ? 1 : typedLimit,
     table,
   })
+  const missing = isMasked
+    ? MASKED_HINT
+    : table
+      ? 'pick an anchor row above'
+      : 'enter the source table above'
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(sql))
 
   return (
@@ -138,7 +160,10 @@ function NearestForm({
       <div className="grid grid-cols-4 gap-3">
         <Field label="Anchor column">
           {(control) => (
-            <Select value={column?.name ?? ''} onValueChange={setColumnName}>
+            <Select
+              value={column?.name ?? ''}
+              onValueChange={(name) => choose({ columnName: name })}
+            >
               <SelectTrigger {...control}>
                 <SelectValue />
               </SelectTrigger>
@@ -160,13 +185,16 @@ function NearestForm({
               min={0}
               max={lastRow}
               value={rowText}
-              onChange={({ target }) => setRowText(target.value)}
+              onChange={({ target }) => choose({ rowText: target.value })}
             />
           )}
         </Field>
         <Field label="Distance">
           {(control) => (
-            <Select value={distance} onValueChange={(value) => setDistance(value as Distance)}>
+            <Select
+              value={distance}
+              onValueChange={(value) => choose({ distance: value as Distance })}
+            >
               <SelectTrigger {...control}>
                 <SelectValue />
               </SelectTrigger>
@@ -188,7 +216,7 @@ function NearestForm({
               min={1}
               max={1_000}
               value={limitText}
-              onChange={({ target }) => setLimitText(target.value)}
+              onChange={({ target }) => choose({ limitText: target.value })}
             />
           )}
         </Field>
@@ -203,7 +231,7 @@ function NearestForm({
               spellCheck={false}
               className="font-mono"
               value={source}
-              onChange={({ target }) => setSource(target.value)}
+              onChange={({ target }) => choose({ source: target.value })}
             />
           )}
         </Field>
@@ -215,9 +243,7 @@ function NearestForm({
             {isCopied ? <Check /> : <Copy />}
           </IconButton>
         </div>
-        <CodeBlock className="max-h-48 overflow-y-auto">
-          {sql || (table ? '-- pick an anchor row above' : '-- enter the source table above')}
-        </CodeBlock>
+        <CodeBlock className="max-h-48 overflow-y-auto">{sql || `-- ${missing}`}</CodeBlock>
       </section>
       <DialogFooter>
         <Button type="button" onClick={() => onOpenChange(false)}>

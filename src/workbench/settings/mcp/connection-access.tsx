@@ -2,6 +2,7 @@ import { useId } from 'react'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { effectiveAccess } from '../../../shared/mcp/mcp-access'
 import type { McpAccess } from '../../../shared/settings/settings-shape'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { Checkbox } from '../../ui/checkbox'
 import { FieldError } from '../../ui/field-error'
@@ -32,7 +33,8 @@ export function ConnectionAccess() {
 }
 
 function AccessRow({ connection }: { connection: ConnectionConfig }) {
-  const { id, name, engine, readOnly } = connection
+  const { id, engine, readOnly } = connection
+  const name = useConnectionLabel()(connection)
   const { value, changeWith, error } = useSetting('connectionMcpAccess')
   const isProduction = useSession((session) => session.settings.connectionTags[id] === 'prod')
   const access = effectiveAccess(value[id], readOnly)

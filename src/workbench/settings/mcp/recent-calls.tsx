@@ -1,4 +1,5 @@
 import type { McpActivity } from '../../../shared/mcp/mcp-status'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 
 const outcomes: Record<McpActivity['outcome'], string> = {
@@ -27,12 +28,16 @@ const columns: readonly DataTableColumn<McpActivity>[] = [
 
 /** The newest first. */
 export function RecentCalls({ calls }: { calls: readonly McpActivity[] }) {
+  const labelOf = useConnectionLabel()
   if (calls.length === 0) return <p className="pl-34 text-fg-2">Nothing yet.</p>
   return (
     <DataTable
       ariaLabel="Recent calls"
       columns={columns}
-      rows={calls}
+      rows={calls.map((call) => ({
+        ...call,
+        ...(call.connectionName && { connectionName: labelOf({ name: call.connectionName }) }),
+      }))}
       rowKey={({ ts }, index) => `${ts} ${calls.length - index}`}
       rowNumbers={false}
       stripeFill={false}

@@ -1,4 +1,5 @@
 import { Check, FileText } from 'lucide-react'
+import { useEffect, useRef } from 'react'
 import { counted } from '../../../shared/plural'
 import { formatBytes } from '../../base/format-bytes'
 import { useSupportBundle } from '../../store/support/use-support-bundle'
@@ -12,6 +13,7 @@ import {
   DialogHeader,
   DialogTitle,
 } from '../../ui/dialog'
+import { takeIdleFocus } from '../../ui/focus-work'
 import { ChoiceLabel } from '../../ui/label'
 import { Spinner } from '../../ui/spinner'
 
@@ -19,9 +21,20 @@ import { Spinner } from '../../ui/spinner'
 export function SupportBundleDialog() {
   const bundle = useSupportBundle()
   const { open, loading, saving, preview, savedPath, error } = bundle
+  const isBusy = loading || saving
+  // The control that started the work is disabled meanwhile, which takes the focus from it.
+  const lastFocused = useRef<HTMLElement>(null)
+  useEffect(() => {
+    if (!isBusy) takeIdleFocus(lastFocused.current)
+  }, [isBusy])
   return (
     <Dialog open={open} onOpenChange={(isOpen) => !isOpen && bundle.close()}>
-      <DialogContent className="flex max-w-224 flex-col gap-3.5">
+      <DialogContent
+        className="flex max-w-224 flex-col gap-3.5"
+        onFocus={({ target }) => {
+          lastFocused.current = target
+        }}
+      >
         <DialogHeader>
           <DialogTitle>Create support bundle</DialogTitle>
           <DialogDescription>
@@ -33,7 +46,7 @@ export function SupportBundleDialog() {
         <ChoiceLabel>
           <Checkbox
             checked={bundle.redactHostsAndUsers}
-            disabled={loading || saving}
+            disabled={isBusy}
             onCheckedChange={(checked) => bundle.setRedact(checked === true)}
           />
           Also hide host names and user names
@@ -62,7 +75,7 @@ export function SupportBundleDialog() {
           <Button
             type="button"
             variant="primary"
-            disabled={!preview || loading || saving}
+            disabled={!preview || isBusy}
             onClick={() => void bundle.save()}
           >
             {saving && <Spinner />} Save as zip…

@@ -3,6 +3,7 @@
 import { useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import {
   clickhouseMutation,
   CLICKHOUSE_MUTATION_WARNING,
@@ -50,7 +51,7 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
 } {
   const connection = useSession((session) => session.activeConfig)
   const level = useSession(({ settings }) => effectiveSafeMode(settings, connection?.id))
-  const name = connection?.name ?? 'this connection'
+  const name = useActiveConnectionLabel() ?? 'this connection'
   const isCommit = kind === 'commitEdits'
   const speaksSql = engineCaps(connection?.engine).sql
 

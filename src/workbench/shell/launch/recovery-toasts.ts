@@ -2,6 +2,8 @@
 
 import { plural } from '../../../shared/plural'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import { connectionLabel } from '../../store/presentation/connection-label'
+import { useSession } from '../../store/use-session'
 import type { Toast, ToastAction, ToastStack } from '../../store/use-update-toasts'
 import { isRecoveryPending, type RestoredWork } from '../../store/recovery/pending-recoveries'
 import type { RecoveryOffer } from './plan-recovery-boot'
@@ -111,11 +113,12 @@ function decisions(
   ]
 }
 
-function describeSnapshot({ strip, edits, connectionName }: RecoveryJournal): string {
+function describeSnapshot({ strip, edits, connectionName: name }: RecoveryJournal): string {
+  const { presentationMode } = useSession.getState().settings
   const work = [
     `${strip.tabs.length} ${plural(strip.tabs.length, 'tab')}`,
     edits.length > 0 && `${edits.length} ${plural(edits.length, 'unsaved edit')}`,
   ]
-  const origin = connectionName ? ` from connection “${connectionName}”` : ''
+  const origin = name ? ` from connection “${connectionLabel(presentationMode, { name })}”` : ''
   return work.filter(Boolean).join(' and ') + origin
 }

@@ -14,6 +14,7 @@ import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
 import { opensFile } from '../../connections/field-element-id'
+import { connectionLabel } from '../../store/presentation/connection-label'
 import type { Session } from '../../store/session'
 import { ACTIONS } from './palette-actions'
 import type { PaletteEntry } from './palette-entry'
@@ -154,13 +155,13 @@ function savedQueryEntries({ settings, activeConfig, openSavedQuery }: Session):
 }
 
 function connectionEntry(session: Session, connection: ConnectionConfig): PaletteEntry {
-  const { id, name, host, database } = connection
+  const { id, host, database } = connection
   const isLive = session.connectionState === 'connected' && session.activeConfig?.id === id
   const { presentationMode } = session.settings
   return {
     id: `conn:${id}`,
     group: 'Connections',
-    label: name,
+    label: connectionLabel(presentationMode, connection),
     keywords: [host, database],
     meta: isLive ? 'connected' : whereabouts(connection, presentationMode),
     icon: <Plug />,

@@ -6,6 +6,10 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { connectionAddress } from '../../connections/connection-address'
 import { ConnectionTile } from '../../connections/connection-tile'
 import { openFreshSession } from '../../connections/open-fresh-session'
+import {
+  connectionLabel,
+  useActiveConnectionLabel,
+} from '../../store/presentation/connection-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { useReconnect } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
@@ -111,12 +115,13 @@ function ConnectionRow({
   const tag = useSession((session) => session.settings.connectionTags[c.id])
   const editConnection = useSession((session) => session.editConnection)
   const presenting = usePresenting()
+  const name = connectionLabel(presenting, c)
   return (
     <div role="presentation" className="group relative flex items-center">
       <button
         type="button"
         role="menuitem"
-        title={active ? 'Connected' : `Connect to ${c.name}`}
+        title={active ? 'Connected' : `Connect to ${name}`}
         disabled={disabled}
         onKeyDown={moveMenuFocus}
         onClick={() => !active && onPick()}
@@ -124,7 +129,7 @@ function ConnectionRow({
       >
         <ConnectionTile engine={c.engine} tag={tag} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate text-13/4.25">{c.name}</span>
+          <span className="block truncate text-13/4.25">{name}</span>
           <span className="block truncate font-mono text-11/3.75 text-fg-2">
             {connectionAddress(c, presenting)}
           </span>
@@ -132,7 +137,7 @@ function ConnectionRow({
         {active && <Check aria-label="Connected" className="text-fg-2" />}
       </button>
       <IconButton
-        label={`Edit ${c.name}`}
+        label={`Edit ${name}`}
         title="Edit connection"
         variant="plain"
         className="absolute right-1.5 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
@@ -148,10 +153,8 @@ function ConnectionRow({
 }
 
 function Actions({ onDone }: { onDone: () => void }) {
-  const name = useSession(({ connectionState, activeConfig }) =>
-    connectionState === 'connected' ? activeConfig?.name : undefined,
-  )
-  const isOpen = name !== undefined
+  const name = useActiveConnectionLabel()
+  const isOpen = useSession((session) => session.connectionState === 'connected')
   const isReconnecting = useReconnect(({ target }) => target !== null)
   const choose = (action: () => void) => () => {
     onDone()

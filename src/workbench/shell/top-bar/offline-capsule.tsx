@@ -2,6 +2,8 @@ import { ChevronsUpDown } from 'lucide-react'
 import { useState } from 'react'
 import { ConnectionProblem } from '../../connections/connection-problem'
 import { focusFieldOnceShown } from '../../connections/focus-field'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
+import { useShownFailure } from '../../connections/use-shown-failure'
 import { useReconnect } from '../../store/use-reconnect'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -22,8 +24,20 @@ export function OfflineCapsule() {
     savedConnections.find(({ id }) => id === settings.lastConnectionId),
   )
   const { phase, lastError, lastDiagnosis } = reconnect
+  const failure = useShownFailure(reconnect.target?.id)
+  const labelOf = useConnectionLabel()
+  const shown = <Named extends { name: string; host?: string }>(connection: Named) => ({
+    ...connection,
+    name: labelOf(connection),
+  })
   const now = useNow(phase === 'waiting' ? 1_000 : null)
-  const status = offlineStatus({ ...reconnect, connectionState, tried, last }, now)
+  const status = offlineStatus(
+    {
+      ...{ ...reconnect, connectionState, tried: tried && shown(tried), last: last && shown(last) },
+      target: reconnect.target && shown(reconnect.target),
+    },
+    now,
+  )
   const { text, click } = status
 
   const label = (
@@ -40,7 +54,7 @@ export function OfflineCapsule() {
       {click ? (
         <button
           type="button"
-          title={[text, hintOf(lastError, lastDiagnosis)].join('\n\n').trim()}
+          title={failure.text([text, hintOf(lastError, lastDiagnosis)].join('\n\n').trim())}
           onClick={() => {
             if (click === 'retry') void reconnect.reconnectNow()
             else if (last) reconnect.start(last, 'manual')
@@ -87,6 +101,7 @@ function hintOf(
 function ProblemButton() {
   const target = useReconnect((reconnect) => reconnect.target)
   const diagnosis = useReconnect((reconnect) => reconnect.lastDiagnosis)
+  const shown = useShownFailure(target?.id)
   const engine = useSession(
     ({ savedConnections }) => savedConnections.find(({ id }) => id === target?.id)?.engine,
   )
@@ -102,7 +117,7 @@ function ProblemButton() {
       </PopoverTrigger>
       <PopoverContent align="end" sideOffset={8} className="w-105 p-0">
         <ConnectionProblem
-          diagnosis={diagnosis}
+          diagnosis={shown.diagnosis(diagnosis)}
           engine={engine}
           onFocusField={(field) => {
             setOpen(false)

@@ -6,6 +6,7 @@ import { databaseLabel } from '../../../shared/connections/database-label'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { opensFile } from '../../connections/field-element-id'
 import { shortServerVersion } from '../../connections/short-server-version'
+import { connectionLabel } from '../../store/presentation/connection-label'
 import type { CanvasMode } from '../../store/ui-slice'
 import { usePresentationWindowTitle } from './use-presentation-window-title'
 import { usePresenting } from '../../store/presentation/use-presenting'
@@ -95,7 +96,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       <ConnectionSwitcher
         trigger={
           <CapsuleButton title="Switch connection" className="max-w-1/2 shrink-0 font-semibold">
-            {name}
+            {connectionLabel(presenting, connection)}
           </CapsuleButton>
         }
       />

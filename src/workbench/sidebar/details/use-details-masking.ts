@@ -6,7 +6,11 @@ import type { CellText } from '../../grid/cell-display'
 import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
+import { isDocumentText } from '../../store/presentation/use-text-masking'
 import type { DetailsRow } from './details-row'
+
+/** Of a document each part is masked by itself. */
+const judged = (value: unknown) => (isDocumentText(value) ? null : value)
 
 export interface DetailsMasking {
   isHidden(col: number): boolean
@@ -26,10 +30,9 @@ export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
     const masks =
       row && active && !row.maskedColumns
         ? new Map(
-            [...detectMaskedColumns(row.columns, [row.row], rules)].map(([col, { kind }]) => [
-              col,
-              kind,
-            ]),
+            [...detectMaskedColumns(row.columns, [row.row.map(judged)], rules)].map(
+              ([col, { kind }]) => [col, kind],
+            ),
           )
         : row?.maskedColumns
 

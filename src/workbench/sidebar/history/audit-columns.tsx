@@ -22,9 +22,12 @@ const UNKNOWN = '–'
 const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'short', timeStyle: 'medium' })
 
 /** `names` are those of the saved connections, by id: a renamed one is known by its new name. */
-export function auditColumns(names: ReadonlyMap<string, string>): DataTableColumn<AuditEntry>[] {
+export function auditColumns(
+  names: ReadonlyMap<string, string>,
+  labelOf: (connection: { name: string }) => string,
+): DataTableColumn<AuditEntry>[] {
   const connectionOf = ({ connectionId, connectionName }: AuditEntry) =>
-    names.get(connectionId ?? '') ?? connectionName
+    names.get(connectionId ?? '') ?? (connectionName && labelOf({ name: connectionName }))
   return [
     {
       ...{ key: 'time', label: 'time', width: 178, sans: true },

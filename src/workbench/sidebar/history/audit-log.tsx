@@ -4,6 +4,7 @@ import type { AuditEntry, AuditVerification } from '../../../shared/audit/audit-
 import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { DataTable } from '../../ui/data-table'
@@ -81,7 +82,8 @@ export function AuditLog() {
   }
 
   const listed = rows ?? []
-  const names = new Map(saved.map(({ id, name }) => [id, name]))
+  const labelOf = useConnectionLabel()
+  const names = new Map(saved.map((connection) => [connection.id, labelOf(connection)]))
   const selectedIndex = listed.findIndex(({ id }) => id === selectedId)
   const selected = listed[selectedIndex]
   return (
@@ -134,7 +136,7 @@ export function AuditLog() {
       ) : (
         <DataTable
           ariaLabel="Audit log"
-          columns={auditColumns(names)}
+          columns={auditColumns(names, labelOf)}
           rows={listed}
           rowKey={({ id }) => id}
           rowNumbers={false}

@@ -1,3 +1,4 @@
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { HistoryFilter } from '../../store/history-slice'
 import { useDeferredValue, useMemo, useState } from 'react'
 import type { Session } from '../../store/session'
@@ -29,8 +30,10 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
   const drawn = useDeferredValue(entries, first)
   const [typed, setTyped] = useState(filter.search ?? '')
   const [naming, setNaming] = useState<Naming | null>(null)
-  const names = new Map(saved.map(({ id, name }) => [id, name]))
-  const connections = connectionOptions(saved, activeId)
+  const labelOf = useConnectionLabel()
+  const shown = saved.map((connection) => ({ ...connection, name: labelOf(connection) }))
+  const names = new Map(shown.map(({ id, name }) => [id, name]))
+  const connections = connectionOptions(shown, activeId)
   const chosen = filter.connectionId ?? activeId ?? ''
   const show = (patch: Partial<HistoryFilter>) => void useSession.getState().loadHistory(patch)
 

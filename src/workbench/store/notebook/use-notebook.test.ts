@@ -52,6 +52,14 @@ test('a script never goes on in another database, and each keeps its own cells',
   expect(cells()).toHaveLength(1) // somebody may be typing
 })
 
+test('typing changes one cell, also where a shared file holds an id twice', async () => {
+  const { replaceCells, setCellText, cells } = await notebookWith('')
+  const texts = ['note', 'select 1', 'select 2']
+  replaceCells(texts.map((content) => ({ id: '1', kind: 'sql', content })))
+  setCellText(cells()[1]!.id, 'select 3')
+  expect(cells().map(({ content }) => content)).toEqual(['note', 'select 3', 'select 2'])
+})
+
 test('a stopped cell sends nothing more', async () => {
   const { bridge, runCell, stopCell, id, cells } = await notebookWith('select 1; select 2')
   const run = runCell(id)

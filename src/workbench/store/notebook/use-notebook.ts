@@ -50,7 +50,7 @@ export function showNotebook(): void {
   const openId = useSession.getState().activeConfig?.id ?? null
   const { connectionId } = getState()
   if (connectionId === openId || (openId === null && connectionId !== undefined)) return
-  setState({ connectionId: openId, cells: loadDraft(openId).map(shownCell), isKept: true })
+  setState({ connectionId: openId, cells: shownCells(loadDraft(openId)), isKept: true })
 }
 
 useSession.subscribe(({ activeConfig }, previous) => {
@@ -61,7 +61,7 @@ useSession.subscribe(({ activeConfig }, previous) => {
 
 /** Puts other cells in the place of all there are. */
 export function replaceCells(cells: readonly StoredCell[]): void {
-  change(() => cells.map(shownCell))
+  change(() => shownCells(cells))
 }
 
 /** Gives the new cell's id. Without `belowId` it goes to the end. */
@@ -167,8 +167,14 @@ export function isRunning({ run }: NotebookCell): boolean {
 
 const IDLE = { state: 'idle' } as const
 
-function shownCell({ id, kind, content }: StoredCell): NotebookCell {
-  return { id, kind, content, preview: kind === 'md' && content.trim() !== '', run: IDLE }
+/** A file edited by hand or merged may hold an id twice, and typing in one cell would change them all. */
+function shownCells(cells: readonly StoredCell[]): NotebookCell[] {
+  const taken = new Set<string>()
+  return cells.map(({ id: written, kind, content }) => {
+    const id = taken.has(written) ? freshId() : written
+    taken.add(id)
+    return { id, kind, content, preview: kind === 'md' && content.trim() !== '', run: IDLE }
+  })
 }
 
 /** Changes the cells and keeps them. */

@@ -67,6 +67,7 @@ test('a lost listener is noticed while paused too, and goes on at a word', async
   tail().patch(id, { isPaused: true })
   notify('(ketrel)', LOST, 0)
   await vi.waitFor(() => expect(tab(id)).toMatchObject({ channels: [], lostChannels: ['a', 'b'] }))
+  await tail().listen(id, 'a')
   await tail().resume(id)
   expect(tab(id)).toMatchObject({ channels: ['a', 'b'], lostChannels: [], error: null })
   expect(payloads(id)).toEqual(['1 kept'])

@@ -71,7 +71,9 @@ export const useNotifications = create<Notifications>()((set, get) => ({
   },
 
   async resume(tabId) {
-    const lostChannels = await startListening(tabId, get().tabs.get(tabId)?.lostChannels ?? [])
+    const { lostChannels: lost, channels } = get().tabs.get(tabId) ?? SILENT_TAB
+    const wanted = lost.filter((name) => !channels.includes(name)) // some were typed in anew
+    const lostChannels = await startListening(tabId, wanted)
     if (get().tabs.has(tabId)) get().patch(tabId, { lostChannels })
   },
 

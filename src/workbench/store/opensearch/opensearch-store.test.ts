@@ -121,9 +121,15 @@ test('the history keeps each request once, without its secrets, and stays small'
 
   console('/logs/_doc/1', '{}')
   console('/_plugins/%5Fsecurity/api/internalusers/me', '{"password":"secret"}')
+  console('/_reindex', '{"source":{"remote":{"password": "secret"}}}')
+  console('/users', '{"mappings":{"properties":{"password":{}}}}')
   console('/_bulk', 'x'.repeat(10_000))
   console('/logs/_doc/1', '{}', false)
-  expect(texts()).toEqual(['/logs/_doc/1 {}', '/_plugins/%5Fsecurity/api/internalusers/me '])
+  expect(texts()).toEqual([
+    '/logs/_doc/1 {}',
+    '/users {"mappings":{"properties":{"password":{}}}}',
+    ...['/_reindex ', '/_plugins/%5Fsecurity/api/internalusers/me '],
+  ])
   expect(os().history[0]!.ok).toBe(false)
   for (let more = 0; more < 200; more++) console(`/${more}`, '')
   expect(os().history).toHaveLength(200)

@@ -1,6 +1,7 @@
 // The searches, statements and requests that were run or saved, as they outlive the window.
 
 import { isRecord } from '../../../shared/is-record'
+import { isOsReadRequest } from '../../../shared/opensearch/read-policy'
 import { remember, remembered } from '../../base/page-storage'
 
 export const HISTORY_KEY = 'ketrel.os.history.v1'
@@ -55,11 +56,16 @@ export function withHistoryEntry(
   return [entry, ...history.filter((older) => keyOf(older) !== key)].slice(0, HISTORY_CAP)
 }
 
-/** Storage is not encrypted, and these requests set passwords and the keys of snapshot stores. */
+/** Storage is not encrypted, and these requests set passwords and the keys of other services. */
 function withoutSecrets(entry: OsHistoryEntry): OsHistoryEntry {
-  const isSecret = /_security|_snapshot/i.test(decoded(entry.path ?? ''))
+  const { kind, method = '', path = '', text } = entry
+  const isSecret =
+    /_security|_snapshot/i.test(decoded(path)) ||
+    (kind === 'console' && NAMES_SECRET.test(text) && !isOsReadRequest(method, path, text))
   return isSecret ? { ...entry, text: '' } : entry
 }
+
+const NAMES_SECRET = /"[^"]*(?:password|secret|credential|access_?key|api_?key)[^"]*"\s*:\s*"/i
 
 function decoded(path: string): string {
   try {

@@ -53,6 +53,7 @@ export interface OsSqlTabState extends OsRun {
   readonly mode: 'data' | 'json'
   readonly selected: number | null // the row's place
   readonly fetchSize: number
+  readonly loadingCursor: string | null // of the further rows that are on their way
   readonly explain: unknown // the cluster's last plan
 }
 
@@ -97,7 +98,15 @@ export function defaultSearchState(): OsSearchTabState {
 }
 
 export function defaultSqlState(): OsSqlTabState {
-  return { ...noRun, result: null, mode: 'data', selected: null, fetchSize: 200, explain: null }
+  return {
+    ...noRun,
+    result: null,
+    mode: 'data',
+    selected: null,
+    fetchSize: 200,
+    loadingCursor: null,
+    explain: null,
+  }
 }
 
 export function defaultConsoleState(): OsConsoleTabState {

@@ -16,5 +16,10 @@ export function detectMaskedColumns(
   rules: MaskRule,
 ): MaskedColumns {
   if (columns.length === 0) return NO_MASKS
-  return resolveMaskedColumns(columns, (index) => sampleColumn(rows, index, cellToText), rules)
+  return resolveMaskedColumns(columns, (index) => sampleColumn(rows, index, textOf), rules)
+}
+
+/** A number may have the digits of a card or a telephone number, and still is an amount or a time. */
+function textOf(value: unknown): string | null {
+  return typeof value === 'number' ? null : cellToText(value)
 }

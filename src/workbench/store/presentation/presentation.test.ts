@@ -50,3 +50,11 @@ test('the word of the user on a column holds for its connection, and never costs
   await session.getState().connectSaved('b')
   expect(copied()).toEqual(['a•••@x.org', 'Ada'])
 })
+
+test('no number is taken for a telephone number', async () => {
+  const { detectMaskedColumns } = await import('./detect-masked-columns')
+  const columns = ['rate', 'contact'].map((name) => ({ name, dataTypeID: 0, dataTypeName: '' }))
+  const rules = { sensitive: [], plain: [] }
+  const masks = detectMaskedColumns(columns, [[1713.4285714, '1713.4285714']], rules)
+  expect([...masks.keys()]).toEqual([1])
+})

@@ -1,18 +1,24 @@
 import { useCallback } from 'react'
+import { maskValue } from '../../../shared/masking/mask-value'
 import { maskWithin } from '../../../shared/masking/mask-within'
+import { resolveMaskedColumns } from '../../../shared/masking/masked-columns'
 import { usePresentation } from './presentation-config'
-import { useColumnMasking } from './use-column-masking'
 
 /** For texts that are in no table: a value under a key may be a whole document with names of its own. */
 export function useTextMasking(): (name: string, text: string) => string {
   const { active, style, rules } = usePresentation()
-  const maskColumn = useColumnMasking(undefined)
   return useCallback(
     (name, text) => {
       if (!active) return text
-      const masked = maskColumn(name, text)
-      return masked === text ? String(maskWithin(text, { style, rules })) : masked
+      const samples = isDocumentText(text) ? [] : [text]
+      const mask = resolveMaskedColumns([{ name }], () => samples, rules).get(0)
+      return mask ? maskValue(text, mask.kind, style) : String(maskWithin(text, { style, rules }))
     },
-    [active, style, rules, maskColumn],
+    [active, style, rules],
   )
+}
+
+/** Its parts are judged one by one: a short one with an address in it would pass for an address. */
+export function isDocumentText(value: unknown): boolean {
+  return typeof value === 'string' && /^\s*[[{]/.test(value)
 }

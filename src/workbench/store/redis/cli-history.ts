@@ -32,6 +32,8 @@ export function holdsPassword(line: string): boolean {
       return second === 'SETUSER'
     case 'CONFIG':
       return second === 'SET' && rest.some((word) => /PASS|AUTH|USER/.test(word))
+    case 'SENTINEL':
+      return rest.some((word) => word.includes('PASS'))
     case 'MIGRATE':
       return rest.some((word) => /^AUTH2?$/.test(word))
     default:

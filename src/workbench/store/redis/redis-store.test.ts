@@ -217,6 +217,7 @@ test('the history outlives the window, without passwords', async () => {
     'auth x',
     'ACL SETUSER me >x',
     'config set requirepass x',
+    'SENTINEL SET main auth-pass x',
     '"MIGRATE" h 1 k 0 9 AUTH x',
   ]
   for (const line of ['GET a', 'GET a', ...secret, 'CONFIG SET maxmemory 1']) {

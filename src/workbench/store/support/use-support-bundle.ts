@@ -54,7 +54,8 @@ export const useSupportBundle = create<SupportBundleStore>()((set, get) => {
     },
     close() {
       newestRequest++
-      set({ open: false, preview: null, selected: null, loading: false, saving: false })
+      // The files stay: without them the dialog would lose its content, and the focus, before it has faded.
+      set({ open: false, loading: false, saving: false })
     },
     setRedact(redactHostsAndUsers) {
       set({ redactHostsAndUsers, savedPath: null })

@@ -38,7 +38,10 @@ test.each([
 
 test('an import into an unknown database connects nothing, and waits for the user', async () => {
   const { session, bridge, handleLaunch, dialog } = await begin()
+  const { useWorkbench } = await import('../use-workbench')
+  useWorkbench.setState({ overlay: 'notebook' }) // would hide the form
   await handleLaunch(importInto('elsewhere', 'users'))
+  expect(useWorkbench.getState().overlay).toBeNull()
   expect(session.getState()).toMatchObject({
     ...{ connectionState: 'idle', canvasMode: 'connections' },
     dialogPrefill: { database: 'elsewhere' },

@@ -7,6 +7,7 @@ import { useStructureDialogs } from '../structure/use-structure-dialogs'
 import { freshId } from '../tabs/workbench-tab'
 import { useConnectionDraft } from '../use-connection-draft'
 import { useSession } from '../use-session'
+import { useWorkbench } from '../use-workbench'
 import { loadWorkspace, tellWorkspace } from './use-workspace'
 
 type ImportAction = Extract<LaunchAction, { kind: 'import' }>
@@ -20,12 +21,20 @@ export async function handleLaunch(action: LaunchAction): Promise<void> {
     case 'workspace':
       return loadWorkspace()
     case 'connect':
+      leaveNotebook()
       return openPrefilledForm(action.prefill)
     case 'import':
+      leaveNotebook()
       pendingImport = action
       await openTarget(action.into)
       return openPendingImport()
   }
+}
+
+/** It would hide what opens, and loses nothing when it is closed. */
+function leaveNotebook(): void {
+  const { overlay, setOverlay } = useWorkbench.getState()
+  if (overlay === 'notebook') setOverlay(null)
 }
 
 /** The connection form, filled in. Nothing is saved or connected before the user does so there. */

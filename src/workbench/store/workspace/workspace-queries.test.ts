@@ -3,7 +3,8 @@ import { openSessionStore } from '../../../../tests/support/session-store'
 
 afterEach(() => vi.unstubAllGlobals())
 
-const query = { path: 'a.sql', name: 'Revenue', variables: {}, sql: 'select 1', rev: 'r0' }
+const variables = { day: { mode: 'text', value: '1' } }
+const query = { path: 'a.sql', name: 'Revenue', variables, sql: 'select :day', rev: 'r0' }
 const workspace = { id: '0123456789ab', name: 'shared', profiles: [], queries: [query] }
 
 /** The query is open in a tab. */
@@ -54,6 +55,22 @@ test("a teammate's change is replaced only after a question", async () => {
   if (question?.kind === 'overwrite') await question.overwrite()
   expect(isClean()).toBe(true)
   expect(useWorkspace.getState().links.get(tabId)?.rev).toBe('r2')
+})
+
+test('a query still belongs to its file after a look at another connection', async () => {
+  const { session, bridge, saveLinkedTab, tabId, type } = await openQuery()
+  type('select 2, :day')
+  await session.getState().connectSaved('b')
+  await session.getState().connectSaved('a')
+  const { tabs } = session.getState()
+  const { id } = tabs.find(({ title }) => title === 'Revenue')!
+  expect(id).not.toBe(tabId)
+  const saved = saveLinkedTab(id)
+  const write = await bridge.held('workspace.writeQuery')
+  const sql = 'select 2, :day'
+  expect(write.args[0]).toMatchObject({ path: 'a.sql', baseRev: 'r0', sql, variables })
+  write.answer({ ok: true, path: 'a.sql', rev: 'r1' })
+  expect(await saved).toBe(true)
 })
 
 test('a tab of one workspace is never saved into another', async () => {

@@ -116,3 +116,28 @@ function noteSaved({ id, sql }: WorkbenchTab, file: Extract<WorkspaceWriteResult
 function link(tabId: string, { path, rev }: { path: string; rev: string }): void {
   setState(({ links }) => ({ links: new Map(links).set(tabId, { path, rev }) }))
 }
+
+// After a look at another connection a query still belongs to its file, with the values of its variables.
+useSession.subscribe(({ tabs, tabsConnectionId: id }, previous) => {
+  const leftId = previous.tabsConnectionId
+  if (id === leftId) return
+  const { links, tabsAway } = getState()
+  if (leftId !== null) {
+    const left = previous.tabs.flatMap(({ id, title, fileName, sql, cleanSql, queryVars }) => {
+      const file = links.get(id)
+      return file ? [{ id, title, fileName, sql, cleanSql, queryVars, file }] : []
+    })
+    setState({ tabsAway: new Map(tabsAway).set(leftId, left) })
+  }
+  const free = tabs.filter((tab) => tab.kind === 'sql' && !links.has(tab.id))
+  for (const { file, queryVars, ...left } of (id !== null && tabsAway.get(id)) || []) {
+    if (tabs.some((tab) => tab.id === left.id)) continue // it was kept as it is
+    const index = free.findIndex((tab) => SAME.every((field) => tab[field] === left[field]))
+    const [tab] = index < 0 ? [] : free.splice(index, 1)
+    if (!tab) continue
+    patchTabById(useSession.setState, tab.id, { queryVars })
+    link(tab.id, file)
+  }
+})
+
+const SAME = ['title', 'fileName', 'sql', 'cleanSql'] as const

@@ -5,6 +5,10 @@ import { useMemo, useState, type FormEvent } from 'react'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { SchemaSnapshotMeta } from '../../../shared/schema/schema-snapshot'
 import { SqlCodeEditor } from '../../editor/sql-code-editor'
+import {
+  useActiveConnectionLabel,
+  useConnectionLabel,
+} from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -35,7 +39,8 @@ interface SchemaDiffDialogProps {
 
 export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) {
   const live = useSession((session) => session.schema)
-  const connection = useSession((session) => session.activeConfig?.name)
+  const connection = useActiveConnectionLabel()
+  const labelOf = useConnectionLabel()
   const snapshots = useSnapshots(open)
   const [fromId, setFromId] = useState(LIVE)
   const [toId, setToId] = useState('')
@@ -46,7 +51,7 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
     { value: LIVE, label: `Live · ${liveName}` },
     ...snapshots.list.map((snapshot) => ({
       value: snapshot.id,
-      label: `${snapshot.name} · ${snapshot.connectionName} · ${takenAt(snapshot)}`,
+      label: `${snapshot.name} · ${labelOf({ name: snapshot.connectionName })} · ${takenAt(snapshot)}`,
     })),
   ]
 
@@ -150,6 +155,7 @@ function SnapshotList({
   snapshots: readonly SchemaSnapshotMeta[]
   onDelete: (id: string) => void
 }) {
+  const labelOf = useConnectionLabel()
   return (
     <ul
       aria-label="Snapshots"
@@ -163,7 +169,9 @@ function SnapshotList({
           <span title={snapshot.name} className="min-w-0 flex-1 truncate">
             {snapshot.name}
           </span>
-          <span className="max-w-1/3 truncate text-12 text-fg-2">{snapshot.connectionName}</span>
+          <span className="max-w-1/3 truncate text-12 text-fg-2">
+            {labelOf({ name: snapshot.connectionName })}
+          </span>
           <span className="text-12 text-fg-2 tabular-nums">{takenAt(snapshot)}</span>
           <Button
             type="button"

@@ -14,6 +14,7 @@ import { DataTable, type DataTableColumn } from '../../ui/data-table'
 const ROW_PX = 24
 const HEADER_PX = 26
 const SCROLLBAR_PX = 10
+const BORDERS_PX = 2
 const ROWS_IN_SIGHT = 10
 const MANY_COLUMNS = 40 // of which only those in sight are drawn
 const COLUMN_PX = 160
@@ -44,7 +45,10 @@ export function CellResult({ result, resultCount, onOpenInTab }: CellResultProps
         <div
           style={{
             height:
-              HEADER_PX + Math.min(Math.max(rows.length, 1), ROWS_IN_SIGHT) * ROW_PX + SCROLLBAR_PX,
+              HEADER_PX +
+              Math.min(Math.max(rows.length, 1), ROWS_IN_SIGHT) * ROW_PX +
+              SCROLLBAR_PX +
+              BORDERS_PX,
           }}
           className="mt-2 flex overflow-hidden rounded-sm border border-line"
         >

@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowUp, Eye, Pencil, Play, Plus, Square, X } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { memo, useLayoutEffect, useRef, type ReactNode } from 'react'
 import type { StoredCell } from '../../store/notebook/notebook-draft'
 import {
   isRunning,
@@ -34,8 +34,18 @@ export const CellView = memo(function CellView(props: CellViewProps) {
   const { cell, number, isLast, isNew, onAdd, onOpenInTab } = props
   const { id, kind, content, preview, run } = cell
   const isReading = kind === 'md' && preview
+  const section = useRef<HTMLElement>(null)
+  const outcome = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (isNew) section.current?.scrollIntoView({ block: 'nearest' })
+  }, [isNew])
+  useLayoutEffect(() => {
+    // Whoever ran the last cell by its keys would see nothing of it.
+    const isActive = section.current?.contains(document.activeElement)
+    if (run.state === 'done' && isActive) outcome.current?.scrollIntoView({ block: 'nearest' })
+  }, [run])
   return (
-    <section aria-label={`Cell ${number}`} className="group/cell">
+    <section ref={section} aria-label={`Cell ${number}`} className="group/cell">
       <header className="flex h-7 items-center gap-1">
         <p className="flex-1 text-11 text-fg-3 tabular-nums">
           <span className="font-medium">{kindWords[kind]}</span> Cell {number}
@@ -57,7 +67,12 @@ export const CellView = memo(function CellView(props: CellViewProps) {
           >
             <ArrowDown />
           </IconButton>
-          <IconButton label="Remove cell" variant="plain" onClick={() => removeCell(id)}>
+          <IconButton
+            label="Remove cell"
+            variant="plain"
+            // The second click of a double click would remove the next cell, which comes to lie here.
+            onClick={({ detail }) => detail < 2 && removeCell(id)}
+          >
             <X />
           </IconButton>
           {kind === 'md' && (
@@ -90,18 +105,20 @@ export const CellView = memo(function CellView(props: CellViewProps) {
         />
       )}
 
-      {run.state === 'done' && run.error !== null && (
-        <Notice tone="danger" className="mt-2 font-mono whitespace-pre-wrap">
-          {run.error}
-        </Notice>
-      )}
-      {run.state === 'done' && run.result && (
-        <CellResult
-          result={run.result}
-          resultCount={run.resultCount}
-          onOpenInTab={() => onOpenInTab(content)}
-        />
-      )}
+      <div ref={outcome}>
+        {run.state === 'done' && run.error !== null && (
+          <Notice tone="danger" className="mt-2 font-mono whitespace-pre-wrap">
+            {run.error}
+          </Notice>
+        )}
+        {run.state === 'done' && run.result && (
+          <CellResult
+            result={run.result}
+            resultCount={run.resultCount}
+            onOpenInTab={() => onOpenInTab(content)}
+          />
+        )}
+      </div>
 
       {!isLast && (
         <footer className="flex h-6 items-center justify-center">

@@ -4,6 +4,7 @@ import { Check, Copy, Download, Trash2, Users, X } from 'lucide-react'
 import { useCallback, useLayoutEffect, useState } from 'react'
 import { counted, plural } from '../../../shared/plural'
 import { downloadFile } from '../../base/download-file'
+import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import { notebookDocument } from '../../store/notebook/notebook-document'
 import { hasContent, type StoredCell } from '../../store/notebook/notebook-draft'
 import {
@@ -118,7 +119,7 @@ function Header({ cells, onClose }: { cells: readonly NotebookCell[]; onClose: (
       <div className="flex min-w-0 flex-1 items-baseline gap-2">
         <DialogTitle>Notebook</DialogTitle>
         <span className="truncate text-12 text-fg-2">
-          {connectionName ?? 'No connection'} · {counted(cells.length, 'cell')}
+          {useActiveConnectionLabel() ?? 'No connection'} · {counted(cells.length, 'cell')}
           <WorkspaceFile cells={cells} />
         </span>
       </div>

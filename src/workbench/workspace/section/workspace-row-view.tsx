@@ -53,7 +53,7 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
       aria-disabled={isDisabled || undefined}
       title={titleOf(row, isPresenting)}
       style={{ paddingLeft: 6 + INDENT_PX * (row.level - 1) }}
-      onClick={onActivate}
+      onClick={(event) => isFirstClick(event) && onActivate()}
       onContextMenu={onMenu}
       className={cn(
         sidebarRowClass(isOpen),
@@ -67,6 +67,11 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
       {contentOf(props)}
     </div>
   )
+}
+
+/** A double click is meant once: it may neither open two tabs nor answer the question that it asks. */
+function isFirstClick({ detail }: MouseEvent): boolean {
+  return detail < 2
 }
 
 function contentOf(props: WorkspaceRowViewProps): ReactNode {
@@ -158,7 +163,7 @@ function Query({
           className="-mr-1.5"
           onClick={(event) => {
             event.stopPropagation()
-            onDelete()
+            if (isFirstClick(event)) onDelete()
           }}
         >
           Delete file?

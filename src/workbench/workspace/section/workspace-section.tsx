@@ -67,6 +67,8 @@ function Header({
         variant="plain"
         label="Save current query to workspace"
         disabled={savableId === null}
+        // An Enter that saved and is still held would open the dialog again, and save again.
+        onKeyDown={(event) => event.repeat && event.preventDefault()}
         onClick={() => savableId !== null && ask({ kind: 'saveQuery', tabId: savableId })}
       >
         <FolderInput />

@@ -30,7 +30,7 @@ export class CodexTurn {
 
   hear(method: string, params: Record<string, unknown>): void {
     if (method === 'mcpServer/startupStatus/updated') return this.#hearOfTools(params)
-    if (params.threadId !== this.threadId) return
+    if (this.threadId === undefined || params.threadId !== this.threadId) return
     const part = (name: string) => (isRecord(params[name]) ? params[name] : {})
     switch (method) {
       case 'turn/started':

@@ -23,6 +23,16 @@ export const INDEX_COLUMNS = `c.relkind = 'I' AS is_partitioned,
     ELSE pg_relation_size(c.oid) END AS size_bytes,
   pg_get_indexdef(c.oid) AS indexdef`
 
+/**
+ * An SQL condition: whether the index, a row of pg_index, helps the server to look after a foreign key. One that
+ * leaves rows out does not, unless only those without a value are missing.
+ */
+export function servesForeignKeys(index: string): string {
+  const condition = `pg_get_expr(${index}.indpred, ${index}.indrelid)`
+  return `(${index}.indpred IS NULL OR
+    regexp_replace(${condition}, '("([^"]|"")+"|\\w+) IS NOT NULL', '', 'g') ~ '^[() AND]*$')`
+}
+
 export function existingIndex(row: CheckRow): ExistingIndex {
   return {
     schema: textOf(row.schema_name),

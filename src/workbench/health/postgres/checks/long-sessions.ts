@@ -3,6 +3,7 @@
 import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { timeText } from '../../result/figures'
 import { worstStatus, type HealthFinding } from '../../result/health-result'
+import { oneLine } from '../../statements/one-line'
 import type { PgCheck } from '../pg-check'
 
 const LONG_QUERY_SECONDS = 300
@@ -38,7 +39,7 @@ function sessionFinding(row: CheckRow): HealthFinding {
   const isIdle = textOf(row.state).startsWith('idle in transaction')
   const who = `pid ${pid} (${textOf(row.user_name)})`
   const where = `${textOf(row.application_name) || 'unknown app'} on ${textOf(row.datname)}. `
-  const query = textOf(row.query).replace(/\s+/g, ' ').slice(0, 200)
+  const query = oneLine(textOf(row.query)).slice(0, 200)
   return isIdle
     ? {
         id: `sess:${pid}`,

@@ -10,6 +10,7 @@ import {
 import { postgresConfig, startWorker, type TestWorker } from '../../../../../tests/support/worker'
 import { openRows } from '../../../../shared/results/open-rows'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
+import { leftUndone } from '../../fix/left-undone'
 import { rowRecords } from '../../result/cell-values'
 import type { HealthCheckResult } from '../../result/health-result'
 import { runCheck, type ReadForCheck } from '../pg-check'
@@ -79,6 +80,21 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     expect(names).toEqual([{ names: 'Two other partial parts_1 t_a_b_key twin' }])
   })
 
+  test('does not ask to drop a part of an index that other partitions use', async () => {
+    await onServer(`
+      CREATE TABLE parts (day int, n int) PARTITION BY LIST (day);
+      CREATE TABLE old PARTITION OF parts FOR VALUES IN (1);
+      CREATE TABLE new PARTITION OF parts FOR VALUES IN (2);
+      CREATE INDEX ON parts (n);
+      INSERT INTO parts SELECT 1 + i % 2, i FROM generate_series(1, 200000) i`)
+    expect(await found('idx-unused')).toEqual([
+      expect.stringMatching(/^warn: public\.(old|new)_n_idx is never used/),
+      expect.stringMatching(/^warn: public\.(old|new)_n_idx is never used/),
+    ])
+    await onServer(`SET enable_seqscan = off; SELECT FROM new WHERE n = 5`)
+    await expect.poll(() => found('idx-unused')).toEqual(['ok: public.old_n_idx is never used'])
+  })
+
   test('tells an index that a failed build left behind from one that is being built', async () => {
     await onServer(`CREATE TABLE t AS SELECT 1 a FROM generate_series(1, 2)`)
     await onServer(`CREATE UNIQUE INDEX CONCURRENTLY broken ON t (a)`).catch(() => {})
@@ -102,11 +118,14 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
       CREATE TABLE parent (a int, b int, PRIMARY KEY (a, b));
       CREATE TABLE child (x int, "the b" int, "the a" int, FOREIGN KEY ("the a", "the b") REFERENCES parent);
       CREATE TABLE covered (a int, b int, c int, FOREIGN KEY (a, b) REFERENCES parent);
-      CREATE INDEX ON covered (b, a, c);
+      CREATE INDEX ON covered (b, a, c) WHERE a IS NOT NULL AND b IS NOT NULL;
+      CREATE TABLE partly (a int, b int, gone bool, FOREIGN KEY (a, b) REFERENCES parent);
+      CREATE INDEX ON partly (a, b) WHERE NOT gone;
       CREATE TABLE parts (a int, b int, FOREIGN KEY (a, b) REFERENCES parent) PARTITION BY RANGE (a);
       CREATE TABLE part PARTITION OF parts FOR VALUES FROM (0) TO (10)`)
     expect((await found('idx-fk')).sort()).toEqual([
       expect.stringContaining('public.child("the a", "the b") has no index'),
+      expect.stringContaining('public.partly(a, b) has no index'),
       expect.stringContaining('public.parts(a, b) has no index'),
     ])
     expect(await mend('idx-fk')).toMatchObject({ status: 'ok', summary: 'All FKs indexed' })
@@ -116,11 +135,19 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     await onServer(`
       CREATE TABLE t (a int PRIMARY KEY, b text) WITH (autovacuum_enabled = off);
       INSERT INTO t SELECT i, repeat('x', 100) FROM generate_series(1, 600000) i`)
+    const reader = new pg.Client({ ...servers[server], database })
+    await reader.connect()
+    await reader.query('BEGIN ISOLATION LEVEL REPEATABLE READ; SELECT FROM t LIMIT 1')
     await onServer(`DELETE FROM t WHERE a % 10 > 0`)
     expect(await found('maint-vacuum')).toEqual([
       'crit: public.t has 540,000 dead tuples (90%)',
       'warn: public.t statistics are stale',
     ])
+    await onServer('VACUUM t')
+    const [kept] = (await check('maint-vacuum')).findings
+    expect(kept?.evidence).toContain('540,000 dead')
+    expect(kept?.evidence).toContain('an open transaction')
+    await reader.end()
     expect(await mend('maint-vacuum')).toMatchObject({ status: 'ok' })
     expect(await found('maint-table-bloat')).toEqual([
       expect.stringMatching(/^warn: public\.t is about (89|90)% bloat/),
@@ -168,6 +195,13 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
       INSERT INTO items SELECT i, i FROM generate_series(1, 50000) i`)
     await onServer(`VACUUM ANALYZE`)
     await onServer(`SELECT FROM orders WHERE customer = 'customer 3'`)
+    // Nobody but its own session can mend a temporary table.
+    const other = new pg.Client({ ...servers[server], database })
+    await other.connect()
+    onTestFinished(() => other.end())
+    await other.query(`CREATE TEMP TABLE passing AS SELECT i FROM generate_series(1, 400000) i`)
+    await other.query(`CREATE INDEX ON passing (i); CREATE INDEX ON passing (i)`)
+    await other.query(`DELETE FROM passing WHERE i > 9; ANALYZE passing`)
     for (const { id } of PG_CHECKS.filter(({ id }) => !id.startsWith('ov-'))) {
       expect({ id, ...(await check(id)) }).toMatchObject({ id, status: 'ok' })
     }
@@ -186,6 +220,14 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     const bloat = { status: 'unknown', summary: 'needs SELECT on tables' }
     expect(await check('maint-table-bloat')).toMatchObject(bloat)
     expect(await check('maint-wraparound')).toMatchObject({ status: 'ok' })
+
+    // The server skips the table of another and calls that a success.
+    const vacuum = { sql: 'VACUUM (ANALYZE, VERBOSE) secret', isChange: true }
+    const skipped = (await worker.ask('sidebandQuery', vacuum)).result
+    expect(leftUndone(openRows(skipped))).toMatch(/left something undone: .*vacuum/)
+    await worker.ask('connect', { config: postgresConfig(server, database) })
+    const done = (await worker.ask('sidebandQuery', vacuum)).result
+    expect(leftUndone(openRows(done))).toBeUndefined()
   })
 })
 
@@ -226,4 +268,10 @@ test.each<[id: string, row: Record<string, unknown>, status: string, words: stri
 ])('%s judges %j', (id, row, status, words) => {
   const result = PG_CHECKS.find((known) => known.id === id)!.interpret([row])
   expect(result).toMatchObject({ status, summary: expect.stringContaining(words) as string })
+})
+
+test('no password of a long session is shown', () => {
+  const query = `ALTER ROLE app\nPASSWORD 'geheim'`
+  const { findings } = longSessions.interpret([{ pid: 7, state: 'active', age_s: 400, query }])
+  expect(findings[0]?.evidence).toContain(`ALTER ROLE app PASSWORD '***'`)
 })

@@ -4,6 +4,7 @@ import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { countText, sizeText } from '../../result/figures'
 import { worstStatus, type HealthFinding } from '../../result/health-result'
 import type { PgCheck } from '../pg-check'
+import { ofUsers } from '../system-schemas'
 
 const MANY_ROWS_READ = 1_000_000
 const VERY_MANY_ROWS_READ = 100_000_000
@@ -14,7 +15,7 @@ export const sequentialScans: PgCheck = {
   title: 'Missing-index hints: sequential scans',
   sql: `SELECT schemaname AS schema_name, relname AS table_name, seq_scan, seq_tup_read,
   coalesce(idx_scan, 0) AS idx_scan, n_live_tup, pg_relation_size(relid) AS size_bytes
-FROM pg_stat_user_tables WHERE seq_scan > 0 AND n_live_tup >= 10000
+FROM pg_stat_user_tables WHERE seq_scan > 0 AND n_live_tup >= 10000 AND ${ofUsers('schemaname')}
 ORDER BY seq_tup_read DESC LIMIT 20`,
   interpret(rows) {
     const findings = rows.flatMap((row) => scanFinding(row) ?? [])

@@ -6,9 +6,13 @@ import { sizeText } from '../../result/figures'
 import { worstStatus, type FindingAction, type HealthFinding } from '../../result/health-result'
 import type { PgCheck } from '../pg-check'
 import { ofUsers } from '../system-schemas'
+import { servesForeignKeys } from './existing-index'
 
 const WORTH_A_WARNING_BYTES = 10 * 1024 ** 2
 const MAX_NAME_BYTES = 63
+
+const LEADS_WITH_KEY = `i.indrelid = c.conrelid AND i.indisvalid
+    AND (string_to_array(i.indkey::text, ' ')::int2[])[1:cardinality(c.conkey)] @> c.conkey`
 
 export const unindexedForeignKeys: PgCheck = {
   id: 'idx-fk',
@@ -21,12 +25,12 @@ export const unindexedForeignKeys: PgCheck = {
     JOIN pg_attribute a ON a.attrelid = c.conrelid AND a.attnum = k.attnum) AS columns,
   CASE WHEN t.relkind = 'p' THEN
     (SELECT sum(pg_relation_size(relid))::bigint FROM pg_partition_tree(t.oid))
-    ELSE pg_relation_size(t.oid) END AS size_bytes
+    ELSE pg_relation_size(t.oid) END AS size_bytes,
+  (SELECT i.indexrelid::regclass::text FROM pg_index i WHERE ${LEADS_WITH_KEY} LIMIT 1) AS partial_index
 FROM pg_constraint c JOIN pg_class t ON t.oid = c.conrelid
   JOIN pg_namespace n ON n.oid = t.relnamespace
 WHERE c.contype = 'f' AND c.conparentid = 0 AND ${ofUsers('n.nspname')} AND NOT EXISTS (
-  SELECT 1 FROM pg_index i WHERE i.indrelid = c.conrelid AND i.indisvalid
-    AND (string_to_array(i.indkey::text, ' ')::int2[])[1:cardinality(c.conkey)] @> c.conkey)
+  SELECT 1 FROM pg_index i WHERE ${LEADS_WITH_KEY} AND ${servesForeignKeys('i')})
 ORDER BY size_bytes DESC LIMIT 50`,
   interpret(rows) {
     const findings = rows.map(keyFinding)
@@ -43,11 +47,13 @@ function keyFinding(row: CheckRow): HealthFinding {
   const columns = textOf(row.columns)
   const constraint = textOf(row.constraint_name)
   const bytes = numberOf(row.size_bytes)
+  const partial = textOf(row.partial_index)
+  const reason = partial && ` ${partial} leaves rows out.`
   return {
     id: `fk:${name}.${constraint}`,
     status: bytes >= WORTH_A_WARNING_BYTES ? 'warn' : 'ok',
     title: `${name}(${columns}) has no index for foreign key ${constraint}`,
-    evidence: `Deleting or updating a parent row scans ${textOf(row.table_name)} (${sizeText(bytes)}); joins on ${columns} cannot use an index.`,
+    evidence: `Deleting or updating a parent row scans ${textOf(row.table_name)} (${sizeText(bytes)}); joins on ${columns} cannot use an index.${reason}`,
     action: createAction(row, columns),
   }
 }
@@ -57,11 +63,13 @@ function createAction(row: CheckRow, columns: string): FindingAction {
   const [schema, table] = [textOf(row.schema_name), textOf(row.table_name)]
   const isPartitioned = isTrue(row.is_partitioned)
   const name = cutToBytes(`${table}_${columns.replace(/[^A-Za-z0-9_]+/g, '_')}_idx`)
+  // A partial index has most likely taken the usual name. Then the server finds one.
+  const named = row.partial_index ? '' : ` ${quoteIdent(name)}`
   const how = isPartitioned ? '' : ' CONCURRENTLY'
   const target = `${qualifiedName(schema, table)} (${columns})`
   return {
     label: 'Create index',
-    sql: `CREATE INDEX${how} ${quoteIdent(name)} ON ${target};`,
+    sql: `CREATE INDEX${how}${named} ON ${target};`,
     ...(isPartitioned && { note: 'Writes to the partitioned table wait until it is built.' }),
   }
 }

@@ -5,10 +5,12 @@ import { countText, percentText, timeText } from '../../result/figures'
 import { worstStatus, type HealthFinding, type HealthTable } from '../../result/health-result'
 import { qualifiedName } from '../../../../shared/sql/postgres-names'
 import type { PgCheck } from '../pg-check'
+import { ofUsers } from '../system-schemas'
 
 const MANY_DEAD = 1_000
 const MANY_CHANGED = 1_000
 const STALE_SECONDS = 7 * 86_400
+const JUST_NOW_SECONDS = 60
 
 export const vacuum: PgCheck = {
   id: 'maint-vacuum',
@@ -19,7 +21,7 @@ export const vacuum: PgCheck = {
   extract(epoch FROM now() - greatest(s.last_analyze, s.last_autoanalyze))::float8 AS analyze_age_s,
   EXISTS (SELECT 1 FROM unnest(c.reloptions) o
     WHERE o ~* '^autovacuum_enabled=(f.*|off?|no?|0)$') AS autovacuum_off
-FROM pg_stat_user_tables s JOIN pg_class c ON c.oid = s.relid
+FROM pg_stat_user_tables s JOIN pg_class c ON c.oid = s.relid WHERE ${ofUsers('s.schemaname')}
 ORDER BY s.n_dead_tup DESC LIMIT 50`,
   interpret(rows) {
     const tables = rows.map(tableState)
@@ -69,11 +71,16 @@ function vacuumFinding(table: TableState): HealthFinding | undefined {
   if (dead >= MANY_DEAD && share >= 10) {
     const last = vacuumAge === null ? 'never recorded' : ageText(vacuumAge)
     const reason = isLeftOut ? '; autovacuum is disabled on this table' : ''
+    // Otherwise the fix would say "done", and the same finding would stand there again without a reason.
+    const isKept = vacuumAge !== null && vacuumAge < JUST_NOW_SECONDS
+    const hint = isKept
+      ? ' What a vacuum leaves, an open transaction, a replication slot or a prepared transaction may still need.'
+      : ''
     return {
       id: `dead:${name}`,
       status: share >= 30 ? 'crit' : 'warn',
       title: `${name} has ${countText(dead)} dead tuples (${percentText(share, 0)})`,
-      evidence: `${countText(live)} live, ${countText(dead)} dead; last vacuum ${last}${reason}.`,
+      evidence: `${countText(live)} live, ${countText(dead)} dead; last vacuum ${last}${reason}.${hint}`,
       action: { label: 'VACUUM (ANALYZE)', sql: `VACUUM (ANALYZE, VERBOSE) ${qualified};` },
     }
   }

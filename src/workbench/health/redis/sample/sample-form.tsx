@@ -1,10 +1,11 @@
-import { Play, Square } from 'lucide-react'
+import { Play } from 'lucide-react'
 import { useState } from 'react'
 import { MAX_SAMPLE } from '../../../../shared/redis/memory-analyzer-texts'
 import { parseSampleCap } from '../../../redis/analyzer/sample-cap'
 import { Input } from '../../../ui/input'
 import { Pill } from '../../../ui/pill'
 import { Spinner } from '../../../ui/spinner'
+import { StopPill } from '../../../ui/stop-pill'
 import { useNow } from '../../../ui/use-now'
 import { countText } from '../../result/figures'
 import type { SampleStep } from './use-key-sample'
@@ -51,9 +52,7 @@ export function SampleForm({ match, onMatchChange, running, onRun, onStop }: Sam
         />
       </label>
       {running ? (
-        <Pill aria-label="Stop sampling" onClick={onStop}>
-          <Square className="size-3 fill-current" /> Stop
-        </Pill>
+        <StopPill label="Stop sampling" onStop={onStop} />
       ) : (
         <Pill type="submit" disabled={most === null} title={most === null ? range : undefined}>
           <Play className="fill-accent text-accent" /> Run sample

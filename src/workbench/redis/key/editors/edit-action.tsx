@@ -10,18 +10,20 @@ import { EditPill, TextEditDialog } from './text-edit-dialog'
 export interface EditActionProps {
   type: RedisValueType
   model: KeyViewModel
+  isMasked: boolean // an audience must not read the value, and so not in an editor
   keyName: string
   onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
 }
 
 /** What changes or adds to a key of this type; nothing for a value that is shown in part or not at all. */
-export function EditAction({ type, model, keyName: key, onWrite }: EditActionProps) {
+export function EditAction({ type, model, isMasked, keyName: key, onWrite }: EditActionProps) {
   if (model.kind === 'string') {
     return isEditableCell(model.cell) ? (
       <TextEditDialog
         title="Edit string"
         description="Saved with SET … KEEPTTL — the key keeps its current expiry."
         initial={model.cell}
+        isMasked={isMasked}
         onSubmit={(value) => onWrite([{ kind: 'setString', key, value, keepTtl: true }])}
       />
     ) : (
@@ -34,6 +36,7 @@ export function EditAction({ type, model, keyName: key, onWrite }: EditActionPro
         title="Edit JSON document"
         description="Saved with JSON.SET key $ — the document must be valid JSON."
         initial={prettyJson(model.text) ?? model.text}
+        isMasked={isMasked}
         isJson
         onSubmit={(value) => onWrite([{ kind: 'jsonSet', key, path: '$', value }])}
       />

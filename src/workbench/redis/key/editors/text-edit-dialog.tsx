@@ -23,11 +23,15 @@ export interface TextEditDialogProps {
   title: string
   description: string
   initial: string
+  isMasked: boolean // it cannot be opened then; one that is open stays
   isJson?: boolean // only a valid document can be saved
   onSubmit: (text: string) => Promise<unknown>
 }
 
-export function TextEditDialog({ title, description, ...editing }: TextEditDialogProps) {
+const MASKED = 'This value is masked in presentation mode. Reveal it, then edit it.'
+
+export function TextEditDialog(props: TextEditDialogProps) {
+  const { title, description, isMasked, ...editing } = props
   const [isOpen, setOpen] = useState(false)
   // The value may be read again while the dialog is open; what is typed starts from the one it opened with.
   const [initial, setInitial] = useState('')
@@ -43,7 +47,7 @@ export function TextEditDialog({ title, description, ...editing }: TextEditDialo
 
   return (
     <>
-      <EditPill title={title} onClick={open} />
+      <EditPill title={isMasked ? MASKED : title} disabled={isMasked} onClick={open} />
       <Dialog open={isOpen} onOpenChange={() => sending.isBusy || setOpen(false)}>
         <DialogContent
           className="max-w-180"
@@ -92,7 +96,7 @@ export function EditPill({
   )
 }
 
-interface TextFormProps extends Omit<TextEditDialogProps, 'title' | 'description'> {
+interface TextFormProps extends Omit<TextEditDialogProps, 'title' | 'description' | 'isMasked'> {
   text: string
   setText: (text: string) => void
   sending: Sending
@@ -140,8 +144,17 @@ function TextForm(props: TextFormProps) {
       </div>
       {error !== null && <FieldError>{error}</FieldError>}
       <DialogFooter>
-        <Button type="button" disabled={isBusy || isUnchanged} onClick={() => setText(initial)}>
+        <Button
+          type="button"
+          variant="ghost"
+          disabled={isBusy || isUnchanged}
+          onClick={() => setText(initial)}
+          className="sm:mr-auto"
+        >
           Reset
+        </Button>
+        <Button type="button" disabled={isBusy} onClick={close}>
+          Cancel
         </Button>
         <Button
           type="button"

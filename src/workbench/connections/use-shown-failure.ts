@@ -1,0 +1,42 @@
+// Why a connection failed, as far as an audience may know it: the sentences and the server's own words name
+// the hosts that were tried.
+
+import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
+import { usePresenting } from '../store/presentation/use-presenting'
+import { useSession } from '../store/use-session'
+
+export interface ShownFailure {
+  text(text: string): string
+  diagnosis(diagnosis: ConnectDiagnosisSchema): ConnectDiagnosisSchema
+}
+
+/** `id` is that of the connection that failed. */
+export function useShownFailure(id = ''): ShownFailure {
+  const presenting = usePresenting()
+  const host = useSession(
+    ({ savedConnections }) => savedConnections.find((saved) => saved.id === id)?.host,
+  )
+  const sshHost = useSession(({ settings }) => settings.connectionSsh[id]?.host)
+
+  function text(words: string): string {
+    if (!presenting) return words
+    const hide = (text: string, name = '') => (name ? text.replace(asWord(name), '•••') : text)
+    return hide(hide(words, host), sshHost).replace(IP, '•••')
+  }
+  return {
+    text,
+    diagnosis: (told) => ({
+      ...told,
+      ...{ title: text(told.title), detail: text(told.detail), fixes: told.fixes.map(text) },
+      raw: text(told.raw),
+    }),
+  }
+}
+
+const IP = /\b\d{1,3}(\.\d{1,3}){3}\b|::1\b/g
+
+/** The host "db" is no part of "dbname". */
+function asWord(name: string): RegExp {
+  const literal = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  return new RegExp(`(?<![\\w-])${literal}(?![\\w-])`, 'gi')
+}

@@ -1,0 +1,42 @@
+// What an audience may see of the documents of a cluster, on the screen and in copies alike.
+
+import { useMemo } from 'react'
+import { prettyJson } from '../../../shared/json-text'
+import { maskField, maskWithin } from '../../../shared/masking/mask-within'
+import {
+  usePresentation,
+  type PresentationConfig,
+} from '../../store/presentation/presentation-config'
+
+export interface DocumentMasking {
+  /** Masks the value of a field, which may hold objects and lists. */
+  readonly field: (name: string, value: unknown) => unknown
+  /** Masks the sensitive fields within a document or an answer. */
+  readonly whole: (value: unknown) => unknown
+  /** The same for a JSON text, which is laid out anew if anything in it is masked. */
+  readonly text: (text: string) => string
+}
+
+export function useDocumentMasking(): DocumentMasking {
+  const config = usePresentation()
+  return useMemo(() => documentMasking(config), [config])
+}
+
+export function documentMasking({
+  active,
+  style,
+  rules,
+}: Omit<PresentationConfig, 'connectionId'>): DocumentMasking {
+  if (!active) {
+    return { field: (_name, value) => value, whole: (value) => value, text: (text) => text }
+  }
+  const options = { style, rules, byValue: true }
+  return {
+    field: (name, value) => maskField(name, value, options),
+    whole: (value) => maskWithin(value, options),
+    text(text) {
+      const masked = String(maskWithin(text, options))
+      return masked === text ? text : (prettyJson(masked) ?? masked)
+    },
+  }
+}

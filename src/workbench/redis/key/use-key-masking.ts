@@ -1,0 +1,32 @@
+// What presentation mode hides of a key. What is revealed here is so in the details panel too, and the other way
+// round: both name a value by its row and column there.
+
+import { useLayoutEffect, useMemo } from 'react'
+import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
+
+/** The place of a value that is no collection, among the facts in the details panel. */
+export const VALUE_ROW = 0
+export const VALUE_COLUMN = 6
+
+export interface KeyMasking {
+  /** What an audience may see of the value at this place. By its name one knows whether it is sensitive. */
+  show(row: number, column: number, name: string, text: string): string
+  /** For a moment. */
+  reveal(row: number, column: number): void
+}
+
+export function useKeyMasking(tabId: string, loadedAt: number): KeyMasking {
+  const mask = useTextMasking()
+  const revealed = useReveal((reveal) => reveal.revealed)
+  // A reveal names a place, where another value may be when the key was read anew.
+  useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, loadedAt])
+  return useMemo(() => {
+    const keyOf = (row: number, column: number) => revealKey(tabId, -2 - row, column)
+    return {
+      show: (row, column, name, text) =>
+        isRevealed(revealed, keyOf(row, column)) ? text : mask(name, text),
+      reveal: (row, column) => useReveal.getState().reveal(keyOf(row, column)),
+    }
+  }, [tabId, mask, revealed])
+}

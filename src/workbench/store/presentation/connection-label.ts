@@ -1,0 +1,33 @@
+// The name of a connection as far as an audience may know it. A name that we suggested ends with the server:
+// "shop on db.example.com".
+
+import { useSession } from '../use-session'
+import { usePresenting } from './use-presenting'
+
+/** Of a name that was only recorded, the host may be unknown. */
+interface NamedConnection {
+  readonly name: string
+  readonly host?: string
+}
+
+export function connectionLabel(presenting: boolean, { name, host }: NamedConnection): string {
+  const server = presenting ? name.lastIndexOf(' on ') + 4 : 3
+  if (server === 3) return name
+  const [before, after] = [name.slice(0, server), name.slice(server)]
+  if (host && after.startsWith(host)) return `${before}•••${after.slice(host.length)}`
+  return before + after.replace(ADDRESS, '•••')
+}
+
+export function useConnectionLabel(): (connection: NamedConnection) => string {
+  const presenting = usePresenting()
+  return (connection) => connectionLabel(presenting, connection)
+}
+
+/** Of the open connection. */
+export function useActiveConnectionLabel(): string | undefined {
+  return useSession(({ activeConfig, settings }) =>
+    activeConfig ? connectionLabel(settings.presentationMode, activeConfig) : undefined,
+  )
+}
+
+const ADDRESS = /^(localhost\b|\S*[.:]\S*)/

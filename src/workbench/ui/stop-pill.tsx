@@ -1,0 +1,20 @@
+import { Square } from 'lucide-react'
+import { Pill } from './pill'
+
+export interface StopPillProps {
+  label: string // what it stops
+  onStop: () => void
+}
+
+/** Takes the place of "Run" while it runs. A double click there, or an Enter held down, does not press it. */
+export function StopPill({ label, onStop }: StopPillProps) {
+  return (
+    <Pill
+      aria-label={label}
+      onClick={({ detail }) => detail < 2 && onStop()}
+      onKeyDown={(event) => event.repeat && event.preventDefault()}
+    >
+      <Square className="size-3 fill-current" /> Stop
+    </Pill>
+  )
+}

@@ -1,0 +1,18 @@
+// Which elements of the page does a row of a long list get? A row that comes into sight takes over those of one
+// that left: to fill them with other texts costs the browser a fraction of making new ones.
+
+import { useState } from 'react'
+
+/** Returns the React key of the row at an index. Rows that stay in sight keep theirs. */
+export function useRowSlots(start: number, end: number): (index: number) => number {
+  const [drawn, setDrawn] = useState({ start, end, firstSlot: 0 })
+  let { firstSlot } = drawn
+  if (drawn.start !== start || drawn.end !== end) {
+    // After a long jump no row is left, and the elements need not even change their order.
+    const isJump = start >= drawn.end || end <= drawn.start
+    if (!isJump) firstSlot += start - drawn.start
+    setDrawn({ start, end, firstSlot })
+  }
+  const slots = 2 ** Math.ceil(Math.log2(Math.max(1, end - start))) // seldom another number
+  return (index) => (((firstSlot + index - start) % slots) + slots) % slots
+}

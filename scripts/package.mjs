@@ -5,6 +5,7 @@
 //   KETREL_UPDATE_FEED    the folder on a web server with the manifests and their files
 //   KETREL_UPDATE_KEY     the public key for the manifests: Base64 of the 32 bytes of an Ed25519 key
 //   KETREL_DOWNLOAD_PAGE  where people download Ketrel by hand
+//   KETREL_RELEASE_NOTES  what stands before "v3.2.0" in the address of that version's notes
 import { execFileSync } from 'node:child_process'
 import {
   cpSync,
@@ -113,6 +114,12 @@ function updateSettings({ KETREL_UPDATE_FEED, KETREL_UPDATE_KEY, KETREL_DOWNLOAD
       'A build with KETREL_UPDATE_FEED also needs KETREL_UPDATE_KEY and KETREL_DOWNLOAD_PAGE.',
     )
   }
+  for (const address of [KETREL_UPDATE_FEED, KETREL_DOWNLOAD_PAGE]) {
+    if (!/^https?:\/\/\S+$/.test(address)) throw new Error(`"${address}" is not a web address.`)
+  }
+  if (Buffer.from(KETREL_UPDATE_KEY, 'base64').length !== 32) {
+    throw new Error('KETREL_UPDATE_KEY does not hold 32 bytes, so every update would be refused.')
+  }
   return `url: ${KETREL_UPDATE_FEED}
 publicKey: ${KETREL_UPDATE_KEY}
 downloadPage: ${KETREL_DOWNLOAD_PAGE}
@@ -201,6 +208,7 @@ function write(path, text, mode = 0o644) {
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   if (process.platform !== 'linux') throw new Error('Only the Debian package can be made so far.')
   process.env.VITE_DOWNLOAD_PAGE = process.env.KETREL_DOWNLOAD_PAGE ?? ''
+  process.env.VITE_RELEASE_NOTES_PAGE = process.env.KETREL_RELEASE_NOTES ?? ''
   await build()
   console.log(makePackage(join(root, 'dist-package')))
 }

@@ -15,6 +15,15 @@ async function run(sql: string) {
 }
 
 const inDialog = (name: string) => app.page.getByRole('dialog').getByRole('button', { name })
+const hasFocus = (name: string) =>
+  expect
+    .poll(() =>
+      app.page.evaluate(() => {
+        const focused = document.activeElement
+        return focused?.ariaLabel ?? focused?.textContent
+      }),
+    )
+    .toBe(name)
 const cells = () => app.page.getByRole('grid').getByRole('gridcell').allTextContents()
 
 test.each(['PostgreSQL', 'MariaDB'] as const)(
@@ -37,8 +46,10 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     await page.getByText('1–50 of 2,000 rows').waitFor()
     await page.getByRole('button', { name: 'Compare with…' }).click()
     await page.getByRole('menuitem', { name: 'Compare with another result…' }).click()
-    const sideB = page.getByRole('region', { name: 'Side B' })
-    await sideB.getByRole('button', { name: 'Run a query…' }).click()
+    await hasFocus('Result tab…') // of the side that is still empty
+    await page.keyboard.press('Tab')
+    await page.keyboard.press('Enter')
+    await hasFocus('Query for side B')
     await page.keyboard.insertText('SELECT id, note, price FROM b')
     await page.keyboard.press('Control+Enter')
     const count = (noun: string) => page.getByRole('button', { name: new RegExp(`\\d ${noun}`) })
@@ -47,9 +58,12 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     expect(await count('added').textContent()).toBe('+ 2 added')
     await page.getByRole('button', { name: 'Key: id' }).waitFor()
 
-    await page.getByRole('grid', { name: 'Differences' }).focus()
+    await hasFocus('Differences')
     await page.keyboard.press('End')
     await page.getByRole('region', { name: 'Row detail' }).getByText('id = 5002').waitFor()
+
+    await page.getByRole('tab', { name: 'query-1.sql' }).click() // and nothing of the comparison is in the way
+    await page.getByText('1–50 of 2,000 rows').waitFor()
   },
 )
 

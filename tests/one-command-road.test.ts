@@ -106,3 +106,21 @@ test('keys that a field owns run nothing behind it', async () => {
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => page.getByRole('gridcell').allInnerTexts()).toEqual([`runs: ${before}`])
 })
+
+test('above a notebook, nothing runs unseen, and what opens is in sight', async () => {
+  const { page } = app
+  const notebook = page.getByRole('dialog', { name: 'Notebook' })
+  const before = await app.page.getByRole('gridcell').allInnerTexts()
+  await choose('notebook')
+  await notebook.waitFor()
+  for (const item of ['Query', 'Run Ctrl']) await screen.click(`menuitem ${item}`)
+  for (const item of ['Database', 'Show Diagram']) await screen.click(`menuitem ${item}`)
+  await notebook.waitFor({ state: 'detached' })
+  await choose('query-1')
+  await choose('notebook')
+  await notebook.waitFor()
+  await choose('orders')
+  await notebook.waitFor({ state: 'detached' })
+  await page.getByRole('grid', { name: 'orders rows' }).waitFor()
+  expect(before).toHaveLength(1)
+})

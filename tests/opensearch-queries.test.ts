@@ -85,7 +85,8 @@ test('SQL that writes is refused in safe mode, and asked about when it deletes',
   expect(cluster.asked.some(({ body }) => body.includes('DELETE'))).toBe(false)
 
   cluster.answers.unshift([/_sql$/, { json: { schema, datarows: [] }, stalls: true }])
-  await run('SELECT 1') // the focus is back in the editor
+  await page.locator('.monaco-editor.focused').waitFor()
+  await run('SELECT 1')
   await button('Cancel').click()
   await alert('Request cancelled')
 })

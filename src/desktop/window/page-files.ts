@@ -1,6 +1,6 @@
 // What the page's fixed address answers: the files of the built workbench, or those of a development
 // server. Nothing else of the disk can be read through it.
-import { readFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { extname, join, sep } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { shellLog } from '../shell-log'
@@ -57,6 +57,19 @@ export async function readPageFile(address: string, source: PageSource): Promise
   return readDiskFile(path, url.pathname.startsWith('/assets/') ? NEVER_CHANGES : {})
 }
 
+const kept = new Map<string, Uint8Array>()
+
+/**
+ * Reads all files of the page into memory. An installer replaces them under a running Ketrel, whose page could
+ * then open no screen that it has not shown yet.
+ */
+export async function keepPageFiles(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    const path = join(entry.parentPath, entry.name)
+    if (entry.isFile()) kept.set(path, await readFile(path))
+  }
+}
+
 // The build names these files after their content. The browser keeps them, and their compiled scripts.
 const NEVER_CHANGES = { 'Cache-Control': 'max-age=31536000, immutable' }
 
@@ -77,7 +90,7 @@ async function readDiskFile(path: string, headers: PageFile['headers'] = {}): Pr
     return {
       status: 200,
       headers: { 'Content-Type': type, ...headers },
-      body: await readFile(path),
+      body: kept.get(path) ?? (await readFile(path)),
     }
   } catch {
     return missing

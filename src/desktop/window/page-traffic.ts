@@ -6,8 +6,10 @@ import { bridgeScriptFor, ShellChannel } from '../../shared/bridge/page-hooks'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import type { PageAnswer } from '../browser/browser-page'
 import type { PageRules, PageSender, ShellFacts, ShellWindow, WindowSetup } from '../desktop-shell'
+import { shellLog } from '../shell-log'
 import { readFilesPlace, saveFilesPlace } from './files-place'
 import {
+  keepPageFiles,
   PAGE_ADDRESS,
   PAGE_ORIGIN,
   readPageFile,
@@ -18,6 +20,8 @@ import {
 import { pageHeaders } from './page-headers'
 import type { RequestTable } from './page-requests'
 import { PageSocket, type PageService } from './page-socket'
+
+const KEEP_FILES_AFTER_MS = 5_000 // the start has other things to read
 
 export interface TrafficSetup {
   readonly requests: RequestTable
@@ -32,6 +36,7 @@ export interface TrafficSetup {
 
 export class PageTraffic {
   #socket: PageSocket | undefined
+  #keepsFiles = false
 
   constructor(private readonly setup: TrafficSetup) {}
 
@@ -78,8 +83,17 @@ export class PageTraffic {
     const answer = await readPageFile(address, source)
     socket.expectPage()
     this.setup.pageLoads()
+    this.#keepFiles(source)
     const headers = { ...answer.headers, ...pageHeaders(socket.url, source.devUrl) }
     return { ...answer, headers }
+  }
+
+  #keepFiles({ folder, devUrl }: PageSource): void {
+    if (this.#keepsFiles || devUrl) return
+    this.#keepsFiles = true
+    const failed = (error: unknown) =>
+      shellLog.warn("[ketrel] the page's files stay on disk:", error)
+    setTimeout(() => void keepPageFiles(folder).catch(failed), KEEP_FILES_AFTER_MS).unref()
   }
 
   async #readFile(path: string): Promise<PageFile> {

@@ -154,10 +154,14 @@ export function aiHandlers(app: AppContext) {
     if (provider !== 'codex' && provider !== 'claude-code') return undefined
     const chosenPath = chosen[PATH_SETTINGS[provider]]
     const saved = savedChoices(provider, chosen)
+    const userData = shell.facts.dataFolder
     return {
-      choices: () => agentModels.choicesFor({ provider, chosenPath }, saved),
+      choices: async () => {
+        const { empty } = openAgentFolder(userData)
+        return agentModels.choicesFor({ provider, chosenPath }, saved, empty)
+      },
       binaryOverride: chosenPath,
-      userData: shell.facts.dataFolder,
+      userData,
       appVersion: shell.facts.appVersion,
     }
   }

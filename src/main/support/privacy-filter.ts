@@ -44,6 +44,11 @@ export function createPrivacyFilter({ hosts, users }: BundleIdentities): Privacy
     user: (name) => (name === '' ? name : hidden('user', name)),
     text(text) {
       let shown = text
+      // "Ann Lee" as a whole, before her folder loses the first half.
+      for (const { name, pattern } of userWords) {
+        if (name.includes(' ')) shown = shown.replace(pattern, hidden('user', name))
+      }
+      shown = shown
         .replace(HOME_FOLDER, '$1<user>')
         .replace(EMAIL, (address) => hidden('email', address))
       for (const { name, pattern } of hostWords) {
@@ -87,7 +92,7 @@ function isEngineName(name: string): boolean {
 }
 
 function wholeWord(name: string): RegExp {
-  const escaped = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
+  const escaped = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replaceAll('\\\\', '\\\\{1,2}') // JSON doubles them
   return new RegExp(`(?<![\\w-])${escaped}(?![\\w-])`, 'gi')
 }
 

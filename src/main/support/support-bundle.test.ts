@@ -98,6 +98,13 @@ test('one name has one placeholder, and times and loopback addresses stay', () =
   )
 })
 
+test('a name with a blank or a domain is hidden as a whole', () => {
+  const { text } = createPrivacyFilter({ hosts: [], users: ['CORP\\ann', 'Ann Lee'] })
+  expect(text('C:\\Users\\Ann Lee\\x {"user": "CORP\\\\ann"}')).toBe(
+    'C:\\Users\\<user>\\x {"user": "user-2"}',
+  )
+})
+
 test('the server and the login in a URL are hidden, also where they were never saved', () => {
   const { text } = createPrivacyFilter({ hosts: ['db.local'], users: [] })
   expect(

@@ -2,6 +2,7 @@ import {
   appendFileSync,
   existsSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
   writeFileSync,
@@ -13,6 +14,7 @@ import { startUpdateFeed, type UpdateFeed } from '../../../tests/support/update-
 import { startDetached } from '../../desktop/system/start-detached'
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { cancelAllJobs, startToolJob } from '../backup/tool-jobs'
+import { downloadFile } from './download-file'
 import { appImageInstaller } from './installers/appimage-installer'
 import { Updater, type UpdaterParts } from './updater'
 
@@ -164,6 +166,15 @@ test.each<[words: string, spoil: () => void]>([
   await updater.install()
   await updater.installAtQuit()
   expect(ketrel.appImage()).toBe(program('3.1.0'))
+})
+
+test('a download that falls silent ends, and leaves nothing behind', async () => {
+  const { folder } = installed()
+  feed.answers.set(FILE, (response) => void response.writeHead(200).write('#!'))
+  const options = { size: 100, onProgress() {}, silenceMs: 200 }
+  const download = downloadFile(`${feed.url}/${FILE}`, join(folder, 'pending', FILE), options)
+  await expect(download).rejects.toThrow('stalled')
+  expect(readdirSync(join(folder, 'pending'))).toEqual([])
 })
 
 test.each(['3.1.0', '3.0.9', '3.1.0-beta'])('%s is not newer than 3.1.0', async (version) => {

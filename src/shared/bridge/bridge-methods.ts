@@ -57,7 +57,6 @@ import type { TabCopy } from '../recovery/tab-copy'
 import type {
   RedisAnalyzeResult,
   RedisBulkDeleteResult,
-  RedisCommandResult,
   RedisGetKeyOpts,
   RedisKeyValue,
   RedisOverview,
@@ -67,6 +66,7 @@ import type {
 } from '../redis/records'
 import type { RedisWriteOp } from '../redis/write-op'
 import type { ExplainRequest } from '../results/explain-request'
+import { openReply } from '../redis/open-reply'
 import { openRows } from '../results/open-rows'
 import type {
   SafeRunFinishRequest,
@@ -311,7 +311,7 @@ export const bridgeMethods = {
     ),
     command: request(
       IpcChannel.RedisCommand,
-      answer<RedisCommandResult>,
+      openReply,
       (parts: string[], opts?: InRedisDb & { asText?: boolean }) => [{ parts, ...opts }],
     ),
     analyze: request(

@@ -4,6 +4,8 @@
 // the NUL character and spells bytes that are no valid UTF-8. The worker turns it back into bytes.
 
 import { z } from 'zod'
+import type { PackedRows } from '../results/packed-rows'
+import type { Row } from '../results/query-result'
 import { wholeNumber } from '../whole-number'
 
 // One element of a value. Bytes that are not UTF-8 travel in Base64, since decoding them would lose
@@ -119,6 +121,7 @@ export const RedisCommandResult = z.object({
   command: z.string(),
   args: z.array(z.string()),
   reply: z.unknown(),
+  rows: z.custom<Row[] | PackedRows>().optional(), // the pieces of a long reply that was asked for as text
   durationMs: z.number(),
 })
 export type RedisCommandResult = z.infer<typeof RedisCommandResult>
@@ -180,6 +183,7 @@ export const RedisPubsubMessage = z.object({
   pattern: z.boolean(),
   // The channel or the pattern that it came for: the server sends it once for each. Absent on notices.
   subscription: z.string().optional(),
+  isCutOff: z.boolean().optional(), // with a notice that the connection was lost, or is back
   timestamp: z.number(),
 })
 export type RedisPubsubMessage = z.infer<typeof RedisPubsubMessage>

@@ -6,8 +6,11 @@ import type { PackedRows, QueryResultInTransit } from './packed-rows'
 import type { QueryResult, Row } from './query-result'
 
 export function openRows(result: QueryResultInTransit): QueryResult {
-  const { rows } = result
-  return { ...result, rows: Array.isArray(rows) ? rows : allRows(rows) }
+  return { ...result, rows: openedRows(result.rows) }
+}
+
+export function openedRows(rows: Row[] | PackedRows): Row[] {
+  return Array.isArray(rows) ? rows : allRows(rows)
 }
 
 export function unpackRows(part: Uint8Array): Row[] {

@@ -41,7 +41,8 @@ export function useShownContext(): string {
   return useSession((session) => {
     const name = connection ?? 'Not connected'
     const { kind, title, tableSchema, tableName } = activeTab(session) ?? {}
-    if (kind === 'sql') return `${name} · ${title}`
+    const speaksSql = isSqlEngine(session.activeConfig?.engine ?? 'postgres')
+    if (kind === 'sql' && speaksSql) return `${name} · ${title}`
     return kind === 'table' && tableName ? `${name} · ${tableSchema}.${tableName}` : name
   })
 }

@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { openSessionStore } from '../../../tests/support/session-store'
+import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import type { CommandId } from '../../shared/keymap/command-id'
+import { SchemaInfo } from '../../shared/schema/schema-info'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -41,6 +42,8 @@ test('a command tells whether it had anything to do', async () => {
   expect(session.getState().rightPanelMode).toBeNull()
   setCanvasMode('settings')
   expect(runCommand('toggleRightSidebar')).toBe(false)
+  expect(runCommand('runQuery')).toBe(false) // its tab is out of sight
+  expect(runCommand('closeTab')).toBe(false)
 
   void openTable('public', 'orders')
   expect(runCommand('commitEdits')).toBe(false) // no staged edits
@@ -49,6 +52,14 @@ test('a command tells whether it had anything to do', async () => {
   await session.getState().disconnect()
   const connectionOnly = ['runQuery', 'closeTab', 'disconnect'] as const
   expect(connectionOnly.map((id) => runCommand(id))).toEqual([false, false, false])
+})
+
+test('a diagram shows the database that was connected to', async () => {
+  const { session, runCommand } = await openCommands('mysql')
+  const schema = SchemaInfo.parse(schemaOf('archive', 'shop'))
+  session.setState({ schema, currentSchema: 'shop' })
+  runCommand('erDiagram')
+  expect(session.getState().tabs.at(-1)?.title).toBe('Diagram · shop')
 })
 
 test('the menu closes no dialog that may be at work', async () => {
@@ -86,6 +97,9 @@ test('a tab is chosen by its place among those that can be seen', async () => {
   session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, engine: 'redis' } }))
   selectTabAt(8)
   expect(active()).toBe(first)
+  // Without it, the way back to the server's figures would be gone.
+  expect(runCommand('closeTab')).toBe(false)
+  expect(session.getState().tabs.map(({ id }) => id)).toContain(first)
 })
 
 test('what is typed while a file is being written stays modified', async () => {

@@ -20,16 +20,29 @@ import { useWorkbench, type Overlay } from '../store/use-workbench'
 import { askAboutSql, toggleAssistant } from './assistant-commands'
 import { commandAvailable, engineOf } from './command-available'
 import { openSqlFileInTab, saveActiveSqlTab } from './sql-file-commands'
-import { cycleTab, selectTabAt } from './visible-tabs'
+import { cycleTab, overviewTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
 
 const SPLIT_ONLY: readonly CommandId[] = ['closePane', 'nextPane', 'prevPane']
 
+// Behind the settings or the history, nobody would see which statement ran or which tab was closed.
+const WANTS_TAB_IN_SIGHT: readonly CommandId[] = [
+  'runQuery',
+  'runQueryAll',
+  'safeRun',
+  'formatSql',
+  'closeTab',
+  'closePane',
+]
+
 /** Whether the command may run now. It may still find nothing to do. */
 export function offersCommand(id: CommandId): boolean {
   const engine = engineOf()
   if (!commandAvailable(id, engine, engine !== undefined)) return false
+  const { canvasMode, activeTabId } = useSession.getState()
+  if (WANTS_TAB_IN_SIGHT.includes(id) && canvasMode !== 'database') return false
+  if (id === 'closeTab' && overviewTab()?.id === activeTabId) return false
   return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)
 }
 
@@ -198,11 +211,13 @@ function openStructureDialog(session: Session, kind: StructureDialog['kind']): v
 }
 
 function diagramSchema(session: Session): string {
-  const { schema, activeTable } = session
+  const { schema, activeTable, currentSchema } = session
   const schemas = schema?.schemas.map(({ name }) => name) ?? []
   const tab = activeTab(session)
   const chosen = (tab?.kind === 'table' ? tab.tableSchema : undefined) ?? activeTable?.schema
-  return chosen ?? (schemas.includes('public') ? 'public' : (schemas[0] ?? 'public'))
+  if (chosen !== undefined) return chosen
+  // The first one on MySQL is any database of the server, not the one that was connected to.
+  return schemas.includes('public') ? 'public' : (currentSchema ?? schemas[0] ?? 'public')
 }
 
 function setFontSize({ settings, updateSettings }: Session, wanted: number): void {

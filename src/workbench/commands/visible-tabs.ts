@@ -19,9 +19,15 @@ export function visibleTabs(pane?: Pane): readonly WorkbenchTab[] {
       (id) => tabs[ids.indexOf(id)] ?? [],
     )
   }
-  // Redis and OpenSearch use the first SQL tab as their overview and show no other one.
-  const home = tabs.find(({ kind }) => kind === 'sql')
+  const home = overviewTab()
   return tabs.filter((tab) => tab.kind !== 'sql' || tab === home)
+}
+
+/** Redis and OpenSearch use the first SQL tab as their overview and show no other one. It stays open. */
+export function overviewTab(): WorkbenchTab | undefined {
+  const engine = engineOf()
+  if (engine === undefined || engineCaps(engine).sql) return undefined
+  return useSession.getState().tabs.find(({ kind }) => kind === 'sql')
 }
 
 /** From 0; 8 and above mean the last tab. */

@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { plural } from '../../shared/plural'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import type { ConnectionActionGate } from '../store/connection-slice'
+import { safeRunPending } from '../store/safe-run/safe-run-state'
+import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import {
@@ -88,12 +90,13 @@ function Question({
 
 function TransactionQuestion({ action, onCancel }: { action: string; onCancel: () => void }) {
   const resolve = useSession((session) => session.resolveConnectionAction)
+  const [ending] = useState(() => whatEnds(useSession.getState()))
   return (
     <>
       <DialogHeader>
-        <DialogTitle>Roll back the open transaction?</DialogTitle>
+        <DialogTitle>{ending.title}</DialogTitle>
         <DialogDescription>
-          {`What it changed is not saved yet. To keep that, commit it before you ${action}.`}
+          {ending.consequence} before you {action}.
         </DialogDescription>
       </DialogHeader>
       <DialogFooter>
@@ -101,9 +104,25 @@ function TransactionQuestion({ action, onCancel }: { action: string; onCancel: (
           Cancel
         </Button>
         <Button type="button" variant="destructive" onClick={() => void resolve('discard')}>
-          Roll back and {action}
+          {ending.verb} and {action}
         </Button>
       </DialogFooter>
     </>
   )
+}
+
+function whatEnds({ safeRun, txnState }: Session) {
+  const isSafeRun = safeRunPending(safeRun)
+  if (!isSafeRun && txnState === 'none') {
+    return {
+      title: 'Stop the running statement?',
+      consequence: 'It has not finished its changes. To keep them, let it finish',
+      verb: 'Stop it',
+    }
+  }
+  return {
+    title: `Roll back the ${isSafeRun ? 'Safe Run' : 'open transaction'}?`,
+    consequence: 'What it changed is not saved yet. To keep that, commit it',
+    verb: 'Roll back',
+  }
 }

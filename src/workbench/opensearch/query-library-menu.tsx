@@ -1,8 +1,9 @@
 // What was run or saved in tabs of the same kind, to be taken up again.
 
 import { Bookmark, History, Trash2 } from 'lucide-react'
-import { useState, type FormEvent, type MouseEvent } from 'react'
-import type { OsQueryEntry } from '../store/opensearch/os-library'
+import { useState, type FormEvent, type MouseEvent, type SyntheticEvent } from 'react'
+import { flushSync } from 'react-dom'
+import { withoutSecrets, type OsQueryEntry } from '../store/opensearch/os-library'
 import { useOsStore } from '../store/opensearch/use-os-store'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
@@ -68,7 +69,7 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
             aria-label={`Delete saved query ${query.name}`}
             title="Delete"
             className="absolute top-0 right-0 opacity-0 group-focus-within/saved:opacity-100 group-hover/saved:opacity-100"
-            onClick={() => deleteSaved(query.id)}
+            onClick={(event) => stayInMenu(event, () => deleteSaved(query.id))}
           >
             <Trash2 />
           </Button>
@@ -78,7 +79,12 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
       <div className="flex items-center justify-between pr-2">
         <MenuLabel>History</MenuLabel>
         {history.length > 0 && (
-          <Button type="button" variant="link" className="text-12" onClick={clearHistory}>
+          <Button
+            type="button"
+            variant="link"
+            className="text-12"
+            onClick={(event) => stayInMenu(event, clearHistory)}
+          >
             Clear
           </Button>
         )}
@@ -115,11 +121,13 @@ function SaveRow({ current }: { current: OsQueryEntry }) {
   const save = (event: FormEvent) => {
     event.preventDefault()
     if (name.trim() === '') return
-    useOsStore.getState().saveQuery({ ...current, name })
-    setName(undefined)
+    stayInMenu(event, () => {
+      useOsStore.getState().saveQuery({ ...current, name })
+      setName(undefined)
+    })
   }
   return (
-    <form onSubmit={save} className="flex gap-1 p-1">
+    <form onSubmit={save} className="flex flex-wrap gap-1 p-1">
       <Input
         autoFocus
         value={name}
@@ -130,8 +138,20 @@ function SaveRow({ current }: { current: OsQueryEntry }) {
       <Pill type="submit" disabled={name.trim() === ''}>
         Save
       </Pill>
+      {withoutSecrets(current).text !== current.text && (
+        <p className="w-full px-1 text-12 text-fg-2">
+          The body may hold secrets. Only the method and the path are saved.
+        </p>
+      )}
     </form>
   )
+}
+
+/** For a step that takes away what has the focus: the next keys would otherwise change the query behind the menu. */
+function stayInMenu({ currentTarget }: SyntheticEvent, step: () => void): void {
+  const menu = currentTarget.closest('[role="menu"]')
+  flushSync(step)
+  menu?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()
 }
 
 function Nothing({ children }: { children: string }) {

@@ -2,7 +2,7 @@
 
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
-import { runCommand } from '../commands/run-command'
+import { chooseCommand } from '../commands/choose-command'
 import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
 import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
@@ -24,7 +24,7 @@ export function listenToApplication(): () => void {
   const session = useSession.getState
   const subscriptions = [
     ...MENU_OPERATIONS.map((operation) =>
-      on(menuChannel(operation), () => void runCommand(operation)),
+      on(menuChannel(operation), () => void chooseCommand(operation)),
     ),
     on('ketrel:update:prepare', prepareForRestart),
     followUpdates(),

@@ -6,8 +6,9 @@ import { focusShownWork } from '../ui/focus-work'
 
 export function useLostFocus(): void {
   useEffect(() => {
-    document.addEventListener('focusout', noteLoss)
-    return () => document.removeEventListener('focusout', noteLoss)
+    // The shell lets its own losses not bubble.
+    document.addEventListener('focusout', noteLoss, true)
+    return () => document.removeEventListener('focusout', noteLoss, true)
   }, [])
 }
 
@@ -16,7 +17,8 @@ function noteLoss({ target, relatedTarget }: FocusEvent): void {
   // A dialog or a menu that closes gives the focus back itself, a moment later.
   requestAnimationFrame(() => {
     setTimeout(() => {
-      const isGone = !target.checkVisibility() || target.matches(':disabled')
+      // A file dialog goes back to the row of the menu that opened it, and that has closed meanwhile.
+      const isGone = !target.checkVisibility() || target.matches(':disabled, ketrel-shell')
       const isHeld = document.querySelector('[data-modal][data-state="open"]') !== null
       if (!isGone || isHeld || document.activeElement !== document.body) return
       focusShownWork()

@@ -15,6 +15,7 @@ import type { ConnectionRecovered } from '../../shared/connections/connection-re
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
+import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { noCluster } from './opensearch/opensearch-slice'
@@ -24,6 +25,7 @@ import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
 import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
+import { safeRunPending } from './safe-run/safe-run-state'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
 import { useUpdateToasts } from './use-update-toasts'
@@ -172,11 +174,12 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     }
   }
 
-  /** Staged edits and an open transaction belong to the session: whoever ends it decides about them first. */
+  /** Staged edits and unfinished changes belong to the session: whoever ends it decides about them first. */
   async function performOrAsk(action: ConnectionActionGate): Promise<void> {
-    const { pendingEditsByTab, connectionState, txnState } = get()
+    const { pendingEditsByTab, connectionState, txnState, safeRun } = get()
+    const isOpen = txnState === 'active' || safeRunPending(safeRun) || isWriting(get())
     if (pendingEditCount(pendingEditsByTab) > 0) set({ connectionActionGate: action })
-    else if (connectionState === 'connected' && txnState === 'active') {
+    else if (connectionState === 'connected' && isOpen) {
       const reconnects = leadsBackTo(lastOpened, action, get())
       set({ connectionActionGate: { ...action, endsTransaction: true, reconnects } })
     } else await perform(action)
@@ -440,6 +443,15 @@ function firstSchemaShown(
           ? 'main'
           : 'public'
   return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
+}
+
+/** Leaving cancels the statement, and an hour of work with it. */
+function isWriting({ tabs }: Session): boolean {
+  return tabs.some(
+    ({ queryLifecycle, queryRunningSql: sql }) =>
+      // A table that loads its rows has none.
+      queryLifecycle.phase === 'running' && sql !== undefined && looksLikeWriteSql(sql),
+  )
 }
 
 /** Not by the id alone: the connection may have been pointed at another database since. */

@@ -9,6 +9,7 @@ import { Input } from '../ui/input'
 import { ChoiceLabel } from '../ui/label'
 import { Pill } from '../ui/pill'
 import { applyChange, followRenamedTable } from './apply-change'
+import { followColumns } from './follow-columns'
 import {
   buildAddColumnSql,
   buildRenameColumnSql,
@@ -56,8 +57,10 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       if (!(await applyChange(tabId, pendingSql))) return
       setColumn(EMPTY_COLUMN)
       onRenaming(null)
-      if (renaming && renaming.from === undefined) {
-        followRenamedTable(schema, table, renaming.to.trim())
+      if (renaming) {
+        const to = renaming.to.trim()
+        if (renaming.from === undefined) followRenamedTable(schema, table, to)
+        else followColumns(schema, table, { renamed: new Map([[renaming.from, to]]) })
       }
       const { refreshSchema, refreshTable } = useSession.getState()
       void refreshSchema()

@@ -44,7 +44,11 @@ function Structure({ id, schema, name }: ShownTable) {
   const canChange = caps.rowEdits && !isReadOnly && relation?.kind === 'table'
   const renameColumn = (column: string) => setRenaming({ from: column, to: column })
   return (
-    <div className="flex min-h-0 flex-1 flex-col bg-background">
+    <div
+      tabIndex={-1}
+      data-work=""
+      className="flex min-h-0 flex-1 flex-col bg-background outline-none"
+    >
       <Strip className="gap-2">
         <h2 className="truncate font-mono font-semibold">{name}</h2>
         {canChange && (

@@ -22,6 +22,6 @@ export function focusReturn(): () => void {
     if (document.activeElement !== document.body) return // what the dialog brought about has taken it
     const home = homes.find((element) => element.isConnected && element !== document.body)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
-    else focusShownWork()
+    if (document.activeElement === document.body) focusShownWork() // it is disabled, or out of sight
   }
 }

@@ -10,13 +10,23 @@ export function focusWork(within: ParentNode | null): void {
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true })
 }
 
-/** In the pane that the user works in, or in the page that lies over the panes. */
+/** In the dialog that is open, in the pane that the user works in, or in the page that lies over the panes. */
 export function focusShownWork(): void {
+  const dialog = openDialog()
+  if (dialog) return dialog.focus({ preventScroll: true })
   const pane = document.querySelector('[data-focused]')
   focusWork(pane?.checkVisibility() ? pane : document.querySelector('main'))
 }
 
-/** For what has just come up. */
+/** For what has just come up. Behind a dialog it must not take what is typed. */
 export function takeIdleFocus(work: { focus(options?: FocusOptions): void } | null): void {
-  if (document.activeElement === document.body) work?.focus({ preventScroll: true })
+  if (document.activeElement !== document.body) return
+  const dialog = openDialog()
+  const isHidden = dialog && !(work instanceof Node && dialog.contains(work))
+  const place = isHidden ? dialog : work
+  place?.focus({ preventScroll: true })
+}
+
+function openDialog(): HTMLElement | undefined {
+  return [...document.querySelectorAll<HTMLElement>('[data-modal][data-state="open"]')].at(-1)
 }

@@ -19,6 +19,7 @@ export class Subscriptions {
   readonly #subscribers = new Map<string, number>() // how many tabs share each subscription
   #client: Redis | Cluster | undefined
   #nodeClients: readonly Redis[] | undefined // of a cluster, each of whose nodes only tells of its own keys
+  readonly #lostClients = new Set<Redis | Cluster>()
   #tail: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly connections: RedisConnections) {}
@@ -124,18 +125,17 @@ export class Subscriptions {
 
   /** The client comes back and subscribes again by itself, but nothing that was sent meanwhile arrives. */
   #reportLosses(client: Redis | Cluster): void {
-    let isLost = false
+    const notify = (text: string) => {
+      this.#messages.addNotice({ ...ownNotice(text), isCutOff: this.#lostClients.size > 0 })
+    }
     client.on('close', () => {
-      if (isLost || !this.#isCurrent(client)) return
-      isLost = true
-      this.#messages.addNotice(
-        ownNotice('The connection to the server was lost. Messages are missing until it is back.'),
-      )
+      if (this.#lostClients.has(client) || !this.#isCurrent(client)) return
+      this.#lostClients.add(client)
+      notify('The connection to the server was lost. Messages are missing until it is back.')
     })
     client.on('ready', () => {
-      if (!isLost || !this.#isCurrent(client)) return
-      isLost = false
-      this.#messages.addNotice(ownNotice('The connection to the server is back.'))
+      if (!this.#isCurrent(client) || !this.#lostClients.delete(client)) return
+      notify('The connection to the server is back.')
     })
   }
 
@@ -172,6 +172,7 @@ export class Subscriptions {
     for (const client of [this.#client, ...(this.#nodeClients ?? [])]) client?.disconnect()
     this.#client = undefined
     this.#nodeClients = undefined
+    this.#lostClients.clear()
   }
 }
 

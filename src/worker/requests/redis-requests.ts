@@ -1,6 +1,6 @@
 // The Redis screens' requests, and the messages of the channels that they listen to.
 
-import { formatReply } from '../../shared/redis/format-reply'
+import { printReply } from '../redis/print-reply'
 import type { HandlerContext, RequestHandlers } from '../request-handlers'
 
 export function redisRequests({ session, emit }: HandlerContext) {
@@ -36,9 +36,7 @@ export function redisRequests({ session, emit }: HandlerContext) {
 
     redisCommand: async ({ kind, parts, db, asText }) => {
       const result = await session.require('redis', kind).command(parts, db)
-      // The page would stand still for seconds while it opens a list of a million texts.
-      const isPrinted = asText && result.reply !== null
-      return { kind, result: isPrinted ? { ...result, reply: formatReply(result.reply) } : result }
+      return { kind, result: asText ? printReply(result) : result }
     },
 
     redisWrite: async ({ kind, op, db }) => {

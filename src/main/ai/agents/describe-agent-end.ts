@@ -12,6 +12,10 @@ export function notInstalled(provider: AiCliProvider): string {
   return `${AGENT_NAMES[provider]} is not installed. Install it, sign in, and try again (Settings, AI).`
 }
 
+export function wroteTooMuch(provider: AiCliProvider): string {
+  return `${AGENT_NAMES[provider]} wrote too much and was stopped. Ask again, or ask for less.`
+}
+
 export function describeAgentEnd(provider: AiCliProvider, end: AgentEnd, hasText: boolean): string {
   const name = AGENT_NAMES[provider]
   if (end.startError === 'ENOENT') return notInstalled(provider)

@@ -120,7 +120,7 @@ test.each(both)('%s stops when its chat is cancelled, also with a card open', as
   })
   await ask(agent, { signal: next.signal })
   expect(executeCall).toHaveBeenCalledOnce()
-  expect(events.map(({ kind }) => kind)).toEqual(['delta', 'delta'])
+  expect(events.filter(({ kind }) => kind !== 'delta')).toEqual([])
 })
 
 test.each(both)('%s is told to answer when it calls tools without end', async (agent) => {
@@ -165,6 +165,17 @@ test.each<[string, string, string]>([
     expect(events.at(-1)).toMatchObject({ kind: 'error', message })
     await vi.waitFor(() => expect(agent.isRunning()).toBe(false))
   }
+})
+
+test('a program that writes without end is stopped, and sends its text in few pieces', async () => {
+  const piece = { type: 'content_block_delta', delta: { type: 'text_delta', text: 'and so on ' } }
+  const line = JSON.stringify({ type: 'stream_event', event: piece })
+  const agent = installScript('claude-code', `exec yes '${line}'`)
+  await ask('claude-code', { binaryOverride: agent.path })
+  expect(events.at(-1)).toMatchObject({ message: expect.stringContaining('wrote too much') })
+  expect(said().length).toBeLessThan(1_000_000)
+  expect(events.length).toBeLessThan(1_000)
+  await vi.waitFor(() => expect(agent.isRunning()).toBe(false))
 })
 
 test.each(both)('%s that is missing, refused or misused says so', async (agent) => {

@@ -9,10 +9,11 @@ import type { CliChat } from '../chat/pump-cli'
 import { namesOf } from '../tools/tool-catalog'
 import { openAgentFolder } from './agent-folder'
 import { failed, type AgentOutcome } from './agent-run'
+import { AnswerStream } from './answer-stream'
 import { runClaudeCode } from './claude-code/run-claude-code'
 import { runCodex } from './codex/run-codex'
 import { conversationPrompt } from './conversation-prompt'
-import { notInstalled } from './describe-agent-end'
+import { notInstalled, wroteTooMuch } from './describe-agent-end'
 import { findAgent } from './process/find-agent'
 import { launchCommand } from './process/launch-command'
 import { killPrograms } from './process/program'
@@ -68,6 +69,7 @@ async function runAgent(chat: CliChat, path: string): Promise<AgentOutcome> {
   const { provider, requestId, tools, appVersion, signal, send } = chat
   const folder = openAgentFolder(chat.userData)
   const workingTime = new WorkingTime(ANSWER_WITHIN_MS)
+  const written = new AnswerStream((text) => send({ kind: 'delta', requestId, text }))
   let loan: ToolLoan | undefined
   try {
     if (tools.length > 0) {
@@ -75,7 +77,7 @@ async function runAgent(chat: CliChat, path: string): Promise<AgentOutcome> {
       loan = await endpoint.lend(lentTools(chat, workingTime))
     }
     const run = provider === 'codex' ? runCodex : runClaudeCode
-    return await run({
+    const outcome = await run({
       launch: launchCommand(path),
       folder: folder.path,
       emptyFolder: folder.empty,
@@ -85,11 +87,12 @@ async function runAgent(chat: CliChat, path: string): Promise<AgentOutcome> {
       system: chat.system,
       ...conversationPrompt(chat.history),
       tools: loan && { url: loan.url, token: loan.token, names: [...namesOf(tools)] },
-      onDelta: (text) => send({ kind: 'delta', requestId, text }),
-      signal,
+      onDelta: (text) => written.add(text),
+      signal: AbortSignal.any([signal, written.isTooLong]),
       workingTime,
       appVersion,
     })
+    return written.isTooLong.aborted ? failed(wroteTooMuch(provider)) : outcome
   } finally {
     workingTime.stop()
     loan?.revoke()

@@ -6,6 +6,7 @@ import { createStore, useStore } from 'zustand'
 import type { AdminJobEvent, AdminJobStart } from '../../../shared/admin/admin-jobs'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
+import { useUpdateToasts } from '../../store/use-update-toasts'
 
 export type JobEnd = Extract<AdminJobEvent, { type: 'done' }>
 
@@ -29,6 +30,7 @@ interface AdminJobFollower {
 }
 
 const LOG_LINES = 5_000
+const SUCCESS_SHOWN_MS = 10_000
 const LOG_EVERY_MS = 100 // a program may say thousands of things in a second
 
 export function createAdminJob() {
@@ -96,11 +98,24 @@ export function isBusy({ state }: AdminJob): boolean {
 }
 
 /** For a dialog that stays mounted. What an ended job left is gone when it opens again. */
-export function useAdminJob(open: boolean): AdminJobFollower {
+export function useAdminJob(open: boolean, describeEnd: (end: JobEnd) => string): AdminJobFollower {
   const [store] = useState(createAdminJob)
   useEffect(() => ketrelEvents.on('ketrel:admin:jobEvent', store.getState().hear), [store])
+  useEffect(() => {
+    if (open) return
+    // Another dialog took the place of this one, which would have shown how the job ended.
+    return store.subscribe(({ job }, before) => {
+      if (job.state === 'ended' && isBusy(before.job)) tellEnd(job.end, describeEnd(job.end))
+    })
+  }, [open, store, describeEnd])
   useEffect(() => {
     if (!open) store.getState().clear()
   }, [open, store])
   return useStore(store)
+}
+
+function tellEnd({ ok }: JobEnd, title: string): void {
+  const { push } = useUpdateToasts.getState()
+  if (ok) push({ tone: 'info', title, actions: [] }, SUCCESS_SHOWN_MS)
+  else push({ tone: 'warn', title, actions: [] })
 }

@@ -39,7 +39,7 @@ const FORMATS: readonly { value: Options['format']; label: string }[] = [
 ]
 
 export function BackupDialog(dialog: JobDialogProps) {
-  const follower = useAdminJob(dialog.open)
+  const follower = useAdminJob(dialog.open, describeEnd)
   const [options, setOptions] = useState<Options>({
     ...{ format: 'custom', scope: 'all', jobs: '1' },
     ...{ noOwner: false, noPrivileges: false, gzip: false },

@@ -36,7 +36,7 @@ interface Options extends Pick<
 }
 
 export function RestoreDialog(dialog: JobDialogProps) {
-  const follower = useAdminJob(dialog.open)
+  const follower = useAdminJob(dialog.open, describeEnd)
   const [options, setOptions] = useState<Options>({
     ...{ kind: 'archive', jobs: '1' },
     ...{ clean: false, ifExists: false, noOwner: false, singleTransaction: false },

@@ -11,6 +11,8 @@ import {
 export interface DocumentMasking {
   /** Masks the value of a field, which may hold objects and lists. */
   readonly field: (name: string, value: unknown) => unknown
+  /** The same for a text that stands for a value, whose type says whether its look may give it away. */
+  readonly shown: (name: string, value: unknown, text: string) => string
   /** Masks the sensitive fields within a document or an answer. */
   readonly whole: (value: unknown) => unknown
   /** The same for a JSON text, which is laid out anew if anything in it is masked. */
@@ -28,11 +30,21 @@ export function documentMasking({
   rules,
 }: Omit<PresentationConfig, 'connectionId'>): DocumentMasking {
   if (!active) {
-    return { field: (_name, value) => value, whole: (value) => value, text: (text) => text }
+    return {
+      field: (_name, value) => value,
+      shown: (_name, _value, text) => text,
+      whole: (value) => value,
+      text: (text) => text,
+    }
   }
   const options = { style, rules, byValue: true }
   return {
     field: (name, value) => maskField(name, value, options),
+    shown(name, value, text) {
+      const masked = maskField(name, value, options)
+      const [before, after] = [JSON.stringify(value), JSON.stringify(masked)]
+      return before === after ? text : typeof masked === 'string' ? masked : after
+    },
     whole: (value) => maskWithin(value, options),
     text(text) {
       const masked = String(maskWithin(text, options))

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest'
+import { EMPTY_MASK_RULES } from '../../../shared/masking/mask-rules'
+import { documentMasking } from '../documents/document-masking'
 import { flattenAggregations } from './aggregation-rows'
 
 const rowsOf = (aggregations: unknown) =>
@@ -53,4 +55,16 @@ test.each([
   ['no buckets', { status: { buckets: [] } }, []],
 ])('%s', (_, aggregations, rows) => {
   expect(rowsOf(aggregations)).toEqual(rows)
+})
+
+test('an audience sees no address, not even in a path, and every price', () => {
+  const price = { value: 4_155_552_671.25 }
+  const levels = { buckets: [{ key: 'info', doc_count: 1 }] }
+  const buckets = [{ key: 'ada@x.org', doc_count: 1, price, levels }]
+  const { shown } = documentMasking({ active: true, style: 'initial', rules: EMPTY_MASK_RULES })
+  const rows = flattenAggregations({ people: { buckets } }, shown)
+  expect(rows.map(({ path, key, value }) => [path, key, value])).toEqual([
+    ['people', 'a•••@x.org', 'price: 4155552671.25'],
+    ['people [a•••@x.org] › levels', 'info', null],
+  ])
 })

@@ -11,10 +11,14 @@ export interface AggregationRow {
   readonly depth: number
 }
 
+/** Returns what is shown for a value of the aggregation with this name. */
+export type ShownFigure = (name: string, value: unknown, text: string) => string
+
 type Aggregation = Readonly<Record<string, unknown>>
 
 export function flattenAggregations(
   aggregations: unknown,
+  shown: ShownFigure = (_name, _value, text) => text,
   parent = '',
   depth = 0,
 ): readonly AggregationRow[] {
@@ -22,9 +26,19 @@ export function flattenAggregations(
     const path = parent === '' ? name : `${parent} › ${name}`
     const buckets = bucketsOf(aggregation)
     return buckets
-      ? buckets.flatMap((bucket) => rowsOfBucket(bucket, path, depth))
-      : rowsOfFigure(aggregation, path, depth)
+      ? buckets.flatMap((bucket) => rowsOfBucket(bucket, { name, path, depth, shown }))
+      : rowsOfFigure(aggregation, { name, path, depth, shown })
   })
+}
+
+interface Place extends Pick<AggregationRow, 'path' | 'depth'> {
+  readonly name: string
+  readonly shown: ShownFigure
+}
+
+function shownMetric(name: string, metric: Aggregation, shown: ShownFigure): string | null {
+  const text = metricText(metric)
+  return text === null ? null : shown(name, metric.value ?? metric, text)
 }
 
 /** What the cluster has computed, as text; null for what only leads to other aggregations. */
@@ -39,27 +53,30 @@ export function metricText(metric: Aggregation): string | null {
   return stats.length === 0 ? null : figures(stats.map((name) => [name, metric[name]]))
 }
 
-function rowsOfFigure(aggregation: Aggregation, path: string, depth: number): AggregationRow[] {
-  const value = metricText(aggregation)
+function rowsOfFigure(aggregation: Aggregation, place: Place): AggregationRow[] {
+  const { name, path, depth, shown } = place
+  const value = shownMetric(name, aggregation, shown)
   const isOwnRow = value !== null || Object.hasOwn(aggregation, 'doc_count')
   const own = { path, key: null, docCount: countOf(aggregation), value, depth }
   const inner = value === null ? without(aggregation, ['doc_count', 'meta']) : {}
-  return [...(isOwnRow ? [own] : []), ...flattenAggregations(inner, path, depth + 1)]
+  return [...(isOwnRow ? [own] : []), ...flattenAggregations(inner, shown, path, depth + 1)]
 }
 
-function rowsOfBucket(bucket: Aggregation, path: string, depth: number): AggregationRow[] {
-  const key = keyOf(bucket)
+function rowsOfBucket(bucket: Aggregation, place: Place): AggregationRow[] {
+  const { path, depth, shown } = place
+  const text = keyOf(bucket)
+  const key = text === null ? null : shown(place.name, bucket.key, text)
   const figures: string[] = []
   const inner: [string, Aggregation][] = []
   for (const [name, member] of recordsIn(without(bucket, OF_BUCKET))) {
-    const text = bucketsOf(member) ? null : metricText(member)
+    const text = bucketsOf(member) ? null : shownMetric(name, member, shown)
     if (text === null) inner.push([name, member])
     else figures.push(`${name}: ${text}`)
   }
   const value = figures.length > 0 ? figures.join(' · ') : null
   return [
     { path, key, docCount: countOf(bucket), value, depth },
-    ...flattenAggregations(Object.fromEntries(inner), `${path} [${key}]`, depth + 1),
+    ...flattenAggregations(Object.fromEntries(inner), shown, `${path} [${key}]`, depth + 1),
   ]
 }
 

@@ -1,9 +1,9 @@
 import { useMemo, useState } from 'react'
 import { counted } from '../../../shared/plural'
-import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { Segmented } from '../../ui/segmented'
 import { Strip } from '../../ui/strip'
+import { useDocumentMasking } from '../documents/document-masking'
 import { JsonBody } from '../json-body'
 import { flattenAggregations, type AggregationRow } from './aggregation-rows'
 
@@ -11,16 +11,8 @@ const INDENT_PX = 14
 
 export function AggregationsView({ aggs }: { aggs: unknown }) {
   const [view, setView] = useState<'table' | 'json'>('table')
-  const masked = useColumnMasking(undefined)
-  const rows = useMemo(
-    () =>
-      flattenAggregations(aggs).map((row) => ({
-        ...row,
-        key: masked(row.path, row.key),
-        value: masked(row.path, row.value),
-      })),
-    [aggs, masked],
-  )
+  const { shown } = useDocumentMasking()
+  const rows = useMemo(() => flattenAggregations(aggs, shown), [aggs, shown])
   return (
     <>
       <Strip className="justify-between bg-background pl-3 text-12 text-fg-2">

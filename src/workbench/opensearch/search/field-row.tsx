@@ -1,10 +1,10 @@
 import { ChevronDown, ChevronRight, Eye, EyeOff } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
 import type { TreePlace } from '../../ui/tree'
+import { useDocumentMasking } from '../documents/document-masking'
 import { OsBadge } from '../os-badge'
 import type { FieldNote, FieldRowData, FieldValue } from './field-rows'
 
@@ -84,8 +84,8 @@ export interface FieldValueRowProps {
 }
 
 export function FieldValueRow({ row, place, onActivate }: FieldValueRowProps) {
-  const { path, count, share } = row
-  const value = useColumnMasking(undefined)(path, row.value)
+  const { path, count, share, isText } = row
+  const value = useDocumentMasking().shown(path, isText ? row.value : Number(row.value), row.value)
   return (
     <div
       {...treeItem(place, 2)}

@@ -27,6 +27,7 @@ export interface FieldValue {
   readonly parentKey: string
   readonly path: string
   readonly value: string
+  readonly isText: boolean // and no number or date, which the cluster also lists as texts
   readonly count: number
   readonly share: number // of the most frequent value
 }
@@ -53,12 +54,13 @@ export function fieldRows(
   })
 }
 
-function detailsOf({ path, conflicts }: MappingLeaf, stats: OsFieldStats | undefined) {
+function detailsOf({ path, type, conflicts }: MappingLeaf, stats: OsFieldStats | undefined) {
   const notes = [
     ...(conflicts ? [`Mapped differently across indices: ${conflicts.join(', ')}`] : []),
     ...notesOf(stats),
   ]
   const values = stats?.error ? [] : (stats?.topValues ?? [])
+  const isText = conflicts !== null || !NUMERIC.test(type ?? '')
   const most = Math.max(1, ...values.map(({ count }) => count))
   return [
     ...notes.map((text, at): FieldNote => ({
@@ -66,10 +68,13 @@ function detailsOf({ path, conflicts }: MappingLeaf, stats: OsFieldStats | undef
     })),
     ...values.map(({ value, count }, at): FieldValue => ({
       ...{ kind: 'value', key: `${path} value ${at}`, parentKey: path },
-      ...{ path, value, count, share: count / most },
+      ...{ path, value, isText, count, share: count / most },
     })),
   ]
 }
+
+const NUMERIC =
+  /^(?:(?:unsigned_)?long|integer|short|byte|double|(?:half_|scaled_)?float|date|date_nanos)$/
 
 function notesOf(stats: OsFieldStats | undefined): string[] {
   if (!stats) return ['Loading…']

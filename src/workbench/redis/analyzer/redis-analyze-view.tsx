@@ -49,7 +49,7 @@ export function RedisAnalyzeView({ tab: { id } }: { tab: RedisTab }) {
       aria-label="Memory analyzer"
       className="@container/analyzer flex min-h-0 min-w-0 flex-1 flex-col bg-background"
     >
-      <ViewToolbar>
+      <ViewToolbar className="h-auto min-h-9.5 flex-wrap gap-y-1 py-1">
         <ViewTitle
           title="Memory analyzer"
           meta={

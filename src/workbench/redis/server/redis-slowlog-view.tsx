@@ -40,6 +40,7 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
     id,
     useMemo(() => (entries[index] ? factsOf(entries[index], index) : null), [entries, index]),
   )
+  const canReset = !isLoading && entries.length > 0
   const shownError = failure ?? error
   const count = data && counted(data.length, 'entry', 'entries') // not known before it was read
 
@@ -63,9 +64,10 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
         <span className="ml-auto" />
         {canWrite && (
           <Pill
-            disabled={isLoading || entries.length === 0}
-            onClick={() => setAsking(true)}
-            className="text-danger-text"
+            // Disabled, it would lose the focus to nothing once the log is empty.
+            aria-disabled={!canReset}
+            onClick={() => canReset && setAsking(true)}
+            className="text-danger-text aria-disabled:opacity-40"
           >
             Reset…
           </Pill>

@@ -24,7 +24,7 @@ import { StatusChip } from './status-chip'
 
 const NOT_STARTED: PubsubTabState = {
   ...{ channel: '', pattern: false, messages: [], seq: 0, filter: '', dropped: 0 },
-  ...{ paused: false, status: 'subscribing', error: null },
+  ...{ paused: false, status: 'subscribing', isCutOff: false, error: null },
 }
 
 export function RedisPubsubView({ tab }: { tab: RedisTab }) {
@@ -88,43 +88,47 @@ function TailToolbar({ tabId, channel, isPattern, state }: TailToolbarProps) {
   const { pubsubStart, pubsubStop, pubsubPatch } = useRedisTabs.getState()
   const isOn = status === 'live' || status === 'subscribing'
   return (
-    <ViewToolbar>
-      <Badge tone={isPattern ? 'accent' : 'neutral'}>{isPattern ? 'psub' : 'sub'}</Badge>
-      <h2 title={typeableKey(channel)} className="min-w-0 truncate font-mono font-semibold">
-        {typeableKey(channel)}
-      </h2>
-      <StatusChip status={status} isPaused={paused} />
-      <span className="ml-auto" />
-      <SidebarSearch
-        className="h-6 min-h-6 w-52 shrink"
-        placeholder="filter  (!not  channel:x)"
-        ariaLabel="Filter messages"
-        value={filter}
-        onChange={(filter) => pubsubPatch(tabId, { filter })}
-      />
-      <IconButton
-        variant="plain"
-        label={paused ? 'Resume' : 'Pause'}
-        active={paused}
-        disabled={status !== 'live'}
-        onClick={() => pubsubPatch(tabId, { paused: !paused })}
-      >
-        {paused ? <Play /> : <Pause />}
-      </IconButton>
-      <IconButton
-        variant="plain"
-        label="Clear messages"
-        disabled={messages.length === 0}
-        onClick={() => pubsubPatch(tabId, { messages: [], dropped: 0 })}
-      >
-        <Eraser />
-      </IconButton>
-      <Pill
-        disabled={status === 'subscribing'}
-        onClick={() => (isOn ? pubsubStop(tabId) : void pubsubStart(tabId, channel, isPattern))}
-      >
-        {isOn ? 'Unsubscribe' : 'Subscribe'}
-      </Pill>
+    // Where the name and the buttons do not fit side by side, a second line begins.
+    <ViewToolbar className="h-auto min-h-9.5 flex-wrap gap-y-1 py-1">
+      <div className="flex min-w-0 grow basis-56 items-center gap-2">
+        <Badge tone={isPattern ? 'accent' : 'neutral'}>{isPattern ? 'psub' : 'sub'}</Badge>
+        <h2 title={typeableKey(channel)} className="min-w-0 truncate font-mono font-semibold">
+          {typeableKey(channel)}
+        </h2>
+        <StatusChip state={state} />
+      </div>
+      <div className="ml-auto flex min-w-0 items-center gap-2">
+        <SidebarSearch
+          className="h-6 min-h-6 w-44 shrink"
+          placeholder="filter  (!not  channel:x)"
+          ariaLabel="Filter messages"
+          value={filter}
+          onChange={(filter) => pubsubPatch(tabId, { filter })}
+        />
+        <IconButton
+          variant="plain"
+          label={paused ? 'Resume' : 'Pause'}
+          active={paused}
+          disabled={status !== 'live'}
+          onClick={() => pubsubPatch(tabId, { paused: !paused })}
+        >
+          {paused ? <Play /> : <Pause />}
+        </IconButton>
+        <IconButton
+          variant="plain"
+          label="Clear messages"
+          disabled={messages.length === 0}
+          onClick={() => pubsubPatch(tabId, { messages: [], dropped: 0 })}
+        >
+          <Eraser />
+        </IconButton>
+        <Pill
+          disabled={status === 'subscribing'}
+          onClick={() => (isOn ? pubsubStop(tabId) : void pubsubStart(tabId, channel, isPattern))}
+        >
+          {isOn ? 'Unsubscribe' : 'Subscribe'}
+        </Pill>
+      </div>
     </ViewToolbar>
   )
 }

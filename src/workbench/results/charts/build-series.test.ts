@@ -34,6 +34,9 @@ test('rows become points, and what is no number has no place', () => {
 test('the scale always holds zero, and its ticks are short', () => {
   const scale = scaleOf([{ label: '', values: [-5, 10, null] }])
   expect([scale(10), scale(-5)]).toEqual([12, 244])
-  expect(scaleOf([{ label: '', values: [0] }]).bounds).toEqual([0, 1])
-  expect([1500, 2_500_000, 0.25, 3].map(formatTick)).toEqual(['1.5k', '2.5M', '0.25', '3'])
+  expect([0, 1].map(scaleOf([{ label: '', values: [0] }]).at)).toEqual([0, 1])
+  const huge = scaleOf([{ label: '', values: [-1e308, 1e308] }])
+  expect([huge(0), huge.at(0.5)]).toEqual([128, 0])
+  const ticks = { '1.5k': 1500, '2.5M': 2_500_000, '5.0e+15': 5e15, '0.25': 0.25, '0.0030': 0.003 }
+  expect(Object.values(ticks).map(formatTick)).toEqual(Object.keys(ticks))
 })

@@ -15,12 +15,11 @@ export const MOST_POINTS = 200
 
 export function findNumericColumns({ columns, rows }: Rows): string[] {
   const sample = rows.slice(0, SAMPLED_ROWS)
-  return columns
-    .filter((_column, index) => {
-      const cells = sample.map((row) => row[index]).filter((cell) => cell != null)
-      return cells.length > 0 && cells.every(isNumeric)
-    })
-    .map(({ name }) => name)
+  const numeric = columns.filter((_column, index) => {
+    const cells = sample.map((row) => row[index]).filter((cell) => cell != null)
+    return cells.length > 0 && cells.every(isNumeric)
+  })
+  return [...new Set(numeric.map(({ name }) => name))]
 }
 
 /** For the horizontal axis: the first column that names something. */

@@ -7,6 +7,7 @@ export type ChartKind = 'bar' | 'line' | 'area'
 const TICKS = [0, 0.25, 0.5, 0.75, 1]
 const LABELS = 8
 const LABEL_CHARS = 14
+const CHAR_WIDTH = 6
 const LEGEND_STEP = 110
 
 const colourOf = (series: number) => `var(--chart-${(series % 5) + 1})`
@@ -26,7 +27,7 @@ export function ChartDrawing({ kind, points, names }: DrawingProps) {
       role="img"
       aria-label="Chart"
       viewBox={`0 0 ${BOX.width} ${BOX.height}`}
-      className="h-70 w-full font-mono text-[10px]"
+      className="h-70 w-full overflow-visible font-mono text-[10px]"
     >
       <title>Chart</title>
       <Ticks scale={scale} />
@@ -59,9 +60,8 @@ export function ChartDrawing({ kind, points, names }: DrawingProps) {
 }
 
 function Ticks({ scale }: { scale: Scale }) {
-  const [bottom, top] = scale.bounds
   return TICKS.map((part) => {
-    const value = bottom + (top - bottom) * part
+    const value = scale.at(part)
     const y = scale(value)
     return (
       <g key={part}>
@@ -151,9 +151,11 @@ function AxisLabels({
   step: number
   offset: number
 }) {
-  const every = Math.max(1, Math.floor(points.length / LABELS))
-  return points.map(
-    ({ label }, index) =>
+  const labels = points.map(({ label }) => shortened(label))
+  const widest = CHAR_WIDTH * Math.max(0, ...labels.map((label) => label.length + 1))
+  const every = Math.max(1, Math.floor(points.length / LABELS), Math.ceil(widest / step))
+  return labels.map(
+    (label, index) =>
       index % every === 0 && (
         <text
           key={index}
@@ -162,7 +164,7 @@ function AxisLabels({
           textAnchor="middle"
           className="fill-fg-3"
         >
-          {shortened(label)}
+          {label}
         </text>
       ),
   )

@@ -5,7 +5,11 @@ import type { ChartPoint } from './build-series'
 export const BOX = { width: 720, height: 280 }
 export const PLOT = { left: 48, top: 12, width: 656, height: 232 }
 
-export type Scale = ((value: number) => number) & { readonly bounds: readonly [number, number] }
+/** From a value to its height in the drawing. */
+export type Scale = ((value: number) => number) & {
+  /** The value at a part of the way from the bottom to the top. */
+  readonly at: (part: number) => number
+}
 
 export function scaleOf(points: readonly ChartPoint[]): Scale {
   let [bottom, top] = [0, 0]
@@ -17,14 +21,23 @@ export function scaleOf(points: readonly ChartPoint[]): Scale {
     }
   }
   if (bottom === top) top = bottom + 1
+  // In parts of the largest, since the range of very large numbers is itself no number any more.
+  const largest = Math.max(top, -bottom)
+  const range = top / largest - bottom / largest
   const place = (value: number) =>
-    PLOT.top + PLOT.height - ((value - bottom) / (top - bottom)) * PLOT.height
-  return Object.assign(place, { bounds: [bottom, top] as const })
+    PLOT.top + PLOT.height - ((value / largest - bottom / largest) / range) * PLOT.height
+  const at = (part: number) => {
+    const value = bottom * (1 - part) + top * part
+    return Math.abs(value) < largest / 1000 ? 0 : value // as good as none, and shorter
+  }
+  return Object.assign(place, { at })
 }
 
 export function formatTick(value: number): string {
   const size = Math.abs(value)
+  if (size >= 1e12) return value.toExponential(1) // in millions it would run out of the drawing
   if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`
   if (size >= 1_000) return `${(value / 1_000).toFixed(1)}k`
-  return Number.isInteger(value) ? String(value) : value.toFixed(2)
+  if (Number.isInteger(value)) return String(value)
+  return size < 0.01 ? value.toPrecision(2) : value.toFixed(2) // "0.00" would be no value
 }

@@ -1,5 +1,6 @@
 import { GitCompare } from 'lucide-react'
 import { useCompare } from '../../store/compare/use-compare'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { IconButton } from '../../ui/icon-button'
 import { MenuLabel, MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
@@ -31,6 +32,7 @@ export function CompareMenu({ tab }: ToolProps) {
 /** Made when the menu opens: a long statement is not written out before. */
 function Choices({ tab }: Pick<ToolProps, 'tab'>) {
   const connections = useSqlConnections()
+  const labelOf = useConnectionLabel()
   const sql = queryOfTab(tab)
   const open = (connectionId?: string | null) => {
     const other = connectionId !== undefined && ({ kind: 'query', connectionId, sql } as const)
@@ -47,7 +49,7 @@ function Choices({ tab }: Pick<ToolProps, 'tab'>) {
         connections.map(({ id, name, isOpen }) => (
           <MenuItem
             key={id ?? ''}
-            label={name}
+            label={labelOf({ name })}
             hint={isOpen ? 'connected' : undefined}
             onClick={() => open(id)}
           />

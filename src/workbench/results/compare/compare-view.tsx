@@ -6,9 +6,10 @@ import { filterRows } from '../../store/compare/compare-records'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { useCompare } from '../../store/compare/use-compare'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { EmptyState } from '../../ui/empty-state'
-import { takeIdleFocus } from '../../ui/focus-work'
+import { focusWork, takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { CompareNotices } from './compare-notices'
 import { DiffGrid } from './diff-grid'
@@ -34,8 +35,17 @@ function CompareBody({ session }: { session: CompareSession }) {
   const selected = selection.of === rows ? selection.index : -1
   const [showsDetail, setShowsDetail] = useState(true)
   const row = rows[selected]
+
+  // The keyboard begins at the side that is still empty, or at the rows, once they are there.
+  const view = useRef<HTMLDivElement>(null)
+  const hasRows = rows.length > 0
+  useEffect(() => {
+    if (useSession.getState().activeTabId !== tabId) return
+    takeIdleFocus({ focus: () => focusWork(view.current) })
+  }, [tabId, hasRows])
+
   return (
-    <div className="flex min-h-0 flex-1 flex-col bg-background">
+    <div ref={view} className="flex min-h-0 flex-1 flex-col bg-background">
       <div className="flex max-h-2/5 shrink-0 items-start overflow-y-auto border-b border-line bg-surface">
         <SourceCard tabId={tabId} side="a" of={a} />
         <IconButton
@@ -102,12 +112,10 @@ function CompareBody({ session }: { session: CompareSession }) {
   )
 }
 
-/** Keeps the keyboard in the comparison until there are rows, which then take it. */
+/** Holds the keyboard until there are rows. */
 function WithoutRows({ children }: { children: ReactNode }) {
-  const place = useRef<HTMLDivElement>(null)
-  useEffect(() => takeIdleFocus(place.current), [])
   return (
-    <div ref={place} tabIndex={-1} data-work="" className="flex min-h-0 flex-1 outline-none">
+    <div tabIndex={-1} data-work="" className="flex min-h-0 flex-1 outline-none">
       {children}
     </div>
   )

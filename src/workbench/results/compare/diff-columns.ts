@@ -16,6 +16,7 @@ export const KIND_WIDTH_PX = 34
 
 const SAMPLED_ROWS = 150
 const MOST_SAMPLED_CHARS = 60
+const DUPLICATE_CHARS = 16 // "2 in A · 1 in B" stands there
 const CHAR_PX = 7.4
 
 export interface PlacedColumn {
@@ -35,7 +36,9 @@ export function placeColumns(
   let left = KIND_WIDTH_PX
   return diff.columns.map((name, place) => {
     const isKey = diff.keyIndexes.includes(place)
+    const isFirstValue = place === diff.keyIndexes.length
     const lengths = sample.map((row) => {
+      if (row.kind === 'duplicate' && isFirstValue) return DUPLICATE_CHARS
       const one = cellText(leftCell(diff, sources.a, row, place)).length
       const other = cellText(rightCell(diff, sources.b, row, place)).length
       return row.changed.includes(place) ? one + other + 5 : Math.max(one, other)

@@ -9,7 +9,6 @@ import {
 } from '../../store/compare/compare-records'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
-import { takeIdleFocus } from '../../ui/focus-work'
 import { NullText } from '../../ui/null-text'
 import { useRowWindow } from '../../ui/use-row-window'
 import { cellText } from './compared-text'
@@ -37,7 +36,6 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
   useEffect(() => {
     area.current?.scrollTo({ top: 0 }) // newer browsers return a promise, which is no cleanup
   }, [diff, rows.length])
-  useEffect(() => takeIdleFocus(area.current), [])
   const width = (columns.at(-1)?.left ?? KIND_WIDTH_PX) + (columns.at(-1)?.width ?? 0)
 
   function moveSelection(event: KeyboardEvent<HTMLDivElement>) {
@@ -57,43 +55,50 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
   }
 
   return (
-    <div
-      ref={area}
-      role="grid"
-      tabIndex={0}
-      aria-label="Differences"
-      aria-rowcount={rows.length + 1}
-      aria-colcount={columns.length + 1}
-      onKeyDown={moveSelection}
-      className="min-h-0 flex-1 overflow-auto bg-background outline-none focus-visible:outline-1 focus-visible:-outline-offset-1 focus-visible:outline-accent focus-visible:outline-solid"
-    >
-      <div style={{ width }} className="min-w-full">
-        <div role="row" className="sticky top-0 z-20 flex h-7 border-b border-line bg-surface">
-          <span
-            role="columnheader"
-            aria-label="Kind"
-            style={{ width: KIND_WIDTH_PX }}
-            className="sticky left-0 z-1 shrink-0 bg-surface"
-          />
-          {columns.map((column) => (
-            <HeaderCell
-              key={column.place}
-              column={column}
-              changes={column.isKey ? 0 : (diff.changedPerColumn[column.place] ?? 0)}
+    <div className="relative flex min-h-0 flex-1">
+      <div
+        ref={area}
+        role="grid"
+        tabIndex={0}
+        aria-label="Differences"
+        aria-rowcount={rows.length + 1}
+        aria-colcount={columns.length + 1}
+        onKeyDown={moveSelection}
+        className="peer min-w-0 flex-1 overflow-auto bg-background outline-none"
+      >
+        <div style={{ width }} className="min-w-full">
+          <div role="row" className="sticky top-0 z-20 flex h-7 border-b border-line bg-surface">
+            <span
+              role="columnheader"
+              aria-label="Kind"
+              style={{ width: KIND_WIDTH_PX }}
+              className="sticky left-0 z-1 shrink-0 bg-surface"
             />
-          ))}
-        </div>
-        <div role="rowgroup" className="relative" style={{ height: rows.length * ROW_PX }}>
-          {rows.slice(start, end).map((row, offset) => (
-            <DiffRow
-              key={start + offset}
-              index={start + offset}
-              isSelected={start + offset === selected}
-              {...{ diff, sources, row, columns, onSelect }}
-            />
-          ))}
+            {columns.map((column) => (
+              <HeaderCell
+                key={column.place}
+                column={column}
+                changes={column.isKey ? 0 : (diff.changedPerColumn[column.place] ?? 0)}
+              />
+            ))}
+          </div>
+          <div role="rowgroup" className="relative" style={{ height: rows.length * ROW_PX }}>
+            {rows.slice(start, end).map((row, offset) => (
+              <DiffRow
+                key={start + offset}
+                index={start + offset}
+                isSelected={start + offset === selected}
+                {...{ diff, sources, row, columns, onSelect }}
+              />
+            ))}
+          </div>
         </div>
       </div>
+      {/* A ring of the grid's own would lie below its rows. */}
+      <span
+        aria-hidden
+        className="pointer-events-none absolute inset-0 z-30 inset-ring-accent peer-focus-visible:inset-ring"
+      />
     </div>
   )
 }

@@ -148,7 +148,7 @@ function IgnorePopover({ session }: BarProps) {
           onToggle={(name) =>
             useCompare.getState().setOptions(tabId, {
               ignore: toggledIn(ignore, name),
-              ...(has(keys, name) && { keys: keys.filter((key) => lower(key) !== lower(name)) }),
+              keys: keys.filter((key) => lower(key) !== lower(name)),
             })
           }
         />

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { MAX_COMPARE_ROWS } from '../../store/compare/compare-records'
 import type { SideName } from '../../store/compare/compare-session'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { Button } from '../../ui/button'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { TextArea } from '../../ui/text-area'
@@ -72,6 +73,7 @@ function ConnectionSelect({
   ariaLabel: string
 }) {
   const connections = useSqlConnections()
+  const labelOf = useConnectionLabel()
   const chosen = connections.find(({ id, isOpen }) => id === value || (value === null && isOpen))
   return (
     <Select
@@ -84,7 +86,7 @@ function ConnectionSelect({
       <SelectContent>
         {connections.map(({ id, name, isOpen }) => (
           <SelectItem key={id ?? ''} value={id ?? OPEN_CONNECTION}>
-            {name} {isOpen && <span className="text-12 opacity-70">connected</span>}
+            {labelOf({ name })} {isOpen && <span className="text-12 opacity-70">connected</span>}
           </SelectItem>
         ))}
       </SelectContent>

@@ -43,7 +43,10 @@ function SavedForm({
   onDone: () => void
 }) {
   const { tabId, a, b } = session
-  const [name, setName] = useState(currentName ?? `${a.connectionName} vs ${b.connectionName}`)
+  const labelOf = useConnectionLabel()
+  const [name, setName] = useState(
+    currentName ?? [a, b].map((side) => labelOf({ name: side.connectionName })).join(' vs '),
+  )
   const isReady = a.status === 'ready' && b.status === 'ready'
   return (
     <form

@@ -1,12 +1,11 @@
 import { Ellipsis, FileCode, Table2 } from 'lucide-react'
-import { useEffect, useRef, useState, type ReactNode } from 'react'
+import { useState, type ReactNode } from 'react'
 import { counted } from '../../../shared/plural'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { CompareSide, SideName } from '../../store/compare/compare-session'
 import { useCompare } from '../../store/compare/use-compare'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
-import { takeIdleFocus } from '../../ui/focus-work'
 import { IconButton } from '../../ui/icon-button'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
@@ -101,8 +100,6 @@ function SourceChoice({
   onQuery: () => void
   onDone: () => void
 }) {
-  const first = useRef<HTMLButtonElement>(null)
-  useEffect(() => takeIdleFocus(first.current), [])
   return (
     <>
       <p className="text-12 text-fg-2">
@@ -111,7 +108,7 @@ function SourceChoice({
       <div className="flex flex-wrap gap-2">
         <Popover>
           <PopoverTrigger asChild>
-            <Button ref={first} type="button" size="sm" data-work={canCancel ? undefined : ''}>
+            <Button type="button" size="sm" data-work={canCancel ? undefined : ''}>
               Result tab…
             </Button>
           </PopoverTrigger>

@@ -43,22 +43,23 @@ export function SummaryBar({ session, shownRows }: { session: CompareSession; sh
             </Pill>
           )
         })}
-      <span className="flex-1" />
-      {summary && (
-        <span className="px-1 text-12 text-fg-2 tabular-nums">
-          {isIdentical && show.every((kind) => DIFF_ONLY.includes(kind))
-            ? 'Identical'
-            : `Showing ${shownRows.toLocaleString()} of ${total.toLocaleString()}`}
-        </span>
-      )}
-      {summary && show.includes('unchanged') && (
-        <Button type="button" variant="link" onClick={() => setShow(tabId, DIFF_ONLY)}>
-          Differences only
-        </Button>
-      )}
-      <IconButton variant="plain" label="Run both sides again" onClick={() => rerunAll(tabId)}>
-        <RefreshCw />
-      </IconButton>
+      <span className="ml-auto flex items-center gap-1">
+        {summary && (
+          <span className="px-1 text-12 text-fg-2 tabular-nums">
+            {isIdentical && show.every((kind) => DIFF_ONLY.includes(kind))
+              ? 'Identical'
+              : `Showing ${shownRows.toLocaleString()} of ${total.toLocaleString()}`}
+          </span>
+        )}
+        {summary && show.includes('unchanged') && (
+          <Button type="button" variant="link" onClick={() => setShow(tabId, DIFF_ONLY)}>
+            Differences only
+          </Button>
+        )}
+        <IconButton variant="plain" label="Run both sides again" onClick={() => rerunAll(tabId)}>
+          <RefreshCw />
+        </IconButton>
+      </span>
       {exportNote !== null && (
         <p role="status" className="basis-full truncate px-1.5 text-12 text-fg-2 select-text">
           {exportNote}

@@ -2,6 +2,7 @@ import { Search } from 'lucide-react'
 import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
+import { leaveQuietOverlay } from '../../commands/choose-command'
 import { useSession } from '../../store/use-session'
 import { focusReturn } from '../../ui/focus-return'
 import { paletteEntries } from './palette-entries'
@@ -130,8 +131,9 @@ function withHeading(
 function choose(entry: PaletteEntry | undefined): void {
   if (!entry) return
   flushSync(close) // the keyboard is back where it was, as when the command is given with its keys
-  // What opens in a tab would stay out of sight behind the history or the settings.
+  // What opens in a tab would stay out of sight behind the history, the settings or a notebook.
   if (entry.group !== 'Actions' && entry.group !== 'Connections') {
+    leaveQuietOverlay()
     useSession.getState().setCanvasMode('database')
   }
   entry.run()

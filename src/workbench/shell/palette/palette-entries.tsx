@@ -9,7 +9,8 @@ import type { RedisScanResult } from '../../../shared/redis/records'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { engineOf } from '../../commands/command-available'
-import { offersCommand, runCommand } from '../../commands/run-command'
+import { chooseCommand } from '../../commands/choose-command'
+import { offersCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
@@ -39,7 +40,7 @@ export function paletteEntries(session: Session): readonly PaletteEntry[] {
 
 function commandEntries(): PaletteEntry[] {
   return ACTIONS.filter(({ id }) => offersCommand(id)).map(({ id, label, keywords }) => ({
-    ...actionEntry(id, label, keywords, () => runCommand(id)),
+    ...actionEntry(id, label, keywords, () => chooseCommand(id)),
     ...(isBinding(id) && { keys: shortcut(id) }),
   }))
 }

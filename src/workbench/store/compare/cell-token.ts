@@ -6,7 +6,7 @@ import { canonicalDecimal, canonicalFromNumber, decimalWithin } from './canonica
 import type { CellValue, CompareOptions } from './compare-records'
 
 /** What the type names of a column say, on either side. */
-export type ColumnNature = 'text' | 'number' | 'instant' | 'json'
+export type ColumnNature = 'text' | 'number' | 'instant' | 'time' | 'json'
 
 export const NULL_TOKEN = '\0null'
 
@@ -47,6 +47,9 @@ export function instantToken(text: string): string | undefined {
   return `t:${days * 86_400 + time - offset}.${fraction.replace(/0+$/, '') || '0'}`
 }
 
+// MySQL writes as many digits as the column has, PostgreSQL only those that count.
+const FRACTION_ZEROS = /(?<=:\d\d(?:\.\d*[1-9])?)\.?0+$/
+
 function textToken(text: string, nature: ColumnNature, rules: TextRules): string {
   if (nature === 'number') {
     const decimal = canonicalDecimal(text)
@@ -59,7 +62,7 @@ function textToken(text: string, nature: ColumnNature, rules: TextRules): string
     const document = stableJsonOfText(text)
     if (document !== undefined) return `j:${document}`
   }
-  let shown = text
+  let shown = nature === 'time' ? text.replace(FRACTION_ZEROS, '') : text
   if (rules.trimWhitespace) shown = shown.trim().replace(/\s+/g, ' ')
   if (rules.ignoreCase) shown = shown.toLowerCase()
   return `s:${shown}`

@@ -76,7 +76,8 @@ export function natureOf(...types: readonly (string | undefined)[]): ColumnNatur
   const names = types.map((type) => (type ?? '').trim())
   if (names.some((name) => INSTANT_TYPE.test(name))) return 'instant'
   if (names.some((name) => NUMERIC_TYPE.test(name))) return 'number'
-  return names.some((name) => /^jsonb?$/i.test(name)) ? 'json' : 'text'
+  if (names.some((name) => /^jsonb?$/i.test(name))) return 'json'
+  return names.some((name) => /^(?:timestamp|datetime|time)\b/i.test(name)) ? 'time' : 'text'
 }
 
 const NUMERIC_TYPE =

@@ -15,7 +15,8 @@ interface SideRun {
 let lastOnOpenConnection: Promise<unknown> = Promise.resolve()
 
 export function runSide(connectionId: string | null, sql: string, runId: string): SideRun {
-  const isOpen = connectionId === null || connectionId === useSession.getState().activeConfig?.id
+  const openId = useSession.getState().activeConfig?.id
+  const isOpen = connectionId === null || connectionId === openId
   let state: 'waiting' | 'sent' | 'over' = 'waiting'
 
   async function read(): Promise<QueryResult> {
@@ -36,6 +37,8 @@ export function runSide(connectionId: string | null, sql: string, runId: string)
       const wasSent = state === 'sent'
       state = 'over'
       if (!wasSent) return
+      // The next connection reads for somebody else, and the last one ended with its reads.
+      if (isOpen && useSession.getState().activeConfig?.id !== openId) return
       const cancelled = isOpen ? ipc.query.cancelAux() : ipc.compare.cancel(runId)
       cancelled.catch(() => {}) // it goes on to its end, and nobody listens
     },

@@ -44,9 +44,14 @@ export function suggestKeys(
     ...candidates.filter((name) => ID_LIKE.test(name)),
     ...candidates.filter((name) => !ID_LIKE.test(name)),
   ]
-  const single = byLikeliness.filter((name) => isUnique([name]))
-  for (const name of single) suggest([name], 'unique column')
-  if (single.length === 0) {
+  let hasSingle = false
+  for (const name of byLikeliness) {
+    if (found.length >= MOST_SUGGESTIONS) break // a wide table would hold up the page for nothing
+    if (!isUnique([name])) continue
+    hasSingle = true
+    suggest([name], 'unique column')
+  }
+  if (!hasSingle) {
     const pool = byLikeliness.slice(0, POOL)
     const tried = pool.flatMap((one, place) => pool.slice(place + 1).map((other) => [one, other]))
     const pair = tried.find(isUnique)

@@ -6,6 +6,7 @@
 import { errorText } from '../../../shared/errors/error-text'
 import { create } from 'zustand'
 import { ipc } from '../../base/ipc'
+import { connectionLabel } from '../presentation/connection-label'
 import { createEmptyTab } from '../tabs/workbench-tab'
 import { patchTabById } from '../tabs/patch-tab'
 import { useSession } from '../use-session'
@@ -119,9 +120,7 @@ export const useCompare = create<CompareStore>()((set, get) => {
     }
     const primaryKeys = [...a.primaryKeys, ...b.primaryKeys]
     const suggestions = suggestKeys(a.source, b.source, primaryKeys, options.ignore)
-    const [one, other] = [a.connectionName, b.connectionName]
-    const title = one === other ? `Compare · ${one}` : `${one} vs ${other}`
-    patchTabById(useSession.setState, tabId, { title })
+    nameTab(session)
     const proposed = keysChosen || keepsKeys ? undefined : suggestions[0]?.keys
     patch(tabId, { suggestions, ...(proposed && { options: { ...options, keys: proposed } }) })
     compareSoon(tabId)
@@ -311,11 +310,26 @@ export const useCompare = create<CompareStore>()((set, get) => {
   }
 })
 
-useSession.subscribe(({ tabs }, before) => {
-  if (tabs === before.tabs) return
+useSession.subscribe(({ tabs, settings }, before) => {
   const { sessions, close } = useCompare.getState()
-  for (const tabId of sessions.keys()) if (!tabs.some(({ id }) => id === tabId)) close(tabId)
+  if (tabs !== before.tabs) {
+    for (const tabId of sessions.keys()) if (!tabs.some(({ id }) => id === tabId)) close(tabId)
+  }
+  if (settings.presentationMode !== before.settings.presentationMode) {
+    for (const session of sessions.values())
+      if (session.a.source && session.b.source) nameTab(session)
+  }
 })
+
+/** After its connections, as far as an audience may know them. */
+function nameTab({ tabId, a, b }: CompareSession): void {
+  const { presentationMode } = useSession.getState().settings
+  const label = ({ connectionName: name }: CompareSide) =>
+    connectionLabel(presentationMode, { name })
+  const [one, other] = [label(a), label(b)]
+  const title = a.connectionName === b.connectionName ? `Compare · ${one}` : `${one} vs ${other}`
+  patchTabById(useSession.setState, tabId, { title })
+}
 
 function savedSide({ connectionId, connectionName, sql }: CompareSide): SavedSide {
   return { connectionId, connectionName, sql }

@@ -16,10 +16,12 @@ export function discardEdits(tabId = useSession.getState().activeTabId): void {
   const { push, dismiss } = useUpdateToasts.getState()
   const undo = () => {
     dismiss(toast)
-    useSession.setState(({ tabs, pendingEditsByTab: now }) => {
+    useSession.setState(({ tabs, pendingEditsByTab: now, connectionGen }) => {
       // What was staged since then is about the same cells, perhaps.
       const isFree = editsOf(now, tabId).length === 0 && tabs.some(({ id }) => id === tabId)
-      return isFree ? { pendingEditsByTab: withTabEdits(now, tabId, discarded) } : {}
+      if (!isFree) return {}
+      const restored = discarded.map((edit) => ({ ...edit, connectionGen })) // reconnected since, perhaps
+      return { pendingEditsByTab: withTabEdits(now, tabId, restored) }
     })
   }
   const toast = push(

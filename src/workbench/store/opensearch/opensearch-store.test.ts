@@ -135,9 +135,12 @@ test('the history keeps each request once, without its secrets, and stays small'
   expect(os().history).toHaveLength(200)
   expect(JSON.parse(storage.items.get('ketrel.os.history.v1')!)).toEqual(os().history)
 
+  const secret = { kind: 'console', method: 'PUT', path: '/_plugins/_security/api/x' } as const
+  os().saveQuery({ ...secret, text: '{"password":"secret"}', name: 'me' })
+  expect(storage.items.get('ketrel.os.saved.v1')).not.toContain('secret')
   storage.full = true
   os().saveQuery({ kind: 'sql', text: 'SELECT 1', name: ' one ' })
-  expect(os().saved).toMatchObject([{ name: 'one' }])
+  expect(os().saved).toMatchObject([{ name: 'one' }, { name: 'me', text: '' }])
   os().clearHistory()
   expect(os().history).toEqual([])
 })

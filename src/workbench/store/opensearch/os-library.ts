@@ -57,7 +57,7 @@ export function withHistoryEntry(
 }
 
 /** Storage is not encrypted, and these requests set passwords and the keys of other services. */
-function withoutSecrets(entry: OsHistoryEntry): OsHistoryEntry {
+export function withoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry {
   const { kind, method = '', path = '', text } = entry
   const isSecret =
     /_security|_snapshot/i.test(decoded(path)) ||

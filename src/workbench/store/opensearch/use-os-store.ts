@@ -9,6 +9,7 @@ import {
   readLibrary,
   SAVED_KEY,
   withHistoryEntry,
+  withoutSecrets,
   writeLibrary,
   type OsHistoryEntry,
   type OsSavedQuery,
@@ -111,7 +112,8 @@ export const useOsStore = create<OsStore>()((set, get) => ({
   },
 
   saveQuery(query) {
-    const entry = { ...query, name: query.name.trim(), id: newOsId('q'), savedAt: Date.now() }
+    const own = { name: query.name.trim(), id: newOsId('q'), savedAt: Date.now() }
+    const entry = { ...withoutSecrets(query), ...own }
     const saved = [entry, ...get().saved]
     writeLibrary(SAVED_KEY, saved)
     set({ saved })

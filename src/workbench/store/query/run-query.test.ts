@@ -138,6 +138,7 @@ test('an answer that comes after the connection was rebuilt counts, after a new 
   session.getState().confirmProdGate()
   const late = await bridge.held('query.run')
   await session.getState().connectSaved('a')
+  await session.getState().resolveConnectionAction('discard') // it asks first, since a write runs
   late.answer({ ...changed, txnState: 'active' })
   await vi.waitFor(() => expect(tab(id).queryRunState).toBe('idle'))
   expect(tab(id)).toMatchObject({ queryResults: [], queryLifecycle: { phase: 'unknown' } })

@@ -163,7 +163,8 @@ async function openTail() {
       ...{ channel: subscription ? 'news' : '(ketrel)', message, pattern, timestamp: 0 },
       ...(subscription && { subscription }),
     })
-  return { ...server, tabs: useRedisTabs.getState, subscribe, tab, publish }
+  const tellNow = (message: RedisPubsubMessage) => tell(message)
+  return { ...server, tabs: useRedisTabs.getState, subscribe, tab, publish, tell: tellNow }
 }
 
 test('each tab has the messages of its own subscription, once', async () => {
@@ -191,6 +192,17 @@ test('each tab has the messages of its own subscription, once', async () => {
   await vi.waitFor(() => expect(tab(all)?.messages).toHaveLength(2_000))
   expect(texts(news)?.[0]).toBe('3 b')
   expect(tab(all)?.dropped).toBe(1_200 + 7)
+})
+
+test('a tail shows that its connection is lost, also while it is paused', async () => {
+  const { subscribe, tab, tell, tabs } = await openTail()
+  const id = await subscribe('news', false)
+  tabs().pubsubPatch(id, { paused: true })
+  const notice = { channel: '(ketrel)', message: 'lost', pattern: false, timestamp: 0 }
+  for (const isCutOff of [true, false]) {
+    tell({ ...notice, isCutOff })
+    await vi.waitFor(() => expect(tab(id)?.isCutOff).toBe(isCutOff))
+  }
 })
 
 test('subscriptions end with their tab, and with the connection that they were made on', async () => {

@@ -56,5 +56,6 @@ export interface PubsubTabState {
   readonly dropped: number // messages that the tab lost
   readonly paused: boolean // messages that arrive are not recorded
   readonly status: 'subscribing' | 'live' | 'stopped' | 'error'
+  readonly isCutOff: boolean // while the lost connection of a live tail is on its way back
   readonly error: string | null
 }

@@ -78,7 +78,8 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
     if (before && isOn(before)) return
     const started: PubsubTabState = {
       ...{ messages: [], seq: 0, filter: '', dropped: 0, ...before },
-      ...{ channel, pattern: isPattern, paused: false, status: 'subscribing', error: null },
+      ...{ channel, pattern: isPattern, paused: false, error: null },
+      ...{ status: 'subscribing', isCutOff: false },
     }
     set(({ pubsub }) => ({ pubsub: new Map(pubsub).set(tabId, started) }))
     const { pubsubPatch } = get()
@@ -134,9 +135,12 @@ function deliver(): void {
   const messages = arrived
   arrived = []
   const { pubsub } = useRedisTabs.getState()
+  const link = messages.findLast((message) => message.isCutOff !== undefined)
   const changed = [...pubsub].flatMap(([tabId, state]): [string, PubsubTabState][] => {
     const own = messages.filter((message) => isFor(state, message))
-    return own.length > 0 ? [[tabId, withMessages(state, own)]] : []
+    const { isCutOff = state.isCutOff } = link ?? {}
+    const isSame = own.length === 0 && isCutOff === state.isCutOff
+    return isSame ? [] : [[tabId, { ...withMessages(state, own), isCutOff }]]
   })
   if (changed.length > 0) useRedisTabs.setState({ pubsub: new Map([...pubsub, ...changed]) })
 }

@@ -170,6 +170,17 @@ test('late answers end what nobody waits for any more', async () => {
   await vi.waitFor(() => expect(run()).toBeNull())
 })
 
+test('a switch of connections does not end a review before the user agrees', async () => {
+  const { store, run, callsOf, review } = await connected()
+  await review()
+  await store().connectSaved('b')
+  expect(store()).toMatchObject({ activeConfig: { id: 'a' }, connectionActionGate: { id: 'b' } })
+  expect(run()?.phase).toBe('review')
+  await store().resolveConnectionAction('discard')
+  expect(store().activeConfig?.id).toBe('b')
+  expect(callsOf('query.safeRunFinish')).toHaveLength(0) // it went with its session
+})
+
 test('on production an ordinary run of a change goes through Safe Run', async () => {
   const { store, bridge, run, callsOf } = await connected()
   await store().setConnectionTag('a', 'prod')

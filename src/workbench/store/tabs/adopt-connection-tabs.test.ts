@@ -197,3 +197,21 @@ test.each<[string, number | undefined, string]>([
   await store.session.getState().connectSaved('a')
   expect(texts(store)).toEqual([sql])
 })
+
+test('whoever leaves a connection while a write runs is still warned on the way back', async () => {
+  const { session, bridge } = await openSessionStore()
+  const { connectSaved, openSqlInNewTab, runQuery } = session.getState()
+  await connectSaved('a')
+  const write = 'UPDATE t SET a = 1 WHERE id = 1'
+  openSqlInNewTab(write)
+  void runQuery()
+  await bridge.held('query.run')
+  await connectSaved('b')
+  expect(session.getState().activeConfig?.id).toBe('a') // the user is asked first
+  await session.getState().resolveConnectionAction('discard')
+  await connectSaved('a')
+  expect(session.getState().tabs.find(({ sql }) => sql === write)).toMatchObject({
+    queryLifecycle: { phase: 'unknown' },
+    queryError: expect.stringContaining('may or may not have been applied'),
+  })
+})

@@ -157,10 +157,13 @@ export function tabsAtRisk(session: Session): readonly WorkbenchTab[] {
 export function tabsToSetAside(session: Session): TabsSetAside | undefined {
   const { tabs, activeTabId, lastStoredSql, settings } = session
   const atRisk = tabsAtRisk(session)
-  const staged = tabs.filter((tab) => tab.structureEdits) // these are not stored
-  if (atRisk.length + staged.length === 0 && lastStoredSql === null) return undefined
+  // Neither staged changes of a structure nor the warning that a write may have been applied are stored.
+  const unstored = tabs.filter(
+    ({ structureEdits, queryLifecycle }) => structureEdits || queryLifecycle.phase === 'unknown',
+  )
+  if (atRisk.length + unstored.length === 0 && lastStoredSql === null) return undefined
   // The whole strip, so that it returns in its order and with its panes.
-  const kept = settings.restoreWorkspace ? tabs : [...atRisk, ...staged]
+  const kept = settings.restoreWorkspace ? tabs : [...new Set([...atRisk, ...unstored])]
   return kept.length > 0 ? { tabs: kept, activeTabId, unsavedCount: atRisk.length } : undefined
 }
 

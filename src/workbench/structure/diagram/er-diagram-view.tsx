@@ -135,7 +135,7 @@ function Diagram({ scope, scopeKey, connectionId }: DiagramProps) {
   }
 
   return (
-    <div className="flex min-h-0 flex-1 flex-col">
+    <div tabIndex={-1} data-work="" className="flex min-h-0 flex-1 flex-col outline-none">
       <DiagramToolbar
         width={size.width}
         search={search}

@@ -6,6 +6,7 @@ import { reloadTableTab } from '../../store/tables/load-table-tab'
 import { useSession } from '../../store/use-session'
 import { applyStructurePlan } from '../apply-structure-plan'
 import type { StructurePlan } from '../ddl/structure-plan'
+import { followColumns, type ColumnChanges } from '../follow-columns'
 import { readStructure, type LoadedStructure } from '../read-structure'
 import { showFailure, stageEdits } from './stage-edits'
 import { patchStructureTab, structureTab, type ShownTable } from './structure-tabs'
@@ -53,8 +54,18 @@ async function showChanged(
   const loaded = await readStructure(schema, name)
   const newestRead = structureTab(id).newestRead + 1 // an older answer may still be on its way
   patchStructureTab(id, { loaded, newestRead, isReading: false })
-  stageEdits(id, (edits) => left(edits, loaded))
+  const edits = useSession.getState().tabs.find((tab) => tab.id === id)?.structureEdits ?? NO_EDITS
+  const rest = left(edits, loaded)
+  if (rest !== edits) followColumns(schema, name, columnChanges(edits))
+  stageEdits(id, () => rest)
   void reloadTableTab(useSession.setState, useSession.getState, id) // its rows have other columns now
+}
+
+function columnChanges({ columnEdits, droppedColumns }: StructureEdits): ColumnChanges {
+  const renamed = [...columnEdits].flatMap(([from, { name }]) =>
+    name === undefined ? [] : [[from, name] as const],
+  )
+  return { renamed: new Map(renamed), dropped: droppedColumns }
 }
 
 /** All else ran before the indexes that are built outside the transaction, one after the other. */

@@ -72,7 +72,11 @@ function Structure({ table }: { table: ShownTable }) {
   }
 
   return (
-    <div className="flex min-h-0 flex-1 flex-col bg-background">
+    <div
+      tabIndex={-1}
+      data-work=""
+      className="flex min-h-0 flex-1 flex-col bg-background outline-none"
+    >
       <Strip className="gap-2">
         <SidebarSearch
           className="w-50 shrink"

@@ -78,6 +78,10 @@ export async function runImport(
 }
 
 function failureOf(error: unknown): ImportResult['error'] {
+  // The client's own words for a statement after its end, as when the user goes to another connection.
+  if (messageWithDetail(error).includes('Client was closed')) {
+    return { message: 'The connection was closed while the import was running.' }
+  }
   if (!(error instanceof RowError)) return { message: messageWithDetail(error) }
   const { message, row, sample } = error
   return { message, row, ...(sample !== undefined && { sample }) }

@@ -2,7 +2,7 @@
 
 import { statSync } from 'node:fs'
 import { COMMAND_TIMEOUT_MS, readVersion } from '../process/read-version'
-import { runAgentCommand } from '../process/run-agent-command'
+import { runAgentCommand, type AgentPlace } from '../process/run-agent-command'
 
 export interface ClaudeCodeFacts {
   readonly version: string | undefined
@@ -11,13 +11,13 @@ export interface ClaudeCodeFacts {
 
 const known = new Map<string, ClaudeCodeFacts>()
 
-export async function claudeCodeFacts(path: string): Promise<ClaudeCodeFacts> {
-  const key = fingerprint(path)
+export async function claudeCodeFacts(agent: AgentPlace): Promise<ClaudeCodeFacts> {
+  const key = fingerprint(agent.path)
   const remembered = known.get(key)
   if (remembered) return remembered
   const [version, help] = await Promise.all([
-    readVersion(path),
-    runAgentCommand(path, ['--help'], COMMAND_TIMEOUT_MS),
+    readVersion(agent),
+    runAgentCommand(agent, ['--help'], COMMAND_TIMEOUT_MS),
   ])
   const facts = { version, takesEffort: help.ok && /(?<![\w-])--effort(?![\w-])/.test(help.stdout) }
   if (version && help.ok) known.set(key, facts)

@@ -27,7 +27,8 @@ export function codexArguments(
   unknown: ReadonlySet<string>,
 ): string[] {
   const features = UNWANTED_FEATURES.filter((feature) => !unknown.has(feature))
-  const settings = { web_search: 'disabled', 'agents.enabled': false }
+  // The user's own notifier would be handed every question and answer.
+  const settings = { web_search: 'disabled', 'agents.enabled': false, notify: [] }
   return [
     'app-server',
     ...features.flatMap((feature) => ['--disable', feature]),
@@ -48,6 +49,6 @@ export function toolServer({ url }: ToolAccess) {
   }
 }
 
-function setting(name: string, value: string | number | boolean): string[] {
+function setting(name: string, value: string | number | boolean | readonly string[]): string[] {
   return ['-c', `${name}=${JSON.stringify(value)}`]
 }

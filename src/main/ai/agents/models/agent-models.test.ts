@@ -34,7 +34,9 @@ test('Codex lists what the account offers once it has fetched that, and is not a
   const models = newModels()
   const program = { provider: 'codex', chosenPath: path } as const
   const saved = { model: '', effort: 'high', speed: 'fast' }
-  await expect(models.choicesFor(program, saved)).resolves.toMatchObject({ effort: 'high' })
+  await expect(models.choicesFor(program, saved, emptyFolder)).resolves.toMatchObject({
+    effort: 'high',
+  })
 
   const list = await models.list(program, { emptyFolder })
   expect(list).toMatchObject({ source: 'live', origin: { kind: 'codex', cliVersion: '0.177.3' } })
@@ -45,7 +47,7 @@ test('Codex lists what the account offers once it has fetched that, and is not a
   await expect(models.list(program, { emptyFolder })).resolves.toBe(list)
   await expect(models.list(program, { emptyFolder, refresh: true })).resolves.not.toBe(list)
   const choices = { model: 'gpt-6-astra', effort: 'high', serviceTier: 'fast' }
-  await expect(models.choicesFor(program, saved)).resolves.toEqual(choices)
+  await expect(models.choicesFor(program, saved, emptyFolder)).resolves.toEqual(choices)
 })
 
 test('Claude Code lists what the installed version runs', async () => {
@@ -60,7 +62,7 @@ test('Claude Code lists what the installed version runs', async () => {
   expect(ids(list.models)).not.toContain('claude-haiku-5-5')
   const saved = { model: 'SONNET ', effort: 'max', speed: '' }
   const choices = { model: 'claude-sonnet-5-5', effort: 'max' }
-  await expect(models.choicesFor(program, saved)).resolves.toEqual(choices)
+  await expect(models.choicesFor(program, saved, emptyFolder)).resolves.toEqual(choices)
 
   const older = claudeCodeModels(manifest, '2.1.200')
   expect(ids(older.models)).not.toContain('claude-opus-5') // needs 2.1.219, but is a legacy model

@@ -9,6 +9,7 @@ import type { AgentChoices } from '../agent-run'
 import { claudeCodeFacts } from '../claude-code/claude-code-facts'
 import { describeSilence } from '../describe-agent-end'
 import { findAgent } from '../process/find-agent'
+import type { AgentPlace } from '../process/run-agent-command'
 import { claudeCodeModels } from './claude-code-models'
 import { codexModels } from './codex-models'
 import type { ManifestStore } from './manifest-store'
@@ -45,12 +46,16 @@ export class AgentModels {
   }
 
   /** Only what the chosen model offers, as far as that is known. */
-  async choicesFor(program: AgentProgram, saved: SavedChoices): Promise<AgentChoices> {
+  async choicesFor(
+    program: AgentProgram,
+    saved: SavedChoices,
+    emptyFolder: string,
+  ): Promise<AgentChoices> {
     if (program.provider === 'codex') {
       return codexChoices(this.#lists.get(keyOf(program))?.models, saved)
     }
     const found = await findAgent(program.provider, program.chosenPath)
-    const facts = found && (await claudeCodeFacts(found.path))
+    const facts = found && (await claudeCodeFacts({ path: found.path, emptyFolder }))
     return claudeCodeChoices(await this.#manifest.current(), facts, saved)
   }
 
@@ -64,9 +69,8 @@ export class AgentModels {
     }
     const manifest = await this.#manifest.current()
     void this.#manifest.refresh() // for the next list
-    return provider === 'codex'
-      ? listCodex(found.path, emptyFolder, manifest)
-      : listClaudeCode(found.path, manifest)
+    const agent = { path: found.path, emptyFolder }
+    return provider === 'codex' ? listCodex(agent, manifest) : listClaudeCode(agent, manifest)
   }
 }
 
@@ -75,10 +79,10 @@ function keyOf({ provider, chosenPath }: AgentProgram): string {
 }
 
 async function listClaudeCode(
-  path: string,
+  agent: AgentPlace,
   manifest: ModelManifest,
 ): Promise<AiModelsResultSchema> {
-  const { version } = await claudeCodeFacts(path)
+  const { version } = await claudeCodeFacts(agent)
   return {
     ...claudeCodeModels(manifest, version),
     fetchedAt: Date.now(),
@@ -89,8 +93,7 @@ async function listClaudeCode(
 }
 
 async function listCodex(
-  path: string,
-  emptyFolder: string,
+  { path, emptyFolder }: AgentPlace,
   manifest: ModelManifest,
 ): Promise<AiModelsResultSchema> {
   try {

@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, dirname, join, relative } from 'node:path'
 import { expect, test } from 'vitest'
 import { atEnd } from '../../../../../tests/support/at-end'
 import { searchAgent, type SearchPlaces } from './find-agent'
@@ -39,10 +39,11 @@ test('the first program on PATH that can run is taken, then the login shell and 
     path: ofShell,
     source: 'login-shell',
   })
-  await expect(searchAgent('codex', '', places('a'))).resolves.toEqual({
-    path: usual,
-    source: 'common',
-  })
+  const fromHere = relative(process.cwd(), dirname(found))
+  for (const PATH of [join(root, 'a'), fromHere]) {
+    const search = searchAgent('codex', '', { ...places(), env: { PATH, SHELL: '' } })
+    await expect(search).resolves.toEqual({ path: usual, source: 'common' })
+  }
   await expect(searchAgent('claude-code', '', places('c'))).resolves.toBeUndefined()
 })
 

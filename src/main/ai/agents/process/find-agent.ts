@@ -2,7 +2,7 @@
 // installer usually puts it.
 
 import { accessSync, constants, statSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, posix, win32 } from 'node:path'
 import type { AiCliProvider } from '../../../../shared/ai/cli-agents'
 import { askLoginShell, type Surroundings } from './login-shell'
 import { shellEnvironment, surroundings } from './shell-environment'
@@ -51,7 +51,9 @@ export async function searchAgent(
   const findIn = (folders: readonly string[]) =>
     folders.flatMap((folder) => names.map((name) => join(folder, name))).find(isProgram)
 
-  const pathFolders = (env.PATH ?? env.Path ?? '').split(onWindows ? ';' : ':').filter(Boolean)
+  // A folder such as "." would mean another place for the agent than for us, and whatever lies there.
+  const { isAbsolute } = onWindows ? win32 : posix
+  const pathFolders = (env.PATH ?? env.Path ?? '').split(onWindows ? ';' : ':').filter(isAbsolute)
   const onPath = findIn(pathFolders)
   if (onPath) return { path: onPath, source: 'path' }
   const ofShell = onWindows ? undefined : await lookUpInLoginShell(program, env.SHELL ?? '')

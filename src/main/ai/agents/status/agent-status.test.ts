@@ -54,6 +54,11 @@ test('an agent that is ready tells its version and plan, and not who signed in',
   })
 })
 
+test('the settings of the folder in which Ketrel was started do not answer for an agent', async () => {
+  const status = `[ "$PWD" = '${folder}' ] && echo '{"loggedIn":true}'`
+  expect(await statusOf('claude-code', status)).toMatchObject({ signedIn: true })
+})
+
 test.each([
   [claudeCodeSignIn({ loggedIn: true, authMethod: 'claude.ai' }), 'Claude plan'],
   [claudeCodeSignIn({ loggedIn: true, authMethod: 'api_key', subscriptionType: null }), 'API key'],

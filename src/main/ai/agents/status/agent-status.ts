@@ -13,7 +13,7 @@ import { commandFailure } from '../process/failure-reason'
 import { findAgent } from '../process/find-agent'
 import { parseLine } from '../process/parse-line'
 import { readVersion } from '../process/read-version'
-import { runAgentCommand } from '../process/run-agent-command'
+import { runAgentCommand, type AgentPlace } from '../process/run-agent-command'
 import { claudeCodeSignIn, codexSignIn, type SignIn } from './read-sign-in'
 
 const AUTH_TIMEOUT_MS = 10_000
@@ -38,9 +38,10 @@ export async function readAgentStatus(
     return { provider, installed: false, signedIn: false, error }
   }
   const { path } = found
+  const agent = { path, emptyFolder }
   const [version, answer] = await Promise.all([
-    readVersion(path),
-    provider === 'codex' ? askCodexAccount(path, emptyFolder) : askClaudeCodeAccount(path),
+    readVersion(agent),
+    provider === 'codex' ? askCodexAccount(agent) : askClaudeCodeAccount(agent),
   ])
   const installed = { provider, installed: true, path, ...(version && { version }) } as const
   if ('silence' in answer) {
@@ -52,17 +53,17 @@ export async function readAgentStatus(
 
 type AccountAnswer = SignIn | { readonly silence: string } // for this reason
 
-async function askCodexAccount(path: string, emptyFolder: string): Promise<AccountAnswer> {
+async function askCodexAccount(agent: AgentPlace): Promise<AccountAnswer> {
   try {
     const ask = async (codex: CodexServer) => codexSignIn(await codex.ask('account/read', {}))
-    return await askCodex({ path, emptyFolder, ask })
+    return await askCodex({ ...agent, ask })
   } catch (error) {
     return { silence: errorText(error) }
   }
 }
 
-async function askClaudeCodeAccount(path: string): Promise<AccountAnswer> {
-  const result = await runAgentCommand(path, ['auth', 'status'], AUTH_TIMEOUT_MS)
+async function askClaudeCodeAccount(agent: AgentPlace): Promise<AccountAnswer> {
+  const result = await runAgentCommand(agent, ['auth', 'status'], AUTH_TIMEOUT_MS)
   // Signed out it fails as well, but says so.
   const status = parseLine(result.stdout)
   if (status) return claudeCodeSignIn(status)

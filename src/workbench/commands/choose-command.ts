@@ -1,0 +1,36 @@
+// Runs what was chosen in the application menu or in the palette. Both can be used above a dialog, which
+// hides the tab that a command works on, and the screen that it opens.
+
+import type { CommandId } from '../../shared/keymap/command-id'
+import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { runCommand } from './run-command'
+
+// Nobody wants to run SQL, or to close a tab, that they cannot see.
+const WORKS_ON_TAB: readonly CommandId[] = [
+  ...(['runQuery', 'runQueryAll', 'safeRun', 'cancelQuery', 'formatSql'] as const),
+  ...(['exportCsv', 'exportJson', 'commitEdits', 'saveFileAs', 'closeTab', 'closePane'] as const),
+]
+
+const OPENS_SCREEN: readonly CommandId[] = [
+  ...(['newTab', 'openFile', 'erDiagram', 'pgListen', 'redisKeyspace', 'compareResults'] as const),
+  ...(['settings', 'history', 'monitor', 'newConnection', 'splitPane', 'openDataFile'] as const),
+]
+
+// They keep what was typed in them, or hold nothing that took long to type.
+const QUIET: readonly Overlay[] = ['notebook', 'schemaDiff', 'codegen', 'dbSearch', 'cheatSheet']
+
+export function chooseCommand(id: CommandId): boolean {
+  if (WORKS_ON_TAB.includes(id) && isDialogOpen()) return false
+  if (OPENS_SCREEN.includes(id)) leaveQuietOverlay()
+  return runCommand(id)
+}
+
+function isDialogOpen(): boolean {
+  return document.querySelector('[data-modal][data-state="open"]') !== null
+}
+
+/** So that what opens next can be seen. */
+export function leaveQuietOverlay(): void {
+  const { overlay, setOverlay } = useWorkbench.getState()
+  if (overlay && QUIET.includes(overlay)) setOverlay(null)
+}

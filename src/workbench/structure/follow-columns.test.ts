@@ -1,0 +1,38 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../tests/support/session-store'
+import type { PendingEdit } from '../store/edits/pending-edit'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('two columns that swap their names take sorting, filters and staged edits along', async () => {
+  const { session } = await openSessionStore({ 'query.run': () => ({ columns: [], rows: [] }) })
+  await session.getState().connectSaved('a')
+  void session.getState().openTable('public', 't')
+  const id = session.getState().activeTabId
+  const { patchTabById } = await import('../store/tabs/patch-tab')
+  patchTabById(session.setState, id, {
+    tableSort: ['a', 'gone'].map((column) => ({ column, direction: 'asc' as const })),
+    filters: ['b', 'gone'].map((column) => ({ id: column, column, op: '=' as const, value: '1' })),
+  })
+  const edit = {
+    schema: 'public',
+    table: 't',
+    column: 'b',
+    pkValues: { a: '7' },
+    rowKey: '[["a","7"]]',
+  }
+  const edits = [edit, { ...edit, table: 'other' }] as unknown as readonly PendingEdit[]
+  session.setState({ pendingEditsByTab: new Map([[id, edits]]) })
+
+  const { followColumns } = await import('./follow-columns')
+  const renamed = new Map(Object.entries({ a: 'b', b: 'a' }))
+  followColumns('public', 't', { renamed, dropped: ['gone'] })
+  expect(session.getState().tabs.find((tab) => tab.id === id)).toMatchObject({
+    tableSort: [{ column: 'b' }],
+    filters: [{ column: 'a' }],
+  })
+  expect(session.getState().pendingEditsByTab.get(id)).toEqual([
+    { ...edit, column: 'a', pkValues: { b: '7' }, rowKey: '[["b","7"]]' },
+    { ...edit, table: 'other' },
+  ])
+})

@@ -106,6 +106,10 @@ test('a file goes into a table that is there, without the columns that the serve
 
 test('an import whose dialog is closed can still be cancelled, and tells that it failed', async () => {
   const { page } = app
+  // Each thousand rows take a while, so that both imports outlast their dialog on any machine.
+  await sql(`CREATE FUNCTION take_time() RETURNS trigger LANGUAGE plpgsql AS
+    $$ BEGIN PERFORM pg_sleep(0.05); RETURN NULL; END $$;
+    CREATE TRIGGER slow BEFORE INSERT ON notes EXECUTE FUNCTION take_time()`)
   const importNotes = async (lines: Iterable<string>) => {
     await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
     await page.getByRole('menuitem', { name: 'Import…' }).click()
@@ -114,7 +118,7 @@ test('an import whose dialog is closed can still be cancelled, and tells that it
     await page.getByText(/[1-9]\d*,\d+ inserted · \d+%/).waitFor()
     await page.keyboard.press('Escape')
   }
-  await importNotes(orders(400_000))
+  await importNotes(orders(100_000))
   await button('Cancel import').click()
   await button('Cancel import').waitFor({ state: 'detached' })
   await importNotes(orders(100_000, 'too;2026-01-02;many;1;true;fields'))

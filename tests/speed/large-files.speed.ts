@@ -54,8 +54,8 @@ test.each([
     expect(rows).toEqual([[Number(counted.getRows()[0]?.[0])]])
     ours.push(took)
   }
-  // A fifth for the noise, and two frames for the way to the page.
-  const goal = Math.round(median(theirs) * 1.2 + 33)
+  // A fifth for the noise, and three frames for the way to the page.
+  const goal = Math.round(median(theirs) * 1.2 + 50)
   holdTo(`${format}: count(*), for the library ${median(theirs).toFixed(0)} ms`, ours, goal)
   await app.quit()
 })

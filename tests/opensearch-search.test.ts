@@ -203,7 +203,8 @@ test('in presentation mode copies are masked, and a document is revealed before 
   await dialog.getByText('a•••@x.org').waitFor()
   await dialog.getByRole('button', { name: 'Reveal' }).click()
   await dialog.getByText('ada@x.org').waitFor()
-  await page.keyboard.press('Control+a') // the editor has the focus
+  await dialog.locator('.monaco-editor.focused').waitFor()
+  await page.keyboard.press('Control+a')
   await paste(page, '{"email":"bob@x.org"}')
   await page.keyboard.press('Control+z')
   await page.keyboard.press('Control+z')

@@ -125,6 +125,7 @@ test('on a server alone, with documents of the JSON module', async () => {
   await connectToRedis(page, redisConfig(address, { database: String(DATABASE) }))
   for (const key of [first, ...others]) await write({ kind: 'createKey', ...key })
   await button('Refresh keys').click()
+  await keyRow(first.key).waitFor() // the other keys move the row
   await keyRow('shop:json').click()
   await page.getByText('"id": 9007199254740993').first().waitFor()
   expect(await button('Delete key').count()).toBe(0) // until edits are allowed

@@ -10,7 +10,8 @@ export interface Relay {
   stop(): void
 }
 
-export async function startRelay(server: { host: string; port: number }): Promise<Relay> {
+/** With the port of one that was stopped, it takes its place. */
+export async function startRelay(server: { host: string; port: number }, port = 0): Promise<Relay> {
   const sockets = new Set<Socket>()
   const clients = new Set<Socket>()
   const listener = createServer((client) => {
@@ -23,7 +24,7 @@ export async function startRelay(server: { host: string; port: number }): Promis
     }
     client.pipe(onward).pipe(client)
   })
-  await once(listener.listen(0, '127.0.0.1'), 'listening')
+  await once(listener.listen(port, '127.0.0.1'), 'listening')
   const cut = () => {
     for (const socket of sockets) socket.destroy()
   }

@@ -18,8 +18,7 @@ const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
 const BARE_IPV6 = /(?<![0-9a-fA-F:.])[0-9a-fA-F:]{3,39}(?![0-9a-fA-F:])/g
 // Whatever its form: a log also names servers that were never saved.
 const URL_LOGIN = /(?<=:\/\/)([^\s:/?#@"'<>]+)(?=(?::[^\s/?#@"'<>]*)?@)/g
-const URL_HOST =
-  /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)[a-z0-9](?:[a-z0-9.-]*[a-z0-9])?(?![^\s/?#"'<>]*@)/gi
+const URL_HOST = /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)[a-z0-9](?:[\w.-]*\w)?(?![^\s/?#"'<>]*@)/gi
 const PLACEHOLDER = /^(?:host|user|ip|email)-\d+$/
 const DOTTED_WORD =
   /(?<![\w./@-])[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?(?:\.[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?)+(?![\w-])/g

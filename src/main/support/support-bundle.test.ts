@@ -108,7 +108,7 @@ test('a name with a blank or a domain is hidden as a whole', () => {
 test('the server and the login in a URL are hidden, also where they were never saved', () => {
   const { text } = createPrivacyFilter({ hosts: ['db.local'], users: [] })
   expect(
-    text('mysql://ann:***@db7.shop:1/x http://es:9200 http://127.0.0.1:1 x://:***@db.local/'),
+    text('mysql://ann:***@db7.shop:1/x http://es_1:9200 http://127.0.0.1:1 x://:***@db.local/'),
   ).toBe('mysql://user-1:***@host-2:1/x http://host-3:9200 http://127.0.0.1:1 x://:***@host-1/')
 })
 

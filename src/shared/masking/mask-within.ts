@@ -68,7 +68,9 @@ function maskText(text: string, options: MaskOptions): string {
   return MAY_HOLD_PASSWORD.test(text) ? redactSqlSecrets(text) : text
 }
 
-const FIELDS = /("((?:[^"\\]|\\.)*)"\s*:\s*)(?:"((?:[^"\\]|\\.)*)(?:"|$)|([^\s,"{}[\]]+))/g
+// A name has a limit: in a long text with escaped quotes, each quote would be followed to the text's end.
+const FIELDS =
+  /("((?:[^"\\]|\\.){0,200})"\s*:\s*)(?:"([^"\\]*(?:\\[^][^"\\]*)*)(?:"|\\?$)|([^\s,"{}[\]]+))/g
 const ADDRESSES = /[^\s,@"(){}]{1,64}@[^\s,@"(){}]{1,255}/g
 const MAY_HOLD_PASSWORD = /password|identified|:\/\//i
 

@@ -140,6 +140,9 @@ test('a row that was made a document is masked by the names within it', () => {
   expect(maskResultRows(columns, [[cut]])).toEqual([
     ['{"mail":"a•••@x.org", "password": "•••", "pin": 12, "phone": "•••• 5123", "token": "•••"'],
   ])
+  expect(maskResultRows(columns, [['{"token": "abc\\']])).toEqual([['{"token": "•••"']])
+  const quotes = `["{${'\\"a\\":1,'.repeat(50_000)}` // would take a minute if each were followed to the end
+  expect(maskResultRows(columns, [[quotes]])).toEqual([[quotes]])
   const rules = { sensitive: [], plain: ['user'] }
   expect(maskResultRows(columns, [[user]], { rules })).toEqual([[user]])
 })

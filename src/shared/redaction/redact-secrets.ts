@@ -9,9 +9,10 @@ const MIN_BARE_SECRET = 4 // shorter ones would be found in every other word
 
 const PEM_KEY =
   /-----BEGIN [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----[^]*?(?:-----END [A-Z0-9 ]*PRIVATE KEY(?: BLOCK)?-----|$)/g
-// Pasted passwords may hold what a URL would have to encode. Digits up to a slash are a port.
+// Pasted passwords may hold what a URL would have to encode. Digits up to a slash are a port, and a masked one
+// stays as it is.
 const URL_PASSWORD =
-  /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:]*:)(?:[^\s/?#]*@(?![^\s"'<>]{0,300}@)|(?!\d*[/?#])[^\s"'<>]{0,300}@)/gi
+  /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:]*:)(?:\*{3}@(?![^\s/?#]*@)|[^\s/?#]*@(?![^\s"'<>]{0,300}@)|(?!\d*[/?#])[^\s"'<>]{0,300}@|[^\s/?#]*@)/gi
 const AUTHORIZATION =
   /\b(authorization\s*[:=]\s*)(?:(bearer|basic|token|digest|negotiate)\s+)?[^\s,;"']+/gi
 const BEARER = /\b(bearer)\s+[\w.~+/=-]{8,}/gi

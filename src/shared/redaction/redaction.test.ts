@@ -78,6 +78,7 @@ test.each([
     'redis://:a/b?c#d@host/0 and http://host:80/x?q=a@b',
     'redis://:***@host/0 and http://host:80/x?q=a@b',
   ],
+  ["postgres://me:p'w@host/db?mail=a@b", 'postgres://me:***@host/db?mail=a@b'],
   ['Authorization: abc', 'Authorization: ***'],
   ['sent Bearer abcdefgh.1', 'sent Bearer ***'],
   [

@@ -40,6 +40,10 @@ test.each([
   "SET client_encoding = 'SJIS';\nSELECT E'\ufffd\\' \\out |cmd #'",
   'CREATE FUNCTION f() RETURNS int BEGIN ATOMIC SELECT 1;\nCOPY t FROM stdin;\nx \\out |cmd',
   'CREATE (FUNCTION) BEGIN;\nCOPY t FROM stdin;\nx \\out |cmd',
+  '(CREATE) FUNCTION BEGIN;\nCOPY t FROM stdin;\nx \\out |cmd',
+  "N'' CREATE FUNCTION BEGIN;\nCOPY t FROM stdin;\nx \\out |cmd",
+  'CREATE FUNCTION BEGIN :end;\nCOPY t FROM stdin;\nx \\out |cmd',
+  'COPY t FROM stdin;\n\\! cmd\n\\.', // no dump has such a row, and psql may see no table here
   'COPY (SELECT a FROM stdin) TO STDOUT;\nx \\out |cmd',
   'SELECT (1; COPY t FROM stdin;\nx \\out |cmd',
   'COPY t FROM stdin;\ndata\n\\.\n\\out |cmd',

@@ -35,7 +35,8 @@ export async function findPsqlProblem(
     const bracket = readers.isInSpan ? null : /^\\(un)?restrict\s/.exec(line)
     if (bracket) isRestricted = bracket[1] === undefined
     // Ordinary texts in tables would be refused by the rules for a single line.
-    const reason = (readers.isSurelyInData ? null : judgePsqlLine(line)) ?? readers.read(line)
+    const isText = readers.isSurelyInData && isHarmlessRow(line)
+    const reason = (isText ? null : judgePsqlLine(line)) ?? readers.read(line)
     if (reason === null) {
       if (bracket) onRestriction?.(number)
       return null
@@ -78,6 +79,16 @@ export function judgePsqlLine(line: string): string | null {
     return notAllowed(command)
   }
   return null
+}
+
+/**
+ * Whether a row of a table does no harm even if psql takes it for SQL: at these escapes it then stops, as they are
+ * no commands. A letter before them could swallow a backslash.
+ */
+function isHarmlessRow(line: string): boolean {
+  if (!line.includes('\\')) return true
+  if (/[\u0080-\uffff][^]{0,2}\\/.test(line)) return false
+  return !line.replace(/\\(?:[\\Nn]|r(?=\\n))/g, '').includes('\\')
 }
 
 const ALLOWED_START = /^\\(?:connect(?:\s|$)|c\s|encoding\s|restrict\s|unrestrict\s|\.\s*$)/
@@ -200,6 +211,7 @@ class PsqlReader {
       } else if (isWordStart(line.charCodeAt(i))) {
         const end = wordEnd(line, i)
         this.word(line, i, end)
+        if (this.statement.isUnclear && !this.isUnlikely) return UNCLEAR_END
         i = end
       } else {
         this.punctuation(char)
@@ -263,8 +275,11 @@ class PsqlReader {
 
   private word(line: string, start: number, end: number): void {
     const { statement } = this
-    if (statement.first && !/^c/.test(statement.first)) return
     const word = line.slice(start, Math.min(end, start + 10)).toLowerCase()
+    if (/^(?:create|function|procedure|begin|case|end)$/.test(word)) {
+      statement.isUnclear ||= this.mayCountOtherwise(word, line[start - 1])
+    }
+    if (statement.first && !/^c/.test(statement.first)) return
     if (statement.words < 4) {
       statement.words++
       statement.beginning += `${word} `
@@ -276,9 +291,19 @@ class PsqlReader {
     }
     statement.last = word
     // The semicolons of a routine's BEGIN … END do not end its statement. Elsewhere it may be a column.
-    if (!/^create (?:or replace )?(?:function|procedure) /.test(statement.beginning)) return
+    if (!ROUTINE.test(statement.beginning)) return
     if (word === 'begin' || (word === 'case' && statement.blocks > 0)) statement.blocks++
     else if (word === 'end' && statement.blocks > 0) statement.blocks--
+  }
+
+  /** Whether psql may count another BEGIN or END than we do, since it does not take the same for words. */
+  private mayCountOtherwise(word: string, before: string | undefined): boolean {
+    const { statement } = this
+    if (statement.blocks > 0) return before !== undefined && /[\d:]/.test(before)
+    if (word === 'create') statement.creates = 'something'
+    else if (/^[fp]/.test(word) && statement.creates) statement.creates = 'routine'
+    const begins = word === 'begin' && statement.creates === 'routine' && !statement.parentheses
+    return begins && !(statement.first === 'create' && ROUTINE.test(statement.beginning))
   }
 
   private punctuation(char: string): void {
@@ -292,9 +317,14 @@ class PsqlReader {
   }
 }
 
+const UNCLEAR_END = 'psql may not see where this statement ends'
+const ROUTINE = /^create (?:or replace )?(?:function|procedure) /
+
 interface PsqlStatement {
   beginning: string // its first four words
   words: number // in it
+  creates: 'something' | 'routine' | undefined // as far as its words tell, wherever they stand
+  isUnclear: boolean
   first: string | undefined
   last: string | undefined
   copiesIn: boolean
@@ -306,6 +336,8 @@ function newStatement(): PsqlStatement {
   return {
     beginning: '',
     words: 0,
+    creates: undefined,
+    isUnclear: false,
     first: undefined,
     last: undefined,
     copiesIn: false,

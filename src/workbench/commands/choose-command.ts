@@ -3,7 +3,7 @@
 
 import type { CommandId } from '../../shared/keymap/command-id'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
-import { runCommand } from './run-command'
+import { offersCommand, runCommand } from './run-command'
 
 // Nobody wants to run SQL, or to close a tab, that they cannot see.
 const WORKS_ON_TAB: readonly CommandId[] = [
@@ -21,7 +21,7 @@ const QUIET: readonly Overlay[] = ['notebook', 'schemaDiff', 'codegen', 'dbSearc
 
 export function chooseCommand(id: CommandId): boolean {
   if (WORKS_ON_TAB.includes(id) && isDialogOpen()) return false
-  if (OPENS_SCREEN.includes(id)) leaveQuietOverlay()
+  if (OPENS_SCREEN.includes(id) && offersCommand(id)) leaveQuietOverlay()
   return runCommand(id)
 }
 

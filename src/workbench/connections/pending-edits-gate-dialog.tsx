@@ -16,7 +16,7 @@ import {
 } from '../ui/dialog'
 import { Notice } from '../ui/notice'
 
-/** Staged edits and an open transaction belong to the connection that is about to be left. Mounted once for the window. */
+/** Staged edits and unfinished changes belong to the connection that is about to be left. Mounted once for the window. */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
   const cancel = useSession((session) => session.cancelConnectionAction)

@@ -19,7 +19,7 @@ export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillP
         title="Cancel the running request"
         // Neither a double click nor an Enter held down on "Run" cancels what it has just begun.
         onClick={({ detail }) => detail < 2 && onCancel()}
-        onKeyDown={(event) => event.repeat && event.preventDefault()}
+        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
       >
         <Square className="size-3 fill-current" />
         Cancel

@@ -41,7 +41,7 @@ export interface ConnectionSlice {
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
-  /** Held back by staged edits or an open transaction. `refusal` tells why the edits cannot be committed on this way. */
+  /** Held back by staged edits or unfinished changes. `refusal` tells why the edits cannot be committed on this way. */
   connectionActionGate:
     | (ConnectionActionGate & {
         readonly refusal?: string
@@ -69,7 +69,7 @@ export interface ConnectionSlice {
   cancelConnectionAction(): void
 }
 
-/** A connect or disconnect that waits, because staged edits or an open transaction would be lost. */
+/** A connect or disconnect that waits, because staged edits or unfinished changes would be lost. */
 export type ConnectionActionGate =
   | { readonly kind: 'connect'; readonly config: ConnectionConfig }
   | { readonly kind: 'connectSaved'; readonly id: string }
@@ -446,11 +446,13 @@ function firstSchemaShown(
 }
 
 /** Leaving cancels the statement, and an hour of work with it. */
-function isWriting({ tabs }: Session): boolean {
+function isWriting({ tabs, activeConfig }: Session): boolean {
   return tabs.some(
     ({ queryLifecycle, queryRunningSql: sql }) =>
       // A table that loads its rows has none.
-      queryLifecycle.phase === 'running' && sql !== undefined && looksLikeWriteSql(sql),
+      queryLifecycle.phase === 'running' &&
+      sql !== undefined &&
+      looksLikeWriteSql(sql, activeConfig?.engine),
   )
 }
 

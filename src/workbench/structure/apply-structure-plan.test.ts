@@ -30,8 +30,10 @@ test('a plan runs only on the database it was made for', async () => {
     state: 'failed',
     message: expect.stringContaining('made for a.'),
   })
+  const connecting = session.getState().connectSaved('a')
+  expect(await apply()).toMatchObject({ state: 'failed' })
   expect(called('structure.apply')).toBe(0)
-  await session.getState().connectSaved('a')
+  await connecting
   expect(await apply()).toEqual({ state: 'done' })
 })
 

@@ -8,7 +8,11 @@ import { useSession } from '../store/use-session'
 
 /** Undefined while the change may run. `connection` was open when it was made up. */
 export function refusalElsewhere(connection: ConnectionConfig | null): string | undefined {
-  const { activeConfig, settings } = useSession.getState()
+  const { activeConfig, connectionState, settings } = useSession.getState()
+  // The application would keep the change until that connection is open, and run it there.
+  if (connectionState === 'connecting') {
+    return 'Another connection is being opened, so this was not sent.'
+  }
   if (isSameDatabase(connection, activeConfig)) return undefined
   const name = connection
     ? connectionLabel(settings.presentationMode, connection)

@@ -12,7 +12,7 @@ export function StopPill({ label, onStop }: StopPillProps) {
     <Pill
       aria-label={label}
       onClick={({ detail }) => detail < 2 && onStop()}
-      onKeyDown={(event) => event.repeat && event.preventDefault()}
+      onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
     >
       <Square className="size-3 fill-current" /> Stop
     </Pill>

@@ -145,20 +145,39 @@ test('behind a forwarded port it stays with the one server that is reached', asy
   await expect(command('GET', 'foo')).rejects.toThrow('MOVED') // to an address behind the port
 })
 
-test('tells of changes to the keys of all nodes, once they were switched on', async () => {
+test.each([
+  ['__keyevent@0__:set', false],
+  ['__key*__:set', true],
+])('%s tells of the keys of all nodes, once that was switched on', async (channel, pattern) => {
   onTestFinished(async () => {
     await Promise.all(nodes.map((node) => node.config('SET', 'notify-keyspace-events', '')))
   })
-  const channel = '__keyevent@0__:set'
-  await worker.ask('redisSubscribe', { channel, pattern: false })
+  worker.events.length = 0
+  await worker.ask('redisSubscribe', { channel, pattern })
   await command('CONFIG', 'SET', 'notify-keyspace-events', 'EA')
   await fill(30)
   const changed = () =>
     worker.events.flatMap((event) =>
-      event.kind === 'redisPubsub' && event.message.channel === channel
+      event.kind === 'redisPubsub' && event.message.subscription === channel
         ? [event.message.message]
         : [],
     )
   await expect.poll(() => new Set(changed()).size).toBe(30)
-  await worker.ask('redisUnsubscribe', { channel, pattern: false })
+  await worker.ask('redisUnsubscribe', { channel, pattern })
+})
+
+test('subscriptions do not wait for a node that is lost', async () => {
+  const relay = await announceRelay()
+  await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+  const [set, del] = ['set', 'del'].map((name) => ({
+    ...{ channel: `__keyevent@0__:${name}`, pattern: false },
+  }))
+  await worker.ask('redisSubscribe', set!)
+  relay.stop()
+  const isTold = () =>
+    worker.events.some((event) => event.kind === 'redisPubsub' && event.message.isCutOff)
+  await expect.poll(isTold).toBe(true)
+  await worker.ask('redisSubscribe', del!)
+  await worker.ask('redisUnsubscribe', set!)
+  await worker.ask('redisSubscribe', { channel: 'news', pattern: false })
 })

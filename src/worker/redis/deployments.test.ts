@@ -1,6 +1,8 @@
 import { readFileSync } from 'node:fs'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { redisConfig } from '../../../tests/support/redis'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { openRedis, redisConfig } from '../../../tests/support/redis'
+import { startRelay } from '../../../tests/support/relay'
 import { servers } from '../../../tests/support/servers'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
@@ -84,4 +86,26 @@ test.each<[string, ConnectionConfig, string]>([
 ])('says why it cannot connect: %s', async (_, config, reason) => {
   await expect(connect(config)).rejects.toThrow(reason)
   await expect(command('PING')).rejects.toThrow('not supported on no engine')
+})
+
+test('a subscription comes back though no sentinel answered for a while', async () => {
+  const sentinel = { host: '127.0.0.1', port: redisSentinel.port }
+  const { port, stop } = await startRelay(sentinel)
+  const host = sentinelHost.replace(String(sentinel.port), String(port))
+  await connect(redisConfig(master, { host, redis: sentinelLogin }))
+  await worker.ask('redisSubscribe', { channel: 'news', pattern: false })
+  const redis = await openRedis(master, 5)
+
+  stop()
+  await redis.call('CLIENT', 'KILL', 'TYPE', 'pubsub')
+  await pause(500) // in which the client asks once more, and gives up
+  const relay = await startRelay(sentinel, port)
+  onTestFinished(relay.stop)
+  const isHeard = async () => {
+    await redis.publish('news', 'back')
+    return worker.events.some(
+      (event) => event.kind === 'redisPubsub' && event.message.message === 'back',
+    )
+  }
+  await expect.poll(isHeard).toBe(true)
 })

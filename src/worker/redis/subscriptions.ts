@@ -11,6 +11,7 @@ import { clusterSeeds, type RedisConnections } from './connections'
 import { openClient, openCluster } from './open-client'
 
 const MESSAGE_MAX_BYTES = 65_536
+const RECONNECT_MS = 1_000
 
 export class Subscriptions {
   readonly #messages = new MessageBatches<RedisPubsubMessage>((count) =>
@@ -34,11 +35,8 @@ export class Subscriptions {
       const name = nameOf(channel, isPattern)
       const sharedBy = this.#subscribers.get(name) ?? 0
       if (sharedBy === 0) {
-        const clients = await this.#clientsFor(channel)
-        await Promise.all(
-          clients.map((client) =>
-            isPattern ? client.psubscribe(channel) : client.subscribe(keyWord(channel)),
-          ),
+        await this.#tellClients(await this.#clientsFor(channel), (client) =>
+          isPattern ? client.psubscribe(channel) : client.subscribe(keyWord(channel)),
         )
         if (!this.connections.isOpen(session)) throw new Error('not connected')
       }
@@ -57,9 +55,9 @@ export class Subscriptions {
       }
       this.#subscribers.delete(name)
       if (this.#subscribers.size === 0) return this.#hangUp()
-      for (const client of await this.#clientsFor(channel)) {
-        await (isPattern ? client.punsubscribe(channel) : client.unsubscribe(keyWord(channel)))
-      }
+      await this.#tellClients(await this.#clientsFor(channel), (client) =>
+        isPattern ? client.punsubscribe(channel) : client.unsubscribe(keyWord(channel)),
+      )
     })
   }
 
@@ -77,9 +75,27 @@ export class Subscriptions {
     return done
   }
 
+  /**
+   * Does not wait for a node that is lost while others answer: its client sends the command once it is back, which
+   * may be never, and all later subscriptions would wait too.
+   */
+  async #tellClients(
+    clients: readonly (Redis | Cluster)[],
+    tell: (client: Redis | Cluster) => Promise<unknown>,
+  ): Promise<void> {
+    const isLost = (client: Redis | Cluster) => this.#lostClients.has(client)
+    const areAllLost = clients.every(isLost)
+    await Promise.all(
+      clients.map((client) => {
+        const answer = tell(client)
+        return areAllLost || !isLost(client) ? answer : void answer.catch(() => {})
+      }),
+    )
+  }
+
   async #clientsFor(channel: string): Promise<readonly (Redis | Cluster)[]> {
     const { isCluster } = this.connections
-    if (isCluster && /^__key(space|event)@/.test(channel)) {
+    if (isCluster && /^__key(space|event)?[@*]/.test(channel)) {
       return (this.#nodeClients ??= await this.#open(() => this.#openOnNodes()))
     }
     const open = async () => [await (isCluster ? this.#openOnCluster() : this.#openOnServer())]
@@ -136,6 +152,13 @@ export class Subscriptions {
     client.on('ready', () => {
       if (!this.#isCurrent(client) || !this.#lostClients.delete(client)) return
       notify('The connection to the server is back.')
+    })
+    // The client gives up when no sentinel, or no node of a cluster, answers for a moment.
+    client.on('end', () => {
+      const reconnect = () => {
+        if (this.#isCurrent(client)) client.connect().catch(() => {}) // it ends again, and is heard here
+      }
+      setTimeout(reconnect, RECONNECT_MS).unref()
     })
   }
 

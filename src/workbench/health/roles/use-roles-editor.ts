@@ -5,6 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
+import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import { databaseKey } from '../database-key'
 import { draftOf, readPrivileges, readRoles, type RoleRow } from './read-roles'
 import {
@@ -94,6 +95,7 @@ export function useRolesEditor() {
     setOutcome(null)
     const count = statements.length
     const database = openDatabase()
+    const connection = useSession.getState().activeConfig
     const allowed = await useSession.getState().confirmUserSqlDetailed(previewOf(statements), {
       force: true,
       summary: isDropping
@@ -109,6 +111,8 @@ export function useRolesEditor() {
     let done = 0
     try {
       for (const sql of await withHashedPassword(work, role)) {
+        const refusal = refusalElsewhere(connection)
+        if (refusal !== undefined) throw new Error(refusal)
         const options = { internal: true, auditSource: 'health' } as const
         const { txnState } = await ipc.query.run(sql, [], options)
         if (openDatabase() !== database) return // the rest is not for the one that was opened meanwhile

@@ -54,7 +54,7 @@ export function OsConfirmDialog() {
               disabled={!isReady}
               data-autofocus={typeToConfirm === '' ? '' : undefined}
               // The Enter that asked may still be held down, and must not answer as well.
-              onKeyDown={(event) => event.repeat && event.preventDefault()}
+              onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
             >
               {confirmLabel}
             </Button>

@@ -36,7 +36,11 @@ test('two sides of the open connection take turns, and stopping the waiting one 
   await vi.waitFor(() => expect(of(tabId)?.phase).toBe('done'))
   expect(of(tabId)?.result?.summary).toMatchObject({ unchanged: 2, added: 1 })
   expect(of(tabId)?.options.keys).toEqual(['id'])
-  expect(session.getState().tabs.find(({ id }) => id === tabId)?.title).toBe('a vs b')
+  const title = () => session.getState().tabs.find(({ id }) => id === tabId)?.title
+  expect(title()).toBe('a vs b')
+  session.getState().renameTab(tabId, 'mine')
+  await session.getState().updateSettings({ presentationMode: true }) // may hide a host in its name
+  expect(title()).toBe('mine')
 
   compare.rerunSide(tabId, 'a')
   const late = await bridge.held('compare.run')

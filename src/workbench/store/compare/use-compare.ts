@@ -315,20 +315,25 @@ useSession.subscribe(({ tabs, settings }, before) => {
   if (tabs !== before.tabs) {
     for (const tabId of sessions.keys()) if (!tabs.some(({ id }) => id === tabId)) close(tabId)
   }
-  if (settings.presentationMode !== before.settings.presentationMode) {
-    for (const session of sessions.values())
-      if (session.a.source && session.b.source) nameTab(session)
+  const { presentationMode: wasPresenting } = before.settings
+  if (settings.presentationMode === wasPresenting) return
+  for (const session of sessions.values()) {
+    const title = tabs.find(({ id }) => id === session.tabId)?.title
+    if (title === titleOf(session, wasPresenting)) nameTab(session) // else the user has named it
   }
 })
 
-/** After its connections, as far as an audience may know them. */
-function nameTab({ tabId, a, b }: CompareSession): void {
+function nameTab(session: CompareSession): void {
   const { presentationMode } = useSession.getState().settings
-  const label = ({ connectionName: name }: CompareSide) =>
-    connectionLabel(presentationMode, { name })
-  const [one, other] = [label(a), label(b)]
-  const title = a.connectionName === b.connectionName ? `Compare · ${one}` : `${one} vs ${other}`
-  patchTabById(useSession.setState, tabId, { title })
+  patchTabById(useSession.setState, session.tabId, { title: titleOf(session, presentationMode) })
+}
+
+/** After its connections, as far as an audience may know them. */
+function titleOf({ a, b }: CompareSession, presenting: boolean): string {
+  const [one, other] = [a, b].map(({ connectionName: name }) =>
+    connectionLabel(presenting, { name }),
+  )
+  return a.connectionName === b.connectionName ? `Compare · ${one}` : `${one} vs ${other}`
 }
 
 function savedSide({ connectionId, connectionName, sql }: CompareSide): SavedSide {

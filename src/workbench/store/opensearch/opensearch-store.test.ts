@@ -107,10 +107,27 @@ test('a confirmation holds for the cluster and the access it was asked for', asy
   store().toggleEditMode()
   const third = ask()
   os().openDoc({ index: 'logs', id: '1', onDone() {} })
-  await store().connectSaved('b')
+  const connecting = store().connectSaved('b')
+  expect(currentAccess().canWrite).toBe(false) // it would be sent to "b"
+  await connecting
   expect(await third).toBe(false)
   expect(os()).toMatchObject({ confirm: null, doc: null })
   expect(currentAccess().reason).toBe('Read-only connection — writes are disabled')
+})
+
+test('results go when their connection is pointed at another cluster; what was typed stays', async () => {
+  const { session, os } = await openCluster()
+  const { sqlTab, consoleTab } = await import('./use-os-store')
+  const response = { status: 200, body: {}, rawBody: '{}', durationMs: 1 }
+  os().patchSql('sql', { result: { columns: [], rows: [], total: 0, durationMs: 1, cursor: null } })
+  os().patchConsole('console', { path: '/typed', response })
+  const reopen = (change: object) =>
+    session.setState(({ activeConfig }) => ({ activeConfig: { ...activeConfig!, ...change } }))
+  reopen({})
+  expect(sqlTab('sql').result).not.toBeNull()
+  reopen({ host: 'other' })
+  expect(sqlTab('sql').result).toBeNull()
+  expect(consoleTab('console')).toMatchObject({ path: '/typed', response: null })
 })
 
 test('the history keeps each request once, without its secrets, and stays small', async () => {

@@ -73,9 +73,11 @@ function confirmsWrites(level: SafeModeLevel): boolean {
   return level === 'confirm-writes' || level === 'confirm-all'
 }
 
-function inputsOf({ activeConfig, editMode, settings }: Session): OsWriteInputs {
+function inputsOf(session: Session): OsWriteInputs {
+  const { activeConfig, connectionState, editMode, settings } = session
   return {
-    connected: activeConfig !== null,
+    // While another connection opens, the application would keep the write and send it there.
+    connected: activeConfig !== null && connectionState !== 'connecting',
     readOnly: activeConfig?.readOnly === true,
     editMode,
     tag: activeConfig ? settings.connectionTags[activeConfig.id] : undefined,

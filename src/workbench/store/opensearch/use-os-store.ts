@@ -2,6 +2,7 @@
 // and the one question or document that is open.
 
 import { create } from 'zustand'
+import { sameTarget } from '../recovery/pending-recoveries'
 import { useSession } from '../use-session'
 import { newOsId } from './new-os-id'
 import {
@@ -130,13 +131,29 @@ export const useOsStore = create<OsStore>()((set, get) => ({
   setOverviewRefreshMs: (overviewRefreshMs) => set({ overviewRefreshMs }),
 }))
 
+let lastOpened = useSession.getState().activeConfig
+
 // A question or a document of one cluster must not be answered on the next.
 useSession.subscribe(({ activeConfig }, previous) => {
   if (activeConfig === previous.activeConfig) return
   const { confirm, doc } = useOsStore.getState()
   if (confirm || doc) useOsStore.setState({ confirm: null, doc: null })
   confirm?.resolve(false)
+  if (!activeConfig) return
+  // The tabs of a connection stay when its address is changed. What they found does not.
+  if (lastOpened && !sameTarget(lastOpened, activeConfig)) dropResults()
+  lastOpened = activeConfig
 })
+
+function dropResults(): void {
+  const none = { running: false, requestId: null, error: null, response: null }
+  const { console } = useOsStore.getState()
+  useOsStore.setState({
+    search: new Map(),
+    sql: new Map(),
+    console: new Map([...console].map(([id, typed]) => [id, { ...typed, ...none }])),
+  })
+}
 
 export function searchTab(tabId: string, { search } = useOsStore.getState()): OsSearchTabState {
   return search.get(tabId) ?? untouched.search

@@ -38,6 +38,11 @@ test('a confirmation that comes after a reconnect runs nothing', async () => {
   store().handleConnectionRecovered({ ...recovered, connectionGen: 9 })
   store().confirmProdGate()
   expect(await asked).toMatchObject({ message: 'Cancelled — nothing ran.' })
+  const askedBefore = store().confirmUserSql(write)
+  const connecting = store().connectSaved('b')
+  store().confirmProdGate()
+  expect(await askedBefore).toBe(false)
+  await connecting
   expect(bridge.calls.some(({ name }) => name === 'query.run')).toBe(false)
 })
 

@@ -52,11 +52,12 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
     prodGate: null,
 
     confirmProdGate() {
-      const { prodGate: gate, connectionGen, tabs, activeTabId } = get()
+      const { prodGate: gate, connectionGen, connectionState, tabs, activeTabId } = get()
       if (!gate) return
       set({ prodGate: null })
       const isSameSession = gate.connectionGen === connectionGen
-      if (gate.kind === 'external') return answer(isSameSession)
+      // What is sent while another connection opens would run there.
+      if (gate.kind === 'external') return answer(isSameSession && connectionState !== 'connecting')
       if (!isSameSession) return
       const { tabId, base } = gate
       if (gate.kind === 'commitEdits') {

@@ -132,11 +132,11 @@ export function unrestorableDirtyTabs(session: Session): number {
   return setAside.reduce((sum, { unsavedCount }) => sum + unsavedCount, tabsAtRisk(session).length)
 }
 
-/** Of the other connections, the SQL tabs whose unsaved text is nowhere but in their stored strips. */
+/** Of the other connections, the SQL tabs whose unsaved text only their stored strips bring back after a restart. */
 export function unsavedStoredTabs(session: Session): { connectionId: string; title: string }[] {
   const { tabsConnectionId, tabsSetAside, settings } = session
   return storedConnectionIds()
-    .filter((id) => id !== tabsConnectionId && !tabsSetAside.has(id))
+    .filter((id) => id !== tabsConnectionId && !tabsSetAside.get(id)?.unsavedCount)
     .flatMap((connectionId) => {
       const strip = loadPersistedTabs(connectionId)
       const tabs = strip ? restoreTabs(strip, settings.defaultPageSize).tabs : []

@@ -68,7 +68,7 @@ function Header({
         label="Save current query to workspace"
         disabled={savableId === null}
         // An Enter that saved and is still held would open the dialog again, and save again.
-        onKeyDown={(event) => event.repeat && event.preventDefault()}
+        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
         onClick={() => savableId !== null && ask({ kind: 'saveQuery', tabId: savableId })}
       >
         <FolderInput />

@@ -157,6 +157,21 @@ test('closing with unsaved work asks once, and only "Discard and close" closes',
   expect(await app.ended).toBe(0)
 })
 
+test('a page that is reloaded while it still arrives does not close the window', async () => {
+  const { page } = await start()
+  const reload = () =>
+    page.reload({ waitUntil: 'commit' }).catch((error: Error) => {
+      // The browser says so in the moment in which one page takes the place of the other.
+      if (!error.message.includes('Not attached to an active page')) throw error
+    })
+  for (let round = 0; round < 10; round++) {
+    await reload()
+    await page.waitForTimeout(round * 10)
+    await reload()
+  }
+  await page.getByLabel('Host').waitFor()
+})
+
 test('no key of the browser closes, reloads, saves or prints the page', async () => {
   const app = await start()
   const { page } = app

@@ -44,7 +44,8 @@ const WRITTEN_WITHIN_MS = 10_000 // the page's storage, which a slow disk must n
 
 export class BrowserPage {
   #loads = 0 // of our own that still wait for the page before them to go
-  #navigating = false
+  #navigating = false // the page before it is still there, and may object
+  #arriving = false // it is there, and loads the rest of itself
   #closed = false
   #hasBridge = false
   #session = ''
@@ -234,14 +235,24 @@ export class BrowserPage {
       case 'Page.frameStartedNavigating':
         if (params.frameId === this.target) this.#navigating = true
         return
+      case 'Page.frameNavigated':
+        if ((params.frame as { id: string }).id !== this.target) return
+        this.#navigating = false
+        this.#arriving = true
+        return
       case 'Page.frameStoppedLoading':
+        if (params.frameId !== this.target) return
+        // The user may reload a page that is still arriving. What then stops is not the new load.
+        if (this.#arriving) this.#arriving = false
+        else this.#navigating = false
+        return
+      case 'Page.navigatedWithinDocument':
       case 'Page.frameClearedScheduledNavigation':
         if (params.frameId === this.target) this.#navigating = false
         return
       case 'Page.loadEventFired':
-        this.#navigating = false
-        // Back would lead to what was shown before this page.
-        this.command('Page.resetNavigationHistory').catch(ignoreGone)
+        // Back would lead to what was shown before this page. The browser refuses while the next one is on its way.
+        if (!this.#navigating) this.command('Page.resetNavigationHistory').catch(ignoreGone)
         this.events.loaded()
         return
       case 'Page.javascriptDialogOpening':

@@ -44,6 +44,14 @@ async function questionTakesKeys(page: Page, taken: boolean): Promise<void> {
   )
 }
 
+async function beginTransaction(page: Page): Promise<void> {
+  await connectInWindow(page, await createPostgresDatabase('postgres18'))
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.insertText('BEGIN')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: 'Roll back' }).waitFor()
+}
+
 test('one application a data folder, whatever became of the last one', async () => {
   const first = await start()
   const { page, dataFolder } = first
@@ -138,11 +146,7 @@ test('what the page stores survives a restart', async () => {
 test('closing with unsaved work asks once, and only "Discard and close" closes', async () => {
   const app = await start()
   const { page } = app
-  await connectInWindow(page, await createPostgresDatabase('postgres18'))
-  await page.locator('.monaco-editor .view-lines').click()
-  await page.keyboard.insertText('BEGIN')
-  await page.keyboard.press('Control+Enter')
-  await page.getByRole('button', { name: 'Roll back' }).waitFor()
+  await beginTransaction(page)
   await app.pressKeys('alt+F4')
   await questionTakesKeys(page, true)
   await Promise.all([page.waitForEvent('dialog'), app.pressKeys('alt+F4')])
@@ -157,8 +161,9 @@ test('closing with unsaved work asks once, and only "Discard and close" closes',
   expect(await app.ended).toBe(0)
 })
 
-test('a page that is reloaded while it still arrives does not close the window', async () => {
-  const { page } = await start()
+test('a page that is reloaded while it still arrives does not close the window, which still asks', async () => {
+  const app = await start()
+  const { page } = app
   const reload = () =>
     page.reload({ waitUntil: 'commit' }).catch((error: Error) => {
       // The browser says so in the moment in which one page takes the place of the other.
@@ -169,7 +174,9 @@ test('a page that is reloaded while it still arrives does not close the window',
     await page.waitForTimeout(round * 10)
     await reload()
   }
-  await page.getByLabel('Host').waitFor()
+  await beginTransaction(page)
+  await app.pressKeys('alt+F4')
+  await questionTakesKeys(page, true)
 })
 
 test('no key of the browser closes, reloads, saves or prints the page', async () => {

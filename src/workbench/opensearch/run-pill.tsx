@@ -1,7 +1,8 @@
-import { Play, Square } from 'lucide-react'
+import { Play } from 'lucide-react'
 import { Pill } from '../ui/pill'
 import { kbd } from '../ui/shortcut'
 import { Spinner } from '../ui/spinner'
+import { StopPill } from '../ui/stop-pill'
 
 export interface RunPillProps {
   running: boolean
@@ -14,16 +15,7 @@ export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillP
   const keys = kbd('⏎')
   if (running && onCancel) {
     return (
-      <Pill
-        aria-label="Cancel"
-        title="Cancel the running request"
-        // Neither a double click nor an Enter held down on "Run" cancels what it has just begun.
-        onClick={({ detail }) => detail < 2 && onCancel()}
-        onKeyDown={(event) => event.repeat && event.key === 'Enter' && event.preventDefault()}
-      >
-        <Square className="size-3 fill-current" />
-        Cancel
-      </Pill>
+      <StopPill label="Cancel" text="Cancel" title="Cancel the running request" onStop={onCancel} />
     )
   }
   return (

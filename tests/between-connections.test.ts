@@ -82,8 +82,8 @@ test('a connection fails from the home screen, and is deleted', async () => {
   await app.page.locator('[data-modal]').waitFor({ state: 'detached' })
   await press('Escape')
   await hasFocus(/^Shop/)
-  expect(await button(/^Gone/).count()).toBe(0)
-  expect(await app.page.getByRole('main').getByRole('alert').count()).toBe(0)
+  await expect.poll(() => button(/^Gone/).count()).toBe(0)
+  await expect.poll(() => app.page.getByRole('main').getByRole('alert').count()).toBe(0)
 })
 
 test('tabs and panes survive a switch and a restart', async () => {
@@ -99,7 +99,7 @@ test('tabs and panes survive a switch and a restart', async () => {
   await switchTo('crm')
   await hasFocus('SQL editor')
   await app.page.keyboard.type('-- crm')
-  expect(await app.page.getByRole('tab', { name: 'notes' }).count()).toBe(0)
+  await expect.poll(() => app.page.getByRole('tab', { name: 'notes' }).count()).toBe(0)
   await switchTo('shop')
   await showsShopsTabs()
 
@@ -133,7 +133,7 @@ test('edits that outlived their session are committed on the way back to it', as
   await expect.poll(() => app.output().split('db worker ready').length).toBe(3) // the next one
   await button(/^Shop/).press('Enter')
   await hasFocus('Cancel')
-  expect(await page.getByRole('dialog').getByRole('alert').count()).toBe(0)
+  await expect.poll(() => page.getByRole('dialog').getByRole('alert').count()).toBe(0)
   await press('Tab', 'Tab', 'Enter')
   await expect
     .poll(() => runOnPostgres('postgres18', database, 'SELECT name FROM notes'))
@@ -174,13 +174,15 @@ test('tabs stop being restored only when the user knows which unsaved text that 
   async function answer(name: string) {
     await restores.click()
     await question.waitFor()
-    expect(await question.getByRole('listitem').allInnerTexts()).toEqual(['query-1.sql — Crm'])
+    await expect
+      .poll(() => question.getByRole('listitem').allInnerTexts())
+      .toEqual(['query-1.sql — Crm'])
     await question.getByRole('button', { name }).click()
     await question.waitFor({ state: 'detached' })
   }
   await press('Control+Comma')
   await answer('Cancel')
-  expect(await restores.isChecked()).toBe(true)
+  await expect.poll(() => restores.isChecked()).toBe(true)
   await answer('Stop restoring')
   await expect.poll(() => restores.isChecked()).toBe(false)
   await restores.click()
@@ -214,7 +216,7 @@ test('with a full storage, typed text comes back after a switch and holds up the
   await expect
     .poll(() => page.locator('.view-lines').allInnerTexts())
     .toEqual([expect.stringContaining('room')])
-  expect(await page.getByRole('tab', { name: 'query-1.sql' }).count()).toBe(1)
+  await expect.poll(() => page.getByRole('tab', { name: 'query-1.sql' }).count()).toBe(1)
 })
 
 test('in a long list a failure comes into sight, and a toast is dismissed with the keyboard', async () => {

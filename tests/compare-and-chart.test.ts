@@ -54,8 +54,8 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     await page.keyboard.press('Control+Enter')
     const count = (noun: string) => page.getByRole('button', { name: new RegExp(`\\d ${noun}`) })
     await expect.poll(() => count('changed').textContent()).toBe('~ 20 changed')
-    expect(await count('removed').textContent()).toBe('− 5 removed')
-    expect(await count('added').textContent()).toBe('+ 2 added')
+    await expect.poll(() => count('removed').textContent()).toBe('− 5 removed')
+    await expect.poll(() => count('added').textContent()).toBe('+ 2 added')
     await page.getByRole('button', { name: 'Key: id' }).waitFor()
 
     await hasFocus('Differences')
@@ -74,12 +74,12 @@ test('a result becomes a chart, and another run begins anew', async () => {
   await page.getByRole('tab', { name: 'Chart' }).click()
   const chart = page.getByRole('img', { name: 'Chart' })
   await chart.getByText('day 9').waitFor()
-  expect(await chart.locator('rect').count()).toBe(10) // nine bars, and the mark of the legend
+  await expect.poll(() => chart.locator('rect').count()).toBe(10) // nine bars, and the mark of the legend
   await page.getByRole('button', { name: 'squares' }).click()
   await expect.poll(() => chart.locator('rect').count()).toBe(20)
   await run(`SELECT 'NaN'::float8 AS n, 'Infinity'::float8 AS m`)
   await chart.getByText('0.75').waitFor()
-  expect(await chart.locator('rect').count()).toBe(1)
+  await expect.poll(() => chart.locator('rect').count()).toBe(1)
 })
 
 function numbers(engine: 'PostgreSQL' | 'MariaDB'): string {

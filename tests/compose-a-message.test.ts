@@ -48,7 +48,7 @@ test('whoever has set up nothing is led to the key, which is kept and removed ag
   await expect.poll(focused).toBe('Remove saved API key')
   await press('Enter')
   await remove.waitFor({ state: 'detached' })
-  expect(await key.inputValue()).toBe('')
+  await expect.poll(() => key.inputValue()).toBe('')
 
   await key.focus()
   await page.keyboard.type(KEY)
@@ -105,7 +105,7 @@ test('images are made fit to be sent, and what is none leaves the message as it 
     'broken.png: The image could not be read.',
     'huge.png: Too large to read (20000 × 20000 pixels).',
   ])
-  expect(await box().inputValue()).toBe('What is this?')
+  await expect.poll(() => box().inputValue()).toBe('What is this?')
 
   model.answers.push('A picture.')
   await press('Enter')
@@ -137,11 +137,11 @@ test('a model that cannot see holds images back until it is changed', async () =
   await press('Enter')
   await page.getByText("Blind can't read images.").waitFor()
   await box().press('Enter')
-  expect(await page.getByRole('button', { name: /Dot/ }).count()).toBe(1)
+  await expect.poll(() => page.getByRole('button', { name: /Dot/ }).count()).toBe(1)
   expect(model.requests).toHaveLength(1)
   await page.getByRole('button', { name: 'Switch model' }).press('Enter')
   await expect.poll(focused).toBe('Search models')
-  expect(await page.getByRole('option', { name: 'Blind' }).count()).toBe(0)
+  await expect.poll(() => page.getByRole('option', { name: 'Blind' }).count()).toBe(0)
   await page.keyboard.type('399')
   await press('Enter')
   await page.getByText("can't read images").waitFor({ state: 'detached' })

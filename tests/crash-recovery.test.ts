@@ -38,6 +38,8 @@ beforeAll(async () => {
 })
 
 const journal = () => readFileSync(join(app.dataFolder, 'recovery', 'journal.json'), 'utf8')
+const editorText = async () =>
+  (await app.page.locator('.monaco-editor .view-lines').innerText()).replace(/\s+/g, ' ')
 const openTab = (name: string) => app.page.getByRole('tab', { name }).click()
 const notice = (text: string) => app.page.getByRole('status').getByText(text).waitFor()
 async function allowEdits(): Promise<void> {
@@ -88,8 +90,7 @@ test('work comes back with the window, even if the user never paused', async () 
     await expect.poll(() => app.output().split('ended unexpectedly').length).toBe(death + 2)
     await app.attachAgain()
     await notice('Restored 3 tabs and 1 unsaved edit.')
-    const text = await app.page.locator('.monaco-editor .view-lines').innerText()
-    expect(text.replace(/\s+/g, ' ')).toContain(`-- ${victim} xxx`)
+    await expect.poll(editorText).toContain(`-- ${victim} xxx`)
     await openTab('notes')
     await expect.poll(() => cell(1, 'name').textContent()).toBe('new')
     await openTab('query-2')

@@ -80,10 +80,10 @@ test('cells of every kind, a new row and a deleted one are saved together', asyn
   await type('6x')
   await app.page.getByRole('alert').getByText('Expected a whole number').waitFor()
   await press('Enter')
-  expect(await cell(6, 'id').getAttribute('aria-invalid')).toBe('true')
+  await expect.poll(() => cell(6, 'id').getAttribute('aria-invalid')).toBe('true')
   await type('6')
   await commitInWindow(app.page) // while it is still being typed
-  expect(await cell(5, 'id').textContent()).toBe('6')
+  await expect.poll(() => cell(5, 'id').textContent()).toBe('6')
 
   const changed = {
     ...{ ...first, name: 'first\r\nsecond!', mood: 'tense', ok: false },

@@ -84,7 +84,7 @@ test('a document is replaced before its text has come, and is never changed from
   await whileLocked(async () => {
     for (const key of ['F2', 'Control+a', ...'[1]', 'Control+Enter']) await keyboard.press(key)
     for (const key of ['ArrowDown', 'F2', 'Control+a']) await keyboard.press(key)
-    expect(await field.inputValue()).toBe('')
+    await expect.poll(() => field.inputValue()).toBe('')
   })
   await expect.poll(() => field.inputValue()).toBe('{"n": 1.10}')
   await keyboard.type('[2]')

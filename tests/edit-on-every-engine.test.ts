@@ -95,9 +95,7 @@ const engines: Record<string, Engine> = {
             expect((await screen.read()).join()).toContain('option shop.db'),
           )
           await screen.press(...'shop', 'Enter')
-          await vi.waitFor(async () =>
-            expect(await page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/),
-          )
+          await expect.poll(() => page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/)
         },
       }
     },

@@ -136,7 +136,7 @@ test('an audience sees no masked value, and the rows that refer to this one are 
   await cell(1).filter({ hasText: 'typed' }).click()
   await page.keyboard.press('Control+Shift+m')
   await expect.poll(() => field('email').innerText()).toMatch(/a•••@example\.com$/)
-  expect(await button('Edit email').count()).toBe(0)
+  await expect.poll(() => button('Edit email').count()).toBe(0)
   await rail().getByRole('button', { name: 'Reveal email' }).click()
   await cell(1).filter({ hasText: 'ada@example.com' }).waitFor() // in the grid too
   await expect.poll(() => field('email').innerText()).toMatch(/ada@example\.com$/)

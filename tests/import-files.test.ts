@@ -72,7 +72,7 @@ test('a new table gets the types of its values, and opens', async () => {
   await page.getByLabel('Name of new column Placed at').fill('placed')
   await button('Import').click()
   await page.getByText('Imported 1,500 rows.').waitFor()
-  expect(await button('Import').isDisabled()).toBe(true)
+  await expect.poll(() => button('Import').isDisabled()).toBe(true)
   await button('Open table').click()
   await page.getByRole('grid').getByText('01234').first().waitFor()
   const types = `SELECT attname || ' ' || format_type(atttypid, NULL) AS is FROM pg_attribute

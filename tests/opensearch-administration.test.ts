@@ -70,7 +70,9 @@ test('the home of a cluster of 5,000 indexes leads to any of them with the keybo
   const { page } = app
   const table = page.getByRole('grid', { name: 'Indices' })
   await table.getByText('logs', { exact: true }).waitFor()
-  expect(await table.getByRole('row').nth(1).innerText()).toMatch(/logs\s+green\s+open\s+1,200/)
+  await expect
+    .poll(() => table.getByRole('row').nth(1).innerText())
+    .toMatch(/logs\s+green\s+open\s+1,200/)
   expect(await table.getByRole('row').count()).toBeLessThan(100)
   await expect.poll(focused).toBe('Indices')
   await press('End', 'Enter') // the closed one has no documents
@@ -86,8 +88,10 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
 
   await section('Tasks')
   await page.getByRole('gridcell', { name: '2.5 s' }).click()
-  expect(await button('Cancel task').getAttribute('title')).toContain('turn on edit mode')
-  expect(await button('Cancel task').isDisabled()).toBe(true)
+  await expect
+    .poll(() => button('Cancel task').getAttribute('title'))
+    .toContain('turn on edit mode')
+  await expect.poll(() => button('Cancel task').isDisabled()).toBe(true)
   await button('Safe mode — read only. Click to allow edits.').click()
   cluster.answers.unshift([
     /POST \/_tasks/,
@@ -103,7 +107,7 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
   await button('Restore…').click()
   await page.keyboard.type('Nightly')
   await press('Enter')
-  expect(await dialog().getByRole('button', { name: 'Restore' }).isDisabled()).toBe(true)
+  await expect.poll(() => dialog().getByRole('button', { name: 'Restore' }).isDisabled()).toBe(true)
   await dialog().getByRole('textbox').fill('nightly')
   await press('Enter')
   await footer('Restoring nightly…')
@@ -188,7 +192,7 @@ test('a new index from the form and from JSON; an index goes only by its full na
   await button('Add field').click()
   await page.keyboard.type('title')
   await page.getByText('must be lowercase').waitFor()
-  expect(await button('Create index').isDisabled()).toBe(true)
+  await expect.poll(() => button('Create index').isDisabled()).toBe(true)
   await page.getByLabel('Index name').fill('fresh')
   await page.getByLabel('Shards').fill('3')
   await dialog().getByRole('tab', { name: 'JSON' }).click()

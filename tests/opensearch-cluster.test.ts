@@ -33,8 +33,8 @@ test('connects, and shows the cluster and its indexes', async () => {
   cluster.answers.shift()
   await page.getByRole('button', { name: 'Retry' }).click()
   await page.getByText('2 nodes · 5,003 indices').waitFor()
-  expect(await row('orders').textContent()).toBe('orders15M')
-  expect(await row('users').textContent()).toBe('usersclosed')
+  await expect.poll(() => row('orders').textContent()).toBe('orders15M')
+  await expect.poll(() => row('users').textContent()).toBe('usersclosed')
   expect(await rows().count()).toBeLessThan(100)
 })
 
@@ -58,8 +58,8 @@ test('writing waits for edit mode; system indexes and groups are a choice', asyn
   const { page } = app
   await page.getByRole('searchbox', { name: 'Filter indices' }).fill('')
   const newIndex = page.getByRole('button', { name: 'New index' }).first()
-  expect(await newIndex.isDisabled()).toBe(true)
-  expect(await newIndex.getAttribute('title')).toContain('turn on edit mode')
+  await expect.poll(() => newIndex.isDisabled()).toBe(true)
+  await expect.poll(() => newIndex.getAttribute('title')).toContain('turn on edit mode')
 
   await page.getByRole('button', { name: 'Index options' }).click()
   await page.getByRole('menuitemradio', { name: 'Show system indices' }).click()

@@ -60,7 +60,7 @@ test('SQL: rows, more rows, and the plan beside them', async () => {
   )
   await button('Load more').click()
   await page.getByText('400 rows', { exact: true }).waitFor()
-  expect(await button('Load more').count()).toBe(0)
+  await expect.poll(() => button('Load more').count()).toBe(0)
 
   await button('Explain').click()
   await page.getByText('ProjectOperator').waitFor()
@@ -99,7 +99,7 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   await path.fill('/logs/_doc/1')
   await path.press('Enter')
   await response.getByText('"big": 12345678901234567890').waitFor()
-  expect(await response.textContent()).toContain('"f": 1.0')
+  await expect.poll(() => response.textContent()).toContain('"f": 1.0')
 
   await path.fill('proxy')
   await path.press('Enter')
@@ -130,5 +130,5 @@ test('the console shows what came, digit for digit, and asks before it destroys'
 
   await button('Saved queries and history').click()
   await page.getByRole('menuitem', { name: 'GET proxy' }).click()
-  expect(await path.inputValue()).toBe('proxy')
+  await expect.poll(() => path.inputValue()).toBe('proxy')
 })

@@ -83,13 +83,13 @@ test('with the keyboard: from the index to its documents, page by page, and to o
   await page.getByText('51–100 of 120 hits').waitFor()
   await keyboard.press('Enter')
   await page.getByText('101–120 of 120 hits').waitFor()
-  expect(await button('Next page').isDisabled()).toBe(true)
+  await expect.poll(() => button('Next page').isDisabled()).toBe(true)
 
   await hits().press('ArrowDown')
   const details = page.getByRole('complementary', { name: 'Right sidebar' })
   await details.getByText('doc-100').waitFor()
-  expect(await details.textContent()).toContain(LONG_ID)
-  expect(await details.textContent()).toContain('__proto__.1')
+  await expect.poll(() => details.textContent()).toContain(LONG_ID)
+  await expect.poll(() => details.textContent()).toContain('__proto__.1')
 })
 
 test('sorts by a column, and a frequent value becomes a filter', async () => {
@@ -120,7 +120,7 @@ test('a search that was cut short or refused says so, and one of a proxy is no r
   ])
   await button('Run').click()
   await page.getByText('1 of 2 shards failed: No mapping found for [at]').waitFor()
-  expect(await hits().count()).toBe(1)
+  await expect.poll(() => hits().count()).toBe(1)
 
   cluster.answers.unshift([/_search$/, { text: '<html>Log in</html>', type: 'text/html' }])
   await button('Run').click()
@@ -152,7 +152,9 @@ test('deletes what the query matches, which may be more than the search shows', 
   const dialog = page.getByRole('dialog')
   await dialog.getByText('5,000 documents in logs match the current query').waitFor()
   expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
-  expect(await dialog.getByRole('button', { name: 'Delete documents' }).isDisabled()).toBe(true)
+  await expect
+    .poll(() => dialog.getByRole('button', { name: 'Delete documents' }).isDisabled())
+    .toBe(true)
   await page.keyboard.type('logs')
   await page.keyboard.press('Enter')
   await page.getByText('Deleted 4,999 documents').waitFor()

@@ -1,7 +1,7 @@
 // Whoever opens a Redis server finds a key among its namespaces, reads it whatever its type, changes it and
 // deletes it: on a server alone and on a cluster.
 
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { KetrelApi } from '../src/shared/bridge/ketrel-api'
 import type { RedisWriteOp } from '../src/shared/redis/write-op'
 import { startApplication, type RunningApplication } from './support/application'
@@ -100,7 +100,7 @@ async function changeEveryType() {
   await fillIn('Value', '12.50')
   await page.keyboard.press('Enter')
   await cell('12.50').waitFor()
-  expect(await cell('NULL').count()).toBe(2) // each entry lacks the field of the other
+  await expect.poll(() => cell('NULL').count()).toBe(2) // each entry lacks the field of the other
   await page.keyboard.press('Escape')
 }
 
@@ -128,7 +128,7 @@ test('on a server alone, with documents of the JSON module', async () => {
   await keyRow(first.key).waitFor() // the other keys move the row
   await keyRow('shop:json').click()
   await page.getByText('"id": 9007199254740993').first().waitFor()
-  expect(await button('Delete key').count()).toBe(0) // until edits are allowed
+  await expect.poll(() => button('Delete key').count()).toBe(0) // until edits are allowed
 
   await allowEdits()
   await button('Edit value…').click()
@@ -234,8 +234,8 @@ test('a read-only connection offers no change', async () => {
   await connectToRedis(page, redisConfig(servers.redis, settings))
   await keyRow('user:1').click()
   await cell('Ada').dblclick()
-  expect(await button(/Read-only connection/).isDisabled()).toBe(true)
-  expect(await button(/^(Edit|Delete|Remove|Set) /).count()).toBe(0)
+  await expect.poll(() => button(/Read-only connection/).isDisabled()).toBe(true)
+  await expect.poll(() => button(/^(Edit|Delete|Remove|Set) /).count()).toBe(0)
   expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
@@ -262,10 +262,10 @@ test('an audience sees no address and no secret, nor gets them copied or into an
   const pattern = page.getByRole('searchbox', { name: /^Scan keys/ })
   await pattern.click()
   await page.keyboard.press('Control+v')
-  await vi.waitFor(async () => expect(await pattern.inputValue()).toContain('a•••@example.com'))
+  await expect.poll(() => pattern.inputValue()).toContain('a•••@example.com')
 
   await allowEdits()
-  expect(await button('Edit value…').isDisabled()).toBe(true)
+  await expect.poll(() => button('Edit value…').isDisabled()).toBe(true)
   await button('Reveal value for 10 seconds').click()
   await button('Edit value…').click()
   await button('Cancel').click()

@@ -126,7 +126,7 @@ test('blanks and line breaks can be seen, and a huge value opens by its beginnin
   const { page } = app
   await run(`SELECT E'  a  b\\nc' AS spaced, repeat('x', 3000000) AS huge`)
   const spaced = grid().getByRole('gridcell', { name: 'a b' })
-  expect(await spaced.innerText()).toBe('  a  b↵c')
+  await expect.poll(() => spaced.innerText()).toBe('  a  b↵c')
   await spaced.click()
   await press('ArrowRight', 'Space')
   const value = page.getByRole('dialog', { name: 'Value of huge' })

@@ -59,7 +59,7 @@ test('a role is made, gets a right, and is dropped', async () => {
   await mayRead.check()
   await apply('GRANT SELECT')
   await inList(ROLE).click() // again
-  expect(await mayRead.isChecked()).toBe(true)
+  await expect.poll(() => mayRead.isChecked()).toBe(true)
   expect((await client.query('SELECT id FROM orders')).rows).toEqual([{ id: 1 }])
   await expect(client.query('DELETE FROM orders')).rejects.toThrow('permission denied')
   await client.end()

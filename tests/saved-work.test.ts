@@ -32,7 +32,7 @@ const text = async () => (await editor().innerText()).replace(/\s+/g, ' ')
 test('a query is saved, moved to a folder, found by its SQL and opened again', async () => {
   const { page } = app
   await page.getByRole('tab', { name: 'Queries' }).click()
-  expect(await button('Save current tab').isDisabled()).toBe(true)
+  await expect.poll(() => button('Save current tab').isDisabled()).toBe(true)
   await editor().click()
   await page.keyboard.type('select 42 as answer')
   await button('Save current tab').click()

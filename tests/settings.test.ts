@@ -70,13 +70,13 @@ test('they are there after a restart', async () => {
   await section('Editor').click()
   await expect.poll(() => list('Font size').textContent()).toBe('18 px')
   await expect.poll(() => list('Row limit').textContent()).toBe('1,000 rows')
-  expect(await box('CREATE INDEX').isChecked()).toBe(false)
-  expect(await box('Unique index').isChecked()).toBe(false)
-  expect(await box('DROP INDEX').isChecked()).toBe(true)
+  await expect.poll(() => box('CREATE INDEX').isChecked()).toBe(false)
+  await expect.poll(() => box('Unique index').isChecked()).toBe(false)
+  await expect.poll(() => box('DROP INDEX').isChecked()).toBe(true)
   await section('Table & grid').click()
-  expect(await box('Alternate row colours').isChecked()).toBe(false)
+  await expect.poll(() => box('Alternate row colours').isChecked()).toBe(false)
   await expect.poll(() => list('Delimiter').textContent()).toBe('Semicolon  ;')
-  expect(await box('First line has column names').isChecked()).toBe(false)
+  await expect.poll(() => box('First line has column names').isChecked()).toBe(false)
 })
 
 test('what cannot be stored is not shown as chosen, and the reason stands below it', async () => {
@@ -89,13 +89,13 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
     const settings = app.page.getByRole('region', { name: 'Settings' }) // a toast says it for a moment
     const reason = settings.getByText('The disk is full.')
     await reason.waitFor()
-    expect(await box('Retry automatically').isChecked()).toBe(true)
-    expect(await app.page.locator('[data-toasts]').textContent()).toBe('')
+    await expect.poll(() => box('Retry automatically').isChecked()).toBe(true)
+    await expect.poll(() => app.page.locator('[data-toasts]').textContent()).toBe('')
 
     await section('Table & grid').click()
     await box('First line has column names').click() // one field of a record
     await reason.waitFor()
-    expect(await box('First line has column names').isChecked()).toBe(false)
+    await expect.poll(() => box('First line has column names').isChecked()).toBe(false)
     await section('General').click()
     await box('Retry automatically').click()
     await reason.waitFor()
@@ -103,7 +103,7 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
     file.exec('DROP TRIGGER full')
     await box('Retry automatically').click()
     await reason.waitFor({ state: 'detached' })
-    expect(await box('Retry automatically').isChecked()).toBe(false)
+    await expect.poll(() => box('Retry automatically').isChecked()).toBe(false)
   } finally {
     file.close()
   }

@@ -88,7 +88,7 @@ test('a split window, saved files and a saved query come back', async () => {
   const connection = app.page.getByRole('button', { name: `${database} on localhost` })
   await connection.or(tabsIn('Right')).first().click()
   await expect.poll(() => tabsIn('Right').allInnerTexts()).toEqual(['late.sql'])
-  expect(await tabsIn('Left').allInnerTexts()).toEqual(['totals.sql'])
+  await expect.poll(() => tabsIn('Left').allInnerTexts()).toEqual(['totals.sql'])
   await expect.poll(() => shownText('Left').innerText()).toMatch(/^select.10.as.total$/)
   await expect.poll(() => shownText('Right').innerText()).toMatch(/^select.2.as.latest$/)
   await expect.poll(() => app.page.getByTitle('Unsaved').count()).toBe(0)

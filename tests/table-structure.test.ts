@@ -48,7 +48,7 @@ test('a new table is made from a form, and opens', async () => {
   await page.keyboard.type('Orders')
   await page.getByLabel('Column 2 name').fill('zip')
   await page.getByLabel('Column 2 default').fill('01234')
-  expect(await preview().innerText()).toBe(`\
+  await expect.poll(() => preview().innerText()).toBe(`\
 CREATE TABLE public."Orders" (
   id bigserial NOT NULL,
   zip text DEFAULT '01234',
@@ -92,7 +92,7 @@ test('a step that failed is tried again without those before it', async () => {
 
   await sql(`UPDATE goods SET title = 'pot' WHERE id = 2`)
   await button('Drop index by_title').click() // what the server keeps of the failed build
-  expect(await preview().innerText()).toContain('DROP INDEX public.by_title;')
+  await expect.poll(() => preview().innerText()).toContain('DROP INDEX public.by_title;')
   await button('Apply').click()
   await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   await page.getByText('staged change').waitFor({ state: 'detached' })

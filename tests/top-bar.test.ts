@@ -70,7 +70,7 @@ test('a transaction that the server has aborted can still be rolled back', async
   await page.keyboard.insertText('begin; select 1 / 0')
   await page.keyboard.press('Control+Shift+Enter')
   await bar().getByText('Transaction failed').waitFor()
-  expect(await bar().getByLabel('Commit transaction').count()).toBe(0)
+  await expect.poll(() => bar().getByLabel('Commit transaction').count()).toBe(0)
   await bar().getByLabel('Roll back transaction').click()
   await bar().getByText('Transaction failed').waitFor({ state: 'detached' })
   expect(await page.evaluate(async () => (await ketrel.query.run('SELECT 1')).rows)).toEqual([[1]])

@@ -21,7 +21,7 @@ test('no key closes, reloads or leaves the page', async () => {
   await ketrel.pressKeys('ctrl+slash')
   const sheet = page.getByRole('dialog', { name: 'Keyboard shortcuts' })
   await sheet.getByRole('searchbox').fill('dry run')
-  expect(await sheet.locator('kbd').allTextContents()).toEqual(['Ctrl+Alt+Enter'])
+  await expect.poll(() => sheet.locator('kbd').allTextContents()).toEqual(['Ctrl+Alt+Enter'])
   await ketrel.pressKeys('Escape')
   await sheet.waitFor({ state: 'detached' })
 

@@ -95,7 +95,9 @@ const engines: Record<string, Engine> = {
             expect((await screen.read()).join()).toContain('option shop.db'),
           )
           await screen.press(...'shop', 'Enter')
-          await expect.poll(() => page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/)
+          await vi.waitFor(async () =>
+            expect(await page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/),
+          )
         },
       }
     },

@@ -14,6 +14,7 @@ const ROOM_AROUND = { top: 36, right: 12, bottom: 12, left: 12 }
 export function PopoverContent({
   className,
   onOpenAutoFocus,
+  onCloseAutoFocus,
   ...content
 }: ComponentProps<typeof Primitive.Content>) {
   return (
@@ -27,6 +28,11 @@ export function PopoverContent({
         onOpenAutoFocus={(event) => {
           rememberOpener(event.currentTarget as Element)
           onOpenAutoFocus?.(event)
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          // The focus returns a moment after the choice. What the choice has opened by then keeps it.
+          if (document.activeElement !== document.body) event.preventDefault()
         }}
         className={cn(
           'z-50 w-72 animate-popover rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',

@@ -2,7 +2,7 @@
 // application.
 
 import type { KetrelEvents } from '../shared/bridge/ketrel-api'
-import { ShellChannel, type BridgeSetup } from '../shared/bridge/page-hooks'
+import { LOAD_ENTRY, ShellChannel, type BridgeSetup } from '../shared/bridge/page-hooks'
 import { ApplicationSocket } from './application-socket'
 import { EventListeners } from './event-listeners'
 import { filePickers } from './file-pickers'
@@ -17,7 +17,8 @@ if (window === window.top && location.origin === ketrelSetup.pageOrigin) connect
 
 function connect({ socketUrl, token, platform }: BridgeSetup): void {
   const listeners = new EventListeners()
-  const application = new ApplicationSocket(new WebSocket(socketUrl), token, (channel, payload) =>
+  const socket = new WebSocket(socketUrl + loadName())
+  const application = new ApplicationSocket(socket, token, (channel, payload) =>
     listeners.tell(channel, payload),
   )
 
@@ -30,6 +31,12 @@ function connect({ socketUrl, token, platform }: BridgeSetup): void {
 
   // The browser asks the shell, which holds the window open while the application decides.
   addEventListener('beforeunload', (event) => event.preventDefault())
+}
+
+/** The application lets in each load of the page once, by its name. */
+function loadName(): string {
+  const [page] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[]
+  return page?.serverTiming.find(({ name }) => name === LOAD_ENTRY)?.description ?? ''
 }
 
 function publish(name: string, value: object): void {

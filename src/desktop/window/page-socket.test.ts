@@ -42,29 +42,31 @@ test('only the page that was just loaded is let in, and only once', async () => 
   const { socket } = await openSocket()
   const hello = { kind: 'hello', token: socket.token } as const
   expect(await connect(socket.url, hello).refused).toBe('refused') // no page was loaded yet
-  socket.expectPage()
+  const earlier = socket.url + socket.expectPage()
+  const url = socket.url + socket.expectPage()
   const strangers = [
-    connect(socket.url, hello, { origin: 'https://example.com' }),
-    connect(socket.url, hello, { headers: { Host: 'rebound.example.com' } }),
-    connect(socket.url, { kind: 'hello', token: 'guessed' }),
-    connect(socket.url, { kind: 'request', id: 1, channel: 'secret', args: [] }),
+    connect(url, hello, { origin: 'https://example.com' }),
+    connect(url, hello, { headers: { Host: 'rebound.example.com' } }),
+    connect(url, { kind: 'hello', token: 'guessed' }),
+    connect(url, { kind: 'request', id: 1, channel: 'secret', args: [] }),
+    connect(earlier, hello), // the page was reloaded before it could speak
   ]
   for (const { refused, heard } of strangers) {
     expect(await refused).toBe('refused')
     expect(heard).toEqual([])
   }
-  const { page, heard } = connect(socket.url, hello)
+  const { page, heard } = connect(url, hello)
   socket.push('first', [])
   await vi.waitFor(() => expect(heard).toHaveLength(1))
-  expect(await connect(socket.url, hello).refused).toBe('refused')
+  expect(await connect(url, hello).refused).toBe('refused')
   expect(page.readyState).toBe(WebSocket.OPEN)
   expect(warn).toHaveBeenCalled()
 })
 
 test('a stranger cannot make us keep a large message before the token is checked', async () => {
   const { socket } = await openSocket()
-  socket.expectPage()
-  const stranger = new WebSocket(socket.url, { origin })
+  const url = socket.url + socket.expectPage()
+  const stranger = new WebSocket(url, { origin })
   await once(stranger, 'open')
   const since = performance.now()
   stranger.on('error', () => {})
@@ -72,7 +74,7 @@ test('a stranger cannot make us keep a large message before the token is checked
   await once(stranger, 'close')
   expect(performance.now() - since).toBeLessThan(8_000) // silence alone is borne for 10 s
 
-  const { page, heard } = connect(socket.url, { kind: 'hello', token: socket.token })
+  const { page, heard } = connect(url, { kind: 'hello', token: socket.token })
   await once(page, 'open')
   const args = ['x'.repeat(1024 ** 2)]
   page.send(encodeFrame({ kind: 'request', id: 1, channel: 'echo', args }))
@@ -82,9 +84,9 @@ test('a stranger cannot make us keep a large message before the token is checked
 test('answers, failures and pushes reach the page, those from before it connected too', async () => {
   const { socket, told } = await openSocket()
   socket.push('lost', []) // no page, no reader
-  socket.expectPage()
+  const url = socket.url + socket.expectPage()
   socket.push('early', [1])
-  const { page, heard } = connect(socket.url, { kind: 'hello', token: socket.token })
+  const { page, heard } = connect(url, { kind: 'hello', token: socket.token })
   await vi.waitFor(() => expect(heard).toHaveLength(1))
   const args = [new Date(5), 2n ** 70n, NaN, undefined, { absent: undefined }]
   page.send(encodeFrame({ kind: 'oneWay', channel: 'note', args }))

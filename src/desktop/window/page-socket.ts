@@ -1,7 +1,8 @@
 // The road for all traffic between the page and the application: one WebSocket on the loopback
 // interface. Other programs and other pages can reach the port, so a caller must come from our page's
 // address and begin with the token, which only the bridge script knows; each load of the page lets in
-// one connection.
+// one connection, which names that load. A page that is reloaded early would else take the place of the
+// one that follows it.
 import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { once } from 'node:events'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
@@ -30,6 +31,7 @@ export class PageSocket {
   readonly token = randomBytes(32).toString('base64url')
   #page: WebSocket | undefined
   #admits = false
+  #load = 0 // the last one
   #waitingFrames: AppFrame[] = []
 
   private constructor(
@@ -71,12 +73,13 @@ export class PageSocket {
     return socket
   }
 
-  /** A page of ours begins to load: its bridge may connect once, and the old one's is over. */
-  expectPage(): void {
+  /** A page of ours begins to load: its bridge may connect once, and the old one's is over. Returns its name. */
+  expectPage(): string {
     this.#page?.terminate()
     this.#page = undefined
     this.#admits = true
     this.#waitingFrames = []
+    return String(++this.#load)
   }
 
   /** No page is there any more: what is pushed from now on has no reader. */
@@ -96,7 +99,7 @@ export class PageSocket {
     else if (this.#admits) this.#waitingFrames.push(frame) // the page loads and connects in a moment
   }
 
-  #greet(connection: WebSocket, { socket }: IncomingMessage): void {
+  #greet(connection: WebSocket, { socket, url }: IncomingMessage): void {
     connection.binaryType = 'nodebuffer'
     connection.on('error', () => connection.terminate())
     const silent = setTimeout(() => connection.terminate(), HELLO_WITHIN_MS)
@@ -111,7 +114,8 @@ export class PageSocket {
     connection.once('message', (bytes: Buffer) => {
       clearTimeout(silent)
       socket.off('data', count)
-      if (!this.#admits || !this.#isHello(bytes)) {
+      const isExpected = this.#admits && url === `/${this.#load}`
+      if (!isExpected || !this.#isHello(bytes)) {
         shellLog.warn('[ketrel] refused a connection to the bridge without a valid token')
         connection.terminate()
         return

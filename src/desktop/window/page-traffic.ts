@@ -2,7 +2,7 @@
 // Here is decided which page may load, and that only this page is heard.
 import { dirname } from 'node:path'
 import { IpcChannel } from '../../shared/bridge/channels'
-import { bridgeScriptFor, ShellChannel } from '../../shared/bridge/page-hooks'
+import { bridgeScriptFor, LOAD_ENTRY, ShellChannel } from '../../shared/bridge/page-hooks'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import type { PageAnswer } from '../browser/browser-page'
 import type { PageRules, PageSender, ShellFacts, ShellWindow, WindowSetup } from '../desktop-shell'
@@ -80,11 +80,15 @@ export class PageTraffic {
     if (!source || !inside) return { status: 403, headers: {} }
     const socket = this.#opened()
     if (!document) return { readAt: socket.filesUrl + address.slice(PAGE_ORIGIN.length) }
+    const load = socket.expectPage()
     const answer = await readPageFile(address, source)
-    socket.expectPage()
     this.setup.pageLoads()
     this.#keepFiles(source)
-    const headers = { ...answer.headers, ...pageHeaders(socket.url, source.devUrl) }
+    const headers = {
+      ...answer.headers,
+      ...pageHeaders(socket.url, source.devUrl),
+      'Server-Timing': `${LOAD_ENTRY};desc="${load}"`,
+    }
     return { ...answer, headers }
   }
 

@@ -18,6 +18,9 @@ export function bridgeScriptFor(setup: BridgeSetup, script: string): string {
   return `(function (ketrelSetup) {\n${script}\n})(${JSON.stringify(setup)})`
 }
 
+/** The entry of the document's Server-Timing header whose `desc` names this load of the page. */
+export const LOAD_ENTRY = 'load'
+
 /**
  * One-way messages that end in the shell and reach no handler of the application.
  *

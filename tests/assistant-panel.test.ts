@@ -3,7 +3,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
-import { startModelServer } from './support/model-server'
+import { HeldAnswer, startModelServer } from './support/model-server'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 const model = await startModelServer()
@@ -62,10 +62,13 @@ test('whoever has set up nothing is told how to begin', async () => {
 test('an answer about the schema holds SQL that runs', async () => {
   const { page } = app
   const sql = 'SELECT sum(total) AS revenue FROM orders'
-  model.answers.push(`The table \`orders\` has it:\n\n\`\`\`sql\n${sql}\n\`\`\`\n\n<b>Run</b> it.`)
+  model.answers.push(
+    `## Earnings\nThe table \`orders\` has it:\n\n\`\`\`sql\n${sql}\n\`\`\`\n\n<b>Run</b> it.`,
+  )
   await page.keyboard.press('Control+l')
   await ask('What did we earn?')
   await page.getByText('<b>Run</b> it.').waitFor() // as it was written, and not as markup
+  await page.getByText('Earnings', { exact: true }).waitFor()
   expect(model.requests[0]!.messages[0]!.content).toContain('public.orders (id int')
   expect(await page.getByRole('grid').count()).toBe(0)
   await walkTo('Run', 'Shift+Tab')
@@ -109,4 +112,17 @@ test('a change happens once it was read and approved, and another one is stopped
   await page.getByText('Stopped; the statement may have run. Check the data.').waitFor()
   await expect.poll(running).toHaveLength(0)
   expect(await onServer(`SELECT FROM pg_tables WHERE tablename = 'late'`)).toEqual([])
+})
+
+test('SQL is not run before its end has arrived', async () => {
+  const answer = new HeldAnswer()
+  model.answers.push(answer)
+  await app.page.getByLabel('Message the assistant').focus()
+  await ask('How do I forget the first order?')
+  await answer.say('```sql\nDELETE FROM orders')
+  const run = app.page.getByRole('log').getByRole('button', { name: 'Run' }).last()
+  await expect.poll(() => run.isDisabled()).toBe(true)
+  await answer.say(' WHERE id = 1\n```')
+  await expect.poll(() => run.isEnabled()).toBe(true)
+  await answer.finish()
 })

@@ -40,7 +40,9 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await keyboard.press('Enter')
   await page.getByRole('combobox', { name: 'Operator' }).click()
   await page.getByRole('option', { name: '>', exact: true }).click()
-  await page.getByLabel('Filter value').fill('many')
+  const hasFocus = () => page.getByLabel('Filter value').evaluate((it) => it.matches(':focus'))
+  await expect.poll(hasFocus).toBe(true) // one goes on typing
+  await keyboard.type('many')
   await page.getByRole('button', { name: 'Add filter' }).click()
   const refusal = 'invalid input syntax for type integer: "many"'
   await page.getByText(refusal, { exact: true }).waitFor()
@@ -58,9 +60,23 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await keyboard.press('Escape')
 })
 
+test('a table that was truncated is empty when one comes back to it', async () => {
+  const { page } = app
+  // As long as the list of columns fades, it takes the focus back.
+  await page.getByRole('combobox', { name: 'Search columns' }).waitFor({ state: 'detached' })
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('')
+  await page.getByRole('treeitem', { name: 'customer_orders' }).click()
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Truncate…' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Truncate' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await page.getByText('Query executed successfully').waitFor()
+  await page.getByRole('tab', { name: 'customer_orders', exact: true }).click()
+  await expect.poll(() => firstColumn().count()).toBe(0)
+})
+
 test('a table is dropped after its statement was shown, and leaves the list', async () => {
   const { page } = app
-  await page.getByRole('searchbox', { name: 'Search tables' }).fill('')
   const table = page.getByRole('treeitem', { name: 'customer_orders' })
   await table.click()
   await page.keyboard.press('Shift+F10')

@@ -101,6 +101,19 @@ test('the first label can be chosen for a cell that has none', async () => {
   expect((await stored())[0]?.mood).toBe('calm')
 })
 
+test('labels and moments are typed over like a text, and undo stays with the grid', async () => {
+  await cell(3, 'mood').click()
+  await type('tense')
+  await press('Enter')
+  await cell(3, 'seen').click()
+  await type('2030-05-06 07:08:09+00')
+  await press('Enter', 'Control+z') // the browser would take back what was searched in the sidebar
+  const search = app.page.getByRole('searchbox', { name: 'Search tables' })
+  expect(await search.inputValue()).toBe('cases')
+  await commitInWindow(app.page)
+  expect((await stored())[2]).toMatchObject({ mood: 'tense', seen: '2030-05-06 07:08:09+00' })
+})
+
 test('a value that the server refuses comes back to its cell, and nothing else is lost', async () => {
   const before = await stored()
   await cell(2, 'name').click()

@@ -35,6 +35,7 @@ test('a finding is mended, recorded, and gone from the next run', async () => {
   const { page } = app
   await button('Health advisor').last().click()
   await button(/Unused \/ duplicate indexes 1 to review/).click()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toBe('Indexes')
   await button('Drop invalid index…').click()
   await dialog('Drop invalid index').getByText('DROP INDEX CONCURRENTLY').waitFor()
   await run()

@@ -124,3 +124,17 @@ test('above a notebook, nothing runs unseen, and what opens is in sight', async 
   await page.getByRole('grid', { name: 'orders rows' }).waitFor()
   expect(before).toHaveLength(1)
 })
+
+test('a dialog in which something was typed gives way to nothing', async () => {
+  const { page } = app
+  const dialog = page.getByRole('dialog', { name: 'Create table' })
+  await choose('new table')
+  await dialog.getByLabel('Table name').fill('parcels')
+  for (const item of ['File', 'New Query Tab']) await screen.click(`menuitem ${item}`)
+  await page.getByText('Finish or close “Create table” first').waitFor()
+  await choose('new view')
+  await choose('orders')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Keep editing' }).click()
+  expect(await dialog.getByLabel('Table name').inputValue()).toBe('parcels')
+})

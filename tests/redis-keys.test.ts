@@ -206,6 +206,7 @@ test('a key that expired or changed under an open dialog is not written over', a
   await page.getByText('the key has expired').waitFor()
   expect(await redis.exists('session')).toBe(0)
   await page.keyboard.press('Escape')
+  await button('Discard').click()
 
   await keyRow('text').click()
   await button('Edit value…').click()

@@ -91,6 +91,17 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   await screen.press('k', 'Enter')
   await page.getByText('Imported 1', { exact: true }).waitFor()
 
+  const editing = page.getByRole('dialog', { name: 'Edit snippet' })
+  await button('Edit Answer').click()
+  await editing.getByLabel('Body').fill('a mistake')
+  await editing.getByRole('button', { name: 'Close' }).click()
+  await button('Discard').click()
+  await editing.waitFor({ state: 'detached' })
+  await button('Edit Answer').click()
+  expect(await editing.getByLabel('Body').inputValue()).toBe('select ${1:42} as answer')
+  await page.keyboard.press('Escape')
+  await editing.waitFor({ state: 'detached' })
+
   // Its place is selected, so that typing fills it in.
   await editor().click()
   await page.keyboard.press('Control+a')

@@ -118,7 +118,7 @@ test('a value is found, whatever table it is in', async () => {
   await page.keyboard.press('Escape')
 })
 
-test('a table of another engine gets a column and a new name', async () => {
+test('a table of another engine gets a column and new names, its key too', async () => {
   const { page } = app
   await open('Stock')
   await table('items').click()
@@ -129,10 +129,18 @@ test('a table of another engine gets a column and a new name', async () => {
   const columns = page.getByRole('table', { name: 'Columns' })
   await columns.getByRole('cell', { name: 'weight', exact: true }).waitFor()
 
+  const giveName = async (name: string) => {
+    await page.getByLabel('New name').fill(name)
+    await page.keyboard.press('Enter')
+    await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  }
+  await page.getByRole('button', { name: 'rename id' }).click()
+  await giveName('number')
+  await page.getByRole('tab', { name: 'Data' }).click()
+  await page.getByRole('columnheader', { name: 'number' }).waitFor()
+  await page.getByRole('tab', { name: 'Structure' }).click()
   await page.getByRole('button', { name: 'Rename table' }).click()
-  await page.getByLabel('New name').fill('goods')
-  await page.keyboard.press('Enter')
-  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await giveName('goods')
   await table('goods').waitFor()
   await expect.poll(activeTab).toContain('goods')
   await page.getByRole('tab', { name: 'Data' }).click()

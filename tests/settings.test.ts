@@ -100,6 +100,17 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
     await box('Retry automatically').click()
     await reason.waitFor()
 
+    await app.page.keyboard.press('Control+b')
+    const toasts = app.page.locator('[data-toasts]')
+    await toasts.getByText('The disk is full.').waitFor()
+    await app.page.keyboard.press('Control+/')
+    const dialog = app.page.getByRole('dialog')
+    await dialog.waitFor()
+    await toasts.locator('button').click()
+    await expect.poll(() => toasts.textContent()).toBe('')
+    expect(await dialog.getAttribute('data-state')).toBe('open') // to dismiss one closes nothing else
+    await app.page.keyboard.press('Escape')
+
     file.exec('DROP TRIGGER full')
     await box('Retry automatically').click()
     await reason.waitFor({ state: 'detached' })

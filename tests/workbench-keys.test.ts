@@ -25,6 +25,12 @@ test('no key closes, reloads or leaves the page', async () => {
   await ketrel.pressKeys('Escape')
   await sheet.waitFor({ state: 'detached' })
 
+  await page.getByLabel('Host').fill('half-typed')
+  await ketrel.pressKeys('ctrl+comma')
+  await page.getByRole('navigation', { name: 'Settings sections' }).waitFor()
+  await ketrel.pressKeys('Escape')
+  await expect.poll(() => page.getByLabel('Host').inputValue()).toBe('half-typed')
+
   const here = () => ['sameDocument' in globalThis, devicePixelRatio]
   expect(await page.evaluate(here)).toEqual([true, 1])
   expect(page.context().pages()).toHaveLength(1)

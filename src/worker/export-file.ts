@@ -8,7 +8,12 @@ import { finished } from 'node:stream/promises'
 import type { SqlDialect } from '../shared/engines/sql-dialect'
 import { errorText } from '../shared/errors/error-text'
 import { createExportStreamer } from '../shared/exports/create-export-streamer'
-import type { CsvExportOptions, ExportFormat, ExportProgress } from '../shared/jobs/export'
+import type {
+  CsvExportOptions,
+  ExportFormat,
+  ExportProgress,
+  InsertRules,
+} from '../shared/jobs/export'
 import type { ColumnMeta, Row } from '../shared/results/query-result'
 import type { ExportBatch } from './driver'
 
@@ -19,6 +24,7 @@ export interface ExportTarget {
   readonly filePath: string
   readonly format: ExportFormat
   readonly targetTable?: string | undefined // named in INSERT statements
+  readonly insertRules?: InsertRules | undefined
   readonly csv?: CsvExportOptions | undefined
   readonly dialect: SqlDialect
   /** Asked before every batch. */

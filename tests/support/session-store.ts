@@ -56,7 +56,8 @@ function stubPage(): void {
   const classList = { add() {}, remove() {}, toggle() {}, *[Symbol.iterator]() {} }
   const style = { setProperty() {}, removeProperty() {}, getPropertyValue: () => '' }
   const documentElement = { classList, style }
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { documentElement }))
+  const querySelector = () => null // no dialog is open
+  vi.stubGlobal('document', Object.assign(new EventTarget(), { documentElement, querySelector }))
   vi.stubGlobal('window', new EventTarget())
   vi.spyOn(console, 'error').mockImplementation(() => {}) // many of these tests are about failures
 }

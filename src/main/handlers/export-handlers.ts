@@ -14,7 +14,8 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
   return {
     'ketrel:export:save': async (_sender, sent) => {
       const wanted = validated(ExportSaveRequest, sent)
-      const { format, defaultPath, columns, rows, sql, params, targetTable, jobId } = wanted
+      const { format, defaultPath, columns, rows, sql, params, jobId } = wanted
+      const { targetTable, insertRules } = wanted
       const { connectionId, engine } = (await session.origin()) ?? {}
       const isRead = sql && isSingleSqlStatement(sql, engine) && !looksLikeWriteSql(sql, engine)
       if (!rows && !isRead) throw new Error('Full export needs a single read-only query.')
@@ -33,7 +34,7 @@ export function exportHandlers({ session, settings, shell }: AppContext) {
       }
 
       const csv = format === 'csv' ? settings.read().csvExport : undefined
-      const target = { format, filePath, targetTable, csv, jobId }
+      const target = { format, filePath, targetTable, insertRules, csv, jobId }
       const request = rows
         ? ({ kind: 'exportRows', ...target, columns, rows } as const)
         : ({ kind: 'exportQuery', ...target, sql: sql!, params } as const)

@@ -6,12 +6,16 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import Database from 'better-sqlite3'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import pg from 'pg'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { atEnd } from '../../../tests/support/at-end'
 import { clickhouseConfig } from '../../../tests/support/clickhouse'
 import { freePort } from '../../../tests/support/free-port'
 import { startHandlers } from '../../../tests/support/handlers'
 import { mysqlConfig } from '../../../tests/support/mariadb'
+import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
+import { testKeychain } from '../../../tests/support/store'
+import { postgresConfig } from '../../../tests/support/worker'
 import type { AiActionResult } from '../../shared/ai/agent-actions'
 import type { AiEvent } from '../../shared/ai/ai-event'
 import { ConnectionConfig } from '../../shared/connections/connection-config'
@@ -24,16 +28,19 @@ atEnd(() => rmSync(folder, { recursive: true }))
 const file = (id: string, config: object) =>
   ConnectionConfig.parse({ id, name: id, host: 'file', port: 1, password: '', ...config })
 const people = join(folder, 'people.duckdb')
+const database = await createPostgresDatabase('postgres18')
 const connections = [
   file('sqlite', { engine: 'sqlite', database: join(folder, 'shop.db') }),
   file('duckdb', { engine: 'duckdb', database: people }),
   file('gone', { engine: 'sqlite', database: join(folder, 'gone', 'shop.db') }),
   { ...mysqlConfig('mysql'), id: 'mysql', name: 'mysql' },
   { ...clickhouseConfig('default'), id: 'clickhouse', name: 'clickhouse' },
+  postgresConfig('postgres18', database, { id: 'postgres', name: 'postgres' }),
 ]
 
 beforeAll(async () => {
   new Database(join(folder, 'shop.db')).exec('CREATE TABLE orders (id)').close()
+  await runOnPostgres('postgres18', database, 'CREATE TABLE orders (id int)')
   const duckdb = await DuckDBInstance.create(people)
   const connection = await duckdb.connect()
   await connection.run('CREATE TABLE people (town text)')
@@ -78,7 +85,29 @@ test('an engine without a read-only session shows its structure, but runs no que
   expect(refused).toBe('Queries on duckdb connections are not supported over MCP yet.')
 })
 
-test('an error tells nothing of where the data lies', async () => {
+test('what is read once the right to it was taken away stays here', async () => {
+  const other = new pg.Client({ ...servers.postgres18, database })
+  await other.connect()
+  try {
+    await other.query('BEGIN; LOCK TABLE orders')
+    const reading = call('run_query', { connection: 'postgres', sql: 'SELECT * FROM orders' })
+    const waiting = 'SELECT FROM pg_locks WHERE NOT granted AND relation = $1::regclass'
+    await expect.poll(async () => (await other.query(waiting, ['orders'])).rowCount).toBe(1)
+    const { connectionMcpAccess } = await ask('ketrel:settings:get')
+    await ask('ketrel:settings:set', {
+      connectionMcpAccess: { ...connectionMcpAccess, postgres: 'schema' },
+    })
+    await other.query('COMMIT')
+    expect(await reading).toContain('does not allow read queries')
+  } finally {
+    await other.end()
+  }
+})
+
+test('an error tells nothing of the rows, nor of where they lie', async () => {
+  const sql = `SELECT toInt32(concat('ann', toString(number))) FROM numbers(1)`
+  const refused = await call('run_query', { connection: 'clickhouse', sql })
+  expect(refused).toContain("Cannot parse string '***' as Int32")
   const error = await call('run_query', { connection: 'gone', sql: 'SELECT 1' })
   expect(error).not.toBe('')
   expect(error).not.toContain(folder)
@@ -118,4 +147,32 @@ test('five proposals may wait at once, and lose their right together', async () 
   for (const answer of await Promise.all(proposed)) {
     expect(answer).toContain('Withdrawn: notes were turned off. Nothing was changed.')
   }
+})
+
+test('a client sees the table that the user has just let it make', async () => {
+  const connection = 'postgres'
+  await ask('ketrel:conn:connect', postgresConfig('postgres18', database, { id: connection }))
+  await ask('ketrel:settings:set', { connectionMcpAccess: { [connection]: 'propose' } })
+  expect(await call('get_schema', { connection })).not.toContain('invoices')
+  const sql = 'CREATE TABLE invoices (id int)'
+  const proposed = call('propose_change', { connection, sql, summary: '' })
+  await expect.poll(() => events('action')).toHaveLength(1)
+  const { requestId } = events('action')[0]!
+  await ask('ketrel:ai:action-approved', requestId, 'call-1', true)
+  await runOnPostgres('postgres18', database, sql) // as the page does it
+  await ask('ketrel:ai:action-result', { requestId, callId: 'call-1', outcome: 'applied' })
+  expect(await proposed).toContain('applied')
+  expect(await call('get_schema', { connection })).toContain('invoices')
+
+  // Its password is no longer needed.
+  const decrypt = vi.spyOn(testKeychain, 'decrypt').mockImplementation(() => {
+    throw new Error('unable to authenticate data')
+  })
+  expect(await call('list_connections', {})).toContain('"id":"postgres"')
+  decrypt.mockRestore()
+
+  // Now the client reads another database than the one that is open.
+  const another = postgresConfig('postgres18', 'postgres', { id: connection, name: connection })
+  await ask('ketrel:vault:save', another)
+  expect(await call('propose_change', { connection, sql, summary: '' })).toContain('Open postgres')
 })

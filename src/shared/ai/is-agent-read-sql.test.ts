@@ -25,6 +25,7 @@ test.each([
   ["SELECT 1 -- as pg_read_file('x') does"],
   ['EXPLAIN CREATE TABLE copy AS SELECT 1'],
   ["SELECT * FROM '/etc/passwd'", 'duckdb'],
+  ["SUMMARIZE '/etc/passwd'", 'duckdb'],
   ["SELECT * FROM read_csv('/etc/passwd')", 'duckdb'],
   ["SELECT * FROM url('http://intranet/', CSV)", 'clickhouse'],
 ])('does more than read: %s', (sql, engine?: string) => {

@@ -52,7 +52,7 @@ const CURLY_QUOTES = /[\u2018\u2019\u201c\u201d]/
 
 // DuckDB takes a string in the place of a table for the name of a file, and runs a text that it is given.
 const DUCKDB_FILES_AND_TEXTS =
-  /\b(?:(?<!distinct )from|join) ?''|\b(?:query|query_table|json_execute_serialized_sql) ?\(/
+  /\b(?:(?<!distinct )from|join|table|summarize|describe|desc) ?''|\b(?:query|query_table|json_execute_serialized_sql) ?\(/
 
 // A star stands for any ending.
 const POSTGRES_FUNCTIONS = [

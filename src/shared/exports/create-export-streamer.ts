@@ -2,16 +2,17 @@
 // written with no more than one batch of it in memory.
 
 import type { SqlDialect } from '../engines/sql-dialect'
-import type { CsvExportOptions, ExportFormat } from '../jobs/export'
+import type { CsvExportOptions, ExportFormat, InsertRules } from '../jobs/export'
 import { isJsonDocument } from '../results/is-json-document'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
 import { formatJsonRecord, uniqueColumnKeys } from './json-record'
-import { formatSqlInsert } from './sql-insert'
+import { insertFormatter } from './sql-insert'
 
 export interface ExportStreamerOptions {
   readonly csv?: CsvExportOptions
   readonly targetTable?: string // qualified and quoted, for INSERT statements
+  readonly insertRules?: InsertRules // of that table
   readonly dialect?: SqlDialect // PostgreSQL's when absent
 }
 
@@ -78,12 +79,13 @@ function jsonStreamer(
 function sqlStreamer(
   columns: readonly ColumnMeta[],
   sink: (piece: string) => void,
-  { targetTable, dialect }: ExportStreamerOptions,
+  { targetTable, insertRules, dialect }: ExportStreamerOptions,
 ): ExportStreamer {
+  const format = insertFormatter(columns, { table: targetTable, rules: insertRules, dialect })
   return {
     begin() {},
     writeRows(rows) {
-      for (const row of rows) sink(formatSqlInsert(columns, row, targetTable, dialect) + '\n')
+      for (const row of rows) sink(format(row) + '\n')
     },
     end() {},
   }

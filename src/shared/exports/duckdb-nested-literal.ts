@@ -31,10 +31,6 @@ export function duckdbNestedLiteral(value: unknown, type: string): string {
     const literal = duckdbNestedLiteral(value.value, members.get(tag.toLowerCase()) ?? '')
     return `union_value(${DUCKDB.quoteIdent(tag)} := ${literal})`
   }
-  if (type === 'interval' && 'months' in value && 'days' in value && 'micros' in value) {
-    const { months, days, micros } = value
-    return DUCKDB.quoteText(`${months} months ${days} days ${micros} microseconds`)
-  }
   return DUCKDB.quoteText(jsonText(value))
 }
 

@@ -1,12 +1,7 @@
 // Do exported values come back the same? Rows are written as a driver delivers them, run or imported
 // on a real engine, and read again.
 
-import {
-  DuckDBBlobValue,
-  DuckDBInstance,
-  JsonDuckDBValueConverter,
-  type Json,
-} from '@duckdb/node-api'
+import * as duckdb from '@duckdb/node-api'
 import Database from 'better-sqlite3'
 import mysql from 'mysql2/promise'
 import pg from 'pg'
@@ -16,6 +11,7 @@ import {
   servers,
   type PostgresServer,
 } from '../../../tests/support/servers'
+import { duckdbConverter } from '../../worker/duckdb/cells'
 import { cellConverter } from '../../worker/postgres/cells'
 import { dialectFor, type SqlDialect } from '../engines/sql-dialect'
 import { translatePlaceholders } from '../engines/translate-placeholders'
@@ -127,6 +123,7 @@ describe('sqlite', () => {
   roundTrips(openSqlite, dialectFor('sqlite'), [
     { name: 'text "x"', declared: 'text', dataTypeName: 'text', cells: [...nastyTexts, 'a\0b\0'] },
     { name: 'blob', declared: 'blob', dataTypeName: 'bytea', cells: bytes, notInCsv: true },
+    { name: 'guid', declared: 'guid', dataTypeName: 'guid', cells: bytes, notInCsv: true },
     {
       name: 'real',
       declared: 'real',
@@ -159,8 +156,7 @@ describe('duckdb', () => {
       name: 'span',
       declared: 'interval',
       dataTypeName: 'interval',
-      cells: [{ months: -12, days: 2, micros: '5' }],
-      notInCsv: true,
+      cells: ['-1 year 2 days 00:00:00.000005'],
     },
     {
       name: 'texts',
@@ -326,17 +322,13 @@ async function openSqlite(): Promise<Engine> {
 }
 
 async function openDuckdb(): Promise<Engine> {
-  const instance = await DuckDBInstance.create(':memory:')
+  const instance = await duckdb.DuckDBInstance.create(':memory:')
   const connection = await instance.connect()
   return {
     run: (sql, params) => connection.run(sql, params as string[]),
     async rows(sql) {
       const reader = await connection.runAndReadAll(sql)
-      return reader.convertRows<Json>((value, type, converter) =>
-        value instanceof DuckDBBlobValue
-          ? `\\x${Buffer.from(value.bytes).toString('hex')}`
-          : JsonDuckDBValueConverter(value, type, converter),
-      )
+      return reader.convertRows(duckdbConverter(duckdb))
     },
     async close() {
       connection.closeSync()

@@ -3,6 +3,7 @@
 import { jsonText } from '../engines/cell-text'
 import { POSTGRES_DIALECT, type SqlDialect } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
+import type { InsertRules } from '../jobs/export'
 import { isJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { clickhouseLiteral } from './clickhouse-literal'
@@ -10,16 +11,44 @@ import { duckdbNestedLiteral } from './duckdb-nested-literal'
 
 export const DEFAULT_EXPORT_TABLE = 'target_table'
 
-/** `table` is written as it is, so it comes qualified and quoted. */
-export function formatSqlInsert(
+export interface InsertOptions {
+  readonly table?: string | undefined // written as it is, so it comes qualified and quoted
+  readonly rules?: InsertRules | undefined
+  readonly dialect?: SqlDialect | undefined
+}
+
+/** Returns what writes one row, so that the names are put together once. */
+export function insertFormatter(
   columns: readonly ColumnMeta[],
-  row: Readonly<Row>,
-  table?: string,
-  dialect = POSTGRES_DIALECT,
+  options: InsertOptions,
+): (row: Readonly<Row>) => string {
+  const indexed = columns.map((column, index) => ({ ...column, index }))
+  const written = insertableColumns(indexed, options.rules)
+  const start = insertStart(written, options)
+  return (row) => {
+    const values = written.map((column) => sqlLiteral(row[column.index], column, options.dialect))
+    return `${start} (${values.join(', ')});`
+  }
+}
+
+/** Leaves out what the server computes, unless nothing else was asked for. */
+export function insertableColumns<Column extends Pick<ColumnMeta, 'name'>>(
+  columns: readonly Column[],
+  rules?: InsertRules,
+): readonly Column[] {
+  const kept = columns.filter(({ name }) => !rules?.computed.includes(name))
+  return kept.length > 0 ? kept : columns
+}
+
+/** An INSERT statement up to its values. */
+export function insertStart(
+  columns: readonly Pick<ColumnMeta, 'name'>[],
+  { table, rules, dialect = POSTGRES_DIALECT }: InsertOptions,
 ): string {
-  const names = columns.map((column) => dialect.quoteIdent(column.name))
-  const values = columns.map((column, index) => sqlLiteral(row[index], column, dialect))
-  return `INSERT INTO ${table || DEFAULT_EXPORT_TABLE} (${names.join(', ')}) VALUES (${values.join(', ')});`
+  const names = columns.map(({ name }) => dialect.quoteIdent(name)).join(', ')
+  const isIdentityWritten = columns.some(({ name }) => name === rules?.identity)
+  const clause = isIdentityWritten ? ' OVERRIDING SYSTEM VALUE' : ''
+  return `INSERT INTO ${table || DEFAULT_EXPORT_TABLE} (${names})${clause} VALUES`
 }
 
 export function sqlLiteral(
@@ -30,7 +59,7 @@ export function sqlLiteral(
   if (value === null || value === undefined) return 'NULL'
   if (dialect.engine === 'postgres') return postgresLiteral(value, dataTypeName)
   if (dialect.engine === 'clickhouse') return clickhouseLiteral(value, dataTypeName)
-  if (typeof value === 'string' && BINARY_TYPES.has(dataTypeName) && HEX_BYTES.test(value)) {
+  if (typeof value === 'string' && HEX_BYTES.test(value) && holdsBytes(dataTypeName, dialect)) {
     return `X'${value.slice(2)}'`
   }
   if (dialect.engine === 'duckdb' && typeof value === 'object' && !(value instanceof Date)) {
@@ -51,6 +80,13 @@ function postgresLiteral(value: unknown, typeName: string): string {
   return POSTGRES_DIALECT.literal(value)
 }
 
-// The names under which the drivers report columns of bytes: SQLite's, then MySQL's and DuckDB's.
-const BINARY_TYPES = new Set(['bytea', 'blob', 'binary', 'bit', 'geometry'])
-const HEX_BYTES = /^\\x[0-9a-fA-F]*$/
+const HEX_BYTES = /^\\x(?:[0-9a-f]{2})*$/i
+
+/** A SQLite column takes bytes whatever its type, such as GUID; only in a text column might they be text. */
+function holdsBytes(typeName: string, { engine }: SqlDialect): boolean {
+  if (engine === 'sqlite') return !/char|clob|text/.test(typeName)
+  return BINARY_TYPES.has(typeName)
+}
+
+// The names under which the drivers of MySQL and DuckDB report columns of bytes.
+const BINARY_TYPES = new Set(['blob', 'binary', 'bit', 'geometry'])

@@ -17,6 +17,13 @@ export const CsvExportOptions = z.object({
 })
 export type CsvExportOptions = z.infer<typeof CsvExportOptions>
 
+/** The columns of a table whose values the server sets by itself, by their names. */
+export const InsertRules = z.object({
+  computed: z.array(z.string()), // no statement may bring a value for them
+  identity: z.string().optional(), // takes a value only where the statement insists on it
+})
+export type InsertRules = z.infer<typeof InsertRules>
+
 export const ExportSaveRequest = z.object({
   format: ExportFormat,
   defaultPath: z.string().min(1),
@@ -25,6 +32,7 @@ export const ExportSaveRequest = z.object({
   sql: z.string().optional(),
   params: z.array(z.unknown()).optional(),
   targetTable: z.string().optional(), // qualified and quoted, for INSERT statements
+  insertRules: InsertRules.optional(), // of that table
   jobId: z.string().optional(),
 })
 export type ExportSaveRequest = z.infer<typeof ExportSaveRequest>

@@ -5,7 +5,7 @@ import { z } from 'zod'
 import { ConnectionConfig } from '../connections/connection-config'
 import { EditStatementKind } from '../edits/edit-batch'
 import { DdlApplyRequest } from '../jobs/ddl'
-import { CsvExportOptions, ExportFormat } from '../jobs/export'
+import { CsvExportOptions, ExportFormat, InsertRules } from '../jobs/export'
 import { ImportJobSpec } from '../jobs/import'
 import { RedisGetKeyOpts } from '../redis/records'
 import { RedisWriteOp } from '../redis/write-op'
@@ -24,6 +24,7 @@ const exportTarget = {
   csv: CsvExportOptions.optional(),
   filePath: z.string().min(1),
   targetTable: z.string().optional(), // named in INSERT statements
+  insertRules: InsertRules.optional(),
 }
 
 const lifecycle = [

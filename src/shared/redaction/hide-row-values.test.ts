@@ -13,6 +13,7 @@ test.each([
   ],
   ["Truncated incorrect DECIMAL value: 'O'Brien'", /DECIMAL value/],
   ["Key (name)=(O'Brien) already exists.", /^Key \(name\)=/],
+  [`invalid input syntax for type integer: "{"name":"O'Brien"}"`, /type integer: "\*\*\*"$/],
   ['value "O\'Brien" is out of range for type integer', /type integer$/],
   ['Duplicate key "name: O\'Brien" violates primary key constraint.', /primary key/],
   [
@@ -20,6 +21,11 @@ test.each([
     /column name$/,
   ],
   ["Cannot parse string 'O'Brien' as Int32: syntax error", /as Int32/],
+  ["Cannot parse uuid O'Brien: Cannot parse UUID from String", /: Cannot parse UUID/],
+  ["Cannot parse date here: O'Brien: Cannot parse Date from String", /: Cannot parse Date/],
+  ["Cannot parse boolean value here: 'O'Brien', should be 'true'", /, should be 'true'/],
+  ["Invalid base64Decode value (O'Brien), cannot be decoded", /, cannot be decoded/],
+  ["XPATH syntax error: '~O'Brien'", /^XPATH/],
 ])('an error without the row value: %s', (error, rest) => {
   const hidden = hideRowValues(error)
   expect(hidden).toMatch(rest)
@@ -31,4 +37,6 @@ test('the names in an error stay, or nobody could help', () => {
   expect(hideRowValues(error)).toBe(error)
   const unknown = "Unknown column 'totl' in 'field list'"
   expect(hideRowValues(unknown)).toBe(unknown)
+  const refused = "Invalid default value for 'paid_at'"
+  expect(hideRowValues(refused)).toBe(refused)
 })

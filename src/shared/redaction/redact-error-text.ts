@@ -12,7 +12,8 @@ const SPACED_PARAMETER = /\b((?:ssl)?password\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
 
 const URL_PASSWORD = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:'"]*:)(?:[^\s/?#'"]|'')*@/gi
 
-const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]+: )"[^"]*(?:""[^"]*)*"/gi
+// The value stands there as it is, with quotes of its own.
+const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]+: )"(?:.*"|[^"]*")/gi
 const KEY_VALUE = /(Key \([^)\n]*\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
 const FAILING_ROW = /(Failing row contains )\(.*\)/g
 

@@ -23,6 +23,7 @@ test.each([
   ['RESTORE k 0 x replace', 'RESTORE write destructive shared', 'overwrites the key'],
   ['XREAD COUNT 5 STREAMS s 0', 'XREAD read normal shared'],
   ['XREAD BLOCK 0 STREAMS s $', 'XREAD read normal blocking'],
+  ['XREAD STREAMS block $', 'XREAD read normal shared'],
   ['XREADGROUP GROUP g c BLOCK 0 STREAMS s >', 'XREADGROUP write normal blocking'],
   ['BLPOP q 0', 'BLPOP write normal blocking'],
   ['SELECT 3', 'SELECT read normal select'],

@@ -1,6 +1,7 @@
 // May this Redis command run, on which connection, and must the user confirm it? Every process asks
 // here, so that the page's warning and the refusals behind it always agree.
 
+import { blockTimeoutPosition } from './block-timeout-position'
 import {
   BLOCKING_VERBS,
   CONNECTION_STATE_VERBS,
@@ -36,7 +37,8 @@ export function classifyRedisCommand(parts: readonly string[]): RedisCommandVerd
 
   const reads = readSubcommands ? readSubcommands.has(subcommand) : READ_COMMANDS.has(name)
   const access = reads ? 'read' : 'write'
-  const mode = mayBlock(name, words) ? 'blocking' : 'shared'
+  const mayBlock = BLOCKING_VERBS.has(name) || blockTimeoutPosition(words) !== -1
+  const mode = mayBlock ? 'blocking' : 'shared'
 
   const destructive = DESTRUCTIVE.get(verb) ?? DESTRUCTIVE.get(name)
   if (destructive) {
@@ -79,11 +81,6 @@ function refusalOf(
   }
   const reason = CONNECTION_STATE_VERBS.get(name)
   return reason === undefined ? undefined : { access: 'write', reason }
-}
-
-function mayBlock(name: string, words: readonly string[]): boolean {
-  if (name === 'XREAD' || name === 'XREADGROUP') return words.includes('BLOCK')
-  return BLOCKING_VERBS.has(name)
 }
 
 /** Why an otherwise ordinary write loses more than its user may expect. */

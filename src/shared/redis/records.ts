@@ -45,6 +45,7 @@ export const RedisScanResult = z.object({
   scanned: wholeNumber,
   iterations: wholeNumber.optional(),
   db: wholeNumber.optional(),
+  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are missing
 })
 export type RedisScanResult = z.infer<typeof RedisScanResult>
 

@@ -1,13 +1,13 @@
 import { Bookmark, Sparkles, Trash2 } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { isMemoryEnabled } from '../../shared/ai/memory-prompt'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { plural } from '../../shared/plural'
 import { aiConfigured } from '../store/ai/ai-configured'
-import type { AttachedImage } from '../store/ai/attached-image'
 import type { AiTurn } from '../store/ai/chat-turn'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { useComposerFocus } from '../store/ai/use-composer-focus'
+import { setDraft, setImages, useUnsentMessage } from '../store/ai/use-unsent-message'
 import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -26,8 +26,7 @@ export function AiPanel() {
   const isConfigured = useSession((session) => aiConfigured(session.settings))
   const isLocal = useSession((session) => session.settings.aiProvider === 'local')
   const speaksSql = useSession((session) => isSqlEngine(session.activeConfig?.engine ?? 'postgres'))
-  const [draft, setDraft] = useState('')
-  const [images, setImages] = useState<readonly AttachedImage[]>([])
+  const { draft, images } = useUnsentMessage()
   const sends = useSends(images.length)
   const context = useShownContext()
   const composer = useRef<HTMLDivElement>(null)
@@ -39,8 +38,9 @@ export function AiPanel() {
     setImages([])
     if (await useSession.getState().aiAsk(draft, { images })) return
     // The question was refused and comes back, unless the user has written something else since.
-    setDraft((newer) => (newer.trim() ? newer : draft))
-    setImages((newer) => (newer.length > 0 ? newer : images))
+    const newer = useUnsentMessage.getState()
+    if (!newer.draft.trim()) setDraft(draft)
+    if (newer.images.length === 0) setImages(images)
   }
 
   return (

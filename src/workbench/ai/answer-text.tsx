@@ -3,14 +3,15 @@ import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { putSqlInTab } from '../store/ai/put-sql-in-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
-import { parseFences, type AnswerPiece } from './parse-fences'
+import { cn } from '../ui/cn'
+import { parseFences, type AnswerPiece, type CodePiece } from './parse-fences'
 
 /** What the model wrote, as text: nothing in it is ever taken for markup or run by itself. */
 export function AnswerText({ text }: { text: string }) {
   const pieces = useMemo(() => parseFences(text), [text])
   return pieces.map((piece, index) =>
     piece.kind === 'code' ? (
-      <Code key={index} lang={piece.lang} code={piece.code} />
+      <Code key={index} lang={piece.lang} code={piece.code} isOpen={piece.isOpen} />
     ) : (
       <Prose key={index} text={piece.text} />
     ),
@@ -19,14 +20,15 @@ export function AnswerText({ text }: { text: string }) {
 
 /** Splits the text into paragraphs, so that new words do not cause a long answer to be laid out anew. */
 function Prose({ text }: Omit<Extract<AnswerPiece, { kind: 'text' }>, 'kind'>) {
-  const paragraphs = text.trim().split(/\n\s*\n/)
+  const paragraphs = text.trim().split(/\n\s*\n|(?<=^#{1,6} .+)\n/m)
   return paragraphs.map((paragraph, index) => <Paragraph key={index} text={paragraph} />)
 }
 
 const Paragraph = memo(function Paragraph({ text }: { text: string }) {
+  const heading = /^#{1,6} (.+)$/.exec(text)?.[1]
   return (
-    <p className="leading-5 wrap-anywhere whitespace-pre-wrap">
-      {text.split(MARKED).map((piece, index) => (
+    <p className={cn('leading-5 wrap-anywhere whitespace-pre-wrap', heading && 'font-semibold')}>
+      {(heading ?? text).split(MARKED).map((piece, index) => (
         <Fragment key={index}>{marked(piece)}</Fragment>
       ))}
     </p>
@@ -44,7 +46,7 @@ function marked(piece: string): ReactNode {
   return isStressed ? <strong className="font-semibold">{piece.slice(2, -2)}</strong> : piece
 }
 
-const Code = memo(function Code({ lang, code }: { lang: string; code: string }) {
+const Code = memo(function Code({ lang, code, isOpen }: Omit<CodePiece, 'kind'>) {
   const speaksSql = useSession((session) => isSqlEngine(session.activeConfig?.engine))
   return (
     <div className="min-w-0 rounded-sm bg-control">
@@ -55,7 +57,14 @@ const Code = memo(function Code({ lang, code }: { lang: string; code: string }) 
             <Button type="button" variant="ghost" size="xs" onClick={() => insert(code)}>
               Insert
             </Button>
-            <Button type="button" variant="ghost" size="xs" onClick={() => run(code)}>
+            <Button
+              type="button"
+              variant="ghost"
+              size="xs"
+              disabled={isOpen}
+              title={isOpen ? 'The end of this SQL has not arrived.' : undefined}
+              onClick={() => run(code)}
+            >
               Run
             </Button>
           </>

@@ -158,7 +158,8 @@ const commands: Readonly<Record<CommandId, Command>> = {
 }
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {
-  session.setCanvasMode(session.canvasMode === mode ? 'database' : mode)
+  if (session.canvasMode === mode) session.closePage()
+  else session.setCanvasMode(mode)
 }
 
 /** The application menu can be used above a dialog, and must not close one whose work is under way. */

@@ -6,12 +6,18 @@ import { ConnectionEditor } from './connection-editor'
 import { ConnectionList } from './connection-list'
 import { openEditor } from './use-connection-editor'
 
+let shownOpening: number | undefined
+
 export function ConnectionsCanvas() {
   const opening = useSession((session) => session.dialogNonce)
   const width = useSession((session) => session.settings.sidebarWidth)
 
   // Before anything is drawn, or the form of the last time would show for a moment.
-  useLayoutEffect(() => openEditor(useSession.getState().dialogPrefill), [opening])
+  useLayoutEffect(() => {
+    // Back from a look at the settings, the form is as it was left.
+    if (opening !== shownOpening) openEditor(useSession.getState().dialogPrefill)
+    shownOpening = opening
+  }, [opening])
 
   return (
     <div className="flex min-h-0 flex-1">

@@ -99,7 +99,7 @@ function AttachDialog() {
   const session = useSession((state) => state.activeConfig)
   return (
     <Dialog open={isOpen} onOpenChange={closeAttach}>
-      <DialogContent>
+      <DialogContent className="flex flex-col overflow-hidden">
         <DialogHeader>
           <DialogTitle>Attach a Postgres connection</DialogTitle>
           <DialogDescription>
@@ -131,7 +131,7 @@ function AttachForm({ attached }: { attached: readonly string[] }) {
       {candidates.length === 0 && (
         <p className="text-13 text-fg-2">No saved Postgres connections yet.</p>
       )}
-      <div className="flex flex-col">
+      <div className="-mx-2 min-h-0 overflow-y-auto">
         {candidates.map((candidate) => (
           <label
             key={candidate.id}
@@ -141,8 +141,10 @@ function AttachForm({ attached }: { attached: readonly string[] }) {
               checked={ticked.includes(candidate.id)}
               onCheckedChange={() => toggle(candidate.id)}
             />
-            <span className="truncate">{connectionLabel(presenting, candidate)}</span>
-            <span className="ml-auto truncate font-mono text-12 text-fg-2">
+            <span className="max-w-3/5 shrink-0 truncate">
+              {connectionLabel(presenting, candidate)}
+            </span>
+            <span className="ml-auto min-w-0 truncate font-mono text-12 text-fg-2">
               {connectionAddress(candidate, presenting)}
             </span>
           </label>

@@ -91,7 +91,7 @@ export function hasChanges({ form, untouched }: EditedConnection): boolean {
 
 export function discardChanges(): void {
   newestRun++
-  setAside.delete(keyOf(getState()))
+  forgetSetAside()
   setState(({ untouched }) => ({ form: untouched, ...idle }))
 }
 
@@ -216,7 +216,7 @@ function takeAsSaved(stored: ConnectionForm, config: ConnectionConfig | null): v
   if (useConnectionDraft.getState().draftId === stored.id) {
     useConnectionDraft.getState().setDraft(null)
   }
-  setAside.delete(keyOf(getState()))
+  forgetSetAside()
   setAside.delete(stored.id)
   const { tried } = useSession.getState()
   if (tried?.id === stored.id) triedBeforeSave = tried
@@ -233,7 +233,12 @@ function takeAsSaved(stored: ConnectionForm, config: ConnectionConfig | null): v
 function keepChanges(): void {
   const key = keyOf(getState())
   if (hasChanges(getState())) setAside.set(key, getState().form)
-  else setAside.delete(key)
+  else forgetSetAside()
+}
+
+/** A form that a link filled in came over the new connection that was being typed: that one stays. */
+function forgetSetAside(): void {
+  if (!getState().isPrefilled) setAside.delete(keyOf(getState()))
 }
 
 function keyOf({ saved, form }: Pick<EditedConnection, 'saved' | 'form'>): string {

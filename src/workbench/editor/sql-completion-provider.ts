@@ -53,14 +53,16 @@ function completeWithin(
   at: monaco.Position,
   engine: SqlEngine,
 ) {
-  const { schema, currentSchema, settings } = useSession.getState()
+  const { schema, currentSchema, activeConfig, settings } = useSession.getState()
   const before = model.getOffsetAt(lines.getStartPosition())
   const { start, end, ...completions } = completeSql({
     text: model.getValueInRange(lines),
     offset: model.getOffsetAt(at) - before,
     engine,
     schema: engineCaps(engine).sql ? schema : null,
-    currentSchema: currentSchema ?? (schema ? defaultSchemaName(schema) : undefined),
+    // The server goes on looking up plain names here, whichever schema the sidebar lists.
+    currentSchema: schema ? defaultSchemaName(schema, activeConfig) : undefined,
+    listedSchema: currentSchema ?? undefined,
     snippets: offeredSnippets([...settings.snippets, ...sharedSnippets()]),
   })
   return { ...completions, start: before + start, end: before + end }
@@ -83,7 +85,7 @@ function linesAround(model: monaco.editor.ITextModel, { lineNumber }: monaco.Pos
 }
 
 function itemOf(
-  { label, kind, insert, detail, documentation, isSnippet }: Suggestion,
+  { label, name = label, kind, insert, detail, documentation, isSnippet }: Suggestion,
   index: number,
   range: monaco.IRange,
   typed: string,
@@ -95,7 +97,7 @@ function itemOf(
     insertText: insert,
     range,
     sortText: String(index).padStart(5, '0'),
-    ...(quote && { filterText: quote + label }),
+    ...((quote || name !== label) && { filterText: quote + name }),
     ...(documentation && { documentation }),
     ...(isSnippet && {
       insertTextRules: monaco.languages.CompletionItemInsertTextRule.InsertAsSnippet,

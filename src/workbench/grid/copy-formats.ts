@@ -1,7 +1,8 @@
 // Rows of the grid as text for the clipboard, in seven formats.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
-import { sqlLiteral } from '../../shared/exports/sql-insert'
+import { insertableColumns, insertStart, sqlLiteral } from '../../shared/exports/sql-insert'
+import type { InsertRules } from '../../shared/jobs/export'
 import { isJsonDocument } from '../../shared/results/is-json-document'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import { prettyJson } from '../../shared/json-text'
@@ -22,6 +23,7 @@ export const COPY_FORMATS: readonly { readonly value: CopyFormat; readonly label
 export interface CopyTable {
   readonly schema?: string | undefined
   readonly name: string
+  readonly rules?: InsertRules | undefined
 }
 
 /** The dialect matters for SQL only: what one engine reads as a text may end early in another. */
@@ -54,10 +56,11 @@ export function formatRows(
     case 'sql': {
       const { quoteIdent, qualify } = dialect
       const target = table ? qualify(table.schema, table.name) : quoteIdent('target_table')
-      const start = `INSERT INTO ${target} (${names.map(quoteIdent).join(', ')}) VALUES`
+      const written = insertableColumns(copied, table?.rules)
+      const start = insertStart(written, { table: target, rules: table?.rules, dialect })
       return rows
         .map((row) => {
-          const values = copied.map((column) => sqlValue(row[column.index], column, dialect))
+          const values = written.map((column) => sqlValue(row[column.index], column, dialect))
           return `${start} (${values.join(', ')});`
         })
         .join('\n')

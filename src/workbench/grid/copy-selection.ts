@@ -1,6 +1,7 @@
 // Copies what is selected in the grid. Masked values leave it masked.
 
 import { dialectFor } from '../../shared/engines/sql-dialect'
+import { insertRules } from '../store/tables/set-by-server'
 import { useSession } from '../store/use-session'
 import { formatRows, type CopyFormat } from './copy-formats'
 import { copyTarget } from './copy-target'
@@ -36,11 +37,13 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
   })
   if (!target) return
   const copied = target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
+  const { schema, activeConfig } = useSession.getState()
+  const { kind, tableSchema = '', tableName: name } = tab
   const table =
-    tab.kind === 'table' && tab.tableName
-      ? { schema: tab.tableSchema, name: tab.tableName }
+    kind === 'table' && name
+      ? { schema: tableSchema, name, rules: insertRules(schema, tableSchema, name) }
       : undefined
-  const dialect = dialectFor(useSession.getState().activeConfig?.engine)
+  const dialect = dialectFor(activeConfig?.engine)
   write(formatRows(format, result.columns, shownRows(grid, copied), target.cols, table, dialect))
 }
 

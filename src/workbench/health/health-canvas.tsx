@@ -14,7 +14,7 @@ export function HealthCanvas() {
   const [refreshes, setRefreshes] = useState(0)
   const engine = useSession((session) => session.activeConfig?.engine ?? 'postgres')
   const server = useSession(({ activeConfig }) => activeConfig && serverKey(activeConfig))
-  const setCanvasMode = useSession((session) => session.setCanvasMode)
+  const closePage = useSession((session) => session.closePage)
   const screen = healthScreens[engine]
   return (
     <section aria-label="Health" className="flex min-h-0 min-w-0 flex-1 flex-col bg-background">
@@ -28,12 +28,7 @@ export function HealthCanvas() {
           >
             <RefreshCw />
           </IconButton>
-          <IconButton
-            label="Close health"
-            title="Close (Esc)"
-            variant="plain"
-            onClick={() => setCanvasMode('database')}
-          >
+          <IconButton label="Close health" title="Close (Esc)" variant="plain" onClick={closePage}>
             <X />
           </IconButton>
         </div>

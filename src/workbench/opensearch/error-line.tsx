@@ -4,7 +4,7 @@ export function ErrorLine({ children }: { children: string | null }) {
   return (
     <p
       role="alert"
-      className="max-h-24 shrink-0 overflow-y-auto bg-box-danger px-4 py-1.5 font-mono text-12/4.5 wrap-anywhere text-danger-text select-text"
+      className="max-h-24 shrink-0 overflow-y-auto bg-box-danger px-4 py-1.5 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap text-danger-text select-text"
     >
       {children}
     </p>

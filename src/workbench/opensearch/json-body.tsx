@@ -12,7 +12,7 @@ export function JsonBody({ value }: { value: unknown }) {
     return blocksOf(JSON.stringify(masking.whole(value), null, 2) ?? '')
   }, [value, masking])
   return (
-    <div className="min-h-0 flex-1 overflow-auto bg-background px-3 py-2 font-mono text-12/4.5 select-text">
+    <div className="min-h-0 flex-1 overflow-auto bg-background px-4 py-2 font-mono text-12/4.5 select-text">
       {blocks.map(({ text, lines }, index) => (
         <pre
           key={index}

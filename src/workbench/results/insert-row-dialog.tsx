@@ -18,13 +18,23 @@ import {
 import { Field } from '../ui/field'
 import { FieldError } from '../ui/field-error'
 import { Input } from '../ui/input'
+import { useDiscardQuestion } from '../ui/use-discard-question'
 
 /** A new row of a table, typed field by field. It is only staged. */
 export function InsertRowDialog({ tab, open, onOpenChange }: DialogProps) {
+  const [isTyped, setTyped] = useState(false)
+  const [askFirst, question] = useDiscardQuestion(isTyped && 'what you entered')
   if (tab.kind !== 'table') return null
+  function close() {
+    setTyped(false)
+    onOpenChange(false)
+  }
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="max-w-120 grid-rows-[auto_minmax(0,1fr)] overflow-hidden">
+    <Dialog open={open} onOpenChange={() => askFirst(close)}>
+      <DialogContent
+        className="max-w-120 grid-rows-[auto_minmax(0,1fr)] overflow-hidden"
+        onInput={() => setTyped(true)}
+      >
         <DialogHeader>
           <DialogTitle>Insert row</DialogTitle>
           <DialogDescription>
@@ -32,7 +42,8 @@ export function InsertRowDialog({ tab, open, onOpenChange }: DialogProps) {
             to the pending changes and inserted when you commit.
           </DialogDescription>
         </DialogHeader>
-        <InsertForm tab={tab} onDone={() => onOpenChange(false)} />
+        <InsertForm tab={tab} onDone={close} />
+        {question}
       </DialogContent>
     </Dialog>
   )

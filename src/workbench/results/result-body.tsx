@@ -1,6 +1,7 @@
 import { RunProgressPanel } from './run-status/run-progress-panel'
 import { ResultGrid } from './result-grid'
 import { ResultMessagesPanel } from './result-messages-panel'
+import { useOutdatedRows } from './use-outdated-rows'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useWorkbench } from '../store/use-workbench'
 import { EmptyState } from '../ui/empty-state'
@@ -14,6 +15,7 @@ export function ResultBody() {
     const isRunning = tab?.queryRunState === 'running'
     return { id: tab?.id, isSql, firstRun: hasNothingYet && isRunning && tab.queryLifecycle }
   })
+  useOutdatedRows(id)
   const view = useWorkbench((view) => (id && view.resultViews.get(id)) || 'data')
   if (firstRun) return <RunProgressPanel lifecycle={firstRun} />
   if (isSql && view === 'message') return <ResultMessagesPanel />

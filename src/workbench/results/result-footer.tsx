@@ -65,6 +65,7 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
     <div className="@container/footer shrink-0">
       <Strip
         footer
+        data-writing={canWrite && showsData ? '' : undefined} // with buttons for rows, the views show as icons sooner
         // A second line begins only where not even the icons fit.
         className="h-auto min-h-9 justify-between gap-x-2 py-1 whitespace-nowrap @max-[480px]/footer:gap-x-1 @max-[480px]/footer:has-data-exporting:flex-wrap @max-[290px]/footer:flex-wrap"
       >
@@ -190,8 +191,10 @@ function ResultViews({
 function ViewName({ icon: Icon, name }: { icon: LucideIcon; name: string }) {
   return (
     <>
-      <Icon className="-mx-0.75 @min-[540px]/footer:hidden" />
-      <span className="@max-[540px]/footer:sr-only">{name}</span>
+      <Icon className="-mx-0.75 in-data-writing:@max-[700px]/footer:block! @min-[540px]/footer:hidden" />
+      <span className="in-data-writing:@max-[700px]/footer:sr-only @max-[540px]/footer:sr-only">
+        {name}
+      </span>
     </>
   )
 }

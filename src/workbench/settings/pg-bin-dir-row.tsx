@@ -41,7 +41,7 @@ export function PgBinDirRow() {
     >
       {(control) => (
         <div className="flex w-full flex-col gap-2">
-          <div className="flex gap-2">
+          <div className="flex items-center gap-2">
             <Input
               {...control}
               value={text}

@@ -15,7 +15,7 @@ import { SETTINGS_SECTIONS, sectionMatches } from './settings-sections'
 
 export function SettingsCanvas() {
   const chosenId = useChosenSection(({ id }) => id)
-  const setCanvasMode = useSession((session) => session.setCanvasMode)
+  const closePage = useSession((session) => session.closePage)
   const [search, setSearch] = useState('')
   const found = SETTINGS_SECTIONS.filter((section) => sectionMatches(section, search))
   const active = found.find(({ id }) => id === chosenId) ?? found[0]
@@ -58,13 +58,16 @@ export function SettingsCanvas() {
             title="Close (Esc)"
             variant="plain"
             className="ml-auto"
-            onClick={() => setCanvasMode('database')}
+            onClick={closePage}
           >
             <X />
           </IconButton>
         </ViewToolbar>
         {active ? (
-          <div key={active.id} className="min-h-0 flex-1 overflow-auto px-8 py-5">
+          <div
+            key={active.id}
+            className="min-h-0 flex-1 [scrollbar-gutter:stable] overflow-auto px-8 py-5"
+          >
             <div className="mx-auto max-w-143">
               <active.Section />
             </div>

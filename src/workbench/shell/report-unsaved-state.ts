@@ -4,6 +4,7 @@
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { ipc } from '../base/ipc'
+import { unseenWork } from '../store/query/primary-requests'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session, SessionStore } from '../store/session'
 import { structureEditCount } from '../store/structure/structure-edits'
@@ -35,7 +36,9 @@ function unsavedState(session: Session): AppUnsavedState {
   return {
     openTransaction: session.txnState !== 'none',
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
-    runningQuery: session.tabs.some((tab) => tab.queryRunState === 'running'),
+    runningQuery:
+      session.tabs.some((tab) => tab.queryRunState === 'running') ||
+      unseenWork(session).some((work) => work !== 'import'), // the application knows of those
     safeRunPending: safeRunPending(session.safeRun),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
     ...(structureChanges > 0 && { structureChanges }),

@@ -12,8 +12,8 @@ export function UpdateToasts() {
       role="status"
       aria-live="polite"
       data-toasts=""
-      // A dialog needs its buttons, and the panel beside the canvas rests meanwhile.
-      className="pointer-events-none fixed right-[calc(anchor(--right-rail_left,0px)+12px)] bottom-12 z-100 flex w-85 flex-col gap-2 in-[[data-scroll-locked]]:right-3 in-[[data-scroll-locked]]:bottom-3"
+      // A dialog needs its buttons, which are at its right.
+      className="pointer-events-none fixed right-[calc(anchor(--right-rail_left,0px)+12px)] bottom-12 z-100 flex w-85 flex-col gap-2 in-[[data-scroll-locked]:has([data-modal])]:right-auto in-[[data-scroll-locked]:has([data-modal])]:bottom-3 in-[[data-scroll-locked]:has([data-modal])]:left-3"
     >
       {toasts.map((toast) => (
         <ToastCard key={toast.id} {...toast} />

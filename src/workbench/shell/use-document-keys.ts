@@ -2,6 +2,7 @@
 
 import { useEffect } from 'react'
 import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import { chooseCommand } from '../commands/choose-command'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { finishOpenEditor } from '../store/edits/open-editor'
@@ -41,6 +42,10 @@ function giveCommand(event: KeyboardEvent): void {
   // The code editor hands on what it does not use itself.
   if (event.defaultPrevented || target.closest('.monaco-editor')) return
   const typing = isTextField(target)
+  if (!typing && isUndoOrRedo(event)) {
+    event.preventDefault()
+    return
+  }
   if (event.key === 'Escape' && !typing && closeFullPage()) {
     event.preventDefault()
     return
@@ -60,7 +65,12 @@ function giveCommand(event: KeyboardEvent): void {
   if (id === undefined) return
   if (typing && FIELD_COMMANDS.includes(id)) return
   if (inDialog && !DIALOG_COMMANDS.includes(id)) return
-  if (runCommand(id)) event.preventDefault()
+  if (inDialog ? chooseCommand(id) : runCommand(id)) event.preventDefault()
+}
+
+/** Outside a text field the browser would undo the last typing anywhere, as in the sidebar's search. */
+function isUndoOrRedo({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
+  return (ctrlKey || metaKey) && !altKey && /^[zy]$/i.test(key)
 }
 
 function isTextField(element: Element): boolean {
@@ -72,9 +82,8 @@ function isTextField(element: Element): boolean {
 
 /** Back from a screen that fills the window to the one before it. */
 function closeFullPage(): boolean {
-  const { canvasMode, closeDialog, setCanvasMode } = useSession.getState()
+  const { canvasMode, closePage } = useSession.getState()
   if (canvasMode === 'database') return false
-  if (canvasMode === 'connections') closeDialog()
-  else setCanvasMode('database')
+  closePage()
   return true
 }

@@ -154,6 +154,29 @@ test('edits of a lost session are not committed to another database under the sa
   })
 })
 
+test('discarded edits come back after a reconnect, but never on another server', async () => {
+  const { session } = await openSessionStore({
+    'conn.connect': () => ({ serverVersion: '16', engine: 'postgres', connectionGen: 3 }),
+  })
+  const { discardEdits } = await import('./edits/discard-edits')
+  const { useUpdateToasts } = await import('./use-update-toasts')
+  const undo = () => useUpdateToasts.getState().toasts[0]?.actions[0]
+  await session.getState().connectSaved('a')
+  const tabId = session.getState().activeTabId
+  session.setState({ pendingEditsByTab: new Map([[tabId, [edit]]]) })
+  discardEdits()
+  await session.getState().connectSaved('a')
+  undo()!.run()
+  expect(session.getState().pendingEditsByTab.get(tabId)).toMatchObject([{ connectionGen: 2 }])
+
+  discardEdits()
+  await session.getState().disconnect()
+  const [a] = session.getState().savedConnections
+  await session.getState().connect({ ...a!, host: 'elsewhere' })
+  expect(session.getState().activeConfig?.host).toBe('elsewhere')
+  expect(undo()).toBeUndefined()
+})
+
 test('edits that were committed into an open transaction are not lost by leaving', async () => {
   const { session, bridge } = await openSessionStore()
   await session.getState().connectSaved('a')

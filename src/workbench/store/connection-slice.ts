@@ -14,7 +14,6 @@ import type { ConnectionConfig, ConnectResult } from '../../shared/connections/c
 import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
-import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
@@ -25,9 +24,12 @@ import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
 import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
+import { unseenWork } from './query/primary-requests'
 import { safeRunPending } from './safe-run/safe-run-state'
+import { defaultSchemaName } from './schema-slice'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
+import type { WorkbenchTab } from './tabs/workbench-tab'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
@@ -424,36 +426,21 @@ async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<voi
   if (!config || !engineCaps(config.engine).sql) return
   await get().refreshSchema()
   const { schema, activeConfig } = get()
-  const name = schema && activeConfig === config ? firstSchemaShown(schema, config) : undefined
+  const name = schema && activeConfig === config ? defaultSchemaName(schema, config) : undefined
   if (name === undefined) return
   set({ expandedSchemas: new Set([name]) })
   get().setCurrentSchema(name)
 }
 
-function firstSchemaShown(
-  { schemas }: SchemaInfo,
-  { engine, database }: ConnectionConfig,
-): string | undefined {
-  const preferred =
-    engine === 'mysql'
-      ? database
-      : engine === 'clickhouse'
-        ? database || 'default'
-        : engine === 'duckdb'
-          ? 'main'
-          : 'public'
-  return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
-}
-
 /** Leaving cancels the statement, and an hour of work with it. */
-function isWriting({ tabs, activeConfig }: Session): boolean {
-  return tabs.some(
-    ({ queryLifecycle, queryRunningSql: sql }) =>
-      // A table that loads its rows has none.
-      queryLifecycle.phase === 'running' &&
-      sql !== undefined &&
-      looksLikeWriteSql(sql, activeConfig?.engine),
-  )
+function isWriting(session: Session): boolean {
+  const { tabs, activeConfig } = session
+  const isWritingTab = ({ queryLifecycle, queryRunningSql: sql }: WorkbenchTab) =>
+    // A table that loads its rows has none.
+    queryLifecycle.phase === 'running' &&
+    sql !== undefined &&
+    looksLikeWriteSql(sql, activeConfig?.engine)
+  return tabs.some(isWritingTab) || unseenWork(session).some((work) => work !== 'read')
 }
 
 /** Not by the id alone: the connection may have been pointed at another database since. */

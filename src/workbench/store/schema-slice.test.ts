@@ -1,7 +1,19 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 
 afterEach(() => vi.unstubAllGlobals())
+
+test.each([
+  ['mysql', 'shop', 'shop'],
+  ['clickhouse', '', 'default'],
+  ['duckdb', '/data/shop.duckdb', 'main'],
+  ['postgres', 'shop', 'public'],
+] as const)('%s connected to "%s" looks for tables in %s', async (engine, database, name) => {
+  const { defaultSchemaName } = await import('./schema-slice')
+  const schemas = ['accounts', 'default', 'main', 'public', 'shop'].map((name) => ({ name }))
+  expect(defaultSchemaName({ schemas }, { engine, database } as ConnectionConfig)).toBe(name)
+})
 
 const column = (schema: string, name = 'id') => ({ schema, table: 't', name })
 

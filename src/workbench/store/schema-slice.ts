@@ -59,7 +59,7 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
       const objects = await ipc.conn.introspect({ columns: false })
       if (!isOpen(config)) return
       const isThere = (name: string) => objects.schemas.some((schema) => schema.name === name)
-      const current = get().currentSchema ?? defaultSchemaName(objects) ?? ''
+      const current = get().currentSchema ?? defaultSchemaName(objects, config) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
       if (running?.config === config) running.columnSchemas = targets
       // The first list need not wait for the columns, which take several times as long.
@@ -135,8 +135,21 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
   }
 }
 
-export function defaultSchemaName({ schemas }: Pick<SchemaInfo, 'schemas'>): string | undefined {
-  return (schemas.find(({ name }) => name === 'public') ?? schemas[0])?.name
+/** Where the server looks up a table that is named without its schema. */
+export function defaultSchemaName(
+  { schemas }: Pick<SchemaInfo, 'schemas'>,
+  config: SessionConfig,
+): string | undefined {
+  const { engine, database } = config ?? {}
+  const preferred =
+    engine === 'mysql'
+      ? database
+      : engine === 'clickhouse'
+        ? database || 'default'
+        : engine === 'duckdb'
+          ? 'main'
+          : 'public'
+  return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
 }
 
 /** The columns, keys and indexes of the named schemas are replaced; everything else stays. */

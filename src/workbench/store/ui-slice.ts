@@ -12,7 +12,7 @@ export interface UiSlice {
   entityFilter: ReadonlySet<EntityKind>
   rightPanelMode: RightPanelMode | null // null hides the rail
   editMode: boolean // rows of table tabs may be edited
-  dialogOpen: boolean // the connection editor
+  dialogOpen: boolean // the connection editor, which may wait below the settings or the history
   dialogPrefill: ConnectionConfig | null
   dialogNonce: number // raised at each opening, which resets the form
   canvasModeBeforeConnections: CanvasMode
@@ -22,6 +22,8 @@ export interface UiSlice {
   openDialog(prefill?: ConnectionConfig): void
   closeDialog(): void
   setCanvasMode(mode: CanvasMode): void
+  /** Back from a screen that fills the window to the one before it. */
+  closePage(): void
   setPaletteOpen(open: boolean): void
   togglePalette(): void
   toggleEditMode(): void
@@ -96,8 +98,17 @@ export const createUiSlice: SliceOf<UiSlice> = (set, get) => ({
       if (get().canvasMode !== 'connections') get().openDialog()
       return
     }
-    set({ dialogOpen: false, dialogPrefill: null, canvasMode: mode })
+    const { canvasMode, dialogOpen } = get()
+    const keepsEditor = dialogOpen && canvasMode !== 'database' && mode !== 'database'
+    set({ canvasMode: mode, ...(!keepsEditor && { dialogOpen: false, dialogPrefill: null }) })
     if (mode === 'history') void get().loadHistory()
+  },
+
+  closePage() {
+    const { canvasMode, dialogOpen, closeDialog, setCanvasMode } = get()
+    if (canvasMode === 'connections') closeDialog()
+    else if (dialogOpen) set({ canvasMode: 'connections' })
+    else setCanvasMode('database')
   },
 
   setPaletteOpen: (paletteOpen) => set({ paletteOpen }),

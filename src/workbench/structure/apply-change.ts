@@ -19,7 +19,8 @@ export async function applyChange(tabId: string, sql: string): Promise<boolean> 
     if (answer.reason === 'refused') throw new Error(answer.message)
     return false
   }
-  const { txnState } = await sendForTab(useSession.getState, tabId, () => ipc.query.run(sql))
+  const send = () => ipc.query.run(sql)
+  const { txnState } = await sendForTab(useSession.getState, tabId, send, 'write')
   const isSameSession = useSession.getState().activeConfig === activeConfig
   if (txnState && isSameSession) useSession.setState({ txnState })
   return true

@@ -46,13 +46,13 @@ export async function applyStructurePlan(
     return answer.reason === 'refused' ? failed(answer.message) : { state: 'declined' }
   }
   try {
-    const { executed, error } = await sendForTab(session, sender, () =>
+    const send = () =>
       ipc.structure.apply({
         connectionGen: session().connectionGen,
         transactional: [...transactional],
         concurrent: [...concurrent],
-      }),
-    )
+      })
+    const { executed, error } = await sendForTab(session, sender, send, 'write')
     if (executed > 0) await session().refreshSchema()
     if (!error) return { state: 'done' }
     const { message, statement } = error

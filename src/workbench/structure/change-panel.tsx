@@ -1,5 +1,6 @@
 import { useState, type FormEvent } from 'react'
 import { errorText } from '../../shared/errors/error-text'
+import { reloadTableTab } from '../store/tables/load-table-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
@@ -62,9 +63,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
         if (renaming.from === undefined) followRenamedTable(schema, table, to)
         else followColumns(schema, table, { renamed: new Map([[renaming.from, to]]) })
       }
-      const { refreshSchema, refreshTable } = useSession.getState()
-      void refreshSchema()
-      refreshTable() // the rows of the data view have other columns now
+      void showChange(tabId)
     } catch (failure) {
       setError(errorText(failure))
     } finally {
@@ -92,6 +91,13 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       {error && <FieldError>{error}</FieldError>}
     </form>
   )
+}
+
+/** The rows are read once the schema is, or they would be sorted by a key that has lost its name. */
+async function showChange(tabId: string): Promise<void> {
+  const { getState, setState } = useSession
+  await getState().refreshSchema()
+  await reloadTableTab(setState, getState, tabId)
 }
 
 function RenameFields({

@@ -1,29 +1,40 @@
 // What the dialogs that make or fill a table have in common, and the form above the SQL that makes one.
 
-import type { FormEvent, ReactNode } from 'react'
+import { useState, type FormEvent, type ReactNode } from 'react'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Dialog, DialogContent, DialogDescription, DialogHeader, DialogTitle } from '../ui/dialog'
 import { FieldError } from '../ui/field-error'
+import { useDiscardQuestion } from '../ui/use-discard-question'
 import type { NewRelation } from './use-creation'
 
 export interface CreateDialogProps {
   open: boolean
   title: string
   description: string
+  isChanged?: boolean // by default, once something was typed
   onClose: () => void
   children: ReactNode
 }
 
-export function CreateDialog({ open, title, description, onClose, children }: CreateDialogProps) {
+/** Escape and × ask before they cost what was put together; its own buttons don't. */
+export function CreateDialog({ open, title, description, onClose, ...content }: CreateDialogProps) {
+  const [isTyped, setTyped] = useState(false)
+  const { isChanged = isTyped, children } = content
+  const [askFirst, question] = useDiscardQuestion(isChanged && 'what you entered')
   return (
-    <Dialog open={open} onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-w-180 grid-rows-[auto_minmax(0,1fr)] overflow-hidden">
+    <Dialog open={open} onOpenChange={() => askFirst(onClose)}>
+      <DialogContent
+        isChanged={isChanged}
+        onInput={() => setTyped(true)}
+        className="max-w-180 grid-rows-[auto_minmax(0,1fr)] overflow-hidden"
+      >
         <DialogHeader>
           <DialogTitle>{title}</DialogTitle>
           <DialogDescription>{description}</DialogDescription>
         </DialogHeader>
         {children}
+        {question}
       </DialogContent>
     </Dialog>
   )

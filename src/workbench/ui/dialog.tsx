@@ -21,6 +21,11 @@ export function DialogOverlay({ className, ...overlay }: ComponentProps<typeof P
 
 export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   hideClose?: boolean
+  /**
+   * Whether closing it would lose work: then a press beside it does nothing, and no command takes its place.
+   * Unless the caller knows better, that is so once something was typed in it.
+   */
+  isChanged?: boolean
 }
 
 /** Opens with the focus on the first element that is marked `data-autofocus` or is a field that takes text. */
@@ -37,23 +42,32 @@ export function DialogContent(content: DialogContentProps) {
 // then gets it back at the end.
 function Panel({
   hideClose = false,
+  isChanged: isKnownChanged,
   className,
   children,
+  onInput,
   onOpenAutoFocus,
   onCloseAutoFocus,
   onInteractOutside,
   ...panel
 }: DialogContentProps) {
   const [returnFocus] = useState(() => focusReturn())
+  const [isTyped, setTyped] = useState(false)
+  const isChanged = isKnownChanged ?? isTyped
   return (
     <Primitive.Content
       tabIndex={-1}
       data-modal="" // while it is open, keys give the window no commands
+      data-changed={isChanged ? '' : undefined}
       className={cn(
-        'fixed inset-0 z-50 m-auto grid h-fit max-h-[calc(100%-48px)] w-[calc(100%-32px)] max-w-lg animate-dialog grid-cols-[minmax(0,1fr)] gap-4 overflow-y-auto',
+        'fixed inset-0 top-(--menubar-h) z-50 m-auto grid h-fit max-h-[calc(100%-var(--menubar-h)-32px)] w-[calc(100%-32px)] max-w-lg animate-dialog grid-cols-[minmax(0,1fr)] gap-4 overflow-y-auto',
         'rounded-lg bg-raised p-5 text-13 text-fg shadow-dialog outline-none',
         className,
       )}
+      onInput={(event) => {
+        onInput?.(event)
+        if (!(event.target as Element).matches('[type="search"]')) setTyped(true)
+      }}
       onOpenAutoFocus={(event) => {
         onOpenAutoFocus?.(event)
         if (event.defaultPrevented) return
@@ -70,9 +84,11 @@ function Panel({
       }}
       onInteractOutside={(event) => {
         onInteractOutside?.(event)
-        // A toast lies above the dialog. To answer one must not cancel the other.
+        if (isChanged) event.preventDefault()
+        // A toast lies above the dialog. To answer one must not cancel the other, and by the time this is
+        // called a dismissed toast is gone.
         const pressed = event.detail.originalEvent.target as Element
-        if (pressed.closest('[data-toasts]')) event.preventDefault()
+        if (!pressed.isConnected || pressed.closest('[data-toasts]')) event.preventDefault()
       }}
       {...panel}
     >

@@ -17,7 +17,7 @@ export function EmptyState({ title, hint, action, className }: EmptyStateProps) 
       )}
     >
       <p className="text-15 font-medium text-fg-2">{title}</p>
-      {hint !== undefined && <p className="max-w-70 text-12 text-fg-2">{hint}</p>}
+      {hint !== undefined && <p className="max-w-70 text-12 text-balance text-fg-2">{hint}</p>}
       {action !== undefined && <div className="mt-1.5">{action}</div>}
     </div>
   )

@@ -1,5 +1,5 @@
-// How values travel between DuckDB and the rest of Ketrel. Lists, structs, maps, unions and intervals keep
-// the JSON form of DuckDB's client, from which exports write them back.
+// How values travel between DuckDB and the rest of Ketrel. Lists, structs, maps and unions keep the JSON form
+// of DuckDB's client, from which exports write them back.
 
 import type {
   DuckDBBlobValue,
@@ -23,6 +23,10 @@ export function duckdbConverter({
     switch (type.typeId) {
       case DuckDBTypeId.BLOB:
         return `\\x${Buffer.from((value as DuckDBBlobValue).bytes).toString('hex')}`
+      case DuckDBTypeId.BIGINT:
+      case DuckDBTypeId.UBIGINT:
+        // A number when every number of that length is exact; its digits when not.
+        return Math.abs(Number(value)) < 1e15 ? Number(value) : String(value)
       case DuckDBTypeId.FLOAT:
         return Number.isFinite(value) ? shortestFloat32(value as number) : String(value)
       case DuckDBTypeId.DATE: {
@@ -30,17 +34,12 @@ export function duckdbConverter({
         if (Math.abs(days) < INFINITE_DAYS) return String(value)
         return days > 0 ? 'infinity' : '-infinity' // the client would make it a day in the year 5881580
       }
+      case DuckDBTypeId.INTERVAL:
+        return String(value) // 1 day 02:00:00, as DuckDB itself writes it
       default:
         return JsonDuckDBValueConverter(value, type, converter)
     }
   }
-}
-
-/** A big integer arrives as text, and becomes a number when every number of that length is exact. */
-export function duckdbCell(value: unknown, isInteger: boolean): unknown {
-  return isInteger && typeof value === 'string' && /^-?\d{1,15}$/.test(value)
-    ? Number(value)
-    : value
 }
 
 export function bindParameter(

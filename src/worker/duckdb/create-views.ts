@@ -79,5 +79,11 @@ export async function createViews(
 }
 
 function unreadable(path: string, why: string): Error {
-  return duckdbError(`Could not read ${baseName(path)}: ${why}`)
+  return duckdbError(`Could not read ${baseName(path)}: ${csvReason(why) ?? why}`)
+}
+
+/** The notice shows one line, and DuckDB has the reason in the third: "This file is not utf-8 encoded." */
+function csvReason(message: string): string | undefined {
+  const found = /CSV Error on Line: (\d+)\n(?:Original Line:.*\n)?(.+)/.exec(message)
+  return found ? `line ${found[1]}: ${found[2]}` : undefined
 }

@@ -13,7 +13,7 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
   STOPPED_BY_TIMEOUT,
 } from '../statement-refusals'
-import { bindParameter, duckdbCell, duckdbConverter } from './cells'
+import { bindParameter, duckdbConverter } from './cells'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import { heldStatement } from './held-statement'
@@ -298,22 +298,13 @@ export class DuckdbConnection {
         dataTypeID: 0,
         dataTypeName: String(types[index]).toLowerCase(),
       }))
-      const isInteger = types.map(({ typeId }) => this.#isIntegerType(typeId))
       yield { columns, rows: [] }
-      for await (const chunk of result.yieldConvertedRows(this.#toJson)) {
+      for await (const rows of result.yieldConvertedRows(this.#toJson)) {
         this.#assertMayGoOn()
-        yield {
-          columns,
-          rows: chunk.map((row) => row.map((cell, index) => duckdbCell(cell, isInteger[index]!))),
-        }
+        yield { columns, rows }
       }
     } finally {
       result.closeSync()
     }
-  }
-
-  #isIntegerType(typeId: number): boolean {
-    const { TINYINT, UBIGINT } = this.duckdb.DuckDBTypeId
-    return typeId >= TINYINT && typeId <= UBIGINT
   }
 }

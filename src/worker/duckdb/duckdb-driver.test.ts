@@ -96,7 +96,7 @@ describe('opening', () => {
     expect(await rowsOf('SELECT max(id) FROM store_ids')).toEqual([[3]])
   })
 
-  test.each<[string, string[], Partial<ConnectionConfig>, string]>([
+  test.each<[string, string[], Partial<ConnectionConfig>, string | RegExp]>([
     ['a missing database', [], { database: '/no/such.duckdb' }, 'database file not found: /no/'],
     ['a folder', [], { database: folder }, 'not a file: '],
     ['a missing file', ['/no/such.csv'], {}, 'data file not found: /no/such.csv'],
@@ -104,8 +104,15 @@ describe('opening', () => {
     ['a database as a file', [shop], {}, 'Could not read shop.duckdb: A .duckdb file is'],
     ['no workbook', [inFolder('broken.xlsx')], {}, 'Could not read broken.xlsx: not an .xlsx'],
     ['broken data', [inFolder('broken.parquet')], {}, 'Could not read broken.parquet: '],
+    [
+      'another encoding',
+      [inFolder('old.csv')],
+      {},
+      /^Could not read old\.csv: line 2: .*not utf-8/,
+    ],
   ])('refuses %s', async (_, files, settings, refusal) => {
     for (const name of ['broken.xlsx', 'broken.parquet']) writeFileSync(inFolder(name), 'x,y')
+    writeFileSync(inFolder('old.csv'), 'id,name\n1,café\n', 'latin1')
     await expect(connect(files, settings)).rejects.toThrow(refusal)
     await expect(worker.query('SELECT 1')).rejects.toThrow('no engine')
   })
@@ -128,13 +135,13 @@ describe('reading', () => {
   test('cells keep what a number cannot hold', async () => {
     const { rows, columns } = await worker.query(`SELECT 0.1::float, 123::bigint,
       18446744073709551615::ubigint, '\\x00\\xff'::blob, NULL::blob, 12.50::decimal(5, 2), 'nan'::double,
-      date '2024-01-02', {a: ['\\x01'::blob], b: [0.1::float]}, map {'k': 1}, interval 1 day`)
+      date '2024-01-02', {a: ['\\x01'::blob], b: [0.1::float], c: [2::bigint]}, map {'k': 1}, interval '14 months -3 days 90 seconds'`)
     expect(rows).toEqual([
       [
         ...[0.1, 123, '18446744073709551615', '\\x00ff', null, '12.50', 'NaN', '2024-01-02'],
-        { a: ['\\x01'], b: [0.1] },
+        { a: ['\\x01'], b: [0.1], c: [2] },
         [{ key: 'k', value: 1 }],
-        { months: 0, days: 1, micros: '0' },
+        '1 year 2 months -3 days 00:01:30',
       ],
     ])
     expect(columns[5]).toMatchObject({ dataTypeName: 'decimal(5,2)', dataTypeID: 0 })

@@ -17,7 +17,9 @@ export const readCell: ReadCell = (field, read) => {
 export const readExactCell: ReadCell = (field, read) => {
   // The client would take a geometry apart, and what it gives could not be written back.
   const value = field.type === 'GEOMETRY' ? field.buffer() : read()
-  return value instanceof Uint8Array ? `\\x${Buffer.from(value).toString('hex')}` : value
+  if (value instanceof Uint8Array) return `\\x${Buffer.from(value).toString('hex')}`
+  // Written back as the text '0', the year 0000 would become 2000.
+  return field.type === 'YEAR' && value === 0 ? '0000' : value
 }
 
 export function toColumn(field: FieldPacket): ColumnMeta {

@@ -392,6 +392,24 @@ describe('saving edits', () => {
     expect(await onServer('SELECT name FROM items')).toEqual([['new'], ['b'], ['c']])
   })
 
+  test('refuses what a lenient server would change, and lets it fill what a new row leaves out', async () => {
+    await onServer(
+      'CREATE OR REPLACE TABLE old (id int PRIMARY KEY, n int NOT NULL, t char(3) NOT NULL)',
+    )
+    await worker.query(`SET sql_mode = 'ANSI_QUOTES'`)
+    const insert = (columns: string, ...params: unknown[]) => ({
+      sql: `INSERT INTO old (${columns}) VALUES ($1, $2)`,
+      ...{ params, kind: 'insert' as const },
+    })
+    await expect(commit(rename(1, 'far too long for its column'))).rejects.toThrow('Data too long')
+    await expect(commit(insert('id, n', 1, 'abc'))).rejects.toThrow('Incorrect integer value')
+    await expect(commit(insert('id, t', 1, 'long'))).rejects.toThrow(/Data t.*'t'/)
+    expect(await onServer('SELECT * FROM old')).toEqual([])
+    expect(await commit(insert('id, n', 1, 2))).toMatchObject({ applied: 1 })
+    expect(await onServer('SELECT * FROM old')).toEqual([[1, 2, '']])
+    expect(await rowsOf('SELECT @@sql_mode')).toEqual([['ANSI_QUOTES']])
+  })
+
   test('stays within the open transaction of the user', async () => {
     await worker.query('BEGIN')
     expect(await commit(rename(1))).toMatchObject({ state: 'active', applied: 1 })

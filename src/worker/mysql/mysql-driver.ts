@@ -31,6 +31,7 @@ import { MysqlConnection } from './connection'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
 import { sideReadViolation } from './side-read-violation'
+import { withStrictEdits } from './strict-edits'
 
 const AI_TIMEOUT_MS = 30_000
 const SIDE_READ_ROWS = 500_000
@@ -168,12 +169,13 @@ export class MysqlDriver implements SqlEngineDriver {
     connection.assertGeneration(generation)
     const primary = await connection.checkOutPrimary()
     await connection.guardReadOnly(primary, 'START TRANSACTION')
-    const outcome = await runEditBatch(
-      async (sql, params) =>
+    const outcome = await withStrictEdits(primary, (run) =>
+      runEditBatch(
         // In MariaDB's Oracle mode, BEGIN opens a block.
-        (await primary.run(sql === 'BEGIN' ? 'START TRANSACTION' : sql, params)).changed,
-      primary.txnState,
-      updates,
+        (sql, params) => run(sql === 'BEGIN' ? 'START TRANSACTION' : sql, params),
+        primary.txnState,
+        updates,
+      ),
     )
     return { state: primary.txnState, ...outcome }
   }

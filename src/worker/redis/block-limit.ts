@@ -1,6 +1,8 @@
 // Some commands wait on the server until something comes, for ever if the user asks for that. They are sent
 // with a limit, so that the server ends them before we have to hang up.
 
+import { blockTimeoutPosition } from '../../shared/redis/block-timeout-position'
+
 export function withBlockLimit(words: readonly string[], limitMs: number): string[] {
   const position = timeoutPosition(words)
   const timeout = words[position]
@@ -24,19 +26,7 @@ function timeoutPosition(words: readonly string[]): number {
     case 'BLMPOP':
     case 'BZMPOP':
       return 1
-    case 'XREAD':
-      return blockOption(words, 1)
-    case 'XREADGROUP':
-      return blockOption(words, 4)
     default:
-      return -1
+      return blockTimeoutPosition(words)
   }
-}
-
-/** Behind the names of group and consumer, and before those of the streams: any of them may be "block". */
-function blockOption(words: readonly string[], from: number): number {
-  const upperCase = words.map((word) => word.toUpperCase())
-  const block = upperCase.indexOf('BLOCK', from)
-  const isOption = block > 0 && block < upperCase.indexOf('STREAMS', from)
-  return isOption ? block + 1 : -1
 }

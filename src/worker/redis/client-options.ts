@@ -9,7 +9,9 @@ import type { Endpoint } from './endpoint'
 
 const CONNECT_TIMEOUT_MS = 10_000
 const SLOTS_TIMEOUT_MS = 5_000
+const SLOTS_REFRESH_MS = 5_000
 const CLUSTER_RETRY_MS = 200
+const CLUSTER_PATIENCE_MS = 2_000
 
 export function clientOptions(
   config: ConnectionConfig,
@@ -43,11 +45,18 @@ export function clientOptions(
 
 export function clusterOptions(config: ConnectionConfig, endpoint: Endpoint): ClusterOptions {
   const tls = tlsOptions(config, endpoint)
+  const start = Date.now()
   return {
     lazyConnect: true,
     enableReadyCheck: true,
     slotsRefreshTimeout: SLOTS_TIMEOUT_MS,
-    clusterRetryStrategy: (attempt) => (attempt < 3 ? CLUSTER_RETRY_MS : null),
+    // After a planned failover no connection breaks, but the old master refuses writes.
+    slotsRefreshInterval: SLOTS_REFRESH_MS,
+    clusterRetryStrategy: (attempt) => {
+      // Each attempt asks one of the nodes, which may be the one that is down.
+      const isWorthIt = attempt < 3 || (attempt < 8 && Date.now() - start < CLUSTER_PATIENCE_MS)
+      return isWorthIt ? CLUSTER_RETRY_MS : null
+    },
     retryDelayOnFailover: 0, // a command whose answer was lost may have run, so it is not sent again
     redisOptions: { ...nodeOptions(config), tls },
     // A certificate bears the name of its node and not the address behind it.

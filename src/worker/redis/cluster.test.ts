@@ -93,17 +93,19 @@ test('a node whose connection broke is not left out', async () => {
   expect(await countKeys()).toBe(0)
 })
 
-/** The cluster sends whoever asks for its first node to this relay, until the test is over. */
+/** Where the cluster sends whoever asks for its first node. */
+async function announceFirst(port: number): Promise<void> {
+  await nodes[0]!.config('SET', 'cluster-announce-port', String(port))
+  const slots = () => Promise.all(nodes.map(async (node) => String(await node.cluster('SLOTS'))))
+  const isKnown = (text: string) => text.includes(String(port))
+  await expect.poll(async () => (await slots()).every(isKnown)).toBe(true)
+}
+
+/** The first node is reached through this relay, until the test is over. */
 async function announceRelay(): Promise<RedisRelay> {
   const relay = await startRedisRelay(first!)
-  const announce = async (port: number) => {
-    await nodes[0]!.config('SET', 'cluster-announce-port', String(port))
-    const slots = () => Promise.all(nodes.map(async (node) => String(await node.cluster('SLOTS'))))
-    const isKnown = (text: string) => text.includes(String(port))
-    await expect.poll(async () => (await slots()).every(isKnown)).toBe(true)
-  }
-  onTestFinished(() => announce(first!.port))
-  await announce(relay.address.port)
+  onTestFinished(() => announceFirst(first!.port))
+  await announceFirst(relay.address.port)
   return relay
 }
 
@@ -115,14 +117,37 @@ test('a write whose answer was lost is not sent again', async () => {
   expect(await command('LLEN', 'bar')).toBe(1)
 })
 
-test('a cluster that has lost a node can still be joined', async () => {
+test('a cluster that has lost a node can still be joined, also by whoever knew only that one', async () => {
   const relay = await announceRelay()
+  const lost = redisConfig(relay.address)
+  await worker.ask('connect', { config: lost })
   relay.stop()
   // Which node is asked first is left to chance.
   for (let attempt = 0; attempt < 8; attempt++) {
-    await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
-    expect((await worker.ask('redisOverview', {})).info.mode).toBe('cluster')
+    const config = attempt % 2 === 0 ? lost : redisConfig(servers.redisCluster[1]!)
+    await worker.ask('connect', { config })
+    expect((await worker.ask('redisOverview', {})).info).toMatchObject({ dbCount: 1 })
+    await worker.ask('redisSubscribe', { channel: 'news' })
   }
+})
+
+test('a cluster that is not whole is joined later', async () => {
+  const slot = 16_000 // of the last node
+  const giveBack = () => nodes[2]!.cluster('ADDSLOTS', slot).catch(() => {}) // it has it already
+  const states = () => Promise.all(nodes.map(async (node) => String(await node.cluster('INFO'))))
+  const areAll = async (state: string) =>
+    (await states()).every((info) => info.includes(`cluster_state:${state}`))
+  onTestFinished(async () => {
+    await giveBack()
+    await expect.poll(() => areAll('ok')).toBe(true)
+  })
+  for (const node of nodes) await node.cluster('DELSLOTS', slot)
+  await expect.poll(() => areAll('fail')).toBe(true)
+  await worker.ask('connect', { config: connection })
+  const databases = async () => (await worker.ask('redisOverview', {})).info.dbCount
+  expect(await databases()).toBe(16) // of the one server
+  await giveBack()
+  await expect.poll(databases).toBe(1)
 })
 
 test('there is one database, and nothing that waits', async () => {
@@ -154,7 +179,7 @@ test.each([
   })
   worker.events.length = 0
   await worker.ask('redisSubscribe', { channel, pattern })
-  await command('CONFIG', 'SET', 'notify-keyspace-events', 'EA')
+  await command('CONFIG', 'SET', 'maxmemory-samples', '5', 'notify-keyspace-events', 'EA')
   await fill(30)
   const changed = () =>
     worker.events.flatMap((event) =>
@@ -164,6 +189,22 @@ test.each([
     )
   await expect.poll(() => new Set(changed()).size).toBe(30)
   await worker.ask('redisUnsubscribe', { channel, pattern })
+})
+
+test('the keys of the nodes that live are listed, and it is said that others are missing', async () => {
+  const relay = await announceRelay()
+  await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+  await fill(100)
+  const scan = async () => (await worker.ask('redisScan', { minResults: 1_000 })).result
+  expect(await scan()).not.toHaveProperty('silentNodes')
+  relay.stop()
+  const { keys, silentNodes, cursor } = await scan()
+  const [, ...alive] = await Promise.all(nodes.map((node) => node.dbsize()))
+  expect(keys).toHaveLength(alive.reduce((sum, size) => sum + size, 0))
+  expect([silentNodes, cursor]).toEqual([1, '0'])
+  // Whichever of them is asked first.
+  for (const question of ['PING', 'INFO'])
+    expect(await command(question)).toMatch(/PONG|redis_mode/)
 })
 
 test('subscriptions do not wait for a node that is lost', async () => {
@@ -180,4 +221,35 @@ test('subscriptions do not wait for a node that is lost', async () => {
   await worker.ask('redisSubscribe', del!)
   await worker.ask('redisUnsubscribe', set!)
   await worker.ask('redisSubscribe', { channel: 'news', pattern: false })
+})
+
+test('key events come from the masters that live, and from those that take over', async () => {
+  const relay = await announceRelay()
+  await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+  relay.stop()
+  const setting = command('CONFIG', 'SET', 'notify-keyspace-events', 'EA')
+  await expect(setting).rejects.toThrow(
+    `2 of 3 nodes ran it. 127.0.0.1:${relay.address.port}: does not answer`,
+  )
+  await nodes[0]!.config('SET', 'notify-keyspace-events', 'EA')
+  onTestFinished(async () => {
+    await Promise.all(nodes.map((node) => node.config('SET', 'notify-keyspace-events', '')))
+  })
+  worker.events.length = 0
+  await worker.ask('redisSubscribe', { channel: '__keyevent@0__:*', pattern: true })
+  const isTold = (text: string) =>
+    worker.events.some((event) => event.kind === 'redisPubsub' && event.message.message === text)
+  const silence = `No messages come from 127.0.0.1:${relay.address.port}, which does not answer.`
+  await expect.poll(() => isTold(`${silence} Ketrel keeps trying.`)).toBe(true)
+  // Each key lives on another node.
+  const [onFirst, ...onOthers] = ['b', 'c', 'a']
+  await Promise.all(onOthers.map((key, index) => nodes[index + 1]!.set(key, 'x')))
+  await expect.poll(() => onOthers.every(isTold)).toBe(true)
+
+  await announceFirst(first!.port)
+  const isHeard = async () => {
+    await nodes[0]!.set(onFirst!, 'x')
+    return isTold(onFirst!)
+  }
+  await expect.poll(isHeard).toBe(true)
 })

@@ -1,6 +1,7 @@
 // The open connections to one Redis deployment: one for each database in use, or one client for a cluster.
 // Whoever needs one borrows it for as long as a piece of work takes, so that none is closed under it.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Cluster, Redis } from 'ioredis'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
@@ -13,6 +14,8 @@ import { asText } from './replies'
 
 const IDLE_MS = 300_000
 const SWEEP_EVERY_MS = 60_000
+const LOOK_EVERY_MS = 3_000
+const ANSWER_MS = 3_000
 
 export interface OpenSession {
   readonly config: ConnectionConfig
@@ -29,6 +32,7 @@ interface OpenDatabase {
 export class RedisConnections {
   #session: OpenSession | undefined
   #cluster: Cluster | undefined
+  readonly #knownClusters = new Map<string, readonly Address[]>() // by the server that was named
   #nodeLosses = 0
   #mendedLosses = 0
   readonly #databases = new Map<number, OpenDatabase>()
@@ -44,7 +48,10 @@ export class RedisConnections {
         throw isLost(error) ? ((await whyUnreachable(session)) ?? error) : error
       })
     }
-    const client = await this.#open(session, session.database).client
+    const client = await this.#open(session, session.database).client.catch((error: unknown) =>
+      this.#rejoinCluster(session, error),
+    )
+    if (!client) return
     if (endpoint.kind !== 'tcp' || !(await isOfCluster(client))) return
     const nodes = await readAnnouncedNodes(client, endpoint.address.host).catch(() => [])
     if (!reachesAnnouncedNodes(endpoint.address, nodes)) return
@@ -54,6 +61,7 @@ export class RedisConnections {
       client.disconnect()
     } catch {
       // The one server that was named answers, whatever is wrong with the others.
+      if (!(await isWholeCluster(client))) this.#joinOnceWhole(session, client)
     }
   }
 
@@ -119,6 +127,38 @@ export class RedisConnections {
     return this.#masters(cluster).then(work)
   }
 
+  /** As `useNodes`, for reading what there is: also says how many servers of a cluster do not answer. */
+  async useLiveNodes<Outcome>(
+    database: number | undefined,
+    work: (nodes: readonly Redis[], silentNodes: number) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const cluster = this.#cluster
+    if (!cluster) return this.use(database, (client) => work([client as Redis], 0))
+    this.requireDatabase(database)
+    let masters = await this.#masters(cluster)
+    let answers = await Promise.all(masters.map(isAnswering))
+    if (answers.includes(false)) {
+      // A connection may have broken while nobody used it. By now it is opened anew.
+      masters = await this.#masters(cluster)
+      answers = await Promise.all(masters.map(isAnswering))
+    }
+    const live = masters.filter((_, index) => answers[index])
+    if (live.length === 0) throw new ConnectionLostError('no node of the cluster answers')
+    return work(live, masters.length - live.length)
+  }
+
+  /** Through which another client can join the cluster, also when those that were named are down. */
+  get clusterSeeds(): readonly Address[] {
+    const nodes = this.#cluster?.nodes() ?? []
+    const known = nodes.map(({ options: { host = '', port = 0 } }) => ({ host, port }))
+    return [...seedsOf(this.session.endpoint), ...known]
+  }
+
+  /** The nodes of a cluster that may become masters. */
+  get replicas(): readonly Redis[] {
+    return this.#cluster?.nodes('slave') ?? []
+  }
+
   /** Where the commands go that concern the server and no key. */
   async useFirstNode<Outcome>(
     database: number | undefined,
@@ -155,9 +195,30 @@ export class RedisConnections {
     return open
   }
 
-  async #joinCluster(session: OpenSession): Promise<void> {
+  /** The one server that was named may be down while its cluster, which we know from before, goes on. */
+  async #rejoinCluster(session: OpenSession, error: unknown): Promise<undefined> {
+    const nodes = this.#knownClusters.get(serverOf(session))
+    if (!isLost(error) || !nodes) throw error
+    await this.#joinCluster(session, nodes).catch(() => {
+      throw error
+    })
+  }
+
+  /** After a failover or a restart. Until then, only the keys of the one server are seen. */
+  #joinOnceWhole(session: OpenSession, client: Redis): void {
+    setTimeout(async () => {
+      if (!this.isOpen(session)) return
+      if (await isWholeCluster(client)) await this.#joinCluster(session).catch(() => {})
+      else this.#joinOnceWhole(session, client)
+    }, LOOK_EVERY_MS).unref()
+  }
+
+  async #joinCluster(
+    session: OpenSession,
+    seeds: readonly Address[] = seedsOf(session.endpoint),
+  ): Promise<void> {
     const { config, endpoint } = session
-    const cluster = await openCluster(clusterSeeds(endpoint), clusterOptions(config, endpoint))
+    const cluster = await openCluster(seeds, clusterOptions(config, endpoint))
     if (this.#session !== session) {
       cluster.disconnect()
       throw new Error('not connected')
@@ -166,6 +227,7 @@ export class RedisConnections {
       this.#nodeLosses++
     })
     this.#cluster = cluster
+    this.#knownClusters.set(serverOf(session), this.clusterSeeds)
   }
 
   /** The client forgets a node whose connection broke, and its keys would be missing without a word. */
@@ -189,10 +251,14 @@ function findNodes(cluster: Cluster): Promise<void> {
   })
 }
 
-export function clusterSeeds(endpoint: Endpoint): readonly Address[] {
+function seedsOf(endpoint: Endpoint): readonly Address[] {
   if (endpoint.kind === 'cluster') return endpoint.nodes
   if (endpoint.kind === 'tcp') return [endpoint.address]
   throw new Error('not a cluster endpoint')
+}
+
+function serverOf({ config: { host, port } }: OpenSession): string {
+  return `${host}:${port}`
 }
 
 export function nodeId({ options: { host, port } }: Redis): string {
@@ -204,15 +270,23 @@ function databaseNumber(text: string): number {
   return number > 0 ? number : 0
 }
 
-/** The client of a cluster only says that a node hung up, and not that its certificate was wrong. */
+/**
+ * The client of a cluster only says that a node hung up, and not that its certificate was wrong. A node that
+ * answers knows more than one that is down.
+ */
 async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknown> {
-  try {
-    const client = await openClient(clientOptions(config, endpoint, 0))
-    client.disconnect()
-    return undefined
-  } catch (error) {
-    return error
-  }
+  const errors = await Promise.all(
+    seedsOf(endpoint).map(async (address) => {
+      try {
+        const client = await openClient({ ...clientOptions(config, endpoint, 0), ...address })
+        client.disconnect()
+        return undefined
+      } catch (error) {
+        return error
+      }
+    }),
+  )
+  return errors.find((error) => error && !isLost(error)) ?? errors.find(Boolean)
 }
 
 async function isOfCluster(client: Redis): Promise<boolean> {
@@ -220,5 +294,23 @@ async function isOfCluster(client: Redis): Promise<boolean> {
     return asText(await send(client, ['INFO', 'server'])).includes('redis_mode:cluster')
   } catch {
     return false
+  }
+}
+
+/** An error of the server is an answer too. */
+function isAnswering(node: Redis): Promise<boolean> {
+  const answer = send(node, ['PING']).then(
+    () => true,
+    (error: unknown) => !isLost(error),
+  )
+  return Promise.race([answer, pause(ANSWER_MS, false, { ref: false })])
+}
+
+/** Whether it serves all keys, as far as we may know. */
+async function isWholeCluster(client: Redis): Promise<boolean> {
+  try {
+    return !asText(await send(client, ['CLUSTER', 'INFO'])).includes('cluster_state:fail')
+  } catch (error) {
+    return !isLost(error)
   }
 }

@@ -72,7 +72,7 @@ test.each<[string, ConnectionConfig, string]>([
   [
     'a cluster whose certificate bears another name',
     redisConfig(redisTls, {
-      ...{ host: `cluster://127.0.0.1:${redisTls.port}`, ssl: true },
+      ...{ host: `cluster://127.0.0.1:1,127.0.0.1:${redisTls.port}`, ssl: true },
       tls: { mode: 'verify-full', ca },
     }),
     "does not match certificate's altnames",

@@ -6,6 +6,23 @@ import type { Address } from './endpoint'
 const SILENCE_MS = 10_000
 
 export async function openClient(options: RedisOptions): Promise<Redis> {
+  const { client, opened } = await startClient(options)
+  try {
+    await opened
+    return client
+  } catch (error) {
+    client.disconnect()
+    throw error
+  }
+}
+
+export interface StartedClient {
+  readonly client: Redis
+  readonly opened: Promise<void> // of the first attempt
+}
+
+/** The client goes on trying when the server does not answer, until it is told to disconnect. */
+export async function startClient(options: RedisOptions): Promise<StartedClient> {
   const { Redis } = await import('ioredis')
   const client = new Redis(options)
   let cause: Error | undefined
@@ -16,13 +33,10 @@ export async function openClient(options: RedisOptions): Promise<Redis> {
     if (isRefusedSelect(error)) client.disconnect()
   })
   client.on('connect', () => hangUpOnSilence(client))
-  try {
-    await client.connect()
-    return client
-  } catch (error) {
-    client.disconnect()
+  const opened = client.connect().catch((error: unknown) => {
     throw cause ?? error
-  }
+  })
+  return { client, opened }
 }
 
 export async function openCluster(

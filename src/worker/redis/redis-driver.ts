@@ -62,7 +62,10 @@ export class RedisDriver implements EngineDriver {
   }
 
   scan(request: Fields<'redisScan'>): Promise<RedisScanResult> {
-    return this.#connections.useNodes(request.db, (nodes) => scanKeys(nodes, request))
+    return this.#connections.useLiveNodes(request.db, async (nodes, silentNodes) => ({
+      ...(await scanKeys(nodes, request)),
+      ...(silentNodes > 0 && { silentNodes }),
+    }))
   }
 
   getKey(key: string, options: RedisGetKeyOpts = {}): Promise<RedisKeyValue> {
@@ -70,7 +73,7 @@ export class RedisDriver implements EngineDriver {
   }
 
   slowlog(limit: number): Promise<RedisSlowlogEntry[]> {
-    return this.#connections.useFirstNode(undefined, (client) => readSlowlog(client, limit))
+    return this.#connections.useLiveNodes(undefined, ([first]) => readSlowlog(first!, limit))
   }
 
   analyze(request: Fields<'redisAnalyze'>): Promise<RedisAnalyzeResult> {

@@ -1,18 +1,16 @@
 // Runs a command that the user typed. Those that would disturb the shared connections are refused, and on a
 // cluster a command without a key has to be told where to run.
 
+import type { Redis } from 'ioredis'
 import { classifyRedisCommand } from '../../shared/redis/classify-redis-command'
 import type { RedisCommandResult } from '../../shared/redis/records'
 import type { BlockingCommand } from './blocking-command'
 import { cliReply } from './cli-reply'
-import { send } from './commands'
+import { isLost, send } from './commands'
 import { nodeId, type RedisConnections } from './connections'
 import { ReadOnlyError } from './read-only-error'
 
 type CommandWords = readonly [name: string, ...args: string[]]
-
-// Each node only tells of changes to its own keys, and has to be told to.
-const OF_ALL_NODES = /^(flushall|flushdb|config set notify-keyspace-events)\b/i
 
 export async function runCommand(
   connections: RedisConnections,
@@ -31,7 +29,7 @@ export async function runCommand(
   const reply = await {
     select: () => openDatabase(connections, args),
     blocking: () => blocking.run(words, database),
-    shared: () => runShared(connections, [name, ...args], database),
+    shared: () => runShared(connections, [name, ...args], { database, access }),
   }[mode]()
   return {
     command: name.toUpperCase(),
@@ -53,39 +51,68 @@ async function openDatabase(connections: RedisConnections, args: readonly string
 async function runShared(
   connections: RedisConnections,
   command: CommandWords,
-  database: number | undefined,
+  { database, access }: { database: number | undefined; access: 'read' | 'write' },
 ): Promise<unknown> {
   const anywhere = () => connections.use(database, (client) => send(client, command))
   if (!connections.isCluster || (await hasKeys(command))) return anywhere()
-  if (OF_ALL_NODES.test(command.join(' '))) {
-    return runOnAllNodes(connections, command, database)
-  }
-  // Of the same node each time: what it numbers, such as its clients, means nothing to the others.
-  return connections
-    .useFirstNode(database, (node) => send(node, command))
-    .catch((error: Error) => {
-      // A module's command with a key that we do not recognise. The server has not run it.
-      if (/^(MOVED|ASK) /.test(error.message)) return anywhere()
-      throw error
-    })
+  const forOthers = commandForOthers(command)
+  if (forOthers) return runOnAllNodes(connections, database, command, forOthers)
+  // Of the same node each time: what it numbers, such as its clients, means nothing to the others. Any other question
+  // goes to the next one while that node is down.
+  const isOfOneNode = access === 'write' || /^client$/i.test(command[0])
+  const run = (node: Redis) => send(node, command)
+  const answer = isOfOneNode
+    ? connections.useFirstNode(database, run)
+    : connections.useLiveNodes(database, ([first]) => run(first!))
+  return answer.catch((error: Error) => {
+    // A module's command with a key that we do not recognise. The server has not run it.
+    if (/^(MOVED|ASK) /.test(error.message)) return anywhere()
+    throw error
+  })
+}
+
+/** What the other nodes have to run as well; undefined where the command is a matter of one server. */
+function commandForOthers(command: CommandWords): CommandWords | undefined {
+  const [name, ...args] = command
+  if (isFlush(command)) return command
+  if (!/^config set$/i.test(`${name} ${args[0]}`)) return undefined
+  const position = args.findIndex(
+    (word, index) => index % 2 === 1 && word.toLowerCase() === 'notify-keyspace-events',
+  )
+  return position === -1 ? undefined : ['CONFIG', 'SET', ...args.slice(position, position + 2)]
+}
+
+function isFlush([name]: CommandWords): boolean {
+  return /^flush(all|db)$/i.test(name)
 }
 
 async function runOnAllNodes(
   connections: RedisConnections,
-  command: CommandWords,
   database: number | undefined,
+  command: CommandWords,
+  forOthers: CommandWords,
 ): Promise<unknown> {
   connections.requireDatabase(database)
-  return connections.useNodes(database, async (nodes) => {
-    const outcomes = await Promise.allSettled(nodes.map((node) => send(node, command)))
+  return connections.useNodes(database, async ([first, ...masters]) => {
+    // A replica may become a master, and then has to tell of changes to its keys too.
+    const others = isFlush(command) ? masters : [...masters, ...connections.replicas]
+    const nodes = [first!, ...others]
+    const outcomes = await Promise.allSettled(
+      nodes.map((node) => send(node, node === first ? command : forOthers)),
+    )
     const failures = outcomes.flatMap((outcome, index) =>
       outcome.status === 'rejected'
-        ? [`${nodeId(nodes[index]!)}: ${(outcome.reason as Error).message}`]
+        ? [{ id: nodeId(nodes[index]!), reason: outcome.reason as Error }]
         : [],
     )
     if (failures.length === 0) return (outcomes[0] as PromiseFulfilledResult<unknown>).value
     const done = nodes.length - failures.length
-    throw new Error(`${done} of ${nodes.length} nodes ran it. ${failures.join('; ')}`)
+    if (done === 0 && failures.every(({ reason }) => isLost(reason))) throw failures[0]!.reason
+    // In other words than those of a lost connection: the one to the cluster is not lost.
+    const reasons = failures.map(
+      ({ id, reason }) => `${id}: ${isLost(reason) ? 'does not answer' : reason.message}`,
+    )
+    throw new Error(`${done} of ${nodes.length} nodes ran it. ${reasons.join('; ')}`)
   })
 }
 

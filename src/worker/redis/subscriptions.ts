@@ -1,17 +1,21 @@
 // Listens to channels on a connection of its own, since a connection that listens can do nothing else. The
 // first subscription opens it, and the last one closes it.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Cluster, Redis } from 'ioredis'
 import type { RedisPubsubMessage } from '../../shared/redis/records'
 import { displayRedisKey, encodeKey } from '../../shared/redis/wire-key'
 import { MessageBatches } from '../message-batches'
 import { clientOptions, clusterOptions } from './client-options'
-import { keyWord } from './commands'
-import { clusterSeeds, type RedisConnections } from './connections'
+import { isLost, keyWord } from './commands'
+import { nodeId, type RedisConnections } from './connections'
 import { openClient, openCluster } from './open-client'
+import { openOnNodes } from './open-on-nodes'
 
 const MESSAGE_MAX_BYTES = 65_536
 const RECONNECT_MS = 1_000
+const NEXT_NODE_MS = 100
+const MASTER_WATCH_MS = 3_000
 
 export class Subscriptions {
   readonly #messages = new MessageBatches<RedisPubsubMessage>((count) =>
@@ -19,7 +23,8 @@ export class Subscriptions {
   )
   readonly #subscribers = new Map<string, number>() // how many tabs share each subscription
   #client: Redis | Cluster | undefined
-  #nodeClients: readonly Redis[] | undefined // of a cluster, each of whose nodes only tells of its own keys
+  #masterClients: readonly Redis[] | undefined // of a cluster, each of whose nodes only tells of its own keys
+  #masterWatch: NodeJS.Timeout | undefined
   readonly #lostClients = new Set<Redis | Cluster>()
   #tail: Promise<unknown> = Promise.resolve()
 
@@ -35,12 +40,11 @@ export class Subscriptions {
       const name = nameOf(channel, isPattern)
       const sharedBy = this.#subscribers.get(name) ?? 0
       if (sharedBy === 0) {
-        await this.#tellClients(await this.#clientsFor(channel), (client) =>
-          isPattern ? client.psubscribe(channel) : client.subscribe(keyWord(channel)),
-        )
+        await this.#tellClients(await this.#clientsFor(channel), (client) => listen(client, name))
         if (!this.connections.isOpen(session)) throw new Error('not connected')
       }
       this.#subscribers.set(name, sharedBy + 1)
+      if (this.#isOfMasters(channel)) this.#nameSilentMasters()
     })
   }
 
@@ -94,12 +98,65 @@ export class Subscriptions {
   }
 
   async #clientsFor(channel: string): Promise<readonly (Redis | Cluster)[]> {
-    const { isCluster } = this.connections
-    if (isCluster && /^__key(space|event)?[@*]/.test(channel)) {
-      return (this.#nodeClients ??= await this.#open(() => this.#openOnNodes()))
+    if (this.#isOfMasters(channel)) {
+      if (!this.#masterClients) await this.#followMasters()
+      return this.#masterClients ?? []
     }
+    const { isCluster } = this.connections
     const open = async () => [await (isCluster ? this.#openOnCluster() : this.#openOnServer())]
     return [(this.#client ??= (await this.#open(open))[0]!)]
+  }
+
+  /** Whether each master of a cluster has to be asked for it. */
+  #isOfMasters(channel: string): boolean {
+    return this.connections.isCluster && /^__key(space|event)?[@*]/.test(channel)
+  }
+
+  /** Listens to the masters that the cluster has now, and no longer to those that it had before. */
+  async #followMasters(): Promise<void> {
+    const { session } = this.connections
+    const masters = await this.connections.useNodes(undefined, async (nodes) => nodes)
+    if (!this.connections.isOpen(session)) throw new Error('not connected')
+    const before = this.#masterClients ?? []
+    const added = without(masters, before)
+    const gone = without(before, masters)
+    if (this.#masterClients && added.length === 0 && gone.length === 0) return
+    const options = clusterOptions(session.config, session.endpoint)
+    const opened = await this.#open(() => openOnNodes(added, options))
+    this.#masterClients = [...without(before, gone), ...opened]
+    for (const client of opened) if (client.status !== 'ready') this.#lostClients.add(client)
+    for (const client of gone) {
+      this.#lostClients.delete(client)
+      client.disconnect()
+    }
+    if (!this.#masterWatch) this.#watchMasters()
+    const names = [...this.#subscribers.keys()].filter((name) => this.#isOfMasters(name.slice(2)))
+    if (names.length === 0) return
+    // Not awaited: a node that is lost again by now answers once it is back, and all other steps would wait.
+    for (const client of opened) for (const name of names) listen(client, name).catch(() => {})
+    this.#notify('Other nodes hold the keys of the cluster now. Messages may be missing.')
+  }
+
+  /** Looks for them again after a pause, and not at fixed times: beside a silent node, a look takes long. */
+  #watchMasters(): void {
+    const watch = setTimeout(async () => {
+      // Whoever listened may have left before this look has its turn.
+      const isWanted = () => watch === this.#masterWatch
+      const look = async () => {
+        if (isWanted()) await this.#followMasters()
+      }
+      await this.#inTurn(look).catch(() => {}) // the next look may find them
+      if (isWanted()) this.#watchMasters()
+    }, MASTER_WATCH_MS).unref()
+    this.#masterWatch = watch
+  }
+
+  /** Until they are back, the keys on them change without a word. */
+  #nameSilentMasters(): void {
+    const silent = this.#masterClients?.filter((client) => this.#lostClients.has(client)) ?? []
+    if (silent.length === 0) return
+    const ids = silent.map(nodeId).join(', ')
+    this.#notify(`No messages come from ${ids}, which does not answer. Ketrel keeps trying.`)
   }
 
   async #open<Client extends Redis | Cluster>(
@@ -119,7 +176,7 @@ export class Subscriptions {
   }
 
   #isCurrent(client: Redis | Cluster): boolean {
-    return client === this.#client || this.#nodeClients?.includes(client as Redis) === true
+    return client === this.#client || this.#masterClients?.includes(client as Redis) === true
   }
 
   #receiveFrom(client: Redis | Cluster): void {
@@ -141,17 +198,15 @@ export class Subscriptions {
 
   /** The client comes back and subscribes again by itself, but nothing that was sent meanwhile arrives. */
   #reportLosses(client: Redis | Cluster): void {
-    const notify = (text: string) => {
-      this.#messages.addNotice({ ...ownNotice(text), isCutOff: this.#lostClients.size > 0 })
-    }
+    const server = () => (this.#client === client ? 'the server' : nodeId(client as Redis))
     client.on('close', () => {
       if (this.#lostClients.has(client) || !this.#isCurrent(client)) return
       this.#lostClients.add(client)
-      notify('The connection to the server was lost. Messages are missing until it is back.')
+      this.#notify(`The connection to ${server()} was lost. Messages are missing until it is back.`)
     })
     client.on('ready', () => {
       if (!this.#isCurrent(client) || !this.#lostClients.delete(client)) return
-      notify('The connection to the server is back.')
+      this.#notify(`The connection to ${server()} is back.`)
     })
     // The client gives up when no sentinel, or no node of a cluster, answers for a moment.
     client.on('end', () => {
@@ -162,6 +217,10 @@ export class Subscriptions {
     })
   }
 
+  #notify(text: string): void {
+    this.#messages.addNotice({ ...ownNotice(text), isCutOff: this.#lostClients.size > 0 })
+  }
+
   #openOnServer(): Promise<Redis> {
     const { config, endpoint, database } = this.connections.session
     const options = clientOptions(config, endpoint, database)
@@ -170,37 +229,40 @@ export class Subscriptions {
 
   #openOnCluster(): Promise<Cluster> {
     const { config, endpoint } = this.connections.session
-    return openCluster(clusterSeeds(endpoint), clusterOptions(config, endpoint))
-  }
-
-  async #openOnNodes(): Promise<readonly Redis[]> {
-    const { config, endpoint } = this.connections.session
-    const { redisOptions } = clusterOptions(config, endpoint)
-    const addresses = await this.connections.useNodes(undefined, async (nodes) =>
-      nodes.map(({ options: { host, port } }) => ({ host, port })),
-    )
-    const opened = await Promise.allSettled(
-      addresses.map((address) =>
-        openClient({ ...redisOptions, ...address, maxRetriesPerRequest: null }),
-      ),
-    )
-    const clients = opened.flatMap((open) => (open.status === 'fulfilled' ? [open.value] : []))
-    const failure = opened.find((open) => open.status === 'rejected')
-    if (!failure) return clients
-    for (const client of clients) client.disconnect()
-    throw failure.reason
+    return openCluster(this.connections.clusterSeeds, clusterOptions(config, endpoint))
   }
 
   #hangUp(): void {
-    for (const client of [this.#client, ...(this.#nodeClients ?? [])]) client?.disconnect()
+    for (const client of [this.#client, ...(this.#masterClients ?? [])]) client?.disconnect()
     this.#client = undefined
-    this.#nodeClients = undefined
+    this.#masterClients = undefined
+    clearTimeout(this.#masterWatch)
+    this.#masterWatch = undefined
     this.#lostClients.clear()
   }
 }
 
 function ownNotice(message: string): RedisPubsubMessage {
   return { channel: '(ketrel)', message, pattern: false, timestamp: Date.now() }
+}
+
+/** The client of a cluster asks one of the nodes. If that one is down, it takes another the next time. */
+async function listen(client: Redis | Cluster, name: string, attempts = 6): Promise<unknown> {
+  const channel = name.slice(2)
+  try {
+    return await (name.startsWith('p:')
+      ? client.psubscribe(channel)
+      : client.subscribe(keyWord(channel)))
+  } catch (error) {
+    if (!client.isCluster || !isLost(error) || attempts === 1) throw error
+    await pause(NEXT_NODE_MS)
+    return listen(client, name, attempts - 1)
+  }
+}
+
+function without(nodes: readonly Redis[], others: readonly Redis[]): Redis[] {
+  const ids = new Set(others.map(nodeId))
+  return nodes.filter((node) => !ids.has(nodeId(node)))
 }
 
 function nameOf(channel: string, isPattern: boolean): string {

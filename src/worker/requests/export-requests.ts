@@ -22,7 +22,7 @@ export function exportRequests(context: HandlerContext) {
   }
 
   async function runExport(
-    { jobId, filePath, format, csv, targetTable }: ExportRequest,
+    { jobId, filePath, format, csv, targetTable, insertRules }: ExportRequest,
     write: (target: ExportTarget) => Promise<Written>,
   ) {
     const isCancelled = () => jobs.isCancelled(jobId)
@@ -33,6 +33,7 @@ export function exportRequests(context: HandlerContext) {
         format,
         csv,
         targetTable,
+        insertRules,
         dialect: dialectFor(session.engine),
         isCancelled,
         onProgress: (written) => report(jobId, written),

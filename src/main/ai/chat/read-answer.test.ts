@@ -78,6 +78,16 @@ test.each<[string, string[], string]>([
   await expect(read([delta({ content: 'SELECT 1' }), ...frames])).rejects.toThrow(words)
 })
 
+test.each([
+  ['{"error":"Unexpected endpoint. (POST /chat/completions)"}', 'said: Unexpected endpoint.'],
+  [
+    '<!doctype html>\n<html><head><title>Log in to\n the Wi-Fi</title>',
+    'said: Log in to the Wi-Fi',
+  ],
+])('a server that is none for models speaks for itself: %s', async (text, words) => {
+  await expect(read([text])).rejects.toThrow(words)
+})
+
 test('a lost piece is told, a sign of life is not', async () => {
   const frames = [delta({ content: 'a' }), 'data: ping', finish('stop')]
   await expect(read(frames)).resolves.toMatchObject({ hasGaps: false })

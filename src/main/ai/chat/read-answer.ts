@@ -46,8 +46,12 @@ export async function readAnswer(
     if (error instanceof BrokenAnswerError) throw error
     // The connection was lost, which no longer matters when the answer was complete.
   }
+  if (!EVENT_LINE.test(unread)) answer.readLine(unread) // an event that was cut is worth nothing
   return answer.finished()
 }
+
+const EVENT_LINE = /^(?:data|error|event|id|retry)?:/
+const LONGEST_OTHER_TEXT = 2_000 // says enough of a server that is none for models
 
 class AnswerInProgress {
   isDone = false
@@ -57,12 +61,20 @@ class AnswerInProgress {
   #text = ''
   #finishReason: string | undefined
   #hasGaps = false
+  #hasEvents = false
+  #otherText = '' // as far as it is no stream of events
 
   constructor(onText: (text: string) => void) {
     this.#onText = onText
   }
 
   readLine(line: string): void {
+    if (!EVENT_LINE.test(line)) {
+      const room = LONGEST_OTHER_TEXT - this.#otherText.length
+      if (room > 0) this.#otherText += `${line.slice(0, room)}\n`
+      return
+    }
+    this.#hasEvents = true
     const colon = line.indexOf(':')
     const field = line.slice(0, colon)
     if (field !== 'data' && field !== 'error') return
@@ -119,7 +131,12 @@ class AnswerInProgress {
 
   finished(): Answer {
     if (!this.isDone && this.#finishReason === undefined) {
-      throw new BrokenAnswerError('The answer broke off before it was complete. Ask again.')
+      const said = this.#hasEvents ? '' : failureInText(this.#otherText.trim())
+      throw new BrokenAnswerError(
+        said
+          ? `The server did not answer like a model. It said: ${said}`
+          : 'The answer broke off before it was complete. Ask again.',
+      )
     }
     return {
       text: this.#text,
@@ -133,8 +150,11 @@ class AnswerInProgress {
   }
 }
 
-/** The server's own words in a text that may be JSON; otherwise the text. */
+/** The server's own words in a text that may be JSON, or the title of a whole page; otherwise the text. */
 export function failureInText(text: string): string {
+  if (/^<(?:!doctype|html|\?xml|head)\b/i.test(text)) {
+    return /<title[^>]*>([^<]*)/i.exec(text)?.[1]?.trim().replace(/\s+/g, ' ') ?? ''
+  }
   try {
     const sent: unknown = JSON.parse(text)
     return failureIn(sent) ?? (isRecord(sent) ? wordsOf(sent.message) : undefined) ?? text

@@ -232,13 +232,14 @@ test('a coding agent gets the whole chat and calls back for its tools', async ()
   expect(text()).toBe('{"rows":[]}')
 })
 
-test.each<[string, Partial<AiChatOptions>, string]>([
+test.each<[string, Partial<AiChatOptions>, string, key?: string]>([
   ['no key', {}, 'no OpenRouter API key configured'],
+  ['a shortened key', {}, 'Paste it again', 'sk-or-v1-abc…xyz'],
   ['no model', { provider: 'local', localModel: ' ' }, 'No local model set'],
   ['another computer', { provider: 'local', localUrl: 'http://10.0.0.2/v1' }, 'Nothing was sent'],
   ['no program', { provider: 'codex' }, 'The CLI provider is not set up.'],
-])('%s: refused at once', (_, changed, words) => {
-  expect(start({}, changed, ' ')).toEqual({
+])('%s: refused at once', (_, changed, words, key = ' ') => {
+  expect(start({}, changed, key)).toEqual({
     accepted: false,
     reason: expect.stringContaining(words),
   })

@@ -60,7 +60,11 @@ function missingSetup(options: AiChatOptions, apiKey: string): string | undefine
         : 'No local model set. Enter the model name in Settings, AI.'
     }
     case 'openrouter':
-      return apiKey.trim() ? undefined : 'no OpenRouter API key configured'
+      if (!apiKey.trim()) return 'no OpenRouter API key configured'
+      // A list of keys shows each with an ellipsis in the middle, and that is what gets copied.
+      return /^[!-~]+$/.test(apiKey.trim())
+        ? undefined
+        : 'The OpenRouter API key has characters that no key has. Paste it again in Settings, AI.'
   }
 }
 

@@ -60,8 +60,12 @@ interface Proposal {
 
 export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: ProposalParts) {
   const proposals = new Map<string, Proposal>()
+  const changedAt = new Map<string, number>()
 
   return {
+    /** When the user last let a client change something on this connection. */
+    lastChangeOf: (connectionId: string): number => changedAt.get(connectionId) ?? 0,
+
     create(request: ProposalRequest): { ok: true; id: string } | { ok: false; note: string } {
       forgetOldOutcomes()
       if (waiting().length >= MOST_OPEN) {
@@ -112,6 +116,7 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       scrub: (text) => scrub(connectionId, text),
     })
     proposal.outcome = { ...outcome, at: Date.now() }
+    if (kind === 'change' && action.approved()) changedAt.set(connectionId, Date.now())
   }
 
   function takeBack(proposal: Proposal, withdrawal: Withdrawal): void {

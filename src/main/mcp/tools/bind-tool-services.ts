@@ -3,6 +3,8 @@
 
 import { randomUUID } from 'node:crypto'
 import { isMemoryEnabled, memoryPromptSection } from '../../../shared/ai/memory-prompt'
+import type { SavedConnection } from '../../../shared/bridge/bridge-methods'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { effectiveAccess } from '../../../shared/mcp/mcp-access'
 import { openRows } from '../../../shared/results/open-rows'
@@ -78,11 +80,16 @@ export function mcpConnections({
 }: Pick<ToolSources, 'settings' | 'vault' | 'session'>): McpConnection[] {
   const { connectionMcpAccess, connectionTags } = settings.read()
   const open = session.retainedSession
-  return vault.listConnections().map(({ id, name, engine, readOnly }) => ({
-    ...{ id, name, engine },
-    access: effectiveAccess(connectionMcpAccess[id], readOnly),
-    readOnly,
-    production: connectionTags[id] === 'prod',
-    openInKetrel: open?.id === id && isSqlEngine(open.engine),
+  return vault.listConnections().map((saved) => ({
+    ...{ id: saved.id, name: saved.name, engine: saved.engine },
+    access: effectiveAccess(connectionMcpAccess[saved.id], saved.readOnly),
+    readOnly: saved.readOnly,
+    production: connectionTags[saved.id] === 'prod',
+    openInKetrel: isSqlEngine(open?.engine) && isSameDatabase(saved, open?.config),
   }))
+}
+
+/** Once its connection was edited, what is open may be another database than the one that the client reads. */
+function isSameDatabase(saved: SavedConnection, open: ConnectionConfig | undefined): boolean {
+  return (['id', 'host', 'port', 'database'] as const).every((part) => saved[part] === open?.[part])
 }

@@ -25,9 +25,14 @@ export function readTools(services: ToolServices) {
 
   async function readSchema(connectionId: string): Promise<SchemaInfo> {
     const kept = schemas.get(connectionId)
-    if (kept && Date.now() - kept.readAt < SCHEMA_KEPT_MS) return kept.schema
+    const readAt = Date.now()
+    const keptSince = Math.max(
+      readAt - SCHEMA_KEPT_MS,
+      services.proposals.lastChangeOf(connectionId),
+    )
+    if (kept && kept.readAt > keptSince) return kept.schema
     const schema = await services.readSchema(connectionId)
-    schemas.set(connectionId, { readAt: Date.now(), schema })
+    schemas.set(connectionId, { readAt, schema })
     return schema
   }
 
@@ -40,6 +45,18 @@ export function readTools(services: ToolServices) {
       .split(/[\r\n]/, 1)
     const text = firstLine.slice(0, LONGEST_ERROR) || describeDbErrorSafely(message)
     return new ToolRefusal(text, { outcome: 'error' })
+  }
+
+  /** What a database answers, as long as the client still has the right to it when the answer arrives. */
+  async function whileAllowed<Answer>(
+    connectionId: string,
+    needed: 'schema' | 'read',
+    reading: Promise<Answer>,
+  ): Promise<Answer> {
+    const [outcome] = await Promise.allSettled([reading])
+    pickConnection(connectionId, services.connections(), needed)
+    if (outcome.status === 'rejected') throw databaseError(connectionId, outcome.reason)
+    return outcome.value
   }
 
   return {
@@ -58,9 +75,7 @@ export function readTools(services: ToolServices) {
         throw new ToolRefusal(words, { outcome: 'error', reason: 'engine' })
       }
       const [schema, table] = [textArg(args, 'schema'), textArg(args, 'table')]
-      const whole = await readSchema(id).catch((error: unknown) => {
-        throw databaseError(id, error)
-      })
+      const whole = await whileAllowed(id, 'schema', readSchema(id))
       const narrowed = narrowSchema(whole, schema, table)
       audited.rows = narrowed.tables.length
       const text = compactSchema(narrowed, {
@@ -83,11 +98,8 @@ export function readTools(services: ToolServices) {
       if (refusal) throw refusal
 
       const maxRows = rowLimit(args.max_rows)
-      const result = await services
-        .runRead(id, sql, maxRows + 1, signal)
-        .catch((error: unknown) => {
-          throw databaseError(id, error)
-        })
+      const reading = services.runRead(id, sql, maxRows + 1, signal)
+      const result = await whileAllowed(id, 'read', reading)
       const { columns, rowCount } = result
       const rows = result.rows.slice(0, maxRows)
       audited.rows = rows.length

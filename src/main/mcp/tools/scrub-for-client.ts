@@ -3,7 +3,7 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
-import { redactErrorText } from '../../../shared/redaction/redact-error-text'
+import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 
 const SHORTEST_VALUE = 3 // a shorter one would be found in every other word
 const PATH = /(?:[a-z]:)?(?:[\\/][\w .@~+()-]+){2,}[\\/]?/gi
@@ -12,7 +12,7 @@ export function scrubForClient(text: string, knownValues: readonly string[]): st
   // A value that is part of another one must not tear it apart.
   const longestFirst = [...knownValues].sort((a, b) => b.length - a.length)
   const unknown = longestFirst.reduce((scrubbed, value) => scrubbed.replaceAll(value, '…'), text)
-  return redactErrorText(unknown).replace(PATH, '…')
+  return hideRowValues(unknown).replace(PATH, '…')
 }
 
 export function knownValuesOf(

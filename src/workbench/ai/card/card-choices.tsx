@@ -40,18 +40,20 @@ export function CardChoices({ card, subject }: { card: AgentCard; subject: strin
           onChange={(event) => setReason(event.target.value)}
           className="flex-1 basis-40"
         />
-        <Button type="submit" size="sm" aria-label="Reject and send the note">
-          Reject
-        </Button>
-        <Button
-          type="button"
-          size="sm"
-          variant="ghost"
-          aria-label="Back to the choices"
-          onClick={() => setStep('choose')}
-        >
-          Back
-        </Button>
+        <span className="flex gap-1.5">
+          <Button type="submit" size="sm" aria-label="Reject and send the note">
+            Reject
+          </Button>
+          <Button
+            type="button"
+            size="sm"
+            variant="ghost"
+            aria-label="Back to the choices"
+            onClick={() => setStep('choose')}
+          >
+            Back
+          </Button>
+        </span>
       </form>
     )
   }

@@ -25,7 +25,7 @@ export function ImageTray({ images, preparing, onRemove }: ImageTrayProps) {
               aria-label={`Preview image ${position + 1}: ${image.name}`}
               title={imageLabel(image)}
               onClick={() => setIndex(position)}
-              className="size-full overflow-hidden rounded-sm outline-none focus-visible:shadow-focus"
+              className="block size-full overflow-hidden rounded-sm outline-none focus-visible:shadow-focus"
             >
               <img
                 src={image.dataUrl}

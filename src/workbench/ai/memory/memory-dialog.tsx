@@ -1,5 +1,12 @@
 import { Bookmark } from 'lucide-react'
-import { useEffect, useId, useState, type FormEvent } from 'react'
+import {
+  useEffect,
+  useId,
+  useState,
+  type Dispatch,
+  type FormEvent,
+  type SetStateAction,
+} from 'react'
 import { MEMORY_MAX_CHARS, MEMORY_MAX_NOTES } from '../../../shared/ai/check-memory-text'
 import type { MemoryNote } from '../../../shared/ai/memory-notes'
 import { isMemoryEnabled } from '../../../shared/ai/memory-prompt'
@@ -29,26 +36,26 @@ export function MemoryDialog() {
   const viewing = useMemory((memory) => memory.viewing)
   return (
     <Dialog open={viewing !== null} onOpenChange={(open) => open || useMemory.getState().close()}>
-      {viewing && (
-        <DialogContent
-          className="max-w-130 grid-cols-1 gap-3"
-          onEscapeKeyDown={(event) => hasOwnEscape(event) && event.preventDefault()}
-        >
-          <MemoryBody key={viewing.id} connectionId={viewing.id} name={viewing.name} />
-        </DialogContent>
-      )}
+      {viewing && <Memory key={viewing.id} connectionId={viewing.id} name={viewing.name} />}
     </Dialog>
   )
 }
 
-function MemoryBody({ connectionId, name }: { connectionId: string; name: string }) {
+function Memory({ connectionId, name }: { connectionId: string; name: string }) {
   const notes = useMemory((memory) => memory.notes.get(connectionId) ?? NO_NOTES)
+  const [draft, setDraft] = useState('')
+  const [editingId, setEditingId] = useState<string>()
   const [query, setQuery] = useState('')
   useEffect(() => void useMemory.getState().load(connectionId), [connectionId])
   const wanted = query.trim().toLowerCase()
   const found = notes.filter(({ text }) => text.toLowerCase().includes(wanted))
+  const isEditing = found.some(({ id }) => id === editingId)
   return (
-    <>
+    <DialogContent
+      isChanged={draft.trim() !== '' || isEditing}
+      className="flex max-w-130 flex-col gap-3 overflow-hidden"
+      onEscapeKeyDown={(event) => hasOwnEscape(event) && event.preventDefault()}
+    >
       <DialogHeader>
         <DialogTitle className="flex min-w-0 items-center gap-2">
           <Bookmark className="size-4 text-fg-2" />
@@ -59,7 +66,7 @@ function MemoryBody({ connectionId, name }: { connectionId: string; name: string
         </DialogDescription>
       </DialogHeader>
       <UseSwitch connectionId={connectionId} />
-      <AddForm connectionId={connectionId} isFull={notes.length >= MEMORY_MAX_NOTES} />
+      <AddForm {...{ connectionId, draft, setDraft }} isFull={notes.length >= MEMORY_MAX_NOTES} />
       {notes.length > SEARCH_FROM && (
         <SidebarSearch value={query} onChange={setQuery} placeholder="Search notes" />
       )}
@@ -72,12 +79,12 @@ function MemoryBody({ connectionId, name }: { connectionId: string; name: string
           </Hint>
         </div>
       ) : (
-        <NoteList connectionId={connectionId} notes={found} />
+        <NoteList {...{ connectionId, editingId, setEditingId }} notes={found} />
       )}
       <Hint>
         {notes.length} of {MEMORY_MAX_NOTES} notes. Passwords and keys are never kept.
       </Hint>
-    </>
+    </DialogContent>
   )
 }
 
@@ -107,8 +114,17 @@ function UseSwitch({ connectionId }: { connectionId: string }) {
   )
 }
 
-function AddForm({ connectionId, isFull }: { connectionId: string; isFull: boolean }) {
-  const [draft, setDraft] = useState('')
+function AddForm({
+  connectionId,
+  draft,
+  setDraft,
+  isFull,
+}: {
+  connectionId: string
+  draft: string
+  setDraft: Dispatch<SetStateAction<string>>
+  isFull: boolean
+}) {
   const [error, setError] = useState<string>()
 
   async function add(event: FormEvent) {

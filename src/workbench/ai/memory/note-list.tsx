@@ -22,11 +22,14 @@ export function hasOwnEscape({ target }: Event): boolean {
 export function NoteList({
   connectionId,
   notes,
+  editingId,
+  setEditingId,
 }: {
   connectionId: string
   notes: readonly MemoryNote[]
+  editingId: string | undefined
+  setEditingId: (id: string | undefined) => void
 }) {
-  const [editingId, setEditingId] = useState<string>()
   return (
     <ul
       aria-label="Notes"

@@ -14,19 +14,19 @@ export function bestMatches(
   const letters = typed.toLowerCase()
   const ranks: [Suggestion[], Suggestion[], Suggestion[], Suggestion[]] = [[], [], [], []]
   for (const suggestion of suggestions) {
-    const label = suggestion.label.toLowerCase()
-    const at = label.indexOf(letters)
-    if (at === 0) ranks[label === letters ? 0 : 1].push(suggestion)
+    const name = (suggestion.name ?? suggestion.label).toLowerCase()
+    const at = name.indexOf(letters)
+    if (at === 0) ranks[name === letters ? 0 : 1].push(suggestion)
     else if (at > 0) ranks[2].push(suggestion)
-    else if (hasLettersInOrder(label, letters)) ranks[3].push(suggestion)
+    else if (hasLettersInOrder(name, letters)) ranks[3].push(suggestion)
   }
   return ranks.flat().slice(0, MOST)
 }
 
-function hasLettersInOrder(label: string, letters: string): boolean {
+function hasLettersInOrder(name: string, letters: string): boolean {
   let at = 0
   for (const letter of letters) {
-    at = label.indexOf(letter, at) + 1
+    at = name.indexOf(letter, at) + 1
     if (at === 0) return false
   }
   return true

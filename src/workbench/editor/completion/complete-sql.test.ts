@@ -129,6 +129,14 @@ describe('tables', () => {
 
   test('of a schema', () => expect(offers('select * from audit.|')).toEqual(['events']))
 
+  test('of the schema in view come first, and name it, since the server looks elsewhere', () => {
+    const inView = { listedSchema: 'audit' }
+    expect(offers('select * from |', inView).slice(0, 2)).toEqual(['audit.events', 'customers'])
+    const { suggestions, isUnfinished } = complete('select * from ev|', inView)
+    expect(bestMatches(suggestions, 'ev')[0]?.insert).toBe('audit.events')
+    expect(isUnfinished).toBe(true)
+  })
+
   test('joined over their foreign keys come first, in the case that is written', () => {
     expect(offers('select * from orders o join |').slice(0, 2)).toEqual([
       'customers c on c.id = o.customer_id',

@@ -19,7 +19,8 @@ export interface CompletionRequest {
   readonly offset: number
   readonly engine: SqlEngine
   readonly schema: SchemaInfo | null
-  readonly currentSchema: string | undefined
+  readonly currentSchema: string | undefined // where the server looks up plain names
+  readonly listedSchema?: string | undefined // whose tables the user has in view
   readonly snippets: readonly Snippet[]
 }
 
@@ -85,10 +86,10 @@ function occursTwice(word: string, text: string): boolean {
 function carriesOn(suggestions: readonly Suggestion[], typed: string, place: CaretPlace): boolean {
   const letters = typed.toLowerCase()
   let isBeginning = false
-  for (const { label, kind } of suggestions) {
+  for (const { label, name: ownName = label, kind } of suggestions) {
     if (kind === 'snippet' && place.expects !== 'statement') continue
     // A column that two tables have is offered with its table.
-    const name = (kind === 'column' ? label.replace(/^\w+\.(?=\w+$)/, '') : label).toLowerCase()
+    const name = (kind === 'column' ? label.replace(/^\w+\.(?=\w+$)/, '') : ownName).toLowerCase()
     if (name === letters && kind !== 'snippet') return false
     isBeginning ||= name.startsWith(letters)
   }

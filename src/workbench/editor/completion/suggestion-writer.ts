@@ -11,6 +11,7 @@ import type { Join, ReachedColumn } from './tables-in-reach'
 
 export interface Suggestion {
   readonly label: string
+  readonly name?: string // what is typed for it, where that is not the label
   readonly kind: SuggestionKind
   readonly insert: string
   readonly detail?: string | undefined // beside the label: a type, a table, parameters
@@ -27,7 +28,15 @@ export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
 const writtenTables = new WeakMap<SchemaInfo, { style: string; all: readonly Suggestion[] }>()
 
 export function createSuggestionWriter(
-  { engine, currentSchema }: { engine: SqlEngine; currentSchema: string | undefined },
+  {
+    engine,
+    currentSchema,
+    listedSchema = currentSchema,
+  }: {
+    engine: SqlEngine
+    currentSchema: string | undefined
+    listedSchema?: string | undefined
+  },
   namesTables: boolean, // of columns, because there are several
   caret: SqlToken,
   tokens: readonly SqlToken[],
@@ -45,6 +54,7 @@ export function createSuggestionWriter(
     const isView = kind === 'view' || kind === 'matview'
     return {
       label: needsSchema ? `${schema}.${table}` : table,
+      ...(needsSchema && schema === listedSchema && { name: table }),
       kind: isView ? 'view' : 'table',
       insert: needsSchema ? `${schema.split('.').map(name).join('.')}.${name(table)}` : name(table),
       detail: isView ? 'view' : undefined,
@@ -53,17 +63,20 @@ export function createSuggestionWriter(
 
   return {
     table,
-    /** Those of the current schema first. */
+    /** Those in view first, then those that need no schema. */
     allTables(schema: SchemaInfo | null): readonly Suggestion[] {
       if (!schema) return []
-      const style = [engine, currentSchema, isQuoted].join()
+      const style = [engine, currentSchema, listedSchema, isQuoted].join()
       const known = writtenTables.get(schema)
       if (known?.style === style) return known.all
       const tables = schema.tables.filter(({ partitionOf }) => !partitionOf)
-      const [near, far] = [false, true].map((isFar) =>
-        tables.filter((candidate) => isElsewhere(candidate.schema) === isFar),
+      const distance = ({ schema }: SchemaTable) =>
+        schema === listedSchema ? 0 : isElsewhere(schema) ? 2 : 1
+      const all = [0, 1, 2].flatMap((wanted) =>
+        tables
+          .filter((candidate) => distance(candidate) === wanted)
+          .map((candidate) => table(candidate)),
       )
-      const all = [...(near ?? []), ...(far ?? [])].map((candidate) => table(candidate))
       writtenTables.set(schema, { style, all })
       return all
     },

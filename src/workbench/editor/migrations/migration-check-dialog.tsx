@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { SqlCodeEditor } from '../sql-code-editor'
 import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
@@ -13,6 +13,7 @@ import {
 } from '../../ui/dialog'
 import { EmptyState } from '../../ui/empty-state'
 import { Loading } from '../../ui/loading'
+import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { applyFix } from './finding'
 import { FindingList } from './finding-list'
 import { LockList } from './lock-list'
@@ -23,23 +24,39 @@ import { useMigrationDialog } from '../../store/use-migration-dialog'
 /** Checks and repairs a whole script without running it. Mounted once for the window. */
 export function MigrationCheckDialog() {
   const { open, close } = useMigrationDialog()
+  const [isChanged, setChanged] = useState(false)
+  const [askFirst, question] = useDiscardQuestion(isChanged && 'what you changed')
   return (
-    <Dialog open={open} onOpenChange={(open) => !open && close()}>
-      <DialogContent className="flex h-150 max-w-240 flex-col gap-0 overflow-hidden p-0">
-        <Checker onDone={close} />
+    <Dialog open={open} onOpenChange={() => askFirst(close)}>
+      <DialogContent
+        isChanged={isChanged}
+        className="flex h-150 max-w-240 flex-col gap-0 overflow-hidden p-0"
+      >
+        <Checker onDone={close} onChangedChange={setChanged} />
+        {question}
       </DialogContent>
     </Dialog>
   )
 }
 
 /** Mounted anew at each opening, with the text of the SQL tab that is open then. */
-function Checker({ onDone }: { onDone: () => void }) {
+function Checker({
+  onDone,
+  onChangedChange,
+}: {
+  onDone: () => void
+  onChangedChange: (isChanged: boolean) => void
+}) {
   const [source] = useState(() => {
     const tab = activeTab(useSession.getState())
     return tab?.kind === 'sql' ? { id: tab.id, title: tab.title, sql: tab.sql } : undefined
   })
   const [sql, setSql] = useState(source?.sql ?? '')
   const isChanged = sql !== (source?.sql ?? '')
+  useEffect(() => {
+    onChangedChange(isChanged)
+    return () => onChangedChange(false)
+  }, [onChangedChange, isChanged])
 
   function putBack() {
     if (source) useSession.getState().setSql(sql, source.id)

@@ -16,6 +16,7 @@ import { FieldError } from '../../ui/field-error'
 import { Hint } from '../../ui/hint'
 import { Input } from '../../ui/input'
 import { TextArea } from '../../ui/text-area'
+import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { snippetTabStops, suggestPrefix } from './snippet'
 import { prefixTaken, upsertSnippet, type SnippetDraft } from './snippet-list'
 import { useSnippetEditor } from './use-snippet-editor'
@@ -29,14 +30,26 @@ export function SnippetEditorDialog() {
   if (draft && draft !== shown.draft) {
     setShown({ draft, opening: shown.opening + 1 }) // stays in view while the dialog fades
   }
+  if (!shown.draft) return null
   return (
-    <Dialog open={draft !== null} onOpenChange={close}>
-      {shown.draft && <SnippetForm key={shown.opening} initial={shown.draft} onClose={close} />}
-    </Dialog>
+    <SnippetDialog
+      key={shown.opening}
+      open={draft !== null}
+      initial={shown.draft}
+      onClose={close}
+    />
   )
 }
 
-function SnippetForm({ initial, onClose }: { initial: SnippetDraft; onClose: () => void }) {
+function SnippetDialog({
+  open,
+  initial,
+  onClose,
+}: {
+  open: boolean
+  initial: SnippetDraft
+  onClose: () => void
+}) {
   const [draft, setDraft] = useState(initial)
   const [isPrefixTyped, setIsPrefixTyped] = useState(initial.prefix !== '')
   const [isTried, setIsTried] = useState(false)
@@ -49,6 +62,8 @@ function SnippetForm({ initial, onClose }: { initial: SnippetDraft; onClose: () 
       : null)
   const tabStops = snippetTabStops(draft.body)
   const change = (fields: Partial<SnippetDraft>) => setDraft({ ...draft, ...fields })
+  const isChanged = draft !== initial
+  const [askFirst, question] = useDiscardQuestion(isChanged && 'what you typed')
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -60,90 +75,88 @@ function SnippetForm({ initial, onClose }: { initial: SnippetDraft; onClose: () 
   }
 
   return (
-    <DialogContent
-      className="max-w-140"
-      onInteractOutside={(event) => {
-        if (draft !== initial) event.preventDefault() // a stray click must not cost what was typed
-      }}
-    >
-      <DialogHeader>
-        <DialogTitle>{initial.id ? 'Edit snippet' : 'New snippet'}</DialogTitle>
-        <DialogDescription>
-          Type the prefix in the editor and pick the snippet from the completions. Use{' '}
-          <code>$1</code>, <code>{'${2:default}'}</code> for tab stops and <code>$0</code> for the
-          final cursor.
-        </DialogDescription>
-      </DialogHeader>
-      <form noValidate onSubmit={(event) => void save(event)} className="flex flex-col gap-3">
-        <div className="flex gap-3">
-          <Field label="Name" className="flex-1">
+    <Dialog open={open} onOpenChange={() => askFirst(onClose)}>
+      <DialogContent className="max-w-140" isChanged={isChanged}>
+        <DialogHeader>
+          <DialogTitle>{initial.id ? 'Edit snippet' : 'New snippet'}</DialogTitle>
+          <DialogDescription>
+            Type the prefix in the editor and pick the snippet from the completions. Use{' '}
+            <code>$1</code>, <code>{'${2:default}'}</code> for tab stops and <code>$0</code> for the
+            final cursor.
+          </DialogDescription>
+        </DialogHeader>
+        <form noValidate onSubmit={(event) => void save(event)} className="flex flex-col gap-3">
+          <div className="flex gap-3">
+            <Field label="Name" className="flex-1">
+              {(control) => (
+                <Input
+                  {...control}
+                  value={draft.name}
+                  maxLength={120}
+                  autoComplete="off"
+                  onChange={({ target: { value: name } }) =>
+                    change({ name, ...(!isPrefixTyped && { prefix: suggestPrefix(name) }) })
+                  }
+                />
+              )}
+            </Field>
+            <Field label="Prefix" className="w-36">
+              {(control) => (
+                <Input
+                  {...control}
+                  className="font-mono"
+                  value={draft.prefix}
+                  autoComplete="off"
+                  spellCheck={false}
+                  onChange={({ target: { value: prefix } }) => {
+                    setIsPrefixTyped(true)
+                    change({ prefix })
+                  }}
+                />
+              )}
+            </Field>
+          </div>
+          <Field label="Description">
             {(control) => (
               <Input
                 {...control}
-                value={draft.name}
-                maxLength={120}
+                value={draft.description}
+                placeholder="Shown next to the completion"
+                maxLength={300}
                 autoComplete="off"
-                onChange={({ target: { value: name } }) =>
-                  change({ name, ...(!isPrefixTyped && { prefix: suggestPrefix(name) }) })
-                }
+                onChange={({ target }) => change({ description: target.value })}
               />
             )}
           </Field>
-          <Field label="Prefix" className="w-36">
+          <Field label="Body">
             {(control) => (
-              <Input
+              <TextArea
                 {...control}
-                className="font-mono"
-                value={draft.prefix}
-                autoComplete="off"
-                spellCheck={false}
-                onChange={({ target: { value: prefix } }) => {
-                  setIsPrefixTyped(true)
-                  change({ prefix })
-                }}
+                rows={9}
+                value={draft.body}
+                onChange={({ target }) => change({ body: target.value })}
               />
             )}
           </Field>
-        </div>
-        <Field label="Description">
-          {(control) => (
-            <Input
-              {...control}
-              value={draft.description}
-              placeholder="Shown next to the completion"
-              maxLength={300}
-              autoComplete="off"
-              onChange={({ target }) => change({ description: target.value })}
-            />
+          {tabStops.length > 0 && (
+            <Hint className="wrap-anywhere">
+              Tab stops: {tabStops.map((stop) => `$${stop}`).join(' → ')}
+            </Hint>
           )}
-        </Field>
-        <Field label="Body">
-          {(control) => (
-            <TextArea
-              {...control}
-              rows={9}
-              value={draft.body}
-              onChange={({ target }) => change({ body: target.value })}
-            />
-          )}
-        </Field>
-        {tabStops.length > 0 && (
-          <Hint className="wrap-anywhere">
-            Tab stops: {tabStops.map((stop) => `$${stop}`).join(' → ')}
-          </Hint>
-        )}
-        <DialogFooter className="mt-1 items-center">
-          {isTried && (problem ?? failure) && (
-            <FieldError className="flex-1">{problem ?? failure}</FieldError>
-          )}
-          <Button type="button" onClick={onClose}>
-            Cancel
-          </Button>
-          <Button type="submit" variant="primary">
-            Save
-          </Button>
-        </DialogFooter>
-      </form>
-    </DialogContent>
+          <DialogFooter className="mt-1 items-center">
+            {isTried && (problem ?? failure) && (
+              <FieldError className="flex-1">{problem ?? failure}</FieldError>
+            )}
+            <Button type="button" onClick={onClose}>
+              Cancel
+            </Button>
+            <Button type="submit" variant="primary">
+              Save
+            </Button>
+          </DialogFooter>
+        </form>
+        {question}
+      </DialogContent>
+    </Dialog>
   )
 }

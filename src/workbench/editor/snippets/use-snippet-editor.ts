@@ -9,6 +9,6 @@ export interface SnippetEditor {
 
 export const useSnippetEditor = create<SnippetEditor>()((set) => ({
   draft: null,
-  open: (draft) => set({ draft }),
+  open: (draft) => set({ draft: { ...draft } }), // the same snippet again is a new opening
   close: () => set({ draft: null }),
 }))

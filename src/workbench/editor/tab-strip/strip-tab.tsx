@@ -103,7 +103,7 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
         // A long schema must not hide the table's name, so that is cut off at its beginning.
         <span
           dir={tab.kind === 'table' ? 'rtl' : undefined}
-          className={cn('truncate', tab.preview && 'italic')}
+          className={cn('truncate', tab.preview && 'pr-0.5 italic')}
         >
           <bdi>{title}</bdi>
         </span>

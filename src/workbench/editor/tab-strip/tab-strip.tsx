@@ -26,13 +26,14 @@ export function TabStrip({ pane }: { pane?: Pane | undefined }) {
       .join('\n'),
   ).split('\n')
   const shownId = useActiveTabSelect((tab) => tab?.id)
+  const shownTitle = useActiveTabSelect((tab) => tab?.title)
   const isFocused = useSession((session) => session.activeTabId === shownId)
   const speaksSql = useSession((session) => engineCaps(session.activeConfig?.engine).sql)
   const [menu, setMenu] = useState<TabMenuPlace | null>(null)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [dropIndex, setDropIndex] = useState<number | null>(null)
   const list = useRef<HTMLDivElement>(null)
-  const overflows = useOverflow(list, ids.length, shownId)
+  const overflows = useOverflow(list, [ids.length, shownId, shownTitle].join('\n'))
 
   function dragOver(event: DragEvent) {
     if (draggedId === null) return
@@ -133,8 +134,7 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElemen
 /** Also keeps the shown tab in sight. A new observer reports at once, when the frame is laid out anyway. */
 function useOverflow(
   list: { readonly current: HTMLElement | null },
-  count: number,
-  shownId: string | undefined,
+  content: string, // what the widths of the tabs depend on
 ): boolean {
   const [overflows, setOverflows] = useState(false)
   useEffect(() => {
@@ -147,6 +147,6 @@ function useOverflow(
     const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
-  }, [list, count, shownId])
+  }, [list, content])
   return overflows
 }

@@ -77,7 +77,7 @@ export function FindReplaceDialog({
 
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
-      <DialogContent className="max-w-120">
+      <DialogContent className="max-w-120" isChanged={false /* its options are kept */}>
         <DialogHeader>
           <DialogTitle>Find & replace in results</DialogTitle>
           <DialogDescription>

@@ -27,13 +27,17 @@ import {
 } from './stage-cells'
 import { useCellTypes } from './use-cell-types'
 
+let lastOpened = 0
+
 interface OpenEdit {
+  readonly id: number // a field that a refused value keeps open would not take the focus in another cell
   readonly cell: GridCell
   readonly rowId: string | undefined // finds the row again in other rows
   readonly savedRowId: string | undefined // once what is staged for it is saved, its key included
   readonly result: QueryResult
   readonly initial: CellText
   readonly value: CellText // as typed so far
+  readonly typed?: string | undefined // the character that opened the editor
   readonly reading?: Promise<CellText> | undefined // the cell's own text, while it is on its way
 }
 
@@ -82,10 +86,11 @@ export function CellEditing({ grid }: { grid: GridModel }) {
     const reading = isLoadedInexactly(grid, cell) ? exactTextAt(grid, cell) : undefined
     const initial = reading ? '' : grid.textAt(cell.row, cell.col)
     setEdit({
-      ...{ cell, result, initial, reading },
+      ...{ id: ++lastOpened, cell, result, initial, reading },
       rowId: rowIdAt(grid, cell.row),
       savedRowId: keyOf(grid, row.row),
       value: type.kind === 'text' && typed !== undefined ? typed : initial,
+      typed,
     })
     // The editor does not wait for the text, or the next keys would still go to the grid.
     reading?.then(
@@ -133,6 +138,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
     <CellPlace row={cell.row} column={column}>
       {type.kind === 'text' ? (
         <InlineEditor
+          key={edit.id}
           label={name}
           value={edit.value}
           fault={edit.value === edit.initial ? undefined : valueFault(type, edit.value)}
@@ -147,6 +153,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
             columnName={name}
             type={type}
             initial={edit.initial ?? null}
+            typed={edit.typed}
             isReading={edit.reading !== undefined}
             boolWords={boolWordsOf(edit.initial)}
             onCommit={(value, move) => commit(value, { ...(move && { move }), refocus: true })}

@@ -1,21 +1,38 @@
 // The bodies of the typed editor for values that are chosen rather than written.
 
 import { Dices } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { useRef, type KeyboardEvent } from 'react'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { fieldLook } from '../../ui/field-look'
 import { Input } from '../../ui/input'
 import type { EditorBodyProps } from './editor-body'
 import { cycleBool, generateUuid, parseBool } from './scalar-text'
+import { labelTyped } from './typed-choice'
 
-export function EnumBody({
-  draft,
-  onDraft,
-  labels,
-  onChoose,
-}: EditorBodyProps & { readonly labels: readonly string[]; readonly onChoose: () => void }) {
+const ONE_WORD_MS = 1_000 // between the letters of a label
+
+interface EnumBodyProps extends EditorBodyProps {
+  readonly labels: readonly string[]
+  readonly typed?: string | undefined // the character that opened the editor
+  readonly onChoose: () => void
+}
+
+export function EnumBody({ draft, onDraft, labels, typed = '', onChoose }: EnumBodyProps) {
   const isChosen = draft !== null && labels.includes(draft)
+  const search = useRef({ text: typed, at: Infinity }) // however long the editor took to open
+
+  /** In place of the list's own search, which does not know the first letter. */
+  function useKey(event: KeyboardEvent) {
+    const { key, timeStamp } = event
+    if (event.ctrlKey || event.metaKey || event.altKey || [...key].length !== 1) return
+    event.preventDefault()
+    const before = timeStamp - search.current.at < ONE_WORD_MS ? search.current.text : ''
+    search.current = { text: before + key, at: timeStamp }
+    const label = labelTyped(labels, before + key, draft)
+    if (label !== undefined) onDraft(label)
+  }
+
   return (
     <select
       data-first-focus
@@ -23,6 +40,7 @@ export function EnumBody({
       size={Math.min(8, Math.max(2, labels.length))}
       value={isChosen ? labels.indexOf(draft) : -1}
       onChange={({ target }) => onDraft(labels[Number(target.value)] ?? null)}
+      onKeyDown={useKey}
       onDoubleClick={onChoose}
       className={cn(
         fieldLook,

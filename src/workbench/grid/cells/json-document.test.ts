@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { minifyJson, prettyJson } from '../../../shared/json-text'
+import { matchingPaths } from '../inspection/json-paths'
+import { readValue } from '../inspection/shown-value'
 import { jsonDeleteAt, jsonSetAt, parseJsonLeaf, readJson, writeJson } from './json-document'
 
 const long = '{"n":9007199254740993,"f":0.12345678901234567890,"e":1.0e+2,"s":"a\\"b,: ]"}'
@@ -10,6 +12,13 @@ test('numbers keep their digits, whatever is done to the document', () => {
   expect(minifyJson(pretty)).toBe(long)
   const changed = jsonSetAt(readJson(long)!, ['s'], parseJsonLeaf('12345678901234567890'))
   expect(writeJson(changed)).toBe(long.replace('"a\\"b,: ]"', '12345678901234567890'))
+})
+
+test('a document of thousands of levels is not taken apart, which would end in an error page', () => {
+  const nested = (levels: number) => '['.repeat(levels) + ']'.repeat(levels)
+  const value = { typeName: 'jsonb', text: nested(4_000) }
+  expect(readValue(value)).toEqual({ document: undefined, formatted: value.text })
+  expect(matchingPaths(readJson(nested(400))!, '[0]')?.size).toBe(400)
 })
 
 test('parts are set, appended and taken out without touching the rest', () => {

@@ -13,29 +13,32 @@ export interface JsonObject {
 }
 export type JsonPath = readonly (string | number)[]
 
-/** Undefined for a text that is no JSON. */
+const DEEPEST = 500 // whatever works on a document calls itself once a level, and the stack is limited
+
+/** Undefined for a text that is no JSON, or that is nested too deeply to be taken apart. */
 export function readJson(text: string): JsonValue | undefined {
   if (!parseJson(text).ok) return undefined
   let at = 0
   try {
-    return readValue()
+    return readValue(0)
   } catch {
-    return undefined // nested too deeply to be taken apart
+    return undefined
   }
 
   // What follows may trust that the text is JSON.
-  function readValue(): JsonValue {
+  function readValue(depth: number): JsonValue {
+    if (depth > DEEPEST) throw new RangeError('The document is nested too deeply.')
     const token = nextToken()
     if (token === '[') {
       const items: JsonValue[] = []
-      while (!isNext(']')) items.push(readValue())
+      while (!isNext(']')) items.push(readValue(depth + 1))
       return items
     }
     if (token === '{') {
       const object = emptyObject()
       while (!isNext('}')) {
         const key = JSON.parse(nextToken()) as string
-        object[key] = readValue()
+        object[key] = readValue(depth + 1)
       }
       return object
     }

@@ -16,12 +16,14 @@ import type { EditMove } from './inline-editor'
 import { JsonBody } from './json-body'
 import { isSetNullKey, SET_NULL_KEYS } from './set-null-keys'
 import { TemporalBody } from './temporal-body'
+import { typedStart } from './typed-choice'
 import { usePressElsewhere } from './use-press-elsewhere'
 
 export interface SmartCellEditorProps {
   readonly columnName: string
   readonly type: CellType
   readonly initial: string | null
+  readonly typed?: string | undefined // the character that opened the editor
   /** The cell's text is still on its way, and `initial` is empty. What is typed meanwhile replaces it. */
   readonly isReading: boolean
   /** How the engine writes true and false. */
@@ -51,6 +53,7 @@ export function SmartCellEditor({
   columnName,
   type,
   initial,
+  typed: opener,
   isReading,
   boolWords,
   onCommit,
@@ -58,7 +61,9 @@ export function SmartCellEditor({
 }: SmartCellEditorProps) {
   const { kind, name: typeName, checkedAs, labels } = type
   const content = useRef<HTMLDivElement>(null)
-  const [typed, setTyped] = useState<string | null>()
+  const [typed, setTyped] = useState<string | null | undefined>(() =>
+    typedStart(kind, opener, labels, boolWords),
+  )
   const draft = typed === undefined ? initial : typed
   const isWaiting = isReading && typed === undefined
   const latest = useRef(typed) // what a field within the value gives when it is left by force
@@ -154,7 +159,7 @@ export function SmartCellEditor({
         {kind === 'json' && <JsonBody {...body} isWaiting={isWaiting} />}
         {kind === 'array' && <ArrayBody {...body} typeName={checkedAs} labels={labels} />}
         {kind === 'enum' && (
-          <EnumBody {...body} labels={labels ?? []} onChoose={() => apply('down')} />
+          <EnumBody {...body} labels={labels ?? []} typed={opener} onChoose={() => apply('down')} />
         )}
         {kind === 'bool' && <BoolBody {...body} words={boolWords} />}
         {kind === 'uuid' && <UuidBody {...body} />}

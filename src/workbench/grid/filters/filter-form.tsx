@@ -129,7 +129,14 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           <SelectTrigger aria-label="Operator" className="w-40 shrink-0">
             <SelectValue>{operatorLabel(op)}</SelectValue>
           </SelectTrigger>
-          <SelectContent>
+          <SelectContent
+            onCloseAutoFocus={(event) => {
+              const value = form.current?.querySelector('input')
+              if (!value) return // "is null" has none
+              event.preventDefault()
+              if (document.activeElement === document.body) value.focus()
+            }}
+          >
             {operatorsFor(typeOf(column)).map(({ heading, operators }) => (
               <SelectGroup key={heading}>
                 <SelectLabel>{heading}</SelectLabel>

@@ -2,6 +2,7 @@
 // so that a count never promises others.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import type { BinaryColumns } from '../../store/tables/binary-columns'
 import { filterForValue } from '../../store/tables/filter-draft'
 import {
   addTo,
@@ -14,13 +15,13 @@ import type { FkLookup, IncomingRequest } from './key-lookup'
 export const INCOMING_COUNT_CAP = 1_000
 
 /** Gives which columns of a table hold bytes that cannot travel as text. */
-export type BinaryColumnsOf = (table: { schema: string; table: string }) => ReadonlySet<string>
+export type BinaryColumnsOf = (table: { schema: string; table: string }) => BinaryColumns
 
 /** One row with a count for each request, which stops just above the cap. */
 export function buildIncomingCountSql(
   requests: readonly IncomingRequest[],
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumnsOf: BinaryColumnsOf = () => new Set(),
+  binaryColumnsOf: BinaryColumnsOf = () => new Map(),
 ): BuiltSql {
   const params: unknown[] = []
   const add = addTo(params)
@@ -37,7 +38,7 @@ export function buildPeekSql(
   table: string,
   lookup: FkLookup,
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumnsOf: BinaryColumnsOf = () => new Set(),
+  binaryColumnsOf: BinaryColumnsOf = () => new Map(),
 ): BuiltSql {
   const params: unknown[] = []
   const where = whereMatches(lookup, addTo(params), dialect, binaryColumnsOf({ schema, table }))
@@ -48,7 +49,7 @@ function whereMatches(
   { match }: FkLookup,
   add: AddParam,
   dialect: SqlDialect,
-  binaryColumns: ReadonlySet<string>,
+  binaryColumns: BinaryColumns,
 ): string {
   const filters = match.map(({ column, value }) => ({
     id: column,

@@ -1,10 +1,11 @@
 import type { ComponentProps } from 'react'
+import { clamp } from '../../base/clamp'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { cn } from '../../ui/cn'
 import { Popover, PopoverAnchor, PopoverContent } from '../../ui/popover'
 
-/** Where a cell stood on the screen when it was asked about; it may be scrolled away since. */
+/** Where a cell could be seen when it was asked about; it may be scrolled away since. */
 export interface CellRect {
   readonly left: number
   readonly top: number
@@ -12,9 +13,20 @@ export interface CellRect {
   readonly height: number
 }
 
+/** A drawn cell may lie outside the grid's window, as after "select all": then its nearest edge counts. */
 export function rectOf(grid: GridModel, cell: GridCell): CellRect {
-  const { left, top, width, height } = grid.elementOf(cell)?.getBoundingClientRect() ?? OUT_OF_SIGHT
-  return { left, top, width, height }
+  const element = grid.elementOf(cell)
+  const shown = element?.closest('[role="grid"]')?.getBoundingClientRect()
+  if (!element || !shown) return OUT_OF_SIGHT
+  const rect = element.getBoundingClientRect()
+  const left = clamp(rect.left, shown.left, shown.right)
+  const top = clamp(rect.top, shown.top, shown.bottom)
+  return {
+    left,
+    top,
+    width: clamp(rect.right, shown.left, shown.right) - left,
+    height: clamp(rect.bottom, shown.top, shown.bottom) - top,
+  }
 }
 
 const OUT_OF_SIGHT: CellRect = { left: 100, top: 100, width: 0, height: 0 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AdminJobEvent, AdminJobStart } from '../../../shared/admin/admin-jobs'
-import { createAdminJob } from './admin-job'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import { createAdminJob, tellOutcome } from './admin-job'
 
 const cancel = vi.fn()
 vi.stubGlobal('ketrel', { admin: { cancel } })
@@ -50,4 +51,13 @@ test('a cancel before the job has begun stops it at the latest when it has; clea
   expect(cancel).toHaveBeenCalledExactlyOnceWith()
   await answer()
   expect(cancel).toHaveBeenLastCalledWith('mine')
+})
+
+test('behind another dialog, a refusal is told as well', async () => {
+  const store = createAdminJob()
+  tellOutcome(store, ({ message }) => message ?? 'Restore failed.')
+  await store.getState().start(() => Promise.reject(new Error('The file is gone.')))
+  expect(useUpdateToasts.getState().toasts).toMatchObject([
+    { title: 'Restore failed.', detail: 'The file is gone.' },
+  ])
 })

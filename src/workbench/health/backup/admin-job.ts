@@ -102,11 +102,7 @@ export function useAdminJob(open: boolean, describeEnd: (end: JobEnd) => string)
   const [store] = useState(createAdminJob)
   useEffect(() => ketrelEvents.on('ketrel:admin:jobEvent', store.getState().hear), [store])
   useEffect(() => {
-    if (open) return
-    // Another dialog took the place of this one, which would have shown how the job ended.
-    return store.subscribe(({ job }, before) => {
-      if (job.state === 'ended' && isBusy(before.job)) tellEnd(job.end, describeEnd(job.end))
-    })
+    if (!open) return tellOutcome(store, describeEnd)
   }, [open, store, describeEnd])
   useEffect(() => {
     if (!open) store.getState().clear()
@@ -114,8 +110,24 @@ export function useAdminJob(open: boolean, describeEnd: (end: JobEnd) => string)
   return useStore(store)
 }
 
-function tellEnd({ ok }: JobEnd, title: string): void {
+/** While another dialog has the place of the one that would have shown it. Gives back what ends it. */
+export function tellOutcome(
+  store: ReturnType<typeof createAdminJob>,
+  describeEnd: (end: JobEnd) => string,
+): () => void {
   const { push } = useUpdateToasts.getState()
-  if (ok) push({ tone: 'info', title, actions: [] }, SUCCESS_SHOWN_MS)
-  else push({ tone: 'warn', title, actions: [] })
+  return store.subscribe(({ job }, before) => {
+    if (!isBusy(before.job)) return
+    if (job.state === 'ended') {
+      const title = describeEnd(job.end)
+      if (job.end.ok) push({ tone: 'info', title, actions: [] }, SUCCESS_SHOWN_MS)
+      else push({ tone: 'warn', title, actions: [] })
+    } else if (job.state === 'refused') {
+      push({ tone: 'warn', title: describeEnd(NOTHING_RAN), detail: job.message, actions: [] })
+    }
+  })
+}
+
+const NOTHING_RAN: JobEnd = {
+  ...{ jobId: '', type: 'done', ok: false, canceled: false, exitCode: null, message: null },
 }

@@ -34,6 +34,7 @@ export function JobDialog({
     <Dialog open={open} onOpenChange={(opened) => !isBusy && onOpenChange(opened)}>
       <DialogContent
         hideClose={isBusy}
+        isChanged={false} // its options are kept
         className="flex max-w-156 flex-col gap-0 overflow-hidden p-0"
       >
         <DialogHeader className="px-5 pt-5 pb-3.5">
@@ -62,7 +63,7 @@ export function FormBody({ children }: { children: ReactNode }) {
 
 export function FormFooter({ children }: { children: ReactNode }) {
   return (
-    <footer className="flex h-13 shrink-0 items-center justify-end gap-2 border-t border-line bg-surface px-3.5">
+    <footer className="flex h-13 shrink-0 items-center justify-end gap-2 border-t border-line bg-surface px-5">
       {children}
     </footer>
   )

@@ -8,6 +8,7 @@ import {
 } from '../../../shared/admin/restore-target'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ipc } from '../../base/ipc'
+import { noteChange } from '../../store/tables/outdated-tables'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CheckLine } from '../../ui/check-line'
@@ -42,6 +43,14 @@ export function RestoreDialog(dialog: JobDialogProps) {
     ...{ clean: false, ifExists: false, noOwner: false, singleTransaction: false },
   })
   const change = (changed: Partial<Options>) => setOptions({ ...options, ...changed })
+  const hasEnded = follower.job.state === 'ended'
+  useEffect(() => {
+    if (!hasEnded) return
+    // Also a restore that failed may have made tables, and filled others.
+    const { getState, setState } = useSession
+    void getState().refreshSchema()
+    noteChange(setState, getState, () => true)
+  }, [hasEnded])
   return (
     <JobDialog
       {...dialog}
@@ -87,11 +96,6 @@ function RestoreForm({
   const isUnsafe = isArchive && database !== '' && !isSafeRestoreDatabaseName(database)
   const canRun =
     !isReadOnly && !!tool.info?.path && backup.path !== '' && database !== '' && !isUnsafe
-
-  useEffect(() => {
-    // Also a restore that failed may have made tables.
-    if (job.state === 'ended') void useSession.getState().refreshSchema()
-  }, [job.state])
 
   async function choose(isFolder: boolean) {
     const path = await ipc.admin.pickPath(

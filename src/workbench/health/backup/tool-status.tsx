@@ -16,7 +16,7 @@ export function ToolStatus({ isLoading, info, version: { level, message } }: Too
   }
   return (
     <>
-      <span className="flex items-center gap-2">
+      <span className="flex min-h-6.5 items-center gap-2">
         <span title={info.path} className="truncate font-mono">
           {info.version ?? info.path}
         </span>

@@ -18,7 +18,11 @@ export function OpenSearchHealth({ refreshes }: HealthScreenProps) {
         <HealthTile label="Disk watermarks" state={disks} />
         <HealthTile label="Hot threads" state={threads} />
       </TileStrip>
-      <div className="min-h-0 flex-1 overflow-y-auto border-t border-line">
+      <div
+        tabIndex={-1}
+        data-work=""
+        className="min-h-0 flex-1 overflow-y-auto border-t border-line outline-none"
+      >
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
           <CheckSection title="Cluster health and unassigned shards" result={cluster} isLoading />
           {explanations.length > 0 && <Explanations explanations={explanations} />}

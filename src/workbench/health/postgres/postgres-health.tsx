@@ -1,6 +1,7 @@
 // PostgreSQL's health screen: what its checks say at a glance, and the details by subject.
 
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { counted } from '../../../shared/plural'
 import { cn } from '../../ui/cn'
 import { Segmented, type SegmentedOption } from '../../ui/segmented'
@@ -53,6 +54,13 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
   const checks = usePgChecks()
   const { results, isRunning, start, stop } = checks
   const sections = SECTIONS[tab]
+  const tabs = useRef<HTMLDivElement>(null)
+
+  /** The keyboard goes on beside what the tile opened, not in the middle of the tiles. */
+  function openFromTile(next: PgTab) {
+    flushSync(() => setTab(next))
+    tabs.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
+  }
 
   useEffect(() => {
     if (refreshes > 0) start()
@@ -68,17 +76,18 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
               key={tile.label}
               label={tile.label}
               state={tileState(tile.checks, results)}
-              onClick={() => setTab(tile.tab)}
+              onClick={() => openFromTile(tile.tab)}
             />
           ))}
           <HealthTile
             label="Top queries"
             state={statementsTile(checks.statements)}
-            onClick={() => setTab('queries')}
+            onClick={() => openFromTile('queries')}
           />
         </TileStrip>
       </div>
       <div
+        ref={tabs}
         className={cn('shrink-0 border-b border-line px-3 pb-2', tab === 'activity' && 'low:pt-2')}
       >
         <Segmented ariaLabel="Health sections" options={TABS} value={tab} onChange={setTab} />

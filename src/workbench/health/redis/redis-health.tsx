@@ -38,7 +38,11 @@ export function RedisHealth({ refreshes }: HealthScreenProps) {
           state={running ? undefined : (sample?.hotKeys ?? NOT_SAMPLED)}
         />
       </TileStrip>
-      <div className="min-h-0 flex-1 overflow-y-auto border-t border-line">
+      <div
+        tabIndex={-1}
+        data-work=""
+        className="min-h-0 flex-1 overflow-y-auto border-t border-line outline-none"
+      >
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
           <SampleSection sampling={sampling} db={db} />
           {isCluster && (

@@ -35,6 +35,7 @@ export function RoleSection({ editor }: { editor: RolesEditor }) {
         {(control) => (
           <Input
             {...control}
+            key={role ? 'known' : 'new'} // takes the focus for each new role
             autoFocus={!role}
             value={draft.name}
             className="font-mono"
@@ -105,7 +106,7 @@ export function RoleSection({ editor }: { editor: RolesEditor }) {
               value={view.groupFilter}
               onChange={({ target }) => editor.changeView({ groupFilter: target.value })}
             />
-            <div className="flex max-h-36 flex-col gap-1.5 overflow-y-auto p-1">
+            <div className="-mx-1 flex max-h-36 flex-col gap-1.5 overflow-y-auto p-1">
               {groups.map(({ name }) => (
                 <CheckLine
                   key={name}

@@ -20,6 +20,7 @@ import { IconButton } from '../../ui/icon-button'
 import { Notice } from '../../ui/notice'
 import { Segmented } from '../../ui/segmented'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { databaseKey } from '../database-key'
 import { PrivilegesSection } from './privileges-section'
 import { RoleSection } from './role-section'
@@ -46,9 +47,13 @@ function RolesOfServer({ open, onOpenChange }: RolesDialogProps) {
   useEffect(() => {
     if (open) begin()
   }, [open])
+  const [askFirst, question] = useDiscardQuestion(editor.isChanged && 'the staged changes')
   return (
-    <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="flex h-[min(680px,100%-48px)] max-w-232 flex-col gap-0 overflow-hidden p-0">
+    <Dialog open={open} onOpenChange={(opened) => askFirst(() => onOpenChange(opened))}>
+      <DialogContent
+        isChanged={editor.isChanged}
+        className="flex h-[min(680px,100%-48px)] max-w-232 flex-col gap-0 overflow-hidden p-0"
+      >
         <DialogHeader className="px-5 pt-5 pb-3.5">
           <DialogTitle>Roles and privileges</DialogTitle>
           <DialogDescription>
@@ -58,15 +63,22 @@ function RolesOfServer({ open, onOpenChange }: RolesDialogProps) {
           </DialogDescription>
         </DialogHeader>
         <div className="flex min-h-0 flex-1 border-t border-line">
-          <RoleList editor={editor} />
+          <RoleList editor={editor} askFirst={askFirst} />
           <RolePane editor={editor} />
         </div>
+        {question}
       </DialogContent>
     </Dialog>
   )
 }
 
-function RoleList({ editor }: { editor: RolesEditor }) {
+function RoleList({
+  editor,
+  askFirst,
+}: {
+  editor: RolesEditor
+  askFirst: (step: () => void) => void
+}) {
   const { roles, loadError, work, isReadOnly } = editor
   const { roleFilter } = editor.view
   const wanted = roleFilter.trim().toLowerCase()
@@ -85,7 +97,7 @@ function RoleList({ editor }: { editor: RolesEditor }) {
           variant="plain"
           label="New role"
           disabled={isReadOnly}
-          onClick={editor.startNew}
+          onClick={() => askFirst(editor.startNew)}
         >
           <Plus />
         </IconButton>
@@ -101,7 +113,7 @@ function RoleList({ editor }: { editor: RolesEditor }) {
             <button
               type="button"
               aria-current={role.name === work.loadedName || undefined}
-              onClick={() => editor.select(role)}
+              onClick={() => askFirst(() => editor.select(role))}
               className={roleRow}
             >
               <span className="min-w-0 truncate">{role.name}</span>

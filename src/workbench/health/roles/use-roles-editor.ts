@@ -1,10 +1,14 @@
 // The roles editor: everything is staged first, then shown as SQL, and only then run.
 
 import { useMemo, useRef, useState } from 'react'
+import { isConnectionLostMessage } from '../../../shared/errors/connection-lost'
 import { errorText } from '../../../shared/errors/error-text'
+import { isWorkerLoss } from '../../../shared/errors/may-have-committed'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import { useWorkbench } from '../../store/use-workbench'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import { databaseKey } from '../database-key'
 import { draftOf, readPrivileges, readRoles, type RoleRow } from './read-roles'
@@ -55,6 +59,13 @@ const FIRST_VIEW: View = {
   ...{ roleFilter: '', section: 'role', groupFilter: '', schema: null, tableFilter: '' },
 }
 
+const SUCCESS_SHOWN_MS = 10_000
+
+interface Outcome {
+  readonly failed: boolean
+  readonly text: string
+}
+
 const openDatabase = () => databaseKey(useSession.getState().activeConfig)
 
 export function useRolesEditor() {
@@ -64,10 +75,16 @@ export function useRolesEditor() {
   const [work, setWork] = useState(NOTHING)
   const [view, setView] = useState(FIRST_VIEW)
   const [isApplying, setApplying] = useState(false)
-  const [outcome, setOutcome] = useState<{ failed: boolean; text: string } | null>(null)
+  const [outcome, setOutcome] = useState<Outcome | null>(null)
   const newestLoad = useRef(0)
   const role = roles.find(({ name }) => name === work.loadedName)
   const statements = useMemo(() => statementsOf(work, role), [work, role])
+  const isNamelessDraft =
+    work.loadedName === null &&
+    work.draft !== null &&
+    JSON.stringify(work.draft) !== JSON.stringify(NEW_ROLE)
+  // A filter may hide the tables whose rights are staged.
+  const isChanged = statements.length > 0 || work.staged.size > 0 || isNamelessDraft
 
   async function load(): Promise<readonly RoleRow[]> {
     const load = ++newestLoad.current
@@ -106,6 +123,20 @@ export function useRolesEditor() {
       if (allowed.reason === 'refused') setOutcome({ failed: true, text: allowed.message })
       return
     }
+    /** Where the user sees it: the dialog may have gone meanwhile, or be about to go with the worker. */
+    function tell(outcome: Outcome): void {
+      const isShown = openDatabase() === database && useWorkbench.getState().overlay === 'roles'
+      if (isShown && !isWorkerLoss(outcome.text)) return setOutcome(outcome)
+      const { failed, text } = outcome
+      useUpdateToasts.getState().push(
+        {
+          ...{ tone: failed ? 'warn' : 'info', actions: [] },
+          ...{ title: 'Roles and privileges', detail: text },
+        },
+        failed ? undefined : SUCCESS_SHOWN_MS,
+      )
+    }
+
     setApplying(true)
     const wasOpen = useSession.getState().txnState !== 'none'
     let done = 0
@@ -115,9 +146,8 @@ export function useRolesEditor() {
         if (refusal !== undefined) throw new Error(refusal)
         const options = { internal: true, auditSource: 'health' } as const
         const { txnState } = await ipc.query.run(sql, [], options)
-        if (openDatabase() !== database) return // the rest is not for the one that was opened meanwhile
-        if (txnState) useSession.setState({ txnState })
         done++
+        if (txnState && openDatabase() === database) useSession.setState({ txnState })
       }
       const found = await load()
       const kept = isDropping ? undefined : found.find(({ name }) => name === draft.name.trim())
@@ -128,18 +158,19 @@ export function useRolesEditor() {
           ? ` This had no effect, since another role has granted it: ${previewOf(idle)}`
           : ''
       const text = `Applied ${counted(count, 'statement')}.${note}`
-      setOutcome({ failed: idle.length > 0, text })
+      tell({ failed: idle.length > 0, text })
       show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
-      if (openDatabase() !== database) return
+      const message = errorText(error)
+      const isLost = isConnectionLostMessage(message) || isWorkerLoss(message) // the transaction too
+      if (wasOpen && !isLost && openDatabase() === database) {
+        useSession.setState({ txnState: 'error' })
+      }
       const note = wasOpen
-        ? ' Nothing is saved: roll the open transaction back.'
-        : done > 0
-          ? ` (${done} of ${count} statements were applied before the error)`
-          : ''
-      if (wasOpen) useSession.setState({ txnState: 'error' })
-      setOutcome({ failed: true, text: errorText(error) + note })
-      await load()
+        ? !isLost && ' Nothing is saved: roll the open transaction back.'
+        : (done > 0 || isLost) && ` (${done} of ${count} statements were applied before the error)`
+      tell({ failed: true, text: message + (note || '') })
+      if (openDatabase() === database) await load()
     } finally {
       setApplying(false)
     }
@@ -149,6 +180,7 @@ export function useRolesEditor() {
     ...{ isReadOnly, roles, loadError, role, statements, isApplying, outcome, load, apply },
     ...{ work, view },
     changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
+    isChanged: isChanged && !isApplying,
     preview: previewOf(statements),
     reset() {
       show(null)
@@ -172,7 +204,11 @@ export function useRolesEditor() {
       const privileges = new Set(work.staged.get(privKey(relation)) ?? relation.privileges)
       if (isOn) privileges.add(privilege)
       else privileges.delete(privilege)
-      patch({ staged: new Map(work.staged).set(privKey(relation), privileges) })
+      const staged = new Map(work.staged).set(privKey(relation), privileges)
+      const held = relation.privileges
+      const isAsBefore = held.length === privileges.size && held.every((one) => privileges.has(one))
+      if (isAsBefore) staged.delete(privKey(relation))
+      patch({ staged })
     },
   }
 }

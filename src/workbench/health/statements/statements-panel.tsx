@@ -27,9 +27,11 @@ export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelPr
       return <EmptyState title={result.summary} hint={result.findings[0]?.evidence} />
     case 'not-installed':
       return (
-        <div className="min-h-0 flex-1 overflow-y-auto">
-          <div className="flex max-w-240 flex-col items-start gap-3 px-4 py-3">
-            <Badge tone="warn">pg_stat_statements is not enabled</Badge>
+        <div tabIndex={-1} data-work="" className="min-h-0 flex-1 overflow-y-auto outline-none">
+          <div className="flex max-w-240 flex-col gap-3 px-4 py-3">
+            <Badge tone="warn" className="self-start">
+              pg_stat_statements is not enabled
+            </Badge>
             <p className="text-fg-2">
               This extension records every statement’s call count, total and mean time, rows and
               cache hits. It is how Ketrel finds the queries worth tuning.

@@ -202,7 +202,7 @@ function Footer({ tabId }: ConsoleProps) {
   })
   if (error !== null || !response) return null
   return (
-    <Strip footer className="gap-3 pl-3 text-12 text-fg-2 tabular-nums">
+    <Strip footer className="gap-3 pl-4 text-12 text-fg-2 tabular-nums">
       <span>HTTP {response.status}</span>
       <span className="mr-auto">{formatMs(response.durationMs)}</span>
       <Pill onClick={copy}>
@@ -215,7 +215,7 @@ function Footer({ tabId }: ConsoleProps) {
 
 function PaneHead({ children }: { children: React.ReactNode }) {
   return (
-    <h3 className="flex h-7 shrink-0 items-center gap-2 truncate border-b border-line-soft bg-background px-3 text-12 text-fg-2">
+    <h3 className="flex h-7 shrink-0 items-center gap-2 truncate border-b border-line-soft bg-background px-4 text-12 text-fg-2">
       {children}
     </h3>
   )

@@ -22,7 +22,7 @@ export function SectionBar({
   children,
 }: SectionBarProps) {
   return (
-    <Strip className="gap-2 bg-background">
+    <Strip className={cn('gap-2 bg-background', !onFilter && 'pl-4')}>
       {onFilter && (
         <SidebarSearch
           value={filter}

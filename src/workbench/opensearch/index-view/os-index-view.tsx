@@ -118,7 +118,7 @@ function IndexToolbar({ indexName, index, onNotice }: IndexToolbarProps) {
         <>
           <OsBadge tone={healthTone(index.health)}>{index.health}</OsBadge>
           {index.status !== 'open' && <OsBadge tone="warn">{index.status}</OsBadge>}
-          <span className="min-w-0 truncate text-12 text-fg-2 tabular-nums @max-[560px]/view:hidden">
+          <span className="shrink-0 text-12 text-fg-2 tabular-nums @max-[680px]/view:hidden">
             {index.docsCount.toLocaleString()} docs · {formatBytes(index.storeBytes)}
           </span>
         </>

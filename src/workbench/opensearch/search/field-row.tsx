@@ -22,6 +22,8 @@ export function FieldRow({ row, place, isColumn, onActivate, onToggleColumn }: F
   const type = leaf.type ?? stats?.type
   const Chevron = expanded ? ChevronDown : ChevronRight
   const Visibility = isColumn ? Eye : EyeOff
+  // Where it is cut, `customer.address.city` keeps its end, which tells it from its neighbours.
+  const nameStart = Math.max(0, path.lastIndexOf('.'))
   return (
     <div
       {...treeItem(place, 1)}
@@ -45,9 +47,10 @@ export function FieldRow({ row, place, isColumn, onActivate, onToggleColumn }: F
       <span
         title={path}
         onClick={onActivate}
-        className={cn('min-w-0 flex-1 truncate', isColumn ? 'text-fg' : 'text-fg-2')}
+        className={cn('flex min-w-0 flex-1', isColumn ? 'text-fg' : 'text-fg-2')}
       >
-        {path}
+        <span className="truncate">{path.slice(0, nameStart)}</span>
+        <span className="max-w-full shrink-0 truncate">{path.slice(nameStart)}</span>
       </span>
       {typeof stats?.cardinality === 'number' && (
         <span

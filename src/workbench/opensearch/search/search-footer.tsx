@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { useMemo } from 'react'
 import { useOsStore, useSearchTab } from '../../store/opensearch/use-os-store'
+import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
 import { Segmented } from '../../ui/segmented'
 import { Strip } from '../../ui/strip'
@@ -37,7 +38,12 @@ export function SearchFooter({ tabId }: { tabId: string }) {
             />
           )}
           {result && (
-            <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums">
+            <span
+              className={cn(
+                'w-0 grow truncate text-12 text-fg-2 tabular-nums',
+                hasAggs && '@max-[720px]/footer:hidden',
+              )}
+            >
               {formatMs(result.took)}
             </span>
           )}

@@ -16,7 +16,7 @@ export function BarList({ ariaLabel, rows }: { ariaLabel: string; rows: readonly
         <li
           key={index}
           title={`${label}: ${bytes.toLocaleString('en-US')} bytes in ${count.toLocaleString('en-US')} keys`}
-          className="grid h-6 grid-cols-[minmax(0,2fr)_minmax(0,3fr)_auto] items-center gap-3 text-12"
+          className="grid h-6 grid-cols-[minmax(0,3fr)_minmax(0,2fr)_auto] items-center gap-3 text-12"
         >
           <span className="truncate font-mono">{label}</span>
           <span className="h-1.5 rounded-pill bg-control">

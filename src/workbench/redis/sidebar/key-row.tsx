@@ -147,7 +147,7 @@ function Facts({ meta: { type, ttlMs } }: { meta: RedisKeyMeta }) {
       {ttl !== false && (
         <span
           title={`Expires in ${ttl} (at scan time)`}
-          className="flex items-center gap-0.5 text-11 text-fg-3 tabular-nums"
+          className="flex items-center gap-1 text-11 text-fg-3 tabular-nums"
         >
           {clock}
           {ttl}

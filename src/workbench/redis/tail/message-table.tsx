@@ -2,6 +2,7 @@ import { useEffect, useMemo, useState } from 'react'
 import { isJson, prettyJson } from '../../../shared/json-text'
 import { displayRedisKey } from '../../../shared/redis/wire-key'
 import { tailTime } from '../../store/live-tail'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useTextMasking } from '../../store/presentation/use-text-masking'
 import type { TailedMessage } from '../../store/redis/redis-tab-state'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -28,6 +29,7 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
   useEffect(() => {
     if (isGone) setSelectedSeq(null)
   }, [isGone])
+  const presenting = usePresenting()
   const mask = useTextMasking()
   const columns = useMemo(
     () => (isKeyevents ? KEYEVENT_COLUMNS : columnsOf(mask)),
@@ -35,13 +37,20 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
   )
   useInspectedRow(
     tabId,
-    useMemo(() => (selected ? factsOf(selected) : null), [selected]),
+    useMemo(
+      () => (selected ? factsOf(shownNotice(presenting, selected)) : null),
+      [selected, presenting],
+    ),
+  )
+  const rows = useMemo(
+    () => messages.map((message) => shownNotice(presenting, message)),
+    [messages, presenting],
   )
   return (
     <DataTable
       ariaLabel={`Messages on ${typeableKey(channel)}`}
       columns={columns}
-      rows={messages}
+      rows={rows}
       rowKey={({ seq }) => seq}
       rowNumbers={false}
       fixedWidths
@@ -49,6 +58,12 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
       onSelect={({ seq }) => setSelectedSeq(seq)}
     />
   )
+}
+
+/** Our own notices may name a server, which an audience may not know. */
+function shownNotice(presenting: boolean, row: TailedMessage): TailedMessage {
+  if (!presenting || row.subscription !== undefined) return row
+  return { ...row, message: row.message.replace(/\S+:\d+\b/g, '•••') }
 }
 
 function factsOf({ seq, channel, message, pattern, timestamp }: TailedMessage): InspectedFacts {

@@ -4,6 +4,7 @@ import { Check, Copy, Download } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { ExportFormat } from '../../../shared/jobs/export'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
+import { insertRules } from '../../store/tables/set-by-server'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -72,6 +73,7 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
     tab.kind === 'table'
       ? exportTargetTable(tableSchema, tableName, dialectFor(activeConfig?.engine))
       : undefined
+  const rules = insertRules(schema, tableSchema ?? '', tableName ?? '')
   const scopes = [
     ...(hasSelection ? [scopeOption('selected', 'Selected', selectedRows.size)] : []),
     scopeOption('all', offeredFull ? 'Loaded' : 'All rows', result.rows.length),
@@ -86,6 +88,7 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
       defaultPath: chosenRows ? `${name}-selected` : name,
       columns: result.columns,
       ...(targetTable && { targetTable }),
+      ...(rules && { insertRules: rules }),
       ...source,
     })
     close()
@@ -118,7 +121,7 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
             format={format}
             label={label}
             copyRefusal={full && 'Only loaded rows can be copied'}
-            copy={() => copyResult(result, format, { chosenRows, targetTable })}
+            copy={() => copyResult(result, format, { chosenRows, targetTable, insertRules: rules })}
             save={() => save(format)}
           />
         ))}

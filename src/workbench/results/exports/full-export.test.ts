@@ -2,9 +2,14 @@
 
 import { expect, test } from 'vitest'
 import { withSqlEngine, type SqlEngineName } from '../../../../tests/support/sql-engines'
+import { createPostgresDatabase } from '../../../../tests/support/servers'
+import { postgresConfig, startWorker } from '../../../../tests/support/worker'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { DEFAULT_CSV_OPTIONS } from '../../../shared/exports/csv-text'
 import type { QueryResult } from '../../../shared/results/query-result'
+import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { formatRows } from '../../grid/copy-formats'
+import { insertRules } from '../../store/tables/set-by-server'
 import { queryFullExport, tableFullExport } from './full-export'
 import { formatResult } from './result-text'
 
@@ -46,6 +51,35 @@ test.each<SqlEngineName>(['postgres', 'mysql', 'sqlite', 'duckdb'])('%s', async 
     for (const insert of inserts) await run(insert)
     expect(await run(sql, params)).toEqual(wanted)
   })
+})
+
+test('INSERT statements bring back rows that the server numbers and computes', async () => {
+  const worker = await startWorker()
+  try {
+    const config = postgresConfig('postgres18', await createPostgresDatabase('postgres18'))
+    await worker.ask('connect', { config })
+    await worker.query(
+      `CREATE TABLE t (id int GENERATED ALWAYS AS IDENTITY, twice int GENERATED ALWAYS AS (n * 2) STORED,
+         n int)`,
+    )
+    await worker.query('INSERT INTO t (n) VALUES (5), (6)')
+    const { info } = await worker.ask('introspect', {})
+    const rules = insertRules(info as SchemaInfo, 'public', 't')
+    const { columns, rows } = await worker.query('SELECT * FROM t')
+    const options = { dialect: dialectFor('postgres'), csv: DEFAULT_CSV_OPTIONS }
+    const whole = { ...result, columns, rows }
+    const copies = [
+      formatResult(whole, 'sql', { ...options, targetTable: 't', insertRules: rules }),
+      formatRows('sql', columns, rows, [0, 1, 2], { name: 't', rules }),
+    ]
+    for (const copy of copies) {
+      await worker.query('TRUNCATE t')
+      for (const insert of copy.trim().split('\n')) await worker.query(insert)
+      expect((await worker.query('SELECT * FROM t')).rows).toEqual(rows)
+    }
+  } finally {
+    await worker.stop()
+  }
 })
 
 const text = { name: 'a', dataTypeID: 0, dataTypeName: 'text' }

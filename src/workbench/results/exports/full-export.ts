@@ -8,7 +8,7 @@ import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import type { Session } from '../../store/session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
-import { nestedColumns } from '../../store/tables/nested-columns'
+import { filterExceptions } from '../../store/tables/filter-exceptions'
 import { tableColumns } from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
@@ -25,7 +25,7 @@ type ShownTable = Pick<
   | 'schema'
   | 'table'
   | 'binaryColumns'
-  | 'nestedColumns'
+  | 'filterExceptions'
   | 'allColumns'
   | 'hiddenColumns'
   | 'sort'
@@ -55,7 +55,7 @@ export function tableTabExport(
     schema: tableSchema,
     table: tableName,
     binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
-    nestedColumns: nestedColumns(schema, engine, { schema: tableSchema, table: tableName }),
+    filterExceptions: filterExceptions(schema, engine, { schema: tableSchema, table: tableName }),
     allColumns: columns.map(({ name }) => name),
     hiddenColumns: tab.hiddenColumns,
     sort: tab.tableSort,

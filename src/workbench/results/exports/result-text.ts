@@ -4,13 +4,14 @@ import type { SqlDialect } from '../../../shared/engines/sql-dialect'
 import { decimalText, jsonText } from '../../../shared/engines/cell-text'
 import { createExportStreamer } from '../../../shared/exports/create-export-streamer'
 import { CSV_BOM } from '../../../shared/exports/csv-text'
-import type { CsvExportOptions, ExportFormat } from '../../../shared/jobs/export'
+import type { CsvExportOptions, ExportFormat, InsertRules } from '../../../shared/jobs/export'
 import type { QueryResult, Row } from '../../../shared/results/query-result'
 
 export type CopyAsFormat = 'markdown' | 'html' | 'tsv'
 
 export interface ResultTextOptions {
   readonly targetTable?: string | undefined // qualified and quoted, for INSERT statements
+  readonly insertRules?: InsertRules | undefined
   readonly csv: CsvExportOptions
   readonly dialect: SqlDialect
 }
@@ -18,7 +19,7 @@ export interface ResultTextOptions {
 export function formatResult(
   { columns, rows }: QueryResult,
   format: ExportFormat | CopyAsFormat,
-  { targetTable, csv, dialect }: ResultTextOptions,
+  { targetTable, insertRules, csv, dialect }: ResultTextOptions,
 ): string {
   const names = columns.map(({ name }) => name)
   switch (format) {
@@ -30,7 +31,11 @@ export function formatResult(
       return toTsv(names, rows)
     default: {
       const pieces: string[] = []
-      const options = { csv, dialect, ...(targetTable && { targetTable }) }
+      const options = {
+        ...{ csv, dialect },
+        ...(targetTable && { targetTable }),
+        ...(insertRules && { insertRules }),
+      }
       const streamer = createExportStreamer(format, columns, (piece) => pieces.push(piece), options)
       streamer.begin()
       streamer.writeRows(rows)

@@ -52,7 +52,7 @@ export function PgVectorDialog(props: DialogProps) {
   const columns = useMemo(() => vectorColumns(props.result), [props.result])
   return (
     <Dialog open={props.open} onOpenChange={props.onOpenChange}>
-      <DialogContent className="max-w-180">
+      <DialogContent className="max-w-180" isChanged={false}>
         <DialogHeader>
           <DialogTitle className="flex items-center gap-2">
             <Brain className="size-4" />

@@ -23,7 +23,7 @@ export function McpSection() {
       </p>
       <Rows>
         <SwitchRow status={status} onChanged={refresh} />
-        <PortRow key={savedPort} onChanged={refresh} />
+        <PortRow onChanged={refresh} />
         {access && (
           <TokenRow
             token={access.token}

@@ -38,10 +38,14 @@ export function SwitchRow({
   )
 }
 
-/** Starts anew with the stored port when that changes: give it another `key`. */
 export function PortRow({ onChanged }: { onChanged: () => Promise<void> }) {
   const { value, change, error } = useSetting('mcpPort')
   const [draft, setDraft] = useState(String(value))
+  const [seen, setSeen] = useState(value)
+  if (value !== seen) {
+    setSeen(value)
+    setDraft(String(value))
+  }
 
   function apply() {
     const port = parseMcpPort(draft)

@@ -1,5 +1,6 @@
 import { Eye, EyeOff } from 'lucide-react'
 import { useState } from 'react'
+import { errorText } from '../../../shared/errors/error-text'
 import { Button } from '../../ui/button'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 import { Field } from '../../ui/field'
@@ -17,8 +18,19 @@ export interface TokenRowProps {
 
 export function TokenRow({ token, isShown, onShow, onRegenerate }: TokenRowProps) {
   const [isAsking, setAsking] = useState(false)
+  const [problem, setProblem] = useState<string>()
+
+  async function regenerate(): Promise<void> {
+    setProblem(undefined)
+    try {
+      await onRegenerate()
+    } catch (error) {
+      setProblem(`There is no new token, and the old one still works. ${errorText(error)}`)
+    }
+  }
+
   return (
-    <Field layout="row" label="Token">
+    <Field layout="row" label="Token" error={problem}>
       {({ id }) => (
         <>
           <output id={id} className="min-w-0 flex-1 truncate font-mono select-text">
@@ -41,7 +53,7 @@ export function TokenRow({ token, isShown, onShow, onRegenerate }: TokenRowProps
             title="Regenerate the token?"
             description="Clients using the old token will stop working."
             confirmLabel="Regenerate"
-            onConfirm={() => void onRegenerate()}
+            onConfirm={() => void regenerate()}
           />
         </>
       )}

@@ -56,7 +56,7 @@ export function SupportBundleDialog() {
           <FileList />
           <FileContents />
         </div>
-        <p role="status" className="min-h-4.5 truncate text-12 text-fg-2 select-text">
+        <p role="status" className="-my-2 min-h-4.5 truncate text-12 text-fg-2 select-text">
           {error !== null && <span className="text-danger-text">{error}</span>}
           {savedPath !== null && (
             <span className="flex items-center gap-1.5">

@@ -3,6 +3,7 @@ import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent } from 
 import { flushSync } from 'react-dom'
 import { useShallow } from 'zustand/react/shallow'
 import { leaveQuietOverlay } from '../../commands/choose-command'
+import { keepsChangedDialog } from '../../commands/keeps-changed-dialog'
 import { useSession } from '../../store/use-session'
 import { focusReturn } from '../../ui/focus-return'
 import { paletteEntries } from './palette-entries'
@@ -131,6 +132,7 @@ function withHeading(
 function choose(entry: PaletteEntry | undefined): void {
   if (!entry) return
   flushSync(close) // the keyboard is back where it was, as when the command is given with its keys
+  if (entry.group !== 'Actions' && keepsChangedDialog()) return
   // What opens in a tab would stay out of sight behind the history, the settings or a notebook.
   if (entry.group !== 'Actions' && entry.group !== 'Connections') {
     leaveQuietOverlay()

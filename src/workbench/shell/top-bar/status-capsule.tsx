@@ -70,7 +70,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   const canvas = useSession((session) => session.canvasMode)
   const schema = useSession((session) =>
     engineCaps(engine).schemaSwitcher && session.schema
-      ? (session.currentSchema ?? defaultSchemaName(session.schema)) // the one that the sidebar lists
+      ? (session.currentSchema ?? defaultSchemaName(session.schema, connection)) // the one that the sidebar lists
       : undefined,
   )
   const tab = useActiveTabSelect((active) => ({
@@ -103,19 +103,26 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       {database !== '' && !(engine === 'duckdb' && database === name) && (
         <>
           <Sep />
-          <Seg title={presenting ? undefined : filesOf(connection)}>{database}</Seg>
+          <Seg title={presenting ? undefined : filesOf(connection)} className={keepWhole(database)}>
+            {database}
+          </Seg>
         </>
       )}
       {schema !== undefined && <SchemaSwitcher current={schema} />}
       {tab.object && (
         <>
           <Sep>/</Sep>
-          <Seg>{tab.object}</Seg>
+          <Seg className={keepWhole(tab.object)}>{tab.object}</Seg>
         </>
       )}
       {tab.run && <Spinner role="img" aria-label={tab.run} className="ml-2 size-3" />}
     </div>
   )
+}
+
+/** Beside a long name, database 11 would end as "1", and the settings as "Sett…". */
+function keepWhole(text: string): string | undefined {
+  return text.length <= 12 ? 'shrink-0' : undefined
 }
 
 /** TLS protects the way all through; a tunnel ends before the server. */

@@ -30,7 +30,11 @@ function fit(path: HTMLElement): void {
   }
 }
 
+/** In fractions of a pixel: a segment that lacks a tenth of one already ends in an ellipsis. */
 function isCutOff(path: HTMLElement): boolean {
-  const measured = [...path.querySelectorAll('[data-measured]')]
-  return measured.some(({ scrollWidth, clientWidth }) => scrollWidth > clientWidth + 1)
+  const text = document.createRange()
+  return [...path.querySelectorAll('[data-measured]')].some((segment) => {
+    text.selectNodeContents(segment)
+    return text.getBoundingClientRect().width > segment.getBoundingClientRect().width + 0.05
+  })
 }

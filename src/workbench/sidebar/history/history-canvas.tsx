@@ -27,7 +27,7 @@ export function HistoryCanvas() {
   const [view, setView] = useState<HistoryView>('queries')
   const [isClearing, setClearing] = useState(false)
   const count = useSession((session) => session.history.length)
-  const { setCanvasMode, clearHistory, reuseHistoryQuery } = useSession.getState()
+  const { closePage, clearHistory, reuseHistoryQuery } = useSession.getState()
   return (
     <section aria-label="History" className="flex min-h-0 flex-1 flex-col bg-background">
       <ViewToolbar>
@@ -53,12 +53,7 @@ export function HistoryCanvas() {
             value={view}
             onChange={setView}
           />
-          <IconButton
-            label="Close history"
-            title="Close (Esc)"
-            variant="plain"
-            onClick={() => setCanvasMode('database')}
-          >
+          <IconButton label="Close history" title="Close (Esc)" variant="plain" onClick={closePage}>
             <X />
           </IconButton>
         </div>

@@ -2,6 +2,7 @@ import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
+import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
 
 export interface PanelHeaderProps {
@@ -17,7 +18,10 @@ export function PanelHeader({ title, hint, icon, children }: PanelHeaderProps) {
   return (
     <div className="flex h-9 shrink-0 items-center gap-1.5 border-b border-line pr-2 pl-3">
       {icon}
-      <h2 title={title} className="min-w-0 truncate font-semibold">
+      <h2
+        title={title}
+        className={cn('truncate font-semibold', hint === undefined ? 'min-w-0' : 'shrink-0')}
+      >
         {title}
       </h2>
       {hint !== undefined && (

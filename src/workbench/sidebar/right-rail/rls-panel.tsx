@@ -77,15 +77,15 @@ function PolicyItem({ policy }: { policy: RlsPolicy }) {
   const { name, cmd, roles, qual, withCheck, permissive } = policy
   return (
     <section className="flex flex-col gap-2 p-3 select-text">
-      <div className="flex items-center gap-1.5">
-        <h3 title={name} className="min-w-0 truncate font-mono text-12 font-semibold">
-          {name}
-        </h3>
-        <Badge>{cmd || 'ALL'}</Badge>
-        {permissive === 'PERMISSIVE' && <Badge>Permissive</Badge>}
-        <span title={roles} className="ml-auto min-w-0 truncate text-12 text-fg-2">
-          {roles}
-        </span>
+      <div className="flex flex-wrap items-center gap-1.5">
+        <h3 className="font-mono text-12 font-semibold wrap-anywhere">{name}</h3>
+        <div className="flex min-w-0 grow items-center gap-1.5">
+          <Badge>{cmd || 'ALL'}</Badge>
+          {permissive === 'PERMISSIVE' && <Badge>Permissive</Badge>}
+          <span title={roles} className="ml-auto min-w-0 truncate text-12 text-fg-2">
+            {roles}
+          </span>
+        </div>
       </div>
       {qual && <Expression heading="USING" text={qual} />}
       {withCheck && <Expression heading="WITH CHECK" text={withCheck} />}

@@ -45,7 +45,9 @@ export function EntityList() {
 const NO_FAVORITES: string[] = []
 
 function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
-  const schemaName = useSession(({ currentSchema }) => currentSchema ?? defaultSchemaName(schema))
+  const schemaName = useSession(
+    ({ currentSchema, activeConfig }) => currentSchema ?? defaultSchemaName(schema, activeConfig),
+  )
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const kinds = useSession((session) => session.entityFilter)
   const favoriteNames = useSession(

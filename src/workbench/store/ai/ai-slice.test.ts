@@ -127,6 +127,31 @@ test('proposals of outside clients wait for the chat, and those that expired are
   expect(store().aiChat.filter(({ external }) => external)).toHaveLength(4)
 })
 
+test('a proposal behind another screen says where it waits, until it is seen or over', async () => {
+  const { store, hear } = await connected()
+  const { useUpdateToasts } = await import('../use-update-toasts')
+  const external = { kind: 'external', connectionId: 'a', client: 'Cline' } as const
+  const toasts = () => useUpdateToasts.getState().toasts
+  store().setCanvasMode('settings')
+  hear({ ...external, proposes: 'change' }, 'mcp-1')
+  hear(proposal)
+  expect(toasts()).toMatchObject([{ title: 'Cline wants to change data' }])
+  hear(done)
+  expect(toasts()).toEqual([])
+  hear({ ...external, proposes: 'note' }, 'mcp-2')
+  toasts()[0]!.actions[0]!.run()
+  expect(store()).toMatchObject({ canvasMode: 'database', rightPanelMode: 'ai' })
+  expect(toasts()).toEqual([])
+  hear(done)
+
+  await store().disconnect()
+  hear({ ...external, proposes: 'note' }, 'mcp-3')
+  expect(toasts()).toMatchObject([{ detail: expect.stringContaining('once a connection is open') }])
+  await store().connectSaved('a')
+  expect(store().aiRequestId).toBe('mcp-3')
+  expect(toasts()).toEqual([])
+})
+
 test('an outside note about a closed connection comes into the open chat, and is kept where it belongs', async () => {
   const note = { id: 'n', connectionId: 'b', text: 'x', source: 'mcp:Cline' }
   const { store, bridge, hear, cards, results } = await connected({

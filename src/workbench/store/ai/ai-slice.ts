@@ -10,12 +10,14 @@ import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import type { Session, SliceOf } from '../session'
 import { freshId } from '../tabs/workbench-tab'
+import { useUpdateToasts } from '../use-update-toasts'
 import type { AgentCards } from './actions/agent-card'
 import { createAgentActions } from './actions/agent-actions'
 import type { AttachedImage } from './attached-image'
 import { messagesOf } from './chat-history'
 import { appendTurnText, streamingTurn, type AiTurn, type ProposalOrigin } from './chat-turn'
 import { engineContext } from './engine-context'
+import { pointToProposal } from './point-to-proposal'
 import { tabContext } from './tab-context'
 
 export interface AiSlice {
@@ -116,6 +118,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
     while (held.size > 0 && canShowProposal()) {
       const [requestId, events] = held.entries().next().value!
       held.delete(requestId)
+      useUpdateToasts.getState().dismiss(requestId)
       // Applies all its events at once: if the client gave up long ago, the card must not look alive.
       events.forEach(apply)
     }
@@ -126,6 +129,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
     const connectionId = get().activeConfig?.id ?? null
     const content = `${origin.client} wants to ${wish}`
     begin(requestId, connectionId, [{ content, external: origin }, { external: origin }])
+    pointToProposal(store, requestId, content)
   }
 
   function apply(event: AiEvent): void {
@@ -133,13 +137,24 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
     const waiting = held.get(requestId)
     if (waiting) {
       waiting.push(event)
+      if (event.kind === 'done') useUpdateToasts.getState().dismiss(requestId)
       return
     }
     if (event.kind === 'external') {
       const { client, connectionId, proposes } = event
       const wish = proposes === 'change' ? 'change data' : 'add a note'
-      if (canShowProposal()) showProposal(requestId, { client, connectionId }, wish)
-      else held.set(requestId, [event])
+      if (canShowProposal()) {
+        showProposal(requestId, { client, connectionId }, wish)
+        return
+      }
+      held.set(requestId, [event])
+      if (get().connectionState !== 'connected') {
+        // There is no chat that could show it.
+        const title = `${client} wants to ${wish}`
+        const detail = 'You can review it once a connection is open.'
+        const toast = { id: requestId, tone: 'warn', title, detail, actions: [] } as const
+        useUpdateToasts.getState().push(toast)
+      }
       return
     }
     if (event.kind === 'withdraw') {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { processorTime } from '../../../../tests/support/processor-time'
 import { canonicalFromNumber, decimalWithin } from './canonical-decimal'
 import { cellToken } from './cell-token'
 import { natureOf } from './column-pairs'
@@ -130,6 +131,17 @@ test('keys are suggested that tell the rows of both sides apart', () => {
   const pairs = source('a b', [1, 1], [1, 2], [2, 1])
   expect(suggestKeys(pairs)).toEqual([{ keys: ['a', 'b'], reason: 'unique columns' }])
   expect(suggestKeys(source('id', [null], [1]))).toEqual([])
+})
+
+test('columns that repeat only at their end do not hold up the page', () => {
+  const names = Array.from({ length: 200 }, (_, column) => `c${column}`)
+  const row = (value: number) => names.map(() => value)
+  const wide = source(names.join(' '), ...Array.from({ length: 20_000 }, (_, n) => row(n)))
+  const spent = processorTime()
+  expect(suggestKeys({ ...wide, rows: [...wide.rows.slice(1), row(1)] })).toEqual([])
+  const apart = names.map((_, column) => column + 1) // each column repeats another row
+  expect(suggestKeys({ ...wide, rows: [...wide.rows.slice(1), apart] })).toEqual([])
+  expect(spent()).toBeLessThan(2_000)
 })
 
 test.each([

@@ -1,6 +1,6 @@
 // Which columns tell the rows of two results apart? The primary key when there is one, else what never repeats.
 
-import { DEFAULT_COMPARE_OPTIONS, type CompareSource } from './compare-records'
+import { DEFAULT_COMPARE_OPTIONS, type CompareSource, type SourceRow } from './compare-records'
 import { duplicateNames, natureOf, type ColumnPair } from './column-pairs'
 import { rowKey } from './compare-results'
 
@@ -12,6 +12,7 @@ export interface KeySuggestion {
 const SAMPLED_ROWS = 20_000
 const MOST_SUGGESTIONS = 4
 const POOL = 8 // of which pairs are tried
+const MOST_CELLS = 200_000 // read while the page waits, to find keys that no table declares
 const ID_LIKE = /^(?:id|uuid|guid|pk|key|code|number|no)$|(?:_uuid|_key|_code|id)$/i
 
 export function suggestKeys(
@@ -26,7 +27,9 @@ export function suggestKeys(
   )
   const isShared = (name: string) => sides.every((side) => resolveColumns(side, name) >= 0)
   const candidates = left.columns.filter((name) => !unfit.has(lower(name)) && isShared(name))
-  const isUnique = (names: readonly string[]) => sides.every((side) => isUniqueOn(side, names))
+  const uniqueOn = sides.map(uniquenessOf)
+  const budget = { cells: Infinity }
+  const isUnique = (names: readonly string[]) => uniqueOn.every((isOn) => isOn(names, budget))
 
   const found: KeySuggestion[] = []
   function suggest(keys: readonly string[], reason: KeySuggestion['reason']): void {
@@ -40,6 +43,7 @@ export function suggestKeys(
     const isWhole = keys.length > 0 && keys.length === primaryKey.length
     if (isWhole && isUnique(keys)) suggest(keys, 'primary key')
   }
+  budget.cells = MOST_CELLS
   const byLikeliness = [
     ...candidates.filter((name) => ID_LIKE.test(name)),
     ...candidates.filter((name) => !ID_LIKE.test(name)),
@@ -67,23 +71,39 @@ export function resolveColumns({ columns }: CompareSource, name: string): number
   return names.lastIndexOf(lower(name)) === place ? place : -1
 }
 
-function isUniqueOn(source: CompareSource, names: readonly string[]): boolean {
-  if (source.rows.length === 0) return false
-  const columns: ColumnPair[] = names.map((name) => {
-    const place = resolveColumns(source, name)
-    return { name, left: place, right: place, nature: natureOf(source.types?.[place]) }
-  })
-  if (columns.some(({ left }) => left < 0)) return false
-  const seen = new Set<string>()
-  for (const row of source.rows.slice(0, SAMPLED_ROWS)) {
-    for (const { left } of columns) {
-      if (row[left] === null || row[left] === undefined) return false
+/** Asks of one side whether columns tell its rows apart. False also when the budget does not last. */
+function uniquenessOf(source: CompareSource) {
+  const rows = source.rows.slice(0, SAMPLED_ROWS)
+  // Two rows that are alike in one column often are in others, which then need not be read.
+  const alike: (readonly [SourceRow, SourceRow])[] = []
+
+  return (names: readonly string[], budget: { cells: number }): boolean => {
+    if (rows.length === 0) return false
+    const columns: ColumnPair[] = names.map((name) => {
+      const place = resolveColumns(source, name)
+      return { name, left: place, right: place, nature: natureOf(source.types?.[place]) }
+    })
+    if (columns.some(({ left }) => left < 0)) return false
+    if (alike.some(([one, other]) => columns.every(({ left }) => one[left] === other[left]))) {
+      return false
     }
-    const key = rowKey(row, columns, 'left', DEFAULT_COMPARE_OPTIONS)
-    if (seen.has(key)) return false
-    seen.add(key)
+    // A document is taken apart before it is compared.
+    const cost = columns.reduce((sum, { nature }) => sum + (nature === 'json' ? 8 : 1), 0)
+    const seen = new Map<string, SourceRow>()
+    for (const row of rows) {
+      budget.cells -= cost
+      if (budget.cells < 0) return false
+      if (columns.some(({ left }) => (row[left] ?? null) === null)) return false
+      const key = rowKey(row, columns, 'left', DEFAULT_COMPARE_OPTIONS)
+      const before = seen.get(key)
+      if (before) {
+        alike.push([before, row])
+        return false
+      }
+      seen.set(key, row)
+    }
+    return true
   }
-  return true
 }
 
 const lower = (name: string) => name.toLowerCase()

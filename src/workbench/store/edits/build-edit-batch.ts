@@ -5,7 +5,7 @@ import type { EditStatementKind } from '../../../shared/edits/edit-batch'
 import type { EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { binaryColumns } from '../tables/binary-columns'
+import { binaryColumns, type BinaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildDeleteSql, buildInsertSql, buildUpdateSql } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
@@ -44,7 +44,7 @@ export function buildEditBatch(
     editIds.push(from.map(({ id }) => id))
   }
 
-  const binaryByTable = new Map<string, ReadonlySet<string>>()
+  const binaryByTable = new Map<string, BinaryColumns>()
   function tableOf(edit: PendingEdit) {
     const key = JSON.stringify([edit.schema, edit.table])
     const binary = binaryByTable.get(key) ?? binaryColumns(schema, dialect.engine, edit)

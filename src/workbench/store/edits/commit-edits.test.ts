@@ -93,6 +93,19 @@ test.each(engines)('%s stores every value as it was typed, and copies it so', as
   }
 })
 
+test('a number in a column of bits is that number, and not the character of its digit', async () => {
+  const { server, store, commit, column } = await open(
+    'mysql',
+    'CREATE TABLE t (id int PRIMARY KEY, flag bit(1), flags bit(9))',
+    `INSERT INTO t VALUES (1, b'0', b'0')`,
+  )
+  store().updateCell(0, column('flags'), '5')
+  store().insertRows([{ id: '2', flag: '1', flags: '257' }])
+  expect(await commit()).toBeUndefined()
+  const numbers = `SELECT concat(flag + 0, ' ', flags + 0) FROM t ORDER BY id`
+  expect(await server.elsewhere(numbers)).toEqual(['0 5', '1 257'])
+})
+
 // Values whose text in the grid does not say all about them, and how the server tells them apart.
 const tricky: Record<
   TableEngine,
@@ -113,6 +126,7 @@ const tricky: Record<
     values: [
       ['float', '0.123456789'],
       ['float', '16777216'],
+      ['year', '0'],
     ],
   },
   sqlite: {

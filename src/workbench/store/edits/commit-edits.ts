@@ -11,7 +11,9 @@ import {
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { errorText } from '../../../shared/errors/error-text'
 import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables/load-table-tab'
+import { noteChange } from '../tables/outdated-tables'
 import { patchTabById } from '../tabs/patch-tab'
+import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { sendForTab } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
@@ -112,6 +114,7 @@ async function send(
     showSaved(set, get, tabId, edits)
     settle((present, sent) => afterSave(present, sent, (edit) => pkNamesOf(get(), edit)))
     set(closedReview)
+    noteChange(set, get, (tab) => tab.id !== tabId && edits.some((edit) => isTableOf(tab, edit)))
     void runTableDataQuery(set, get, tabId)
     if (edits.some((edit) => editKind(edit) !== 'update')) void runTableCountQuery(set, get, tabId)
   } catch (error) {
@@ -129,6 +132,10 @@ async function send(
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })
   }
+}
+
+function isTableOf({ tableSchema, tableName }: WorkbenchTab, { schema, table }: PendingEdit) {
+  return tableSchema === schema && tableName === table
 }
 
 /** Which statement of the batch a failure names, counted from 0. */

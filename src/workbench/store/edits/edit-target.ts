@@ -8,7 +8,7 @@ import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet } from '../session'
 import { columnsSetByServer } from '../tables/set-by-server'
 import { tablePkNames } from '../tables/table-key'
-import { pkValuesFromRow, type KeyValues } from './row-key-of'
+import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
 
 export const COLUMNS_NOT_READ =
   'the columns of this table are still being read — try again in a moment'
@@ -48,7 +48,7 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
 }
 
 export function requirePk(
-  { pkNames, columns, hasColumnsLoaded }: EditTarget,
+  { pkNames, columns, rows, hasColumnsLoaded }: EditTarget,
   row: Row,
   verb: 'edit' | 'delete',
 ): KeyValues {
@@ -62,5 +62,32 @@ export function requirePk(
   if (!pkValues) {
     throw new Error(`primary-key column is not in the result — cannot ${verb} rows safely`)
   }
+  if (sharedKeys(columns, rows, pkNames).has(rowKeyOf(pkValues))) {
+    throw new Error(`another row has the same key — cannot ${verb} this row safely`)
+  }
   return pkValues
+}
+
+const sharedKeysOf = new WeakMap<readonly Row[], ReadonlySet<string>>()
+
+/**
+ * The keys that several of the loaded rows have, whose edits would be taken for one row's. SQLite lets NULL
+ * into a key more than once, and the number 1 beside the text '1'.
+ */
+function sharedKeys(
+  columns: readonly ColumnMeta[],
+  rows: readonly Row[],
+  pkNames: readonly string[],
+): ReadonlySet<string> {
+  const known = sharedKeysOf.get(rows)
+  if (known) return known
+  const seen = new Set<string>()
+  const shared = new Set<string>()
+  for (const row of rows) {
+    const key = rowKeyOf(pkValuesFromRow(columns, row, pkNames) ?? {})
+    if (seen.has(key)) shared.add(key)
+    seen.add(key)
+  }
+  sharedKeysOf.set(rows, shared)
+  return shared
 }

@@ -93,6 +93,19 @@ test('a row without a key is not edited, but new rows are taken', async () => {
   expect(() => store().insertRows([{}])).toThrow('edit mode is off')
 })
 
+test('of rows that share a key none is edited', async () => {
+  const { store, edit, edits } = await open(
+    'CREATE TABLE t (id PRIMARY KEY, name TEXT)',
+    `INSERT INTO t VALUES (NULL, 'Ann'), (NULL, 'Bob'), (1, 'Cid'), ('1', 'Dot'), ('z', 'Eve')`,
+  )
+  for (const row of [0, 1, 2, 3]) {
+    expect(() => edit(row, 'name', 'new')).toThrow('another row has the same key')
+    expect(() => store().deleteRow(row)).toThrow('another row has the same key')
+  }
+  edit(4, 'name', 'new')
+  expect(edits()).toHaveLength(1)
+})
+
 test('a copy has the columns that are hidden, and the changes that are not saved', async () => {
   const { store, edit, edits, loaded } = await open(...people)
   store().toggleColumnHidden('doc')

@@ -3,9 +3,11 @@
 
 import { create } from 'zustand'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { looksLikeDdl } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
+import { noteStatements } from '../tables/outdated-tables'
 import { freshId } from '../tabs/workbench-tab'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
@@ -109,13 +111,20 @@ export async function runCell(id: string): Promise<void> {
   patchCell(id, { run: { state: 'running' } })
   const { connectionGen, activeConfig } = session()
   const isSameSession = () => session().connectionGen === connectionGen
+  const startedAt = Date.now()
   let changedSchema = false
   const outcome = await runScript(cell.content, {
     engine: activeConfig?.engine,
     async run(sql) {
       const { rowLimit } = useWorkbench.getState()
       const options = rowLimit === null ? undefined : { maxRows: rowLimit }
-      const result = await sendForTab(session, id, () => ipc.query.run(sql, undefined, options))
+      const work = looksLikeWriteSql(sql, activeConfig?.engine) ? 'write' : 'read'
+      const result = await sendForTab(
+        session,
+        id,
+        () => ipc.query.run(sql, undefined, options),
+        work,
+      )
       if (result.txnState && isSameSession()) useSession.setState({ txnState: result.txnState })
       changedSchema ||= looksLikeDdl(sql, activeConfig?.engine)
       return { ...result, sql }
@@ -126,7 +135,11 @@ export async function runCell(id: string): Promise<void> {
       return running && running.run.state !== 'running' ? 'stopped' : null
     },
   })
-  if (changedSchema && isSameSession()) void session().refreshSchema()
+  if (isSameSession()) {
+    if (changedSchema) void session().refreshSchema()
+    const ran = outcome.results.map(({ sql = '' }) => sql)
+    noteStatements(useSession.setState, session, ran, startedAt)
+  }
   patchCell(id, { run: settled(outcome) })
 }
 

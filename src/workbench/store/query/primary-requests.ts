@@ -2,12 +2,16 @@
 // own statement still waits behind another tab's must not send one.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import type { SessionGet } from '../session'
+import type { Session, SessionGet } from '../session'
 
 interface PrimaryRequest {
   readonly tabId: string
   readonly session: ConnectionConfig | null
+  readonly work?: UnseenWork | undefined
 }
+
+/** What no tab shows as running, though leaving the connection or the application ends it. */
+export type UnseenWork = 'read' | 'write' | 'import'
 
 // In the order in which they were sent, which is the order in which they are executed.
 let inFlight: readonly PrimaryRequest[] = []
@@ -17,8 +21,9 @@ export async function sendForTab<Answer>(
   get: SessionGet,
   tabId: string,
   send: () => Promise<Answer>,
+  work?: UnseenWork,
 ): Promise<Answer> {
-  const request = { tabId, session: get().activeConfig }
+  const request = { tabId, session: get().activeConfig, work }
   inFlight = [...inFlight, request]
   try {
     return await send()
@@ -37,6 +42,11 @@ export function takePrimary(get: SessionGet, id: string): () => void {
   return () => {
     inFlight = inFlight.filter((other) => other !== request)
   }
+}
+
+/** What the open connection still has to do that no tab shows. */
+export function unseenWork({ activeConfig }: Pick<Session, 'activeConfig'>): UnseenWork[] {
+  return inFlight.flatMap(({ session, work }) => (session === activeConfig && work ? [work] : []))
 }
 
 export function executingTabId(get: SessionGet): string | undefined {

@@ -25,6 +25,7 @@ import { sendStatement } from './send-statement'
 import type { SessionGet, SessionSet } from '../session'
 import { defaultActiveResultIndex, mergeNotices, resultPatch } from './tab-results'
 import type { TabPatch, TextRange, WorkbenchTab } from '../tabs/workbench-tab'
+import { noteStatements } from '../tables/outdated-tables'
 import { endsTransaction } from './write-target'
 
 export interface TabRun {
@@ -44,6 +45,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   const statements = splitSqlStatementRanges(target.sql, engine)
   const total = statements.length
   const results: QueryResult[] = []
+  const startedAt = Date.now()
   let sent = ''
   let shownResults = 0
 
@@ -51,7 +53,11 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   const changedSchema = statements
     .slice(0, completed)
     .some(({ text }) => looksLikeDdl(text, engine))
-  if (changedSchema && get().activeConfig === session) void get().refreshSchema()
+  if (get().activeConfig === session) {
+    if (changedSchema) void get().refreshSchema()
+    const ran = results.map(({ boundSql, sql = '' }) => boundSql ?? sql)
+    noteStatements(set, get, ran, startedAt)
+  }
 
   /** Gives how many statements were carried out. */
   async function runAll(): Promise<number> {

@@ -22,6 +22,13 @@ test.each([
   if (target) expect(text.startsWith(target.sql, target.base)).toBe(true)
 })
 
+test('in the indentation before a statement, that one runs and not the one above', () => {
+  const script = 'delete from t;\n  \n  select 1;  select 2'
+  const runs = (cursorOffset: number) => resolveRunTarget(script, 'smart', caret(cursorOffset))?.sql
+  expect([16, 18, 19].map(runs)).toEqual(['delete from t', 'select 1', 'select 1'])
+  expect(runs(script.indexOf(';  s') + 2)).toBe('select 1')
+})
+
 test('a caret of an older text is not trusted, and statements are counted from 1', () => {
   const tab = { ...createEmptyTab(50), sql: `${text} ` }
   expect(trustedCaret(tab, new Map([[tab.id, caret(12)]]))).toBeUndefined()

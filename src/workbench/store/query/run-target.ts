@@ -54,10 +54,20 @@ export function statementPosition(
   engine?: string | null,
 ): { index: number; total: number; statement: StatementRange } | undefined {
   const statements = splitSqlStatementRanges(sql, engine)
+  const at = behindIndent(sql, offset)
   const index = Math.max(
     0,
-    statements.findLastIndex(({ start }) => start <= offset),
+    statements.findLastIndex(({ start }) => start <= at),
   )
   const statement = statements[index]
   return statement && { index: index + 1, total: statements.length, statement }
+}
+
+/** Before an indented statement its own line is meant. The statement above might be a second DELETE. */
+function behindIndent(sql: string, offset: number): number {
+  const before = sql.slice(0, offset)
+  if (before.slice(before.lastIndexOf('\n') + 1).trim() !== '') return offset
+  const blanks = /[^\S\n]*/y
+  blanks.lastIndex = offset
+  return offset + (blanks.exec(sql)?.[0].length ?? 0)
 }

@@ -98,6 +98,12 @@ export function parseRedisDb(database: string): number {
   return Math.max(0, Number.parseInt(database, 10) || 0)
 }
 
+function missingKeys(silentNodes: number): string {
+  return silentNodes === 1
+    ? 'One node of the cluster does not answer. Its keys are not listed.'
+    : `${silentNodes} nodes of the cluster do not answer. Their keys are not listed.`
+}
+
 export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
   let newestScan = 0
   let overviewsAsked = 0
@@ -168,7 +174,12 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
           ...(type && { type }),
         })
         // What was added or deleted while the page was on its way is in the present list.
-        if (isCurrent()) set({ redisKeys: mergeScanPages(listed && get().redisKeys, page) })
+        if (isCurrent()) {
+          set({
+            redisKeys: mergeScanPages(listed && get().redisKeys, page),
+            ...(page.silentNodes && { redisError: missingKeys(page.silentNodes) }),
+          })
+        }
       } catch (error) {
         if (isCurrent()) set({ redisError: errorText(error) })
       }

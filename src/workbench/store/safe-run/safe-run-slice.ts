@@ -25,6 +25,7 @@ import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { resolveRunTarget, trustedCaret } from '../query/run-target'
 import type { Session, SliceOf } from '../session'
 import { loadTableTab } from '../tables/load-table-tab'
+import { noteStatements } from '../tables/outdated-tables'
 import { tellLostTransaction } from '../tell-lost-transaction'
 import { resultPatch } from '../query/tab-results'
 import { useWorkbench } from '../use-workbench'
@@ -154,6 +155,8 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       queryErrorRange: null,
       queryRunState: 'idle',
     })
+    const ran = statements.map(({ statement }) => statement)
+    noteStatements(set, get, ran, Date.now())
   }
 
   async function rollBack(reason: 'user' | 'timeout' | 'tab'): Promise<void> {

@@ -1,22 +1,25 @@
 // In which columns does \x00ff stand for two bytes? PostgreSQL reads that text itself. MySQL and SQLite
-// would store its six characters, so there the bytes are written as a literal.
+// would store its six characters, and DuckDB reads other bytes from it, so there they are written as a literal.
 
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { tableColumns } from './table-key'
+import { columnTypes } from './table-key'
+
+/** The types of such columns by their names. */
+export type BinaryColumns = ReadonlyMap<string, string>
 
 export function binaryColumns(
   schema: SchemaInfo | null,
   engine: string | undefined,
-  { schema: name, table }: { readonly schema: string; readonly table: string },
-): ReadonlySet<string> {
-  const holdsBytes = engine === 'mysql' ? isMysqlBinary : engine === 'sqlite' ? isNoText : undefined
-  if (!holdsBytes) return new Set()
-  const columns = tableColumns(schema, name, table).filter(({ dataType }) => holdsBytes(dataType))
-  return new Set(columns.map((column) => column.name))
+  table: { readonly schema: string; readonly table: string },
+): BinaryColumns {
+  return columnTypes(schema, table, bytesTypes[engine ?? ''])
 }
 
 /** Undefined for a value that is not written as bytes: someone typed a text into a binary column. */
-export function bytesLiteral(engine: string, value: unknown): string | undefined {
+export function bytesLiteral(engine: string, value: unknown, type = ''): string | undefined {
+  // In a BIT column 5 is meant as the number; the text '5' would be its character's, 53.
+  const isNumber = /^bit\b/i.test(type) && typeof value === 'string' && /^\d+$/.test(value)
+  if (isNumber && engine === 'mysql') return value
   const hex = typeof value === 'string' ? /^\\x((?:[0-9a-f]{2})*)$/i.exec(value)?.[1] : undefined
   if (hex === undefined) return undefined
   // MariaDB compares a BIT column with this form alone.
@@ -28,3 +31,9 @@ const isMysqlBinary = (type: string) =>
 
 /** A SQLite column takes bytes whatever its type; only in a text column might they be meant as text. */
 const isNoText = (type: string) => !/char|clob|text/i.test(type)
+
+const bytesTypes: Record<string, ((type: string) => boolean) | undefined> = {
+  mysql: isMysqlBinary,
+  sqlite: isNoText,
+  duckdb: (type) => type === 'blob',
+}

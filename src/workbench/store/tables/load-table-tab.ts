@@ -7,7 +7,7 @@ import type { QueryResult } from '../../../shared/results/query-result'
 import { pkValuesFromRow, rowKeyOf } from '../edits/row-key-of'
 import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
-import { nestedColumns } from './nested-columns'
+import { filterExceptions } from './filter-exceptions'
 import { buildRlsCountSql } from './postgres-table-sql'
 import { findTable, tableColumns, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
@@ -60,6 +60,7 @@ export async function runTableDataQuery(
       queryError: null,
       queryErrorSql: null,
       runStartedAt: Date.now(),
+      isOutdated: false,
       sql,
     })
 
@@ -181,7 +182,7 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
     ...target,
     dialect: dialectFor(activeConfig?.engine),
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
-    nestedColumns: nestedColumns(schema, activeConfig?.engine, target),
+    filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
     implicitKey: table?.implicitRowid,
     allColumns: tableColumns(schema, tableSchema, tableName).map(({ name }) => name),
     // Without its key a row could not be edited.
@@ -214,7 +215,7 @@ function countQuery(
     ...target,
     dialect,
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
-    nestedColumns: nestedColumns(schema, activeConfig?.engine, target),
+    filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
     filters,
   })
   return { query, isEstimate: false }

@@ -2,7 +2,7 @@
 
 import { guardPredicate, planGuard, type EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
-import { bytesLiteral } from './binary-columns'
+import { bytesLiteral, type BinaryColumns } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
 
 type ColumnValues = Readonly<Record<string, unknown>>
@@ -17,7 +17,7 @@ interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
-  readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
+  readonly binaryColumns?: BinaryColumns // those whose bytes cannot travel as text
   readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
 }
 
@@ -83,8 +83,13 @@ function build(
       if (storage === 'real') return `CAST(${add(text?.replace('Infinity', '9e999'))} AS REAL)`
       return (storage === 'blob' && bytesLiteral(dialect.engine, text)) || add(text)
     }
-    if (!binaryColumns?.has(column)) return add(value)
-    return bytesLiteral(dialect.engine, value) ?? numberLiteral(dialect.engine, value) ?? add(value)
+    const type = binaryColumns?.get(column)
+    if (type === undefined) return add(value)
+    return (
+      bytesLiteral(dialect.engine, value, type) ??
+      numberLiteral(dialect.engine, value) ??
+      add(value)
+    )
   }
   return { sql: compose(dialect.qualify(schema, table), write, dialect), params }
 }

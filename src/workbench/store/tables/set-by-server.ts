@@ -1,5 +1,6 @@
 // The columns whose values the server makes itself. It refuses any value that it is given for them.
 
+import type { InsertRules } from '../../../shared/jobs/export'
 import type { SchemaColumn, SchemaInfo } from '../../../shared/schema/schema-info'
 import { tableColumns } from './table-key'
 
@@ -14,4 +15,17 @@ export function columnsSetByServer(
 ): ReadonlySet<string> {
   const columns = tableColumns(schema, name, table).filter(isSetByServer)
   return new Set(columns.map((column) => column.name))
+}
+
+/** For INSERT statements that bring a table's rows back. Undefined where every column takes its value. */
+export function insertRules(
+  schema: SchemaInfo | null,
+  name: string,
+  table: string,
+): InsertRules | undefined {
+  const columns = tableColumns(schema, name, table)
+  const computed = columns.filter(({ isGenerated }) => isGenerated).map((column) => column.name)
+  const identity = columns.find((column) => column.identity === 'always')?.name
+  if (computed.length === 0 && identity === undefined) return undefined
+  return { computed, ...(identity !== undefined && { identity }) }
 }

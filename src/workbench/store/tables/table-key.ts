@@ -18,6 +18,17 @@ export function findTable(
   return schema?.tables.find((entry) => entry.schema === name && entry.name === table)
 }
 
+/** The types of the columns whose type is a wanted one, by the names of the columns. */
+export function columnTypes(
+  schema: SchemaInfo | null,
+  { schema: name, table }: { readonly schema: string; readonly table: string },
+  isWanted: ((type: string) => boolean) | undefined,
+): ReadonlyMap<string, string> {
+  if (!isWanted) return new Map()
+  const columns = tableColumns(schema, name, table).filter(({ dataType }) => isWanted(dataType))
+  return new Map(columns.map((column) => [column.name, column.dataType]))
+}
+
 /** In their order in the table; empty while they are not loaded. */
 export function tableColumns(
   schema: SchemaInfo | null,

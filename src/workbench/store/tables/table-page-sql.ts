@@ -8,9 +8,9 @@ import {
 } from '../../../shared/engines/sql-dialect'
 import { clickhouseBytes } from '../../../shared/exports/clickhouse-literal'
 import type { TableFilter, TableSort } from '../tabs/workbench-tab'
-import { bytesLiteral } from './binary-columns'
+import { bytesLiteral, type BinaryColumns } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
-import { nestedFilterClause, type NestedColumns } from './nested-columns'
+import { exceptionClause, type FilterExceptions } from './filter-exceptions'
 
 export interface BuiltSql {
   readonly sql: string
@@ -24,8 +24,8 @@ interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
-  readonly binaryColumns?: ReadonlySet<string> // those whose bytes cannot travel as text
-  readonly nestedColumns?: NestedColumns
+  readonly binaryColumns?: BinaryColumns // those whose bytes cannot travel as text
+  readonly filterExceptions?: FilterExceptions
 }
 
 type FilteredTable = TableRef & { readonly filters: readonly TableFilter[] }
@@ -91,15 +91,15 @@ export function buildFilterClauses(
   filters: readonly TableFilter[],
   add: AddParam,
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumns?: ReadonlySet<string>,
-  nestedColumns?: NestedColumns,
+  binaryColumns?: BinaryColumns,
+  filterExceptions?: FilterExceptions,
 ): string[] {
   return filters
     .filter(({ enabled }) => enabled !== false)
     .map(
       (filter) =>
-        nestedFilterClause(filter, add, dialect, nestedColumns) ??
-        filterClause(filter, add, dialect, binaryColumns?.has(filter.column)),
+        exceptionClause(filter, add, dialect, filterExceptions) ??
+        filterClause(filter, add, dialect, binaryColumns?.get(filter.column)),
     )
     .filter((clause) => clause !== undefined)
 }
@@ -134,12 +134,12 @@ function selectList({ allColumns, hiddenColumns }: PageQuery, dialect: SqlDialec
 }
 
 function whereLine(
-  { filters, binaryColumns, nestedColumns }: FilteredTable,
+  { filters, binaryColumns, filterExceptions }: FilteredTable,
   params: unknown[],
   dialect: SqlDialect,
 ): string {
   const add = addTo(params)
-  const clauses = buildFilterClauses(filters, add, dialect, binaryColumns, nestedColumns)
+  const clauses = buildFilterClauses(filters, add, dialect, binaryColumns, filterExceptions)
   return clauses.length > 0 ? `WHERE ${clauses.join(' AND ')}` : ''
 }
 
@@ -147,13 +147,13 @@ function filterClause(
   { column, op, value }: TableFilter,
   add: AddParam,
   dialect: SqlDialect,
-  isBinary = false,
+  binaryType?: string,
 ): string | undefined {
   const name = dialect.quoteIdent(column)
   if (op === 'IS NULL' || op === 'IS NOT NULL') return `${name} ${op}`
   if (!value.trim()) return undefined
   const operand = (text: string) =>
-    (isBinary ? bytesLiteral(dialect.engine, text) : undefined) ??
+    (binaryType !== undefined ? bytesLiteral(dialect.engine, text, binaryType) : undefined) ??
     (dialect.engine === 'clickhouse' ? clickhouseBytes(text) : undefined) ??
     comparable(text, add(text), dialect)
   switch (op) {

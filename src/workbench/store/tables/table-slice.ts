@@ -20,6 +20,7 @@ import { tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
 import { loadTableTab, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { followTransactions } from './outdated-tables'
 import type { SliceOf } from '../session'
 import { rememberedColumns, saveColumnState } from './table-column-state'
 import { toggled } from '../../base/toggled'
@@ -95,7 +96,8 @@ export interface TableSlice {
 
 const WIDTH_SAVE_DELAY_MS = 300
 
-export const createTableSlice: SliceOf<TableSlice> = (set, get) => {
+export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
+  followTransactions(store)
   const widthTimers = new Map<string, ReturnType<typeof setTimeout>>() // by tab id
 
   function newTableTab(schema: string, table: string, more: TabPatch): WorkbenchTab {

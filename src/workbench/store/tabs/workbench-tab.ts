@@ -75,6 +75,7 @@ export interface WorkbenchTab {
   readonly tableSchema?: string
   readonly tableName?: string
   readonly structureEdits?: StructureEdits // staged and not yet applied
+  readonly isOutdated?: boolean // the table was changed elsewhere since its rows were read
 
   readonly runStartedAt?: number
   readonly queryRunningSql?: string | undefined

@@ -50,7 +50,10 @@ export function CodegenDialog({ open, onOpenChange }: CodegenDialogProps) {
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="flex h-[min(720px,100%-48px)] max-w-248 flex-col overflow-hidden">
+      <DialogContent
+        isChanged={false}
+        className="flex h-[min(720px,100%-48px)] max-w-248 flex-col overflow-hidden"
+      >
         <DialogHeader>
           <DialogTitle>Generate code</DialogTitle>
           <DialogDescription className="sr-only">
@@ -166,10 +169,11 @@ function Code({
   target: CodeTarget
   onTargetChange: (target: CodeTarget) => void
 }) {
+  const engine = useSession((session) => session.activeConfig?.engine)
   const code = useMemo(() => {
     const tables = schema?.tables.filter((table) => selected.has(nameOf(table))) ?? []
-    return schema && tables.length > 0 ? generateCode(target, schema, tables) : ''
-  }, [schema, selected, target])
+    return schema && tables.length > 0 ? generateCode(target, schema, tables, engine) : ''
+  }, [schema, selected, target, engine])
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(code))
   return (
     <section aria-label="Code" className="flex min-w-0 flex-1 flex-col">

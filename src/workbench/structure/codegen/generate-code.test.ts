@@ -114,6 +114,20 @@ describe('names that are no identifiers', () => {
     })
   })
 
+  test('MySQL takes the script for its own tables', async () => {
+    await withSqlEngine('mysql', async (run, schema) => {
+      const [table] = odd.tables
+      const tables = [{ ...table!, schema }]
+      const columns = odd.columns
+        .filter((column) => column.table === table!.name)
+        .map((column) => ({ ...column, schema, dataType: 'int' }))
+      await run(generateCode('sql', { ...odd, tables, columns }, tables, 'mysql'))
+      expect(await run(`SELECT count(*) FROM \`${table!.name.replaceAll('`', '``')}\``)).toEqual([
+        [0],
+      ])
+    })
+  })
+
   test('Prisma gets names of its own, and the real ones beside them', () => {
     const model = code('prisma', odd)
     expect(model).toContain('  order_id Int? @map("order-id")\n  order_id_2 Int? @map("order_id")')

@@ -1,7 +1,7 @@
 // Tables as source text: types, models or DDL, from what the schema says of them.
 
+import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { doubleQuoted } from '../../../shared/sql/double-quoted'
 import { columnsByRelation, relationKey } from '../columns-by-relation'
 import {
   pascal,
@@ -24,11 +24,12 @@ export const TARGETS = [
 ] as const
 export type CodeTarget = (typeof TARGETS)[number]['value']
 
-/** In the order of `tables`. */
+/** In the order of `tables`. The SQL is for the engine that they come from. */
 export function generateCode(
   target: CodeTarget,
   schema: SchemaInfo,
   tables: readonly SchemaTable[],
+  engine?: string,
 ): string {
   const columnsOf = columnsByRelation(schema)
   const chosen = tables.map((table) => ({
@@ -36,14 +37,19 @@ export function generateCode(
     columns: columnsOf.get(relationKey(table)) ?? [],
   }))
   const { header = () => [], separator = '\n\n', block } = languages[target]
-  const blocks = chosen.map(({ table, columns }) => block(table, columns)).join(separator)
+  const dialect = dialectFor(engine)
+  const blocks = chosen.map(({ table, columns }) => block(table, columns, dialect)).join(separator)
   return [...header(chosen.flatMap(({ columns }) => columns)), blocks].join('\n')
 }
 
 interface Language {
   readonly header?: (columns: readonly SchemaColumn[]) => readonly string[] // lines above all blocks
   readonly separator?: string
-  readonly block: (table: SchemaTable, columns: readonly SchemaColumn[]) => string
+  readonly block: (
+    table: SchemaTable,
+    columns: readonly SchemaColumn[],
+    dialect: SqlDialect,
+  ) => string
 }
 
 const SQLALCHEMY_HEADER = [
@@ -153,15 +159,15 @@ const languages: Readonly<Record<CodeTarget, Language>> = {
   },
 
   sql: {
-    block({ schema, name }, columns) {
+    block({ schema, name }, columns, { qualify, quoteIdent }) {
       const key = columns.filter(({ isPrimaryKey }) => isPrimaryKey)
-      const keyNames = key.map((column) => doubleQuoted(column.name)).join(', ')
+      const keyNames = key.map((column) => quoteIdent(column.name)).join(', ')
       return lines(
-        `CREATE TABLE ${doubleQuoted(schema)}.${doubleQuoted(name)} (`,
+        `CREATE TABLE ${qualify(schema, name)} (`,
         [
           ...columns.map((column) => {
             const rule = column.isNullable ? '' : ' NOT NULL'
-            return `  ${doubleQuoted(column.name)} ${column.dataType}${rule}`
+            return `  ${quoteIdent(column.name)} ${column.dataType}${rule}`
           }),
           ...(key.length > 0 ? [`  PRIMARY KEY (${keyNames})`] : []),
         ].join(',\n'),

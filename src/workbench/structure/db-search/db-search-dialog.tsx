@@ -93,6 +93,7 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
+        isChanged={false}
         className="flex h-[min(720px,100%-48px)] max-w-224 flex-col gap-0 overflow-hidden p-0"
         onOpenAutoFocus={(event) => {
           event.preventDefault()

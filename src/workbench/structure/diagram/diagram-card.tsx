@@ -25,7 +25,8 @@ export const Card = memo(function Card(props: CardProps) {
       aria-label={id}
       style={{ left: at.x, top: at.y, width: CARD_WIDTH, height: cardHeight(node, mode) }}
       className={cn(
-        'absolute overflow-hidden rounded-sm bg-background outline-1 -outline-offset-1 outline-line-strong outline-solid',
+        'absolute overflow-hidden rounded-sm outline-1 -outline-offset-1 outline-line-strong outline-solid',
+        isLegible ? 'bg-background' : 'bg-control', // from far away, its line is too thin to be seen
         isDimmed && 'opacity-35',
         isMatch && 'outline-2 outline-offset-0 outline-accent',
       )}

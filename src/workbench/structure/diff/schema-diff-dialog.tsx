@@ -68,7 +68,10 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
 
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
-      <DialogContent className="flex h-[min(760px,100%-48px)] max-w-224 flex-col gap-3 overflow-hidden">
+      <DialogContent
+        isChanged={false}
+        className="flex h-[min(760px,100%-48px)] max-w-224 flex-col gap-3 overflow-hidden"
+      >
         <DialogHeader>
           <DialogTitle>Schema diff</DialogTitle>
           <DialogDescription>

@@ -1,6 +1,6 @@
 // Takes a file into a table, an existing or a new one, or runs the SQL in it.
 
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import type {
   ImportFormat,
   ImportPickResult,
@@ -39,21 +39,29 @@ interface ImportDialogProps extends Omit<StructureDialogProps, 'schema'> {
 
 export function ImportDialog({ open, target, onClose }: ImportDialogProps) {
   const { schema, table } = target
+  const [isMapped, setMapped] = useState(false)
   return (
     <CreateDialog
       open={open}
+      isChanged={isMapped}
       title={`Import ${table === null ? 'data' : `into ${schema}.${table}`}`}
       description="CSV, TSV, JSON (array of objects), NDJSON or a .sql script. Runs in one transaction; any error rolls everything back."
       onClose={onClose}
     >
-      <ImportBody target={target} onClose={onClose} />
+      <ImportBody target={target} onClose={onClose} onMappedChange={setMapped} />
     </CreateDialog>
   )
 }
 
 type Into = ColumnMapping['into']
 
-function ImportBody({ target, onClose }: Omit<ImportDialogProps, 'open'>) {
+function ImportBody({
+  target,
+  onClose,
+  onMappedChange,
+}: Omit<ImportDialogProps, 'open'> & {
+  onMappedChange: (isMapped: boolean) => void // by hand, and not yet imported so
+}) {
   const { schema } = target
   const reading = useImportFile(target.file)
   const { file, format, preview } = reading
@@ -64,10 +72,12 @@ function ImportBody({ target, onClose }: Omit<ImportDialogProps, 'open'>) {
   const [pickProblem, setPickProblem] = useState<string | null>(null)
   const [isBlocked, setBlocked] = useState(false)
   const writable = useWritableColumns(into === 'existing' ? table : null)
-  const [mapping, setMapping] = useMapping(preview, into, writable)
+  const [mapping, setMapping, isMapped] = useMapping(preview, into, writable)
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
 
   const isRunning = run.state === 'running'
+  const isMappingAtRisk = isMapped && !isRunning && run.state !== 'done'
+  useEffect(() => onMappedChange(isMappingAtRisk), [onMappedChange, isMappingAtRisk])
   const isScript = preview?.format === 'sql'
   const chosen = into === 'existing' ? table : { schema, name: newName.trim() }
   const plan: ImportPlan =
@@ -209,7 +219,7 @@ function useMapping(
   preview: ImportPreviewResult | undefined,
   into: Into,
   writable: WritableColumns,
-): [ColumnMapping, (mapping: ColumnMapping) => void] {
+): ReturnType<typeof useProposal<ColumnMapping>> {
   const proposed = useMemo((): ColumnMapping => {
     const { columns = [], types = [], csv } = preview ?? {}
     if (into === 'new') return { into, columns: newColumnsFor({ columns, types }) }

@@ -6,6 +6,8 @@ import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import type { ImportProgress, ImportResult } from '../../../shared/jobs/import'
 import { ipc } from '../../base/ipc'
 import { sendForTab } from '../../store/query/primary-requests'
+import { noteChange } from '../../store/tables/outdated-tables'
+import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import { refusalElsewhere } from '../refusal-elsewhere'
@@ -76,7 +78,7 @@ export function useImportRun() {
     try {
       const job = { ...plan.job, jobId, connectionGen: session().connectionGen }
       outcome = outcomeOf(
-        await sendForTab(session, `import ${jobId}`, () => ipc.dataImport.run(job)),
+        await sendForTab(session, `import ${jobId}`, () => ipc.dataImport.run(job), 'import'),
       )
     } catch (error) {
       const message = errorText(error)
@@ -87,7 +89,13 @@ export function useImportRun() {
     }
     setRun(outcome)
     if (isClosed) tellOutcome(jobId, fileName, outcome, plan.job.format === 'sql')
-    if (outcome.state === 'done' || outcome.state === 'unknown') void session().refreshSchema()
+    if (outcome.state !== 'done' && outcome.state !== 'unknown') return
+    void session().refreshSchema()
+    const { format, schema, table } = plan.job
+    // A script may have changed any table.
+    const isChanged = (tab: WorkbenchTab) =>
+      format === 'sql' || (tab.tableSchema === schema && tab.tableName === table)
+    noteChange(useSession.setState, session, isChanged)
   }
 
   async function cancel(): Promise<void> {

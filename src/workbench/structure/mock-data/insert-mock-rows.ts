@@ -39,7 +39,7 @@ export async function insertMockRows(
   }
 
   try {
-    await sendForTab(session, 'mock rows', async () => {
+    const insertAll = async () => {
       // A statement that still runs may begin or end a transaction. This one waits until it has ended.
       const isOwn = (await run('SELECT 1')) === 'none'
       if (isOwn) noteState(await ipc.txn.begin())
@@ -50,7 +50,8 @@ export async function insertMockRows(
         if (isOwn && isSameSession()) await ipc.txn.rollback().then(noteState, () => {})
         throw error
       }
-    })
+    }
+    await sendForTab(session, 'mock rows', insertAll, 'write')
     return { state: 'done' }
   } catch (error) {
     return { state: 'failed', message: errorText(error) }

@@ -58,6 +58,7 @@ export function NotebookDialog({ open, onOpenChange }: NotebookDialogProps) {
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent
         hideClose
+        isChanged={false} // its cells are kept
         className="flex h-[calc(100%-48px)] max-w-280 flex-col gap-0 overflow-hidden p-0"
       >
         <Header cells={cells} onClose={() => onOpenChange(false)} />

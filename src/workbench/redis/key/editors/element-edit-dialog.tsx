@@ -14,6 +14,7 @@ import {
 import { Field } from '../../../ui/field'
 import { FieldError } from '../../../ui/field-error'
 import { Spinner } from '../../../ui/spinner'
+import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending } from '../../use-sending'
 import { elementChange } from './element-change'
 import { EntryField } from './entry-field'
@@ -41,6 +42,7 @@ export function ElementEditDialog({
   const { isBusy, error, send } = useSending()
   const isReady = name !== '' && !isBusy
   const isChanged = name !== (type === 'list' ? second : first) || value !== second
+  const [askFirst, question] = useDiscardQuestion(isChanged && 'what you changed')
 
   async function save(event: FormEvent) {
     event.preventDefault()
@@ -49,12 +51,11 @@ export function ElementEditDialog({
   }
 
   return (
-    <Dialog open onOpenChange={() => isBusy || onClose()}>
+    <Dialog open onOpenChange={() => isBusy || askFirst(onClose)}>
       <DialogContent
         className="max-w-140"
         hideClose={isBusy}
-        // A press beside the dialog must not throw away what was typed.
-        onInteractOutside={(event) => isChanged && event.preventDefault()}
+        isChanged={isChanged}
         onOpenAutoFocus={(event) => {
           event.preventDefault()
           lastField.current?.focus()
@@ -92,6 +93,7 @@ export function ElementEditDialog({
             </Button>
           </DialogFooter>
         </form>
+        {question}
       </DialogContent>
     </Dialog>
   )

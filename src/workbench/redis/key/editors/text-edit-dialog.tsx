@@ -17,6 +17,7 @@ import {
 import { FieldError } from '../../../ui/field-error'
 import { Pill } from '../../../ui/pill'
 import { Spinner } from '../../../ui/spinner'
+import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending, type Sending } from '../../use-sending'
 
 export interface TextEditDialogProps {
@@ -37,6 +38,8 @@ export function TextEditDialog(props: TextEditDialogProps) {
   const [initial, setInitial] = useState('')
   const [text, setText] = useState('')
   const sending = useSending()
+  const isChanged = text !== initial
+  const [askFirst, question] = useDiscardQuestion(isChanged && 'what you changed')
 
   function open() {
     setInitial(editing.initial)
@@ -48,13 +51,8 @@ export function TextEditDialog(props: TextEditDialogProps) {
   return (
     <>
       <EditPill title={isMasked ? MASKED : title} disabled={isMasked} onClick={open} />
-      <Dialog open={isOpen} onOpenChange={() => sending.isBusy || setOpen(false)}>
-        <DialogContent
-          className="max-w-180"
-          hideClose={sending.isBusy}
-          // A press beside the dialog must not throw away what was typed.
-          onInteractOutside={(event) => text !== initial && event.preventDefault()}
-        >
+      <Dialog open={isOpen} onOpenChange={() => sending.isBusy || askFirst(() => setOpen(false))}>
+        <DialogContent className="max-w-180" hideClose={sending.isBusy} isChanged={isChanged}>
           <DialogHeader>
             <DialogTitle>{title}</DialogTitle>
             <DialogDescription>{description}</DialogDescription>
@@ -67,6 +65,7 @@ export function TextEditDialog(props: TextEditDialogProps) {
             sending={sending}
             close={() => setOpen(false)}
           />
+          {question}
         </DialogContent>
       </Dialog>
     </>

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { labelTyped, typedStart } from './typed-choice'
+
+const labels = ['new', 'Open', 'pending', 'paid', 'packing']
+
+test.each([
+  ['o', null, 'Open'],
+  ['op', 'Open', 'Open'], // not "pending"
+  ['pac', 'paid', 'packing'],
+  ['pp', 'pending', 'paid'],
+  ['pp', 'packing', 'pending'],
+  ['paix', 'paid', undefined],
+  ['x', null, undefined],
+])('%s after %s chooses %s', (typed, current, label) => {
+  expect(labelTyped(labels, typed, current)).toBe(label)
+})
+
+test('the character that opens an editor is the first of a date, and nothing in a document', () => {
+  const start = (kind: Parameters<typeof typedStart>[0], typed: string) =>
+    typedStart(kind, typed, labels, ['true', 'false'])
+  expect([start('date', '2'), start('enum', 'o'), start('bool', 'T')]).toEqual([
+    '2',
+    'Open',
+    'true',
+  ])
+  expect([start('json', 'x'), start('bool', 'n')]).toEqual([undefined, undefined])
+})

@@ -1,0 +1,19 @@
+// Reads the rows of the shown table again after a change that was made elsewhere, but not while a value is
+// being typed into them.
+
+import { useEffect } from 'react'
+import { whenNothingIsTyped } from '../store/edits/open-editor'
+import { reloadTableTab } from '../store/tables/load-table-tab'
+import { shouldReload } from '../store/tables/outdated-tables'
+import { useSession } from '../store/use-session'
+
+export function useOutdatedRows(tabId: string | undefined): void {
+  const isDue = useSession((session) => shouldReload(session, tabId))
+  useEffect(() => {
+    if (!isDue || tabId === undefined) return
+    const { getState, setState } = useSession
+    return whenNothingIsTyped(() => {
+      if (shouldReload(getState(), tabId)) void reloadTableTab(setState, getState, tabId)
+    })
+  }, [isDue, tabId])
+}

@@ -1,0 +1,34 @@
+// Asks before a step that would lose what was typed or staged.
+
+import { useState, type ReactNode } from 'react'
+import { ConfirmDialog } from './confirm-dialog'
+
+/**
+ * `work` is what would be lost, such as "3 staged statements"; false while there is nothing. Returns what takes
+ * the step, at once or after the question, and the question for the dialog's content.
+ */
+export function useDiscardQuestion(
+  work: string | false,
+): [askFirst: (step: () => void) => void, question: ReactNode] {
+  const [isAsking, setAsking] = useState(false)
+  const [asked, setAsked] = useState({ work, step: () => {} }) // stays in view while the question fades
+
+  function askFirst(step: () => void) {
+    if (work === false) return step()
+    setAsked({ work, step })
+    setAsking(true)
+  }
+
+  return [
+    askFirst,
+    <ConfirmDialog
+      key="discard"
+      open={isAsking}
+      onOpenChange={setAsking}
+      title={`Discard ${asked.work}?`}
+      cancelLabel="Keep editing"
+      confirmLabel="Discard"
+      onConfirm={asked.step}
+    />,
+  ]
+}

@@ -1,0 +1,47 @@
+// Without strict mode a MySQL server keeps 0 for 'abc' and the first letters of a text that is too long, and
+// calls that a success. How are the edits of a grid saved as they were typed, or refused, on every server?
+
+import { errorInfoOf } from '../../shared/errors/error-info'
+import type { RunEdit } from '../edit-batch'
+import type { MysqlSession } from './session'
+
+const NO_DEFAULT_VALUE = 1364
+
+export async function withStrictEdits<Outcome>(
+  session: MysqlSession,
+  save: (run: RunEdit) => Promise<Outcome>,
+): Promise<Outcome> {
+  const run: RunEdit = async (sql, params) => (await session.run(sql, params)).changed
+  const mode = String((await session.run('SELECT @@SESSION.sql_mode')).rows[0]?.[0] ?? '')
+  if (/STRICT_(?:ALL|TRANS)_TABLES/.test(mode)) return save(run)
+
+  const setMode = (names: string) => session.run('SET SESSION sql_mode = $1', [names])
+  const strictMode = [mode, 'STRICT_ALL_TABLES'].filter(Boolean).join(',')
+  await setMode(strictMode)
+  try {
+    return await save(async (sql, params) => {
+      try {
+        return await run(sql, params)
+      } catch (error) {
+        if (errorInfoOf(error)?.errno !== NO_DEFAULT_VALUE) throw error
+      }
+      // Such a server fills what a new row leaves out, and tables are made in the hope of it.
+      await setMode(mode)
+      try {
+        const changed = await run(sql, params)
+        await refuseOtherWarnings(session)
+        return changed
+      } finally {
+        await setMode(strictMode).catch(() => {})
+      }
+    })
+  } finally {
+    await setMode(mode).catch(() => {}) // the connection is lost, and its settings with it
+  }
+}
+
+async function refuseOtherWarnings(session: MysqlSession): Promise<void> {
+  const { rows } = await session.run('SHOW WARNINGS')
+  const other = rows.find(([level, code]) => level === 'Warning' && code !== NO_DEFAULT_VALUE)
+  if (other) throw new Error(String(other[2]))
+}

@@ -45,7 +45,9 @@ export function EnumBody({ draft, onDraft, labels, typed = '', onChoose }: EnumB
       className={cn(
         fieldLook,
         'w-full overflow-y-auto p-1 font-mono [&_option]:rounded-xs [&_option]:px-2 [&_option]:leading-5.5',
-        '[&_option:checked]:bg-[linear-gradient(var(--accent-fill)_0_0)] [&_option:checked]:text-white',
+        // The browser insists on colours of its own for the chosen line of a list with the focus.
+        '[&_option:checked]:bg-[linear-gradient(var(--accent-fill)_0_0)]',
+        '[&_option:checked]:[-webkit-text-fill-color:white]',
       )}
     >
       {/* Without it the first label would look chosen, and choosing it would change nothing. */}

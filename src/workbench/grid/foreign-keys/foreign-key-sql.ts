@@ -2,7 +2,6 @@
 // so that a count never promises others.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
-import type { BinaryColumns } from '../../store/tables/binary-columns'
 import { filterForValue } from '../../store/tables/filter-draft'
 import {
   addTo,
@@ -11,11 +10,12 @@ import {
   type BuiltSql,
 } from '../../store/tables/table-page-sql'
 import type { FkLookup, IncomingRequest } from './key-lookup'
+import type { ColumnTypes } from '../../store/tables/table-key'
 
 export const INCOMING_COUNT_CAP = 1_000
 
 /** Gives which columns of a table hold bytes that cannot travel as text. */
-export type BinaryColumnsOf = (table: { schema: string; table: string }) => BinaryColumns
+export type BinaryColumnsOf = (table: { schema: string; table: string }) => ColumnTypes
 
 /** One row with a count for each request, which stops just above the cap. */
 export function buildIncomingCountSql(
@@ -49,7 +49,7 @@ function whereMatches(
   { match }: FkLookup,
   add: AddParam,
   dialect: SqlDialect,
-  binaryColumns: BinaryColumns,
+  binaryColumns: ColumnTypes,
 ): string {
   const filters = match.map(({ column, value }) => ({
     id: column,

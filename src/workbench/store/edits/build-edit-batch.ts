@@ -5,11 +5,12 @@ import type { EditStatementKind } from '../../../shared/edits/edit-batch'
 import type { EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { binaryColumns, type BinaryColumns } from '../tables/binary-columns'
+import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildDeleteSql, buildInsertSql, buildUpdateSql } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
 import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import type { ColumnTypes } from '../tables/table-key'
 
 export interface BatchStatement {
   readonly sql: string
@@ -44,7 +45,7 @@ export function buildEditBatch(
     editIds.push(from.map(({ id }) => id))
   }
 
-  const binaryByTable = new Map<string, BinaryColumns>()
+  const binaryByTable = new Map<string, ColumnTypes>()
   function tableOf(edit: PendingEdit) {
     const key = JSON.stringify([edit.schema, edit.table])
     const binary = binaryByTable.get(key) ?? binaryColumns(schema, dialect.engine, edit)

@@ -2,16 +2,13 @@
 // would store its six characters, and DuckDB reads other bytes from it, so there they are written as a literal.
 
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
-import { columnTypes } from './table-key'
-
-/** The types of such columns by their names. */
-export type BinaryColumns = ReadonlyMap<string, string>
+import { columnTypes, type ColumnTypes } from './table-key'
 
 export function binaryColumns(
   schema: SchemaInfo | null,
   engine: string | undefined,
   table: { readonly schema: string; readonly table: string },
-): BinaryColumns {
+): ColumnTypes {
   return columnTypes(schema, table, bytesTypes[engine ?? ''])
 }
 

@@ -12,16 +12,13 @@ import { duckdbNestedLiteral } from '../../../shared/exports/duckdb-nested-liter
 import { isJson } from '../../../shared/json-text'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { TableFilter } from '../tabs/workbench-tab'
-import { columnTypes } from './table-key'
-
-/** The types of such columns by their names. */
-export type FilterExceptions = ReadonlyMap<string, string>
+import { columnTypes, type ColumnTypes } from './table-key'
 
 export function filterExceptions(
   schema: SchemaInfo | null,
   engine: string | undefined,
   table: { readonly schema: string; readonly table: string },
-): FilterExceptions {
+): ColumnTypes {
   return columnTypes(schema, table, exceptions[engine ?? ''])
 }
 
@@ -37,7 +34,7 @@ export function exceptionClause(
   { column, op, value }: TableFilter,
   add: (value: unknown) => string,
   { engine, quoteIdent, quoteText, textCast }: SqlDialect,
-  columns?: FilterExceptions,
+  columns?: ColumnTypes,
 ): string | undefined {
   const type = columns?.get(column)
   if (type === undefined || value.trim() === '' || (op !== '=' && op !== '!=')) return undefined

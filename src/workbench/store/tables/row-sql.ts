@@ -2,8 +2,9 @@
 
 import { guardPredicate, planGuard, type EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
-import { bytesLiteral, type BinaryColumns } from './binary-columns'
+import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
+import type { ColumnTypes } from './table-key'
 
 type ColumnValues = Readonly<Record<string, unknown>>
 
@@ -17,7 +18,7 @@ interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
-  readonly binaryColumns?: BinaryColumns // those whose bytes cannot travel as text
+  readonly binaryColumns?: ColumnTypes // those whose bytes cannot travel as text
   readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
 }
 

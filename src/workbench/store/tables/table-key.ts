@@ -18,12 +18,15 @@ export function findTable(
   return schema?.tables.find((entry) => entry.schema === name && entry.name === table)
 }
 
-/** The types of the columns whose type is a wanted one, by the names of the columns. */
+/** The types of some columns of a table, by the names of the columns. */
+export type ColumnTypes = ReadonlyMap<string, string>
+
+/** Of the columns whose type is a wanted one. */
 export function columnTypes(
   schema: SchemaInfo | null,
   { schema: name, table }: { readonly schema: string; readonly table: string },
   isWanted: ((type: string) => boolean) | undefined,
-): ReadonlyMap<string, string> {
+): ColumnTypes {
   if (!isWanted) return new Map()
   const columns = tableColumns(schema, name, table).filter(({ dataType }) => isWanted(dataType))
   return new Map(columns.map((column) => [column.name, column.dataType]))

@@ -8,9 +8,10 @@ import {
 } from '../../../shared/engines/sql-dialect'
 import { clickhouseBytes } from '../../../shared/exports/clickhouse-literal'
 import type { TableFilter, TableSort } from '../tabs/workbench-tab'
-import { bytesLiteral, type BinaryColumns } from './binary-columns'
+import { bytesLiteral } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
-import { exceptionClause, type FilterExceptions } from './filter-exceptions'
+import { exceptionClause } from './filter-exceptions'
+import type { ColumnTypes } from './table-key'
 
 export interface BuiltSql {
   readonly sql: string
@@ -24,8 +25,8 @@ interface TableRef {
   readonly dialect?: SqlDialect
   readonly schema: string
   readonly table: string
-  readonly binaryColumns?: BinaryColumns // those whose bytes cannot travel as text
-  readonly filterExceptions?: FilterExceptions
+  readonly binaryColumns?: ColumnTypes // those whose bytes cannot travel as text
+  readonly filterExceptions?: ColumnTypes
 }
 
 type FilteredTable = TableRef & { readonly filters: readonly TableFilter[] }
@@ -91,8 +92,8 @@ export function buildFilterClauses(
   filters: readonly TableFilter[],
   add: AddParam,
   dialect: SqlDialect = POSTGRES_DIALECT,
-  binaryColumns?: BinaryColumns,
-  filterExceptions?: FilterExceptions,
+  binaryColumns?: ColumnTypes,
+  filterExceptions?: ColumnTypes,
 ): string[] {
   return filters
     .filter(({ enabled }) => enabled !== false)

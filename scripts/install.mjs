@@ -1,25 +1,35 @@
-// Brings node_modules in line with package-lock.json, and only when it is not already.
-import { spawnSync } from 'node:child_process'
+// Brings node_modules in line with package-lock.json and this Node.js, and only when it is not already.
+import { spawn } from 'node:child_process'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { constants } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { ensurePrograms, findProgram } from './system-packages.mjs'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
-export function installPackages() {
+export async function installPackages() {
   const lock = readFileSync(join(root, 'package-lock.json'), 'utf8')
+  // Compiled packages only fit the generation of Node.js that they were installed for.
+  const wanted = `${lock}modules of Node.js: ${process.versions.modules}\n`
   const record = join(root, 'node_modules', '.installed-lock')
-  if (existsSync(record) && readFileSync(record, 'utf8') === lock) return
-  console.log('Installing packages, which may take a few minutes…')
-  let failure = installFromLock()
-  const lacksCompilers = compilers.some(({ program }) => !findProgram(program))
-  if (failure?.includes('gyp ERR!') && process.platform === 'linux' && lacksCompilers) {
-    ensurePrograms(compilers)
-    failure = installFromLock()
+  if (!existsSync(record) || readFileSync(record, 'utf8') !== wanted) {
+    console.log('Installing packages, which may take a few minutes…')
+    let failure = await installFromLock()
+    const lacksCompilers = compilers.some(({ program }) => !findProgram(program))
+    if (failure?.includes('gyp ERR!') && process.platform === 'linux' && lacksCompilers) {
+      ensurePrograms(compilers)
+      failure = await installFromLock()
+    }
+    if (failure !== undefined) throw new Error(`The packages could not be installed:\n${failure}`)
+    writeFileSync(record, wanted)
   }
-  if (failure !== undefined) throw new Error(`The packages could not be installed:\n${failure}`)
-  writeFileSync(record, lock)
+  if (!existsSync(join(root, 'node_modules/better-sqlite3/build/Release/better_sqlite3.node'))) {
+    throw new Error(
+      'The compiled part of SQLite is missing, because npm is set to run no install scripts ' +
+        '(ignore-scripts).\nRun "npm rebuild better-sqlite3 --ignore-scripts=false", then try again.',
+    )
+  }
 }
 
 const purpose = 'compiling SQLite, whose finished build could not be downloaded'
@@ -29,15 +39,45 @@ const compilers = [
   { program: 'g++', package: 'g++', purpose },
 ]
 
-/** What npm complained of, when it failed; kept back, since a second try may mend it. */
-function installFromLock() {
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const run = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
-    cwd: root,
-    stdio: ['ignore', 'ignore', 'pipe'],
-    encoding: 'utf8',
-    maxBuffer: Infinity,
-    shell: process.platform === 'win32',
-  })
-  return run.status === 0 ? undefined : (run.error?.message ?? run.stderr)
+/**
+ * Resolves to what npm complained of, when it failed; kept back, since a second try may mend it.
+ * @returns {Promise<string | undefined>}
+ */
+async function installFromLock() {
+  const onWindows = process.platform === 'win32'
+  const npm = spawn(
+    onWindows ? 'npm.cmd' : 'npm',
+    ['ci', '--no-audit', '--no-fund', '--loglevel=error'],
+    {
+      cwd: root,
+      stdio: ['ignore', 'ignore', 'pipe'],
+      shell: onWindows,
+      detached: !onWindows, // a group of its own, which can be ended with all that it started
+    },
+  )
+  let complaint = ''
+  npm.stderr.setEncoding('utf8').on('data', (text) => (complaint += text))
+  /** @type {NodeJS.Signals | undefined} */
+  let brokenOffBy
+  /** @param {NodeJS.Signals} signal */
+  const breakOff = (signal) => {
+    brokenOffBy = signal
+    // npm would finish its compilers first. The next installation removes what this one leaves half-done.
+    if (onWindows || !npm.pid) npm.kill()
+    else process.kill(-npm.pid, 'SIGKILL')
+  }
+  const signals = /** @type {const} */ (['SIGINT', 'SIGTERM', 'SIGHUP'])
+  for (const signal of signals) process.on(signal, breakOff)
+  try {
+    const status = await new Promise((resolve, reject) => {
+      npm.once('error', reject).once('close', resolve)
+    })
+    // Only now, since an installation that goes on would get into the way of the next one.
+    if (brokenOffBy) process.exit(128 + constants.signals[brokenOffBy])
+    return status === 0 ? undefined : complaint
+  } catch (error) {
+    return error instanceof Error ? error.message : String(error)
+  } finally {
+    for (const signal of signals) process.off(signal, breakOff)
+  }
 }

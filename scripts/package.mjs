@@ -6,209 +6,23 @@
 //   KETREL_UPDATE_KEY     the public key for the manifests: Base64 of the 32 bytes of an Ed25519 key
 //   KETREL_DOWNLOAD_PAGE  where people download Ketrel by hand
 //   KETREL_RELEASE_NOTES  what stands before "v3.2.0" in the address of that version's notes
-import { execFileSync } from 'node:child_process'
-import {
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
-import { tmpdir } from 'node:os'
-import { dirname, join, relative } from 'node:path'
-import { fileURLToPath } from 'node:url'
-import { build, builtFolder } from './build.mjs'
-import { root } from './install.mjs'
+import { join } from 'node:path'
+import { installPackages, root } from './install.mjs'
+import { ensurePrograms } from './system-packages.mjs'
 
-const HOME = 'opt/ketrel'
-const COMPILED = 'better_sqlite3.node'
-/** What it was compiled from, and what only developers read. */
-const NOT_NEEDED = new RegExp(
-  `/better-sqlite3/(deps|src|build/Release/(?!${COMPILED}$)[^/]+)$|\\.(map|md|d\\.[cm]?ts)$`,
-)
-
-/**
- * Packs what was built.
- * @param {string} outputFolder
- * @param {NodeJS.ProcessEnv} env
- * @returns {string} the path of the package
- */
-export function makePackage(outputFolder, env = process.env) {
-  const description = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
-  const architecture = process.arch === 'x64' ? 'amd64' : process.arch
-  const folder = mkdtempSync(join(tmpdir(), 'ketrel-package-'))
-  const home = join(folder, HOME)
-  const resources = join(home, 'resources')
-  try {
-    cpSync(builtFolder, join(home, 'dist'), { recursive: true, filter: isNeeded })
-    copyPackages(join(home, 'dist'), description.dependencies, home)
-    copyNode(home)
-    const { name, version, type, homepage } = description
-    write(join(home, 'package.json'), JSON.stringify({ name, version, type, homepage }))
-    mkdirSync(resources)
-    cpSync(join(root, 'resources/icon.png'), join(resources, 'icon.png'))
-    cpSync(join(root, 'resources/bin'), join(resources, 'bin'), { recursive: true })
-    write(join(resources, 'package-type'), 'deb\n')
-    write(join(resources, 'app-update.yml'), updateSettings(env))
-
-    write(join(home, 'ketrel'), launcher, 0o755)
-    mkdirSync(join(folder, 'usr/bin'), { recursive: true })
-    symlinkSync(`/${HOME}/resources/bin/ketrel`, join(folder, 'usr/bin/ketrel'))
-    write(join(folder, 'usr/share/applications/ketrel.desktop'), desktopEntry)
-    const icons = join(folder, 'usr/share/icons/hicolor/512x512/apps')
-    mkdirSync(icons, { recursive: true })
-    cpSync(join(root, 'resources/icon.png'), join(icons, 'ketrel.png'))
-    write(join(folder, 'DEBIAN/control'), control({ ...description, architecture }))
-
-    // Whoever builds it may keep their files to themselves, but every user runs what is installed.
-    execFileSync('chmod', ['-R', 'u=rwX,go=rX', folder])
-    mkdirSync(outputFolder, { recursive: true })
-    const file = join(outputFolder, `ketrel_${version}_${architecture}.deb`)
-    execFileSync('dpkg-deb', ['--root-owner-group', '-Zxz', '-z1', '--build', folder, file])
-    return file
-  } finally {
-    rmSync(folder, { recursive: true, force: true })
-  }
-}
-
-const launcher = `#!/bin/sh
-home=$(dirname "$(readlink -f "$0")")
-exec "$home/node" "$home/dist/main.js" "$@"
-`
-
-const desktopEntry = `[Desktop Entry]
-Type=Application
-Name=Ketrel
-Comment=Query and edit databases
-Exec=ketrel %u
-Icon=ketrel
-Categories=Development;Database;
-StartupWMClass=Ketrel
-MimeType=x-scheme-handler/ketrel;
-`
-
-/** @param {{ version: string, description: string, architecture: string }} about */
-function control({ version, description, architecture }) {
-  return `Package: ketrel
-Version: ${version.replace('-', '~')}
-Architecture: ${architecture}
-Maintainer: The Ketrel developers <ketrel@localhost>
-Depends: libc6, libstdc++6, chromium | chromium-browser | google-chrome-stable | microsoft-edge-stable
-Recommends: xdg-utils
-Section: database
-Priority: optional
-Description: ${description}
-`
-}
-
-/** @param {NodeJS.ProcessEnv} env */
-function updateSettings({ KETREL_UPDATE_FEED, KETREL_UPDATE_KEY, KETREL_DOWNLOAD_PAGE }) {
-  if (!KETREL_UPDATE_FEED) return ''
-  if (!KETREL_UPDATE_KEY || !KETREL_DOWNLOAD_PAGE) {
-    throw new Error(
-      'A build with KETREL_UPDATE_FEED also needs KETREL_UPDATE_KEY and KETREL_DOWNLOAD_PAGE.',
-    )
-  }
-  for (const address of [KETREL_UPDATE_FEED, KETREL_DOWNLOAD_PAGE]) {
-    if (!/^https?:\/\/\S+$/.test(address)) throw new Error(`"${address}" is not a web address.`)
-  }
-  if (Buffer.from(KETREL_UPDATE_KEY, 'base64').length !== 32) {
-    throw new Error('KETREL_UPDATE_KEY does not hold 32 bytes, so every update would be refused.')
-  }
-  return `url: ${KETREL_UPDATE_FEED}
-publicKey: ${KETREL_UPDATE_KEY}
-downloadPage: ${KETREL_DOWNLOAD_PAGE}
-`
-}
-
-/**
- * The packages that the built scripts load, with all that these need. The page carries its own.
- * @param {string} built
- * @param {Record<string, string>} dependencies
- * @param {string} home
- */
-function copyPackages(built, dependencies, home) {
-  const scripts = readdirSync(built).filter((name) => name.endsWith('.js'))
-  const code = scripts.map((name) => readFileSync(join(built, name), 'utf8')).join('\n')
-  const loaded = Object.keys(dependencies).filter((name) =>
-    new RegExp(`(from |import\\()"${name}["/]`).test(code),
-  )
-  /** @type {Set<string>} */
-  const folders = new Set()
-  for (const name of loaded) addPackage(name, root, folders)
-  for (const folder of folders) {
-    const filter = (/** @type {string} */ path) =>
-      isNeeded(path) && (path === folder || !path.endsWith('/node_modules')) // those come by themselves
-    cpSync(folder, join(home, relative(root, folder)), { recursive: true, filter })
-  }
-}
-
-/**
- * @param {string} name
- * @param {string} from the folder of the package that needs it
- * @param {Set<string>} folders
- */
-function addPackage(name, from, folders) {
-  const folder = findPackage(name, from)
-  if (!folder || folders.has(folder)) return // one for another system is not installed
-  folders.add(folder)
-  const description = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
-  const needs = { ...description.dependencies, ...description.optionalDependencies }
-  for (const need of Object.keys(needs)) addPackage(need, folder, folders)
-}
-
-/**
- * @param {string} name
- * @param {string} from
- * @returns {string | undefined}
- */
-function findPackage(name, from) {
-  const folder = join(from, 'node_modules', name)
-  if (existsSync(folder)) return folder
-  return from === root ? undefined : findPackage(name, dirname(from))
-}
-
-/**
- * The very version that runs here, because the compiled packages fit no other. It is kept for the next time.
- * @param {string} home
- */
-function copyNode(home) {
-  const name = `node-linux-${process.arch}`
-  const kept = join(root, 'node_modules/.cache', `${name}-${process.versions.node}`)
-  if (!existsSync(kept)) {
-    const folder = mkdtempSync(join(dirname(kept), 'unfinished-node-'))
-    try {
-      const install = ['install', '--prefix', folder, '--no-save', '--ignore-scripts']
-      const quietly = ['--no-audit', '--no-fund', '--loglevel=error']
-      execFileSync('npm', [...install, ...quietly, `${name}@${process.versions.node}`])
-      renameSync(join(folder, 'node_modules', name, 'bin/node'), kept)
-    } finally {
-      rmSync(folder, { recursive: true, force: true })
-    }
-  }
-  cpSync(kept, join(home, 'node'))
-}
-
-/** @param {string} path */
-function isNeeded(path) {
-  return !NOT_NEEDED.test(path)
-}
-
-/** @param {string} path @param {string} text */
-function write(path, text, mode = 0o644) {
-  mkdirSync(dirname(path), { recursive: true })
-  writeFileSync(path, text, { mode })
-}
-
-if (process.argv[1] === fileURLToPath(import.meta.url)) {
+try {
   if (process.platform !== 'linux') throw new Error('Only the Debian package can be made so far.')
-  process.env.VITE_DOWNLOAD_PAGE = process.env.KETREL_DOWNLOAD_PAGE ?? ''
-  process.env.VITE_RELEASE_NOTES_PAGE = process.env.KETREL_RELEASE_NOTES ?? ''
-  await build()
-  console.log(makePackage(join(root, 'dist-package')))
+  ensurePrograms([{ program: 'dpkg-deb', package: 'dpkg', purpose: 'packing the package' }])
+  await installPackages()
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exit(1)
 }
+
+process.env.VITE_DOWNLOAD_PAGE = process.env.KETREL_DOWNLOAD_PAGE ?? ''
+process.env.VITE_RELEASE_NOTES_PAGE = process.env.KETREL_RELEASE_NOTES ?? ''
+// Only now, because these need the installed packages.
+const { build } = await import('./build.mjs')
+const { makePackage } = await import('./make-package.mjs')
+await build()
+console.log(makePackage(join(root, 'dist-package')))

@@ -10,8 +10,13 @@ import { ensurePrograms, findProgram } from './system-packages.mjs'
 const builder = join(root, 'scripts/build.mjs')
 const main = join(root, 'dist/main.js')
 
-installPackages()
-ensureBrowser()
+try {
+  ensureBrowser() // first, since the installation takes minutes
+  await installPackages()
+} catch (error) {
+  console.error(error instanceof Error ? error.message : error)
+  process.exit(1)
+}
 if (sourcesChangedSinceBuild()) {
   console.log('Building…')
   // In a process of its own, which takes the bundlers' memory with it.

@@ -19,7 +19,7 @@ try {
     { program: 'dbus-daemon', package: 'dbus', purpose: 'the keyring test' },
     ...serverPrograms,
   ])
-  installPackages()
+  await installPackages()
 } catch (error) {
   console.error(error instanceof Error ? error.message : error)
   process.exit(1)

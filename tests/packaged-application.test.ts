@@ -2,13 +2,12 @@
 // next. A packaged application takes no orders from a test, so real keys and clicks drive it.
 
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, test } from 'vitest'
-import { makePackage } from '../scripts/package.mjs'
 import { launch, newDataFolder, onDisplay, pressKeys } from './support/application'
 import { atEnd } from './support/at-end'
 import { openTestStore } from './support/store'
@@ -17,10 +16,25 @@ import { startUpdateFeed } from './support/update-feed'
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-packaged-'))
 atEnd(() => rmSync(folder, { recursive: true, force: true, maxRetries: 20 }))
 const installed = join(folder, 'opt/ketrel')
+const INSTALLATION_PATIENCE_MS = 900_000
 
 beforeAll(() => {
-  execFileSync('dpkg-deb', ['--extract', makePackage(folder, {}), folder])
-})
+  const clone = join(folder, 'clone')
+  copySources(clone)
+  // Vitest's own NODE_ENV would build a page for developers.
+  const env = { ...process.env, NODE_ENV: undefined, KETREL_DIST: undefined }
+  const output = execFileSync('npm', ['run', 'package'], { cwd: clone, env, encoding: 'utf8' })
+  const file = output.trim().split('\n').at(-1) ?? ''
+  execFileSync('dpkg-deb', ['--extract', file, folder])
+  rmSync(clone, { recursive: true, force: true })
+}, INSTALLATION_PATIENCE_MS)
+
+/** What somebody has who just cloned the project: nothing is installed or built. */
+function copySources(folder: string): void {
+  const list = ['ls-files', '-z', '--cached', '--others', '--exclude-standard']
+  const files = execFileSync('git', list, { encoding: 'utf8' }).split('\0').filter(Boolean)
+  for (const file of files) if (existsSync(file)) cpSync(file, join(folder, file))
+}
 
 /** With a saved connection that opens by itself. */
 function prepareDataFolder(): string {

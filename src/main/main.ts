@@ -54,11 +54,23 @@ async function claimDataFolder(): Promise<boolean> {
     return await claimInTurn()
   } catch (error) {
     process.stderr.write(
-      `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
-        'folder that you may write to.\n',
+      isMissingCompiledPart(error)
+        ? `Ketrel cannot load SQLite, in which it keeps its data: it was installed for another Node.js than ` +
+            `this one (${process.version}), or without install scripts. Run "npm start" in Ketrel's folder, ` +
+            'which installs what fits.\n'
+        : `Ketrel cannot keep its data in ${dataFolder}: ${reasonOf(error)}. Set KETREL_USER_DATA to a ` +
+            'folder that you may write to.\n',
     )
     return shell.exitNow(1)
   }
+}
+
+/** Whether a package's compiled part is absent or fits another Node.js, which no other data folder mends. */
+function isMissingCompiledPart(error: unknown): boolean {
+  return (
+    (error as NodeJS.ErrnoException).code === 'ERR_DLOPEN_FAILED' ||
+    errorText(error).startsWith('Could not locate the bindings file')
+  )
 }
 
 /** Waits for a process that is about to end for an update. */

@@ -16,5 +16,5 @@ if (present[0] < parts[0] || (present[0] === parts[0] && present[1] < parts[1]))
   )
   process.exit(1)
 }
-var script = './' + process.argv.splice(2, 1)[0] + '.mjs' // eslint-disable-line @typescript-eslint/no-unused-vars
+var script = './' + process.argv.splice(2, 1)[0] + '.mjs'
 eval('import(script)') // as text, because old versions refuse a file that holds this word

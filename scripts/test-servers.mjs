@@ -38,6 +38,7 @@ export const announcementFile =
  * @typedef {{
  *   pid: number, folder: string,
  *   postgres15: ServerAddress, postgres18: ServerAddress, mariadb: ServerAddress,
+ *   pgbouncer: { session: ServerAddress, transaction: ServerAddress },
  *   clickhouse: ServerAddress,
  *   redis: ServerAddress & { socket: string, reader: { user: string, password: string } },
  *   redisCluster: ServerAddress[], redisTls: ServerAddress,
@@ -76,6 +77,7 @@ export const serverPrograms = [
     purpose: 'the PostgreSQL tests',
     find: findPostgres15,
   },
+  { program: 'pgbouncer', package: 'pgbouncer', purpose: 'the tests behind a pooler' },
   {
     program: 'PostGIS',
     package: 'postgresql-15-postgis-3',
@@ -97,9 +99,13 @@ async function startTestServers() {
   }
   try {
     const tls = makeCertificates(folder)
+    const program18 = copyPostgres18(folder)
+    const startOf18 = startPostgres(folder, 'postgres18', program18, undefined, processes)
     const starts = /** @type {const} */ ([
       startPostgres(folder, 'postgres15', /** @type {string} */ (findPostgres15()), tls, processes),
-      startPostgres(folder, 'postgres18', copyPostgres18(folder), undefined, processes),
+      startOf18,
+      startOf18.then((server) => startPgbouncer(folder, 'session', server, processes)),
+      startOf18.then((server) => startPgbouncer(folder, 'transaction', server, processes)),
       startMariaDb(folder, processes),
       startClickhouse(folder, processes),
       startRedis(folder, processes),
@@ -112,6 +118,8 @@ async function startTestServers() {
     const [
       postgres15,
       postgres18,
+      session,
+      transaction,
       mariadb,
       clickhouse,
       redis,
@@ -120,7 +128,8 @@ async function startTestServers() {
       redisSentinel,
       ssh,
     ] = await Promise.all(starts)
-    const sqlServers = { postgres15, postgres18, mariadb, clickhouse }
+    const pgbouncer = { session, transaction }
+    const sqlServers = { postgres15, postgres18, pgbouncer, mariadb, clickhouse }
     const redisServers = { redis, redisCluster, redisTls, redisSentinel }
     const servers = { pid: process.pid, folder, ...sqlServers, ...redisServers, ssh, tls }
     return { servers, stop }
@@ -211,6 +220,40 @@ async function startPostgres(folder, name, programs, tls, processes) {
   processes.push(startProcess(folder, name, join(programs, 'postgres'), ['-D', data]))
   await waitForPort(port, name, folder)
   return { host: 'localhost', port, user: 'postgres', password }
+}
+
+/**
+ * A pooler before one of the PostgreSQL servers, which lends its sessions for a whole connection or for one
+ * transaction. It lets everybody in and has a login of its own there.
+ * @param {string} folder
+ * @param {'session' | 'transaction'} mode
+ * @param {ServerAddress} server
+ * @param {import('node:child_process').ChildProcess[]} processes
+ */
+async function startPgbouncer(folder, mode, server, processes) {
+  const name = `pgbouncer-${mode}`
+  const place = ownFolder(folder, name)
+  const port = await freePort()
+  const config = join(place, 'pgbouncer.ini')
+  const login = `user=${server.user} password=${server.password}`
+  writeFileSync(
+    config,
+    [
+      '[databases]',
+      `* = host=127.0.0.1 port=${server.port} ${login}`,
+      '[pgbouncer]',
+      'listen_addr = 127.0.0.1',
+      `listen_port = ${port}`,
+      'unix_socket_dir =',
+      'auth_type = any',
+      `pool_mode = ${mode}`,
+      'default_pool_size = 6',
+    ].join('\n') + '\n',
+  )
+  if (account.uid) chownSync(config, account.uid, account.gid)
+  processes.push(startProcess(folder, name, findProgram('pgbouncer') ?? 'pgbouncer', [config]))
+  await waitForPort(port, name, folder)
+  return { ...server, host: '127.0.0.1', port }
 }
 
 /**

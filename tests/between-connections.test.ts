@@ -113,28 +113,29 @@ test('tabs and panes survive a switch and a restart', async () => {
   await showsShopsTabs()
 })
 
-test('edits that outlived their session are committed on the way back to it', async () => {
+test('edits are asked about on the way elsewhere, and come back with a session that was lost', async () => {
   const { page } = app
   const safeMode = button('Safe mode — read only.')
   if (await safeMode.isVisible()) await safeMode.press('Enter')
   await page.getByRole('gridcell', { name: 'old' }).click()
   await page.keyboard.type('new')
   await press('Enter')
-  await page.getByRole('gridcell', { name: 'new' }).waitFor()
+  const edited = page.getByRole('gridcell', { name: 'new' })
+  await edited.waitFor()
+  const question = page.getByRole('dialog', { name: 'Uncommitted edits' })
+  await switchTo('crm')
+  await question.waitFor()
+  await hasFocus('Cancel')
+  await press('Enter')
+  await question.waitFor({ state: 'detached' })
+
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
   process.kill(Number(worker), 'SIGKILL')
-
-  await button(/^Crm/).press('Enter')
-  await hasFocus('Cancel')
-  await press('Tab', 'Tab', 'Enter')
-  await page.getByRole('dialog').getByText('Connect to Shop again').waitFor()
-  await press('Escape')
-  await hasFocus(/^Crm/)
-  await expect.poll(() => app.output().split('db worker ready').length).toBe(3) // the next one
-  await button(/^Shop/).press('Enter')
-  await hasFocus('Cancel')
-  await expect.poll(() => page.getByRole('dialog').getByRole('alert').count()).toBe(0)
-  await press('Tab', 'Tab', 'Enter')
+  await page.getByText('1 staged change kept.').waitFor()
+  await edited.waitFor()
+  expect(await question.count()).toBe(0)
+  if (await safeMode.isVisible()) await safeMode.press('Enter')
+  await press('Control+s')
   await expect
     .poll(() => runOnPostgres('postgres18', database, 'SELECT name FROM notes'))
     .toEqual([{ name: 'new' }])

@@ -89,3 +89,35 @@ test('a table is dropped after its statement was shown, and leaves the list', as
   const left = () => page.getByRole('treeitem').allTextContents()
   await expect.poll(left).toEqual(['customers', 'Extensions1'])
 })
+
+test('the function that is dropped is the one that was chosen, whatever the search path', async () => {
+  const { page } = app
+  await runOnPostgres(
+    ...(['postgres18', database] as const),
+    `CREATE SCHEMA tenant;
+     CREATE TYPE tenant.state AS ENUM ('a');
+     CREATE TYPE public.state AS ENUM ('a');
+     CREATE FUNCTION gg(tenant.state) RETURNS int LANGUAGE sql AS 'SELECT 1';
+     CREATE FUNCTION gg(public.state) RETURNS int LANGUAGE sql AS 'SELECT 2'`,
+  )
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('SET search_path = tenant, public')
+  await app.pressKeys('ctrl+Return')
+  await page.getByText('Query executed successfully').waitFor()
+
+  const openMenu = (text: string) =>
+    page.getByRole('treeitem').filter({ hasText: text }).click({ button: 'right' })
+  await openMenu('Extensions')
+  await page.getByRole('menuitem', { name: 'Refresh' }).click()
+  await page.getByRole('treeitem', { name: 'Functions' }).click()
+  await openMenu('gg(state)')
+  await page.getByRole('menuitem', { name: 'Drop…' }).click()
+  const question = page.getByRole('dialog', { name: 'Drop public.gg(state)?' })
+  await question.getByText('DROP FUNCTION public.gg(public.state);').waitFor()
+  await question.getByRole('button', { name: 'Drop' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  const left = () =>
+    runOnPostgres('postgres18', database, `SELECT 'gg'::regproc::oid::regprocedure`)
+  await expect.poll(left).toEqual([{ regprocedure: 'gg(tenant.state)' }])
+})

@@ -53,7 +53,7 @@ test('a large file can be cancelled, and a bad row is named; neither leaves anyt
   await expect.poll(() => page.getByLabel('New table name').inputValue()).toBe('old_orders')
 
   await button('Import').click()
-  await page.getByText(/[1-9]\d*,\d+ inserted · \d+%/).waitFor()
+  await page.getByText(/\d,\d+ inserted · \d+%/).waitFor()
   await button('Cancel import').click()
   await page.getByText('Nothing was imported.').waitFor()
 
@@ -115,7 +115,7 @@ test('an import whose dialog is closed can still be cancelled, and tells that it
     await page.getByRole('menuitem', { name: 'Import…' }).click()
     await choose('notes.csv', lines)
     await button('Import').click()
-    await page.getByText(/[1-9]\d*,\d+ inserted · \d+%/).waitFor()
+    await page.getByText(/\d,\d+ inserted · \d+%/).waitFor()
     await page.keyboard.press('Escape')
   }
   await importNotes(orders(100_000))

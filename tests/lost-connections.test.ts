@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import { startApplication, type RunningApplication } from './support/application'
+import { startCommitRelay } from './support/commit-relay'
 import { connectInWindow } from './support/connect-in-window'
 import { startRelay } from './support/relay'
 import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
@@ -14,6 +15,7 @@ declare const ketrelEvents: KetrelEvents
 
 let app: RunningApplication
 let database: string
+let relay: Awaited<ReturnType<typeof startCommitRelay>>
 
 const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
 const ours = `FROM pg_stat_activity WHERE datname = current_database() AND application_name ~ '^ketrel'`
@@ -22,10 +24,14 @@ const shows = (text: string) => app.page.getByText(text).first().waitFor()
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
   await onServer('CREATE TABLE visits (page text)')
+  relay = await startCommitRelay(servers.postgres18)
   app = await startApplication()
-  await connectInWindow(app.page, database)
+  await connectInWindow(app.page, database, relay.address)
 })
-afterAll(() => app.quit())
+afterAll(async () => {
+  await app.quit()
+  relay.stop()
+})
 
 async function run(sql: string): Promise<void> {
   const { page } = app
@@ -42,10 +48,28 @@ async function insertInTransaction(): Promise<void> {
   await shows('inserted')
 }
 
-test('a killed server session takes the open transaction along, and the next statement says so', async () => {
+test('an error is no lost connection because of its words', async () => {
+  await run('SELECT * FROM econnreset')
+  await shows('relation "econnreset" does not exist')
+  expect(await app.page.getByText('connection dropped').count()).toBe(0)
+})
+
+test('a commit whose answer was lost is not called a failed one', async () => {
+  await insertInTransaction()
+  relay.loseNextCommit()
+  await app.page.getByRole('button', { name: 'Commit transaction' }).click()
+  await shows('Outcome unknown')
+  expect(await app.page.getByText('ended with the connection').count()).toBe(0)
+  await run(`SELECT count(*) || ' was saved' FROM visits`)
+  await shows('1 was saved')
+  await onServer('TRUNCATE visits')
+})
+
+test('a killed server session takes the open transaction along, and the window says so at once', async () => {
   await insertInTransaction()
   await onServer(`SELECT pg_terminate_backend(pid) ${ours}`)
-  await expect.poll(() => onServer(`SELECT ${ours}`)).toEqual([])
+  await shows('The open transaction ended with the connection')
+  await app.page.getByRole('button', { name: 'Roll back' }).waitFor({ state: 'detached' })
   await run(`INSERT INTO visits VALUES ('about')`)
   await shows('the transaction was rolled back by the server and nothing was re-run')
   await run(`SELECT count(*) || ' visits' FROM visits`)
@@ -62,7 +86,7 @@ test('a killed worker is told with the transaction it held, and the connection c
 })
 
 test('a broken tunnel is opened once for all who met it, and given up when it stays away', async () => {
-  const relay = await startRelay(servers.ssh)
+  const sshRelay = await startRelay(servers.ssh)
   const { host, user, privateKeyFile: privateKeyPath } = servers.ssh
   const heard = await app.page.evaluateHandle(
     async ({ config, tunnel }) => {
@@ -79,7 +103,7 @@ test('a broken tunnel is opened once for all who met it, and given up when it st
     },
     {
       config: postgresConfig('postgres18', database),
-      tunnel: { host, port: relay.port, user, privateKeyPath },
+      tunnel: { host, port: sshRelay.port, user, privateKeyPath },
     },
   )
   const read = (...numbers: number[]) =>
@@ -88,9 +112,9 @@ test('a broken tunnel is opened once for all who met it, and given up when it st
       return Promise.all(reads.map((read) => read.then(({ rows }) => rows[0]?.[0], String)))
     }, numbers)
 
-  relay.cut()
+  sshRelay.cut()
   expect(await read(1, 2, 3)).toEqual([1, 2, 3])
-  relay.stop()
+  sshRelay.stop()
   expect(await read(4)).toEqual([expect.stringContaining('connection lost')])
   expect(await heard.jsonValue()).toEqual(['ketrel:conn:recovered', 'ketrel:worker:reset'])
 })

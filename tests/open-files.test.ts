@@ -32,7 +32,7 @@ afterAll(async () => {
 
 const rows = (grid: string) =>
   app.page.getByRole('grid', { name: grid }).getByRole('gridcell').allInnerTexts()
-const hasFocus = (role: 'grid' | 'textbox', name: string) =>
+const hasFocus = (role: 'grid' | 'textbox' | 'button', name: string) =>
   app.page.getByRole(role, { name }).and(app.page.locator(':focus')).waitFor()
 const choose = async (command: string) => {
   await app.page.keyboard.press('Control+k')
@@ -63,6 +63,7 @@ test('a data file, then an SQLite file', async () => {
 
   await choose('peo')
   await hasFocus('grid', 'people rows')
+  await app.page.getByRole('button', { name: 'Ask', exact: true }).waitFor() // loaded last
   await keyboard.press('Escape')
   await keyboard.press('Shift+Tab') // the assistant's button
   await keyboard.press('Shift+Tab')
@@ -80,6 +81,8 @@ test('a data file, then an SQLite file', async () => {
   await keyboard.type('shop')
   await keyboard.press('Enter')
   await expect.poll(() => app.page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/)
+  await keyboard.press('Enter')
+  await hasFocus('button', 'Switch connections') // the SQL on the data file stays behind
   await keyboard.press('Enter')
   await hasFocus('textbox', 'SQL editor')
   await choose('ord')
@@ -112,4 +115,14 @@ test('a CSV, a Parquet and an SQLite file dropped together are queried together'
   )
   await page.keyboard.press('Control+Enter')
   await expect.poll(() => rows('Query results')).toEqual(['Graz', '90'])
+
+  // The tables of the SQLite file are a copy, until they are copied again.
+  const shop = new Database(file('shop.db'))
+  shop.exec('UPDATE orders SET total = 31 WHERE id = 2')
+  shop.close()
+  await choose('shop_ord')
+  await expect.poll(() => rows('shop_orders rows')).toEqual(['1', '20', '2', '30'])
+  await page.getByText(/copied \d/).waitFor()
+  await page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  await expect.poll(() => rows('shop_orders rows')).toEqual(['1', '20', '2', '31'])
 })

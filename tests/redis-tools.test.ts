@@ -122,7 +122,7 @@ test('a fast channel leaves the window usable and its memory bounded', async () 
     .locator('..')
     .innerText()
   const [kept = 0, , dropped = 0] = footer
-    .match(/[\d,]+\d/g)!
+    .match(/\d+(?:,\d+)*/g)!
     .map((text) => Number(text.replace(',', '')))
   expect(kept).toBeLessThanOrEqual(2_000)
   expect(kept + dropped).toBeGreaterThan(15_000) // none was lost without a word

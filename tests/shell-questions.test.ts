@@ -119,7 +119,7 @@ test.each([
         ? { type: 'choose-save', id, folder, name: 'report.csv', question: { suggestedPath: '' } }
         : { type: 'choose-open', id, folder, question: { title: 'Open', kind } },
     )
-    for (const [text, key] of keys.matchAll(/<(.+?)>|[^<]+/g)) {
+    for (const [text, key] of keys.matchAll(/<([^<>]+)>|[^<]+/g)) {
       await (key ? screen.press(key) : app.page.keyboard.type(text))
     }
   } finally {

@@ -61,7 +61,7 @@ test('a join is completed from its foreign key, and runs with one key', async ()
 test('a new line is a new line for who types without looking at the suggestions', async () => {
   const { page } = app
   const lines = [
-    'select id',
+    'select no',
     ', count(*) as n',
     'from customers cus',
     'join orders',
@@ -72,17 +72,17 @@ test('a new line is a new line for who types without looking at the suggestions'
   await write('')
   for (const [index, line] of lines.entries()) {
     await page.keyboard.type(line)
-    if (index === 0) await suggestion('identity').waitFor()
+    if (index === 0) await suggestion('now').waitFor()
     await page.keyboard.press('Enter')
   }
   // Tab takes what Enter leaves, and so does Enter once an arrow has chosen.
   await page.keyboard.type('select coale')
   await suggestion('coalesce').waitFor()
   await page.keyboard.press('Tab')
-  await page.keyboard.type('leng')
-  await suggestion('length').waitFor()
+  await page.keyboard.type('row_')
+  await suggestion('row_number').waitFor()
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
-  await expect.poll(shownText).toBe([...lines, 'select coalesce(length())'].join('\n'))
+  await expect.poll(shownText).toBe([...lines, 'select coalesce(row_number())'].join('\n'))
 })
 
 test('an error is marked where it lies, with its statement and the hint of the server', async () => {
@@ -101,6 +101,30 @@ test('an error is marked where it lies, with its statement and the hint of the s
   expect(mark!.y).toBeCloseTo(letter!.y, -1) // on the second line
   const letterWidth = letter!.width / 'select'.length
   expect(Math.round(mark!.width / letterWidth)).toBe('o.totl'.length)
+})
+
+test('the statement that runs is the one at the caret, after the text was laid out anew too', async () => {
+  const { page } = app
+  const gate = page.getByRole('dialog', { name: 'Run this statement?' })
+  await write('')
+  await paste(
+    page,
+    'delete from orders where id = 1; -- just the first\n' +
+      'delete from orders where id > 1 and total > 0 and total < 9;\nselect name from customers;',
+  )
+  await page.keyboard.press('Control+Home')
+  await page.keyboard.press('End')
+  await page.keyboard.press('Control+Enter')
+  await gate.getByText(/^delete from orders where id = 1$/).waitFor()
+  await page.keyboard.press('Escape')
+  await gate.waitFor({ state: 'detached' })
+
+  await page.keyboard.press('Control+End')
+  await page.keyboard.press('Home')
+  await page.keyboard.press('Control+i')
+  await expect.poll(shownText).toMatch(/id = 1; -- just the first/)
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => rows().last().textContent()).toContain('Ilse')
 })
 
 test('variables are asked for, and a running statement is stopped', async () => {

@@ -3,11 +3,13 @@
 
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
-import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { startCommitRelay } from './support/commit-relay'
+import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
 import { postgresConfig } from './support/worker'
 
 let app: RunningApplication
 let database: string
+let relay: Awaited<ReturnType<typeof startCommitRelay>>
 
 const sql = (text: string) => runOnPostgres('postgres18', database, text)
 
@@ -16,7 +18,10 @@ beforeAll(async () => {
   await sql(`
     CREATE TABLE customers (id int PRIMARY KEY, name text);
     CREATE TABLE goods (id int PRIMARY KEY, price numeric, label text);
-    INSERT INTO goods VALUES (1, 10, 'cup'), (2, 20, 'cup')`)
+    INSERT INTO goods VALUES (1, 10, 'cup'), (2, 20, 'cup');
+    CREATE TABLE wares (price numeric);
+    INSERT INTO wares VALUES (1)`)
+  relay = await startCommitRelay(servers.postgres18)
   app = await startApplication()
   await app.page.evaluate(
     async (configs) => {
@@ -24,7 +29,7 @@ beforeAll(async () => {
       await ketrel.settings.set({ autoConnectOnLaunch: false })
     },
     [
-      { ...postgresConfig('postgres18', database), id: 'shop', name: 'Shop' },
+      { ...postgresConfig('postgres18', database, relay.address), id: 'shop', name: 'Shop' },
       { ...postgresConfig('postgres18', 'postgres'), id: 'other', name: 'Other' },
     ],
   )
@@ -32,7 +37,10 @@ beforeAll(async () => {
   await app.page.getByRole('button', { name: /^Shop/ }).click()
   await table('goods').waitFor()
 })
-afterAll(() => app.quit())
+afterAll(async () => {
+  await app.quit()
+  relay.stop()
+})
 
 const table = (name: string) => app.page.getByRole('treeitem', { name, exact: true })
 const button = (name: string) => app.page.getByRole('button', { name, exact: true })
@@ -103,6 +111,30 @@ test('a step that failed is tried again without those before it', async () => {
   expect(
     await sql(`SELECT indisvalid FROM pg_index WHERE indexrelid = 'by_title'::regclass`),
   ).toEqual([{ indisvalid: true }])
+})
+
+// The catalogue looks the same before and after, so only the server knows whether it was done.
+test.each([
+  ['commit', 'was lost before it arrived', '1'],
+  ['answer', 'was not answered', '100'],
+] as const)('a conversion whose %s %s is made once', async (lost, _, price) => {
+  const { page } = app
+  const prices = () => sql('SELECT price FROM wares')
+  await table('wares').click()
+  await view('Structure').click()
+  await page.getByLabel('Type of column price').fill('decimal')
+  await page.getByLabel('USING for column price').fill('price * 100')
+  await page.getByLabel('Run anyway.').click()
+  relay.loseNextCommit(lost)
+  await button('Apply').click()
+  if (lost === 'commit') {
+    await page.getByRole('alert').getByText('Nothing was changed.').waitFor()
+    expect(await prices()).toEqual([{ price }])
+    await button('Discard').click()
+  }
+  await button('Apply').waitFor({ state: 'detached' })
+  expect(await prices()).toEqual([{ price }])
+  await expect.poll(() => page.getByLabel('Type of column price').inputValue()).toBe('numeric')
 })
 
 test('what is staged outlives a visit to another connection, but is asked about before it is closed', async () => {

@@ -2,6 +2,7 @@
 // none, and events in the order they were sent.
 
 import { decodeFrame, encodeFrame, type AppFrame } from '../shared/bridge/wire'
+import { errorWithLoss } from '../shared/errors/loss'
 import { unpackRows, withRowsAhead } from '../shared/results/open-rows'
 import type { Row } from '../shared/results/query-result'
 
@@ -69,12 +70,12 @@ export class ApplicationSocket {
       return
     }
     this.#waiting.delete(frame.id)
-    if (frame.kind === 'failure') return reject(new Error(frame.message))
+    if (frame.kind === 'failure') return reject(errorWithLoss(frame.message, frame.loss))
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)
   }
 
   #rejectWaiting(): void {
-    for (const { reject } of this.#waiting.values()) reject(new Error(LOST))
+    for (const { reject } of this.#waiting.values()) reject(errorWithLoss(LOST, 'dropped'))
     this.#waiting.clear()
   }
 }

@@ -112,7 +112,10 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   const hostKeys = new HostKeyQuestions(mainWindow)
   const connections = createConnectionServices({ settings, vault, askHostKey: hostKeys.ask })
   const session = new DatabaseSession({ worker, settings, vault, connections, push })
-  worker.setBroadcastHandler((event) => forwardEvent(event, push))
+  worker.setBroadcastHandler((event) => {
+    if (event.kind === 'transactionLost') void session.recoverFromLoss()
+    else forwardEvent(event, push)
+  })
   worker.setCrashHandler(() => session.forget())
   setAiToolExecutor(createAiToolExecutor({ session, settings }))
   removeLeftOverRunFiles(facts.dataFolder)
@@ -224,7 +227,10 @@ async function openStoreOrTell(shell: DesktopShell): Promise<Store> {
   }
 }
 
-function forwardEvent(event: WorkerEvent, push: PushToPage): void {
+function forwardEvent(
+  event: Exclude<WorkerEvent, { kind: 'transactionLost' }>,
+  push: PushToPage,
+): void {
   switch (event.kind) {
     case 'redisPubsub':
       return push('ketrel:redis:pubsub', event.message)

@@ -41,5 +41,5 @@ export function minifyJson(text: string): string | undefined {
 
 /** Of a valid text: strings, numbers and names as they are written, and the brackets, commas and colons. */
 export function jsonTokens(json: string): string[] {
-  return json.match(/"[^"\\]*(?:\\.[^"\\]*)*"|[[\]{},:]|[^\s"[\]{},:]+/g) ?? []
+  return json.match(/"[^"\\]*(?:\\.[^"\\]*)*"?|[[\]{},:]|[^\s"[\]{},:]+/g) ?? []
 }

@@ -6,6 +6,7 @@ import { ErrorBoundary } from './shell/error-boundary'
 import { LiveAnnouncer } from './shell/live-announcer'
 import { listenToApplication } from './shell/listen-to-application'
 import { useLaunch } from './shell/launch/use-launch'
+import { QuietBoundary } from './ui/panel-boundary'
 import { TooltipLayer } from './ui/tooltip-layer'
 import { UpdateToasts } from './shell/update-toasts'
 
@@ -15,10 +16,18 @@ export function App() {
   return (
     <ErrorBoundary>
       <AppShell />
-      <HostKeyDialog />
-      <DataFilesDialogs />
-      <UpdateToasts />
-      <LiveAnnouncer />
+      <QuietBoundary>
+        <HostKeyDialog />
+      </QuietBoundary>
+      <QuietBoundary>
+        <DataFilesDialogs />
+      </QuietBoundary>
+      <QuietBoundary>
+        <UpdateToasts />
+      </QuietBoundary>
+      <QuietBoundary>
+        <LiveAnnouncer />
+      </QuietBoundary>
       <TooltipLayer />
     </ErrorBoundary>
   )

@@ -2,7 +2,8 @@
 // own and is entered in `engines.ts`; the requests reach it through these methods only.
 
 import type { ConnectionConfig } from '../shared/connections/connection-config'
-import type { EditConflict } from '../shared/edits/edit-batch'
+import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
+import type { Pooling } from '../shared/connections/pooling'
 import type { TxnState } from '../shared/history/txn-state'
 import type { WorkerRequestOf } from '../shared/protocol/worker-request'
 import type { ColumnMeta, QueryResult, Row } from '../shared/results/query-result'
@@ -11,7 +12,14 @@ import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 /** One lives as long as the worker for the open connection; every isolated run makes another. */
 export interface EngineDriver {
   /** Closes what was open and resolves to the server's version. Load heavy packages here. */
-  connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string>
+  /** The signal gives the connect up, where a server is asked. */
+  connect(
+    config: ConnectionConfig,
+    statementTimeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<string>
+  /** Undefined unless a pooler stands before the server. */
+  readonly pooling?: Pooling | undefined
   /** Closes every session. Never fails. */
   disconnect(): Promise<void>
   /** Only where a connection test shows one; null when it cannot be read. */
@@ -65,6 +73,8 @@ export interface QueryOptions {
   readonly autoBegin?: boolean | undefined
   /** A read of the application: its failure must not cost the user's open transaction. */
   readonly internal?: boolean | undefined
+  /** PostgreSQL writes every name in the answer with its schema. */
+  readonly fullNames?: boolean | undefined
   /** Hears, where the engine can tell, which rows the result has so far: always all of them. */
   readonly onRows?: ((rows: readonly Row[]) => void) | undefined
 }
@@ -83,9 +93,8 @@ export interface ExportBatch {
 /** One staged edit, with $1, $2, … for every engine. */
 export type GridEdit = WorkerRequestOf<'commitEditBatch'>['updates'][number]
 
-export interface EditBatchOutcome {
+export interface EditBatchOutcome extends EditBatchAnswer {
   readonly state: TxnState
-  readonly applied: number
   readonly conflicts: EditConflict[]
 }
 

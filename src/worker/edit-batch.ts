@@ -1,43 +1,96 @@
 // Saves the staged edits of a grid: all of them, or none when one row changed or vanished meanwhile.
 // PostgreSQL, MySQL and SQLite share it; each hands over how it runs one statement.
 
-import type { EditConflict } from '../shared/edits/edit-batch'
+import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
 import { ConnectionLostError } from '../shared/errors/connection-lost'
 import { NOTHING_SAVED } from '../shared/errors/may-have-committed'
 import type { TxnState } from '../shared/history/txn-state'
+import type { Row } from '../shared/results/query-result'
 import type { GridEdit } from './driver'
 import { serverErrorText } from './message-with-detail'
 import { TRANSACTION_ABORTED } from './statement-refusals'
 
-/** Runs an edit, or one of BEGIN, COMMIT, ROLLBACK and their savepoint forms; gives the rows changed. */
-export type RunEdit = (sql: string, params?: unknown[]) => Promise<number>
-
-export interface AppliedEdits {
-  readonly applied: number
-  readonly conflicts: EditConflict[] // when there are any, nothing was applied
+/** What a statement did: the rows that it changed, and those that it gave back. */
+export interface RunResult {
+  readonly changed: number
+  readonly rows: readonly Row[]
+  readonly insertId?: number | string | undefined
 }
+
+export interface EditSession {
+  /** Runs an edit, one of BEGIN, COMMIT, ROLLBACK and their savepoint forms, or a look at a row. */
+  run(sql: string, params?: unknown[]): Promise<RunResult>
+  /** Adds a row and gives back the named columns, where the server tells them. */
+  insertReturning?(sql: string, params: unknown[], columns: string): Promise<RunResult>
+  /** Whether changes to a table stay when their transaction is undone. */
+  savesAtOnce?(table: NonNullable<GridEdit['table']>): Promise<boolean>
+}
+
+export type AppliedEdits = EditBatchAnswer & { readonly conflicts: EditConflict[] }
 
 /** In a transaction of the user it stays within a savepoint, and the transaction stays open. */
 export async function runEditBatch(
-  run: RunEdit,
+  session: EditSession,
   txnState: TxnState,
   edits: readonly GridEdit[],
 ): Promise<AppliedEdits> {
   if (txnState === 'error') throw new Error(TRANSACTION_ABORTED)
   const steps = txnState === 'active' ? inSavepoint : inTransaction
-  await run(steps.begin)
   try {
-    const conflicts = await applyEdits(run, edits)
-    for (const step of conflicts.length > 0 ? steps.undo : steps.keep) await run(step)
-    return { applied: conflicts.length > 0 ? 0 : edits.length, conflicts }
+    return await attempt(session, steps, edits)
+  } catch (error) {
+    if (!(error instanceof ReturningRefusedError)) throw error
+    return attempt({ ...session, insertReturning: undefined }, steps, edits)
+  }
+}
+
+async function attempt(
+  session: EditSession,
+  steps: typeof inTransaction,
+  edits: readonly GridEdit[],
+): Promise<AppliedEdits> {
+  const done: Done = { saved: [], conflicts: [], created: [] }
+  const undo = async () => {
+    for (const step of steps.undo) await session.run(step)
+  }
+  await session.run(steps.begin)
+  try {
+    await applyEdits(session, edits, done)
+    if (done.conflicts.length === 0) {
+      for (const step of steps.keep) await session.run(step)
+      const { created, conflicts } = done
+      return { applied: edits.length, conflicts, ...(created.length > 0 && { created }) }
+    }
   } catch (error) {
     try {
-      for (const step of steps.undo) await run(step)
+      await undo()
+      const remains = error instanceof EditError && (await whatRemains(session, edits, done))
+      if (remains) return { ...remains, failure: { index: error.index, message: error.problem } }
     } catch {
       // The connection is gone, and the edits with it; the first error says why.
     }
     throw error
   }
+  await undo()
+  return (await whatRemains(session, edits, done)) ?? { applied: 0, conflicts: done.conflicts }
+}
+
+interface Done {
+  readonly saved: number[]
+  readonly conflicts: EditConflict[]
+  readonly created: { index: number; values: unknown[] }[]
+}
+
+/** Of a batch that was undone, on tables that cannot undo anything. */
+async function whatRemains(
+  { savesAtOnce }: EditSession,
+  edits: readonly GridEdit[],
+  { saved, conflicts, created }: Done,
+): Promise<AppliedEdits | undefined> {
+  const [first] = saved
+  const table = first === undefined ? undefined : edits[first]?.table
+  if (!table || !(await savesAtOnce?.(table))) return undefined
+  return { applied: saved.length, conflicts, savedAlone: saved, created }
 }
 
 /** An insert hit a primary key or another unique one, on any of the three engines. */
@@ -59,30 +112,98 @@ const inSavepoint = {
   undo: ['ROLLBACK TO SAVEPOINT ketrel_edit_batch', 'RELEASE SAVEPOINT ketrel_edit_batch'],
 }
 
-async function applyEdits(run: RunEdit, edits: readonly GridEdit[]): Promise<EditConflict[]> {
-  const conflicts: EditConflict[] = []
-  for (const [index, { sql, params, kind, label }] of edits.entries()) {
-    const edit = `Edit ${index + 1} of ${edits.length}${label ? ` (${label})` : ''}`
-    let changed: number
+async function applyEdits(
+  session: EditSession,
+  edits: readonly GridEdit[],
+  { saved, conflicts, created }: Done,
+): Promise<void> {
+  const wereAsLoaded = await findWatched(session, edits)
+  for (const [index, edit] of edits.entries()) {
+    const { kind, label, rows = 1, watch } = edit
+    const name = `Edit ${index + 1} of ${edits.length}${label ? ` (${label})` : ''}`
+    let outcome: RunResult | 'no-match' | 'kept'
     try {
-      changed = await run(sql, params)
+      outcome = watch
+        ? await runWatched(session, edit, watch, wereAsLoaded.has(index))
+        : await runEdit(session, edit)
     } catch (error) {
       if (kind === 'insert' && isDuplicateKeyError(error)) {
-        return [...conflicts, { index, reason: 'duplicate' }] // nothing runs after it on PostgreSQL
+        conflicts.push({ index, reason: 'duplicate' })
+        return // nothing runs after it on PostgreSQL
       }
-      if (error instanceof ConnectionLostError) throw error
-      throw new Error(`${edit} failed: ${serverErrorText(error)}. ${NOTHING_SAVED}`, {
-        cause: error,
-      })
+      const isRefused = error instanceof ReturningRefusedError
+      if (isRefused || error instanceof ConnectionLostError) throw error
+      throw new EditError(index, `${name} failed: ${serverErrorText(error)}.`, error)
     }
+    if (typeof outcome === 'string') {
+      conflicts.push({ index, reason: outcome })
+      continue // to report every stale row at once
+    }
+    const { changed } = outcome
     if (changed === 0 && kind !== 'insert') {
-      conflicts.push({ index, reason: 'no-match' }) // go on, to report every stale row at once
-    } else if (changed !== 1) {
+      conflicts.push({ index, reason: 'no-match' })
+      continue
+    }
+    if (changed > 0) saved.push(index)
+    if (changed !== rows) {
       const problem = changed
         ? `matched ${changed} rows — the key does not identify a single row`
-        : 'matched no row — it may have been changed or deleted since it was loaded'
-      throw new Error(`${edit} ${problem}. ${NOTHING_SAVED}`)
+        : 'added no row — a trigger or a rule of the server kept it out'
+      throw new EditError(index, `${name} ${problem}.`)
     }
+    const [values] = outcome.rows
+    if (edit.returning && values) created.push({ index, values: [...values] })
   }
-  return conflicts
+}
+
+async function runEdit(
+  { run, insertReturning }: EditSession,
+  { sql, params = [], returning }: GridEdit,
+): Promise<RunResult> {
+  return returning && insertReturning ? insertReturning(sql, params, returning) : run(sql, params)
+}
+
+/** Those whose row nobody else has changed. The batch itself may: by a cascade, or by a trigger. */
+async function findWatched({ run }: EditSession, edits: readonly GridEdit[]): Promise<Set<number>> {
+  const found = new Set<number>()
+  for (const [index, { watch }] of edits.entries()) {
+    if (!watch) continue
+    const { rows } = await run(watch.asLoaded.sql, watch.asLoaded.params)
+    if (rows.length > 0) found.add(index)
+  }
+  return found
+}
+
+/** For an edit that found no row at first. A row that is gone as wished counts as deleted. */
+async function runWatched(
+  { run }: EditSession,
+  { sql, params = [], kind }: GridEdit,
+  { row, mayMove }: NonNullable<GridEdit['watch']>,
+  wasAsLoaded: boolean,
+): Promise<RunResult | 'no-match' | 'kept'> {
+  const look = async () => (await run(row.sql, row.params)).rows[0]
+  const before = await look()
+  if (!before) return wasAsLoaded || (kind === 'delete' && !mayMove) ? gone : 'no-match'
+  if (!wasAsLoaded) return 'no-match'
+  const result = await run(sql, params)
+  if (result.changed > 0) return result
+  const after = await look()
+  // Whatever else a trigger has made of the row is how this table deletes or changes one.
+  const isKept = after && JSON.stringify(after) === JSON.stringify(before)
+  return isKept ? 'kept' : gone
+}
+
+const gone: RunResult = { changed: 1, rows: [] }
+
+/** The server adds the row, but does not give it back: a policy or a rule forbids that. */
+export class ReturningRefusedError extends Error {}
+
+class EditError extends Error {
+  constructor(
+    readonly index: number,
+    readonly problem: string,
+    cause?: unknown,
+  ) {
+    super(`${problem} ${NOTHING_SAVED}`, { cause })
+  }
 }

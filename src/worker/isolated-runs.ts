@@ -9,6 +9,9 @@ import type { EngineDriver, SqlEngineDriver } from './driver'
 import { createDriver, isKnownEngine, isSqlDriver } from './engines'
 import { CANCELLED_BY_USER } from './statement-refusals'
 
+const IS_BEING_CHANGED =
+  'is being changed by a transaction that is still open, so its structure cannot be read. Try again once ' +
+  'that has ended.'
 const READ_TIMEOUT_MS = 120_000
 
 interface IsolatedRead {
@@ -60,7 +63,11 @@ export async function runIsolatedIntrospect(
   const driver = newSqlDriver(config, 'Structure')
   try {
     await driver.connect({ ...config, readOnly: true }, READ_TIMEOUT_MS)
-    return await driver.introspect(opts)
+    const info = await driver.introspect(opts)
+    const [locked] = info.lockedTables ?? []
+    // A comparison would take what is missing for a difference.
+    if (locked) throw new Error(`${locked.schema}.${locked.name} ${IS_BEING_CHANGED}`)
+    return info
   } finally {
     await driver.disconnect().catch(() => {})
   }

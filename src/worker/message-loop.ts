@@ -65,13 +65,19 @@ export function startMessageLoop(
   }
 }
 
+/** Of the server, or a sentence of ours about one: that may quote the user's data, which may say anything. */
+function isAnswer(thrown: unknown): boolean {
+  if (isServerAnswer(errorInfoOf(thrown))) return true
+  return thrown instanceof Error && isServerAnswer(errorInfoOf(thrown.cause))
+}
+
 function errorReply(
   { id, kind }: WorkerRequest,
   thrown: unknown,
   session: OpenSession,
 ): WorkerError {
   const info = errorInfoOf(thrown)
-  const isLost = !isServerAnswer(info) && isConnectionLostError(thrown)
+  const isLost = !isAnswer(thrown) && isConnectionLostError(thrown)
   const { notices } = (thrown ?? {}) as { notices?: PgNotice[] }
   const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
   return {

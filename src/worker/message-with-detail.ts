@@ -7,5 +7,5 @@ export function messageWithDetail(error: unknown): string {
 
 /** Without the full stop, so that a sentence can go on. */
 export function serverErrorText(error: unknown): string {
-  return messageWithDetail(error).replace(/[.\s]+$/, '')
+  return messageWithDetail(error).replace(/(?<![.\s])[.\s]+$/, '')
 }

@@ -23,7 +23,9 @@ export class OpenSession {
     this.#engine = engine
     this.#connectionGen++
     if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)
-    return { serverVersion, engine, connectionGen: this.#connectionGen }
+    const { pooling } = driver as EngineDriver
+    const connectionGen = this.#connectionGen
+    return { serverVersion, engine, connectionGen, ...(pooling && { pooling }) }
   }
 
   async disconnect(): Promise<void> {

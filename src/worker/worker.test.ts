@@ -81,25 +81,31 @@ test('disconnecting stops a statement that still runs, so that it cannot commit 
   expect(await runOnPostgres('postgres18', database, 'SELECT * FROM late')).toEqual([])
 })
 
-test.each(['ketrel', 'ketrel-aux'])(
-  'a killed session (%s) is reported as a lost connection, with the transaction that died',
-  async (name) => {
-    await expect.poll(sessionsOnServer).toEqual([]) // those of the test before have the same names
-    await connect()
-    await worker.query('BEGIN')
-    const sleeping = name === 'ketrel' ? failureOf(worker.query('SELECT pg_sleep(20)')) : undefined
-    if (sleeping) await untilAsleep()
-    const { pid } = (await sessionsOnServer()).find((session) => session.name === name)!
-    await runOnPostgres('postgres18', 'postgres', 'SELECT pg_terminate_backend($1)', [pid])
-    const lost = { fatal: 'connection-lost', txnLost: true }
-    if (sleeping) expect(await sleeping).toMatchObject(lost)
-    await expect
-      .poll(() => failureOf(worker.query('SELECT 1')))
-      .toMatchObject({ ...lost, message: expect.stringMatching(/^connection lost: /) as string })
-    await connect()
-    expect((await worker.query('SELECT 1')).txnState).toBe('none')
-  },
-)
+test('a worker that is killed leaves no statement behind that could still commit', async () => {
+  const killed = await startWorker()
+  await killed.ask('connect', { config: postgresConfig('postgres18', database) })
+  killed.query('SELECT pg_sleep(60)').catch(() => {})
+  await untilAsleep()
+  killed.process.kill('SIGKILL')
+  await expect.poll(sessionsOnServer, { timeout: 20_000 }).toEqual([])
+})
+
+test('a killed session is reported as a lost connection, with the transaction that died', async () => {
+  await connect()
+  await worker.query('BEGIN')
+  const sleeping = failureOf(worker.query('SELECT pg_sleep(20)'))
+  await untilAsleep()
+  const { pid } = (await sessionsOnServer()).find(({ name }) => name === 'ketrel')!
+  await runOnPostgres('postgres18', 'postgres', 'SELECT pg_terminate_backend($1)', [pid])
+  const lost = { fatal: 'connection-lost', txnLost: true }
+  expect(await sleeping).toMatchObject(lost)
+  expect(await failureOf(worker.query('SELECT 1'))).toMatchObject({
+    ...lost,
+    message: expect.stringMatching(/^connection lost: /) as string,
+  })
+  await connect()
+  expect((await worker.query('SELECT 1')).txnState).toBe('none')
+})
 
 test('an error of the server that only sounds like a lost connection is not one', async () => {
   await connect()

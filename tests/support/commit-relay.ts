@@ -1,19 +1,25 @@
-// Stands between a client and a server, and loses the answer to a COMMIT that the server did get.
+// Stands between a client and a server, and loses the answer to a COMMIT that the server did get, or the
+// COMMIT itself.
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo } from 'node:net'
 
 export async function startCommitRelay(server: { host: string; port: number }) {
-  let losesCommit = false
+  let lost: 'answer' | 'commit' | undefined
   const listener = createServer((near) => {
     const far = connect(server.port, server.host)
     for (const socket of [near, far]) socket.on('error', () => {})
     far.pipe(near)
     near.on('close', () => far.end())
     near.on('data', (chunk) => {
-      if (losesCommit && /\bCOMMIT\b/.test(chunk.toString('latin1'))) {
-        losesCommit = false
-        far.unpipe(near)
-        far.once('data', () => near.destroy()).resume()
+      if (lost && /\bCOMMIT\b/.test(chunk.toString('latin1'))) {
+        if (lost === 'commit') near.destroy()
+        else {
+          far.unpipe(near)
+          far.once('data', () => near.destroy()).resume()
+        }
+        const isDelivered = lost === 'answer'
+        lost = undefined
+        if (!isDelivered) return
       }
       far.write(chunk)
     })
@@ -21,7 +27,7 @@ export async function startCommitRelay(server: { host: string; port: number }) {
   await once(listener.listen(0, '127.0.0.1'), 'listening')
   return {
     address: { host: '127.0.0.1', port: (listener.address() as AddressInfo).port },
-    loseNextCommit: () => void (losesCommit = true),
+    loseNextCommit: (what: 'answer' | 'commit' = 'answer') => void (lost = what),
     stop: () => void listener.close(),
   }
 }

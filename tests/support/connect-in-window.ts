@@ -2,8 +2,12 @@
 import type { Page } from 'playwright-core'
 import { servers } from './servers'
 
-export async function connectInWindow(page: Page, database: string): Promise<void> {
-  const { host, port, password } = servers.postgres18
+export async function connectInWindow(
+  page: Page,
+  database: string,
+  { host, port } = { host: servers.postgres18.host, port: servers.postgres18.port },
+): Promise<void> {
+  const { password } = servers.postgres18
   await page.getByLabel('Host').fill(host)
   await page.getByLabel('Port').fill(String(port))
   await page.getByLabel('Database').fill(database)

@@ -127,7 +127,7 @@ async function sendAnswer(response: ServerResponse, answer: ScriptedAnswer): Pro
 function framesOf(answer: Exclude<ScriptedAnswer, HeldAnswer | { status: number }>): string[] {
   if (typeof answer === 'object' && 'frames' in answer) return [...answer.frames]
   const { text, calls } = typeof answer === 'string' ? { text: answer, calls: [] } : answer
-  const words = text?.match(/\s*\S+\s*$|\s*\S+/g) ?? []
+  const words = text?.split(/(?<=\S)(?=\s)/) ?? []
   return [
     ': SCRIPTED PROCESSING',
     ...words.map((content) => delta({ role: 'assistant', content })),

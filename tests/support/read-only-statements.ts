@@ -107,6 +107,7 @@ const statements: Statements = {
       "COPY (SELECT 1) TO PROGRAM 'touch {file}'",
       "DO $$ BEGIN COPY orders /* all */ TO '{file}'; END $$",
       "DO 'BEGIN COPY (SELECT 1) TO PROGRAM $x$touch {file}$x$; END'",
+      "DO $$ BEGIN COPY (SELECT 1) TO PROGRAM E'touch {file}'; END $$",
     ],
   },
 

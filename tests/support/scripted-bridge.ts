@@ -2,12 +2,13 @@
 // until the test answers them, which is how late answers are made.
 
 import { vi } from 'vitest'
+import { errorWithLoss, type Loss } from '../../src/shared/errors/loss'
 
 export interface HeldCall {
   readonly name: string // "family.method"
   readonly args: readonly unknown[]
   answer(value?: unknown): void
-  fail(message: string): void
+  fail(message: string, loss?: Loss): void
 }
 
 type Answers = Record<string, (...args: never[]) => unknown>
@@ -27,7 +28,8 @@ export function scriptBridge(answers: Answers): ScriptedBridge {
 
   function call(name: string, args: unknown[]): Promise<unknown> {
     return new Promise((answer, reject) => {
-      const made = { name, args, answer, fail: (message: string) => reject(new Error(message)) }
+      const fail = (message: string, loss?: Loss) => reject(errorWithLoss(message, loss))
+      const made = { name, args, answer, fail }
       calls.push(made)
       const known = answers[name]
       if (known) answer(new Promise((settle) => settle(known(...(args as never[])))))

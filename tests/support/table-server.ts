@@ -60,7 +60,18 @@ export async function openTable(engine: TableEngine, create: readonly string[]) 
   }
   await loaded()
   const column = (name: string) => tab().queryResult!.columns.findIndex((at) => at.name === name)
-  return { server, store, bridge, tab, loaded, column }
+  const edits = () => store().pendingEditsByTab.get(tab().id) ?? []
+  const edit = (rowIndex: number, name: string, value: string | null) =>
+    store().updateCell(rowIndex, column(name), value)
+  /** Resolves to what the user reads when nothing was saved. */
+  const commit = async () => {
+    await store()
+      .commitPendingEdits()
+      .catch(() => {})
+    await loaded()
+    return store().pendingEditsError?.message
+  }
+  return { server, store, bridge, tab, loaded, column, edits, edit, commit }
 }
 
 const serverOf: Record<TableEngine, () => Promise<TableServer>> = {

@@ -6,7 +6,9 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll } from 'vitest'
 import { bundle, entries } from '../../scripts/build.mjs'
+import { workerFailure } from '../../src/main/session/worker-failure'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
+import { lossOf, type Loss } from '../../src/shared/errors/loss'
 import type {
   WorkerRequestInput,
   WorkerRequestKind,
@@ -30,6 +32,11 @@ type FieldsOf<Kind extends WorkerRequestKind> = Omit<
 export class WorkerRequestError extends Error {
   constructor(readonly reply: WorkerError) {
     super(reply.message)
+  }
+
+  /** What the page would get along with the message. */
+  get loss(): Loss | undefined {
+    return lossOf(workerFailure(this.reply))
   }
 }
 

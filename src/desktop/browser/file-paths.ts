@@ -3,11 +3,7 @@
 import type { BrowserPage } from './browser-page'
 
 /** For an expression that gives an array of `File` objects. */
-export async function readFilePaths(
-  page: BrowserPage,
-  expression: string,
-  most: number,
-): Promise<string[]> {
+export async function readFilePaths(page: BrowserPage, expression: string): Promise<string[]> {
   const { result: list } = await page.command<{ result: { objectId?: string } }>(
     'Runtime.evaluate',
     { expression },
@@ -26,7 +22,7 @@ export async function readFilePaths(
       ),
     ),
   )
-  return paths.filter((path) => path !== '').slice(0, most)
+  return paths.filter((path) => path !== '')
 }
 
 interface ObjectField {

@@ -65,7 +65,7 @@ test.each([
     text,
     foldersOnly,
   })
-  expect([text.slice(0, start), found]).toEqual([text.replace(/[^/]*$/, ''), names])
+  expect([text.slice(0, start), found]).toEqual([text.slice(0, text.lastIndexOf('/') + 1), names])
 })
 
 test('a new folder needs a free name of its own', async () => {

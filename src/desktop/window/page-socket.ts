@@ -10,6 +10,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
 import { errorText } from '../../shared/errors/error-text'
+import { lossOf } from '../../shared/errors/loss'
 import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
 import { shellLog } from '../shell-log'
 import { newFilesPlace, type FilesPlace } from './files-place'
@@ -151,8 +152,8 @@ export class PageSocket {
       const value = await this.service.request(channel, args, sendAhead)
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
-      const message = errorText(error)
-      send({ kind: 'failure', id, message })
+      const loss = lossOf(error)
+      send({ kind: 'failure', id, message: errorText(error), ...(loss && { loss }) })
     }
   }
 }

@@ -59,7 +59,6 @@ export interface StageEvents {
 const PLACEMENT_EVERY_MS = 1000
 const AFTER_RESIZE_MS = 120
 const WINDOW_FOLLOWS_WITHIN_MS = 30_000
-const MOST_DROPPED_FILES = 64
 
 export class Stage {
   rules: PageRules | undefined
@@ -88,9 +87,7 @@ export class Stage {
       pageLoads: () => this.#window?.reportNavigation(),
       droppedPaths: async (dropId) => {
         const files = takeDroppedFilesExpression(dropId)
-        return (
-          (await this.#withPage((page) => readFilePaths(page, files, MOST_DROPPED_FILES))) ?? []
-        )
+        return (await this.#withPage((page) => readFilePaths(page, files))) ?? []
       },
     })
   }

@@ -54,6 +54,7 @@ beforeAll(async () => {
       CREATE TABLE events (day date, n int) PARTITION BY RANGE (day);
       CREATE TABLE events_2026 PARTITION OF events FOR VALUES FROM ('2026-01-01') TO ('2027-01-01');
       INSERT INTO events SELECT '2026-01-01'::date + i % 300, i FROM generate_series(1, 2000) i;
+      SELECT lo_from_bytea(4242, 'large');
       CREATE FUNCTION twice(n int) RETURNS int LANGUAGE plpgsql AS $$ BEGIN RETURN n * 2; END $$;
       CREATE VIEW busy AS SELECT day, count(*) FROM events GROUP BY day;`,
   )
@@ -215,10 +216,11 @@ test('with a single transaction, a restore that breaks off changes nothing', asy
   await ask('ketrel:admin:cancel', slow.jobId)
   expect(await endOf(slow.jobId)).toMatchObject({ ok: false, message: 'Canceled.' })
 
-  const wrong = await restore('wrong.sql', `${script}SELECT nothing;\n`)
+  // pg_dump writes transactions around large objects.
+  const wrong = await restore('wrong.sql', `BEGIN;\n${script}COMMIT;\nSELECT nothing;\n`)
   expect(await endOf(wrong.jobId)).toMatchObject({
     ...{ ok: false, message: 'psql exited with code 3.' },
-    log: expect.stringContaining('<stdin>:3: ERROR:  column "nothing" does not exist'),
+    log: expect.stringContaining('<stdin>:5: ERROR:  column "nothing" does not exist'),
   })
   for (const { database } of [slow, wrong]) {
     await vi.waitUntil(async () => (await holds(database, 'kept')) === 0)
@@ -233,6 +235,34 @@ test('with a single transaction, a restore that breaks off changes nothing', asy
     { statement: `RESTORE typed.sql INTO ${typed.database}`, outcome: 'ok' },
     { statement: `RESTORE wrong.sql INTO ${wrong.database}`, outcome: 'error' },
   ])
+})
+
+test('a cancelled script ends on the server as well', async () => {
+  writeFileSync(join(folder, 'busy.sql'), 'CREATE TABLE late AS SELECT pg_sleep(20)::text;\n')
+  const { jobId, database } = await startRestore('busy.sql', { kind: 'plain' })
+  await vi.waitUntil(async () => (await countSleepers('postgres15', database)) > 0)
+  await ask('ketrel:admin:cancel', jobId)
+  expect(await endOf(jobId)).toMatchObject({ ok: false, canceled: true, message: 'Canceled.' })
+  expect(await countSleepers('postgres15', database)).toBe(0)
+  expect(await inDatabase(database, `SELECT FROM pg_class WHERE relname = 'late'`)).toEqual([])
+})
+
+test('a script that makes psql misread it runs no command', async () => {
+  const ran = join(folder, 'ran')
+  const scripts = [
+    `SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\? \`touch "${ran}"; echo commands\` \\r\n;`,
+    `SET client_encoding = 'GBK';\nSELECT '\xd7'; SELECT ' \\out |touch "${ran}"\n;'`,
+  ]
+  const database = await createPostgresDatabase('postgres15')
+  const connecting = `\\connect template1\n\\connect ${database}\nCREATE TABLE reached ();\n`
+  for (const script of scripts) {
+    writeFileSync(join(folder, 'misread.sql'), connecting + script, 'latin1')
+    const { jobId } = await startRestore('misread.sql', { kind: 'plain', database })
+    const end = await endOf(jobId)
+    expect([end.ok, end.log]).toEqual([false, expect.stringContaining('commands are restricted')])
+    expect(await inDatabase(database, 'DROP TABLE reached')).toEqual([])
+  }
+  expect(existsSync(ran)).toBe(false)
 })
 
 test('a restore that is cancelled while its script is read runs nothing of it', async () => {

@@ -3,32 +3,35 @@
 // is rolled back.
 
 import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { errorText } from '../../shared/errors/error-text'
-import { commentOut } from './comment-out'
-import { knowsRestrictions } from './find-tools'
+import { lineForPsql } from '../../shared/sql/psql-script'
 import { readScript } from './read-script'
+import { rewriteLines } from './rewrite-lines'
 
 export interface RestoreScript {
   readonly path: string
   readonly gunzip: boolean
   readonly singleTransaction: boolean // begun by psql's arguments, committed here
-  readonly restrictions: readonly number[] // lines at which an older psql would fail
+  readonly isRestricted: boolean // psql is told to refuse its own commands
+  readonly rewritten: readonly number[] // the lines that psql gets in other words
 }
 
 /** Resolves to why the script was not read to its end; undefined when psql got all that it wanted. */
 export async function feedScript(
   psql: ChildProcess,
-  { path, gunzip, singleTransaction, restrictions }: RestoreScript,
+  { path, gunzip, singleTransaction, isRestricted, rewritten }: RestoreScript,
 ): Promise<string | undefined> {
   const input = psql.stdin!
   const gone = new AbortController() // it ended, perhaps at an error of the script
   for (const event of ['exit', 'error']) psql.once(event, () => gone.abort())
   input.on('error', () => {}) // it stopped reading, and says why itself
   try {
-    const isOlder = restrictions.length > 0 && !(await knowsRestrictions(psql.spawnfile))
     const script = readScript(path, gunzip)
-    for await (const chunk of isOlder ? commentOut(script, restrictions) : script) {
+    for await (const chunk of isRestricted
+      ? restricted(script, rewritten)
+      : rewriteLines(script, rewritten, (line) => lineForPsql(line))) {
       if (!input.write(chunk)) await once(input, 'drain', { signal: gone.signal })
     }
     // The first semicolon ends a last statement that has none.
@@ -38,5 +41,40 @@ export async function feedScript(
     if (gone.signal.aborted) return undefined
     psql.kill('SIGKILL')
     return errorText(error)
+  }
+}
+
+/**
+ * Forbids psql its own commands, however it reads the script, and allows them again for the few that a
+ * restore needs. Whoever wrote the script cannot know the words that this takes. All stays on the lines
+ * of the script, so that psql's messages name the right ones.
+ */
+async function* restricted(
+  script: AsyncIterable<Uint8Array>,
+  rewritten: readonly number[],
+): AsyncGenerator<Uint8Array> {
+  let key = newKey()
+  const lift = (command: string) => {
+    const opening = String.raw`\unrestrict ${key}\\ ${command}\\ `
+    key = newKey()
+    return String.raw`${opening}\restrict ${key}`
+  }
+  yield Buffer.from(String.raw`\restrict ${key}\\ `)
+  yield* rewriteLines(withoutByteOrderMark(script), rewritten, (line) => lineForPsql(line, lift))
+}
+
+function newKey(): string {
+  return randomUUID().replaceAll('-', '')
+}
+
+/** psql skips it only where a script begins. */
+async function* withoutByteOrderMark(
+  script: AsyncIterable<Uint8Array>,
+): AsyncGenerator<Uint8Array> {
+  let isFirst = true
+  for await (const piece of script) {
+    const isMarked = isFirst && piece[0] === 0xef && piece[1] === 0xbb && piece[2] === 0xbf
+    isFirst = false
+    yield isMarked ? piece.subarray(3) : piece
   }
 }

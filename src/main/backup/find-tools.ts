@@ -34,9 +34,13 @@ async function versionOf(path: string): Promise<string> {
   return (await askTool(path, '--version')).trim().split('\n')[0]!
 }
 
-/** Whether this psql has the command with which newer dumps begin. Its fixes brought it to old versions too. */
+/**
+ * Whether this psql can be told to refuse its own commands. Its fixes brought that to old versions too, so
+ * the number of the version does not tell.
+ */
 export async function knowsRestrictions(psql: string): Promise<boolean> {
-  return (await askTool(psql, '--help=commands')).includes(String.raw`\restrict`)
+  const commands = await askTool(psql, '--help=commands').catch(() => '')
+  return commands.includes(String.raw`\restrict`)
 }
 
 async function askTool(path: string, question: string): Promise<string> {
@@ -72,7 +76,7 @@ export function toolCandidates(
   ].filter((folder) => folder !== '')
   const [separator, ending] = isWindows ? ['\\', '.exe'] : ['/', '']
   const paths = folders.map((folder) => {
-    return `${folder.replace(/[/\\]+$/, '')}${separator}${tool}${ending}`
+    return `${folder.replace(/(?<![/\\])[/\\]+$/, '')}${separator}${tool}${ending}`
   })
   return [...new Set(paths)]
 }

@@ -1,22 +1,28 @@
 // Reads a restore script to its end before psql gets it, however large it is.
 
-import { describePsqlProblem, findPsqlProblem } from '../../shared/sql/psql-script'
+import {
+  describePsqlProblem,
+  findPsqlProblem,
+  type PsqlScriptOptions,
+} from '../../shared/sql/psql-script'
 import { readScript } from './read-script'
 
 /**
- * Returns the lines that only newer versions of psql know. Fails when the script may not run, and when it
+ * Returns the lines that psql must get in other words. Fails when the script may not run, and when it
  * cannot be read or unpacked to its end: it is then not known to be clean.
  */
 export async function scanPsqlScript(
   path: string,
   gunzip: boolean,
+  options?: Omit<PsqlScriptOptions, 'onRewrite'>,
   stopped?: AbortSignal,
 ): Promise<number[]> {
-  const restrictions: number[] = []
+  const rewritten: number[] = []
   const script = decode(readScript(path, gunzip), stopped)
-  const problem = await findPsqlProblem(script, (line) => restrictions.push(line))
+  const onRewrite = (line: number) => rewritten.push(line)
+  const problem = await findPsqlProblem(script, { ...options, onRewrite })
   if (problem) throw new Error(describePsqlProblem(problem))
-  return restrictions
+  return rewritten
 }
 
 async function* decode(

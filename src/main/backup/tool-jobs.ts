@@ -8,6 +8,7 @@ import type { AdminJobEvent } from '../../shared/admin/admin-jobs'
 import { errorText } from '../../shared/errors/error-text'
 import { logger } from '../log/logger'
 import { feedScript, type RestoreScript } from './feed-script'
+import type { Tool } from './find-tools'
 import { takeLines } from './take-lines'
 import { toolEnvironment } from './tool-environment'
 import type { ToolInvocation } from './tool-invocation'
@@ -61,8 +62,7 @@ export function startToolJob(setup: JobSetup): string {
     child.once('close', (exitCode, signal) => {
       const ending = exitCode === null ? `was ended by ${signal}` : `exited with code ${exitCode}`
       if (job.isCancelled) {
-        const message = exitCode === 0 ? `Canceled too late: ${tool} had finished.` : 'Canceled.'
-        resolve({ ...failed(message), canceled: true, exitCode })
+        resolve({ ...failed(cancelled(tool, exitCode, signal)), canceled: true, exitCode })
       } else if (unread !== undefined) resolve({ ...failed(unread), exitCode })
       else if (exitCode !== 0) resolve({ ...failed(`${tool} ${ending}.`), exitCode })
       else resolve({ ok: true, canceled: false, message: null, exitCode })
@@ -76,6 +76,15 @@ export function startToolJob(setup: JobSetup): string {
   const job: Job = { child, ended, isCancelled: false }
   jobs.set(jobId, job)
   return jobId
+}
+
+function cancelled(tool: Tool, exitCode: number | null, signal: NodeJS.Signals | null): string {
+  if (exitCode === 0) return `Canceled too late: ${tool} had finished.`
+  // Then it had no time to stop the server. Windows knows no other way.
+  const wasCut = signal === 'SIGKILL' || (signal !== null && process.platform === 'win32')
+  return wasCut && tool !== 'pg_dump'
+    ? 'Canceled. The server may still finish the statement that it was running.'
+    : 'Canceled.'
 }
 
 function failed(message: string) {
@@ -112,7 +121,8 @@ export function cancelJob(jobId: string): void {
   const job = jobs.get(jobId)
   if (!job) return
   job.isCancelled = true
-  job.child.kill('SIGTERM')
+  // At SIGTERM psql would only end itself, and the server go on and commit.
+  job.child.kill('SIGINT')
   setTimeout(() => jobs.has(jobId) && job.child.kill('SIGKILL'), KILL_AFTER_MS).unref()
 }
 

@@ -37,7 +37,9 @@ test('only usable files are accepted, and the others are named', () => {
     ],
   })
   const many = Array.from({ length: 70 }, (_, number) => file(`${number}.csv`))
-  expect(acceptDataFiles(many).files).toHaveLength(64)
+  const accepted = acceptDataFiles(many)
+  expect(accepted.files).toHaveLength(64)
+  expect(accepted.problems).toEqual(['6 more files left out: 64 can be open at once.'])
   expect(acceptDataFiles('a.csv')).toEqual({ files: [], problems: [] })
 })
 

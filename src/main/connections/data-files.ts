@@ -6,6 +6,7 @@ import { isAbsolute } from 'node:path'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { baseName, dataFileKind, dataFilePathProblem } from '../../shared/data-files/data-file-kind'
 import type { DataFilePickResult } from '../../shared/data-files/data-file-pick-result'
+import { counted } from '../../shared/plural'
 import { canonicalPath, isSameFile } from './canonical-path'
 import { allowSqlitePath } from './sqlite-files'
 
@@ -18,7 +19,8 @@ const allowed = new Set<string>()
 export function acceptDataFiles(paths: unknown): DataFilePickResult {
   const files = new Set<string>()
   const problems: string[] = []
-  for (const path of Array.isArray(paths) ? (paths as unknown[]).slice(0, MOST_FILES) : []) {
+  const given: readonly unknown[] = Array.isArray(paths) ? paths : []
+  for (const path of given.slice(0, MOST_FILES)) {
     const problem = dataFileProblem(path)
     if (problem) {
       problems.push(`${typeof path === 'string' ? baseName(path) : 'file'}: ${problem}`)
@@ -27,6 +29,10 @@ export function acceptDataFiles(paths: unknown): DataFilePickResult {
     allowed.add(canonicalPath(path as string))
     if (dataFileKind(path as string) === 'sqlite') allowSqlitePath(path as string)
     files.add(path as string)
+  }
+  const leftOut = given.length - MOST_FILES
+  if (leftOut > 0) {
+    problems.push(`${counted(leftOut, 'more file')} left out: ${MOST_FILES} can be open at once.`)
   }
   return { files: [...files], problems }
 }

@@ -83,7 +83,7 @@ export class KnownHostKeys {
 
 /** As `ssh-keygen -l` shows it. */
 function fingerprintOf(key: Buffer): string {
-  return `SHA256:${createHash('sha256').update(key).digest('base64').replace(/=+$/, '')}`
+  return `SHA256:${createHash('sha256').update(key).digest('base64').replace('=', '')}`
 }
 
 /** The name that the key begins with, after its length. */

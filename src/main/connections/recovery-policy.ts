@@ -76,7 +76,7 @@ export function recoveryPolicy(
   const judged = request as WorkerRequestInput
   switch (judged.kind) {
     case 'query':
-      return retryIf(isReplaySafeSql(judged.sql, engine))
+      return retryIf(judged.isRead === true || isReplaySafeSql(judged.sql, engine))
     case 'sidebandQuery': // with a time limit it is one of the page's own reads
       return retryIf((judged.timeoutMs ?? 0) > 0 || isReplaySafeSql(judged.sql, engine))
     case 'explain':

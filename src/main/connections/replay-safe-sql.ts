@@ -19,8 +19,8 @@ export function isReplaySafeSql(sql: string, engine?: ConnectionEngine): boolean
 const WRITES_OR_LOCKS =
   /\b(?:insert|update|delete|merge|truncate|into|call|next value for|nextval|for (?:key )?share|lock in share mode)\b|:=/
 
-// What stands before an opening parenthesis: a function's name with its schema, or a keyword.
-const BEFORE_PARENTHESIS = /([^\s()[\]{},;:+\-*/%<>=!~|&^?@#]+) ?\(/g
+// A function's name with its schema, or a keyword, and the parenthesis behind it if there is one.
+const WORD_AND_PARENTHESIS = /([^\s()[\]{},;:+\-*/%<>=!~|&^?@#]+)( ?\()?/g
 
 function onlyReads(skeleton: string): boolean {
   if (!READ_HEADS.has(skeletonKeyword(skeleton)) || skeleton.includes(EXECUTED_COMMENT))
@@ -28,8 +28,8 @@ function onlyReads(skeleton: string): boolean {
   if (explainAnalyzes(skeleton)) return false
   const statement = explainTarget(skeleton)
   if (WRITES_OR_LOCKS.test(statement)) return false
-  return [...statement.matchAll(BEFORE_PARENTHESIS)].every(([, word]) =>
-    HARMLESS.has(word!.replace(/^pg_catalog\./, '')),
+  return [...statement.matchAll(WORD_AND_PARENTHESIS)].every(
+    ([, word, parenthesis]) => !parenthesis || HARMLESS.has(word!.replace(/^pg_catalog\./, '')),
   )
 }
 

@@ -9,10 +9,12 @@ import {
   RestoreRequest,
   type AdminJobStart,
 } from '../../shared/admin/admin-jobs'
+import { BACKUP_NEEDS_SESSION } from '../../shared/connections/pooling'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import type { AppContext } from '../app-context'
 import { backupFolder, openBackupFile } from '../backup/backup-file'
-import { detectTools, findTool, type Tool } from '../backup/find-tools'
+import { detectTools, findTool, knowsRestrictions, type Tool } from '../backup/find-tools'
+import type { RestoreScript } from '../backup/feed-script'
 import { scanPsqlScript } from '../backup/scan-psql-script'
 import { sessionEndpoint } from '../backup/session-endpoint'
 import { dumpInvocation, restoreInvocation, type ToolEndpoint } from '../backup/tool-invocation'
@@ -73,7 +75,7 @@ export function adminHandlers(app: AppContext) {
 
     'ketrel:admin:restore': async (_sender, sent) => {
       const request = validated(RestoreRequest, sent)
-      const { filePath, kind, database, singleTransaction } = request
+      const { filePath, kind, database } = request
       assertPicked(filePath)
       restoreBegins = new AbortController()
       const { signal } = restoreBegins
@@ -84,8 +86,7 @@ export function adminHandlers(app: AppContext) {
       if (kind === 'plain' && isFolder) {
         throw new Error('Choose a file, not a folder, for a plain SQL restore.')
       }
-      const gunzip = /\.gz$/i.test(filePath)
-      const restrictions = kind === 'plain' ? await scanPsqlScript(filePath, gunzip, signal) : []
+      const script = kind === 'plain' ? await plainScript(request, signal) : undefined
       // A long script takes a while to read, and must not end up on another server.
       if (session.retainedSession?.config !== target.config) {
         throw new Error('The connection was changed meanwhile. Nothing was restored.')
@@ -97,9 +98,7 @@ export function adminHandlers(app: AppContext) {
         signal.throwIfAborted()
         return {
           invocation: restoreInvocation(request, endpoint),
-          ...(kind === 'plain' && {
-            script: { path: filePath, gunzip, singleTransaction, restrictions },
-          }),
+          ...(script && { script }),
           finish(end) {
             const outcome = { error: end.message ?? undefined, durationMs: Date.now() - ts, ts }
             audit.recordAuditStatements(origin, [{ sql, source: 'import', ...outcome }])
@@ -124,7 +123,27 @@ export function adminHandlers(app: AppContext) {
     await session.origin() // waits for a connect in progress
     const retained = session.retainedSession
     if (retained?.engine !== 'postgres') throw new Error('Connect to a Postgres database first.')
+    // The programs empty the search path of their session, which others would get from the pool.
+    if (retained.pooling === 'transaction') throw new Error(BACKUP_NEEDS_SESSION)
     return retained
+  }
+
+  /** Judges the script as the psql at hand will read it. */
+  async function plainScript(
+    { filePath, singleTransaction }: RestoreRequest,
+    signal: AbortSignal,
+  ): Promise<RestoreScript> {
+    const gunzip = /\.gz$/i.test(filePath)
+    const isRestricted = await knowsRestrictions(programOf('psql'))
+    const options = { isRestricted, singleTransaction }
+    const rewritten = await scanPsqlScript(filePath, gunzip, options, signal)
+    return { path: filePath, gunzip, ...options, rewritten }
+  }
+
+  function programOf(tool: Tool): string {
+    const program = findTool(tool, settings.read().pgBinDir)
+    if (program === undefined) throw new Error(missingTool(tool))
+    return program
   }
 
   async function startJob(
@@ -132,8 +151,7 @@ export function adminHandlers(app: AppContext) {
     tool: Tool,
     prepare: (endpoint: ToolEndpoint) => Pick<JobSetup, 'invocation' | 'script' | 'finish'>,
   ): Promise<AdminJobStart> {
-    const program = findTool(tool, settings.read().pgBinDir)
-    if (program === undefined) throw new Error(missingTool(tool))
+    const program = programOf(tool)
     const endpoint = await sessionEndpoint(app, retained)
     const { remove: removeTlsFiles } = endpoint.tlsFiles
     try {

@@ -127,6 +127,7 @@ export function connectionHandlers(app: AppContext) {
   }
 }
 
-function connectResult({ serverVersion, engine, connectionGen }: Connected): ConnectResult {
-  return { serverVersion, engine, connectionGen }
+function connectResult(connected: Connected): ConnectResult {
+  const { serverVersion, engine, connectionGen, pooling } = connected
+  return { serverVersion, engine, connectionGen, pooling }
 }

@@ -8,6 +8,7 @@ import type { Handlers } from './register-handlers'
 import { validated } from './validated'
 
 const CONFLICT = 'Rolled back: a row changed on the server since it was loaded.'
+const KEPT = 'Rolled back: a trigger, a rule or a row-level policy keeps the row as it is.'
 
 export function editHandlers({ session, audit }: AppContext) {
   return {
@@ -18,20 +19,38 @@ export function editHandlers({ session, audit }: AppContext) {
         throw new Error('This connection is read-only — edits cannot be committed.')
       }
       const ts = Date.now()
-      const record = (outcome: { error: string } | { affectedRows: number }) => {
+      const record = (
+        outcomeOf: (index: number) => { error: string } | { affectedRows: number },
+      ) => {
         const details = { source: 'grid-commit', ts, durationMs: Date.now() - ts } as const
-        const statements = updates.map(({ sql }) => ({ sql, ...details, ...outcome }))
+        const statements = updates.map(({ sql }, index) => ({
+          ...{ sql, ...details },
+          ...outcomeOf(index),
+        }))
         audit.recordAuditStatements(origin, statements)
       }
       try {
         const request = { kind: 'commitEditBatch', connectionGen, updates } as const
         const answer = await session.callWorker(request, 'editBatchResult')
-        const { state, applied, conflicts = [] } = answer
-        const hasConflicts = conflicts.length > 0
-        record(hasConflicts ? { error: CONFLICT } : { affectedRows: 1 })
-        return { state, applied, ...(hasConflicts && { conflicts }) }
+        const { kind: _, id: __, ...outcome } = answer
+        const { conflicts = [], savedAlone, failure } = outcome
+        const isUndone = conflicts.length > 0 || failure !== undefined
+        // The page then sends the edits once more, to learn why they found no row.
+        const isPreliminary =
+          !savedAlone &&
+          conflicts.some(({ index, reason }) => reason === 'no-match' && !updates[index]?.watch)
+        if (!isPreliminary) {
+          const saved = new Set(isUndone ? savedAlone : updates.keys())
+          const reason = new Map(conflicts.map((conflict) => [conflict.index, conflict.reason]))
+          record((index) => {
+            if (saved.has(index)) return { affectedRows: updates[index]?.rows ?? 1 }
+            if (failure?.index === index) return { error: failure.message }
+            return { error: reason.get(index) === 'kept' ? KEPT : CONFLICT }
+          })
+        }
+        return outcome
       } catch (failure) {
-        record({ error: errorText(failure) })
+        record(() => ({ error: errorText(failure) }))
         throw failure
       }
     },

@@ -121,12 +121,14 @@ test('when the worker dies during the commit of an import, nobody is told that i
   const columns = [{ target: 'id', source: 'id' }]
   const target = { schema: 'public', table: 'slow', columns, preStatements: [] }
   const job = { jobId: 'slow', connectionGen, filePath, format: 'json', ...target } as const
-  const failure = ask('ketrel:import:run', job).then(String, errorText)
+  const importing = ask('ketrel:import:run', job).then(String, (error: unknown) => error)
   await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
   killWorker()
-  expect(mayHaveCommitted(await failure)).toBe(true)
-  expect(await failure).toContain('Check whether they are there before you import them again.')
-  expect((await audited())[0]).toEqual(['IMPORT JSON slow.json INTO public.slow', await failure])
+  const failure = await importing
+  expect(mayHaveCommitted(failure)).toBe(true)
+  expect(errorText(failure)).toContain('Check whether they are there before you import them again.')
+  const recorded = ['IMPORT JSON slow.json INTO public.slow', errorText(failure)]
+  expect((await audited())[0]).toEqual(recorded)
   const rows = () => runOnPostgres('postgres18', database, 'SELECT id FROM slow')
   await expect.poll(rows).toEqual([{ id: 1 }])
 })

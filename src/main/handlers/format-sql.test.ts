@@ -18,6 +18,35 @@ test('casts, slices and bodies hold no variables', async () => {
   expect(formatted.split('\n  ')).toEqual(['SELECT', 'x::int,', 'a[1:n],', '$f$ :b $f$'])
 })
 
+test('a remark stays behind its statement, or above the next one', async () => {
+  const sql =
+    'delete from a; -- the first\ndelete from b; /* all */ -- of it\n\n-- c too\ndelete from c; /* d */ ' +
+    'delete from d; -- done'
+  const table = (name: string) => `DELETE FROM ${name};`
+  expect(await formatSql(sql)).toBe(
+    `${table('a')} -- the first\n\n${table('b')} /* all */ -- of it\n\n-- c too\n${table('c')}\n\n/* d */\n` +
+      `${table('d')} -- done`,
+  )
+})
+
+test('lines for psql stay as they are, and so does a script with data', async () => {
+  const script = "\\set day 'today'\nselect 1;\n  \\echo done, select it\nselect 2\n\\gx"
+  expect(await formatSql(script)).toBe(
+    "\\set day 'today'\nSELECT\n  1;\n\n\\echo done, select it\nSELECT\n  2\n  \\gx",
+  )
+  const data = 'copy t from stdin;\n1\tselect  a\n\\.\n\\echo done'
+  expect(await formatSql(data)).toBe(data)
+})
+
+test.each([
+  ['clickhouse', 'type'],
+  ['postgres', 'lock'],
+] as const)('on %s the column %s begins no clause', async (engine, name) => {
+  expect(await formatSql(`select ${name}, level from t`, engine)).toBe(
+    `SELECT\n  ${name},\n  level\nFROM\n  t`,
+  )
+})
+
 describe('a new layout says the same to the server', () => {
   const run: Partial<Record<ConnectionEngine, (sql: string) => Promise<unknown>>> = {}
 

@@ -4,7 +4,7 @@
 import type { SqlLanguage } from 'sql-formatter'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import { logger } from '../log/logger'
-import { layoutTokens, saysTheSame } from './layout-tokens'
+import { layoutTokens, saysTheSame, type LayoutToken } from './layout-tokens'
 import { readsAsName } from './reads-as-name'
 
 const dialects: Partial<Record<ConnectionEngine, SqlLanguage>> = {
@@ -29,8 +29,9 @@ export async function formatSql(
   if (typeof sql !== 'string') return ''
   if (sql.trim() === '') return sql
   const { format } = await import('sql-formatter') // slow to load, and seldom needed
+  const { readable, marked } = markNames(engine === 'postgres' ? hidePsqlLines(sql) : sql, engine)
   try {
-    const formatted = format(sql, {
+    const formatted = format(readable, {
       language: dialects[engine] ?? 'postgresql',
       keywordCase: 'upper',
       indentStyle: 'standard',
@@ -38,7 +39,7 @@ export async function formatSql(
       tabWidth: 2,
       paramTypes: { custom: VARIABLES },
     })
-    return sameSql(sql, formatted, engine) ?? sql
+    return sameSql(readable, formatted, engine, marked)?.replaceAll(HIDDEN, '') ?? sql
   } catch (error) {
     // Its message would quote the statement, and with it the user's data.
     logger.warn('[ketrel] sql format failed:', error instanceof Error ? error.name : typeof error)
@@ -46,16 +47,68 @@ export async function formatSql(
   }
 }
 
+const MARK = '_'
+const CLAUSES = /^(?:begin|first|format|lock|offset|sample|settings|type|window)$/i
+
+/** The formatter takes these for clauses wherever they stand, and would begin a line with each. */
+function markNames(sql: string, engine: ConnectionEngine) {
+  const marked = new Set<number>()
+  let readable = ''
+  let copied = 0
+  const tokens = layoutTokens(sql, engine) ?? []
+  for (const [index, { kind, text, start }] of tokens.entries()) {
+    if (kind !== 'word' || !CLAUSES.test(text) || !readsAsName(tokens, index, true)) continue
+    marked.add(index)
+    readable += sql.slice(copied, start) + MARK
+    copied = start
+  }
+  return { readable: readable + sql.slice(copied), marked }
+}
+
+const HIDDEN = '--\u0001'
+
+/** Lines such as `\set`, which are for psql, pass for comments. Those of COPY's data stay, and with them the text. */
+function hidePsqlLines(sql: string): string {
+  if (!/^[ \t]*\\[a-z]/m.test(sql)) return sql
+  let out = ''
+  let copied = 0
+  const tokens = layoutTokens(sql, 'postgres') ?? []
+  for (const [index, { text, start }] of tokens.entries()) {
+    const isCommand = text === '\\' && /[a-z]/.test(sql.charAt(start + 1))
+    if (!isCommand || (index > 0 && !startsLine(tokens, index))) continue
+    out += sql.slice(copied, start) + HIDDEN
+    copied = start
+  }
+  return out + sql.slice(copied)
+}
+
 /** The new layout with the names as they were; undefined when more than the layout has changed. */
-function sameSql(sql: string, formatted: string, engine: ConnectionEngine): string | undefined {
+function sameSql(
+  sql: string,
+  formatted: string,
+  engine: ConnectionEngine,
+  marked: ReadonlySet<number>,
+): string | undefined {
   const before = layoutTokens(sql, engine)
   const after = layoutTokens(formatted, engine)
   if (!before || !after || !saysTheSame(before, after, engine)) return undefined
-  if (engine === 'postgres') return formatted // it reads plain names without regard to case
+  const remarks = remarksBehind(before)
   let out = ''
   let copied = 0
   let afterKeyword = false
-  for (const [index, { kind, text, start }] of after.entries()) {
+  for (const [index, { kind, text, start, gap }] of after.entries()) {
+    if (remarks.has(index) || remarks.has(index - 1)) {
+      out += formatted.slice(copied, start - gap.length)
+      out += remarks.has(index) ? ' ' : after[index - 1]!.text.endsWith('\n') ? '\n' : '\n\n'
+      copied = start
+    }
+    if (marked.has(index)) {
+      out += formatted.slice(copied, start) + text.slice(MARK.length)
+      copied = start + text.length
+      afterKeyword = false
+      continue
+    }
+    if (engine === 'postgres') continue // it reads plain names without regard to case
     const written = before[index]!.text
     const isKeyword: boolean =
       kind === 'word' && text !== text.toLowerCase() && !readsAsName(before, index, afterKeyword)
@@ -65,4 +118,22 @@ function sameSql(sql: string, formatted: string, engine: ConnectionEngine): stri
     copied = start + text.length
   }
   return out + formatted.slice(copied)
+}
+
+/** What is noted behind a statement on its line stays there: above the next one, it would be about that. */
+function remarksBehind(tokens: readonly LayoutToken[]): ReadonlySet<number> {
+  const remarks = new Set<number>()
+  for (const [index, { text }] of tokens.entries()) {
+    if (text !== ';') continue
+    let next = index + 1
+    while (tokens[next]?.kind === 'comment' && !startsLine(tokens, next)) next++
+    // A remark before code on the same line is about that code.
+    if (next < tokens.length && !startsLine(tokens, next)) continue
+    for (let remark = index + 1; remark < next; remark++) remarks.add(remark)
+  }
+  return remarks
+}
+
+function startsLine(tokens: readonly LayoutToken[], index: number): boolean {
+  return tokens[index]!.gap.includes('\n') || tokens[index - 1]!.text.endsWith('\n')
 }

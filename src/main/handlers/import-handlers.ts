@@ -2,8 +2,8 @@
 
 import { stat } from 'node:fs/promises'
 import { baseName, formatFromPath } from '../../shared/data-files/data-file-kind'
-import { errorText } from '../../shared/errors/error-text'
-import { IMPORT_UNANSWERED, isWorkerLoss } from '../../shared/errors/may-have-committed'
+import { errorWithLoss } from '../../shared/errors/loss'
+import { IMPORT_UNANSWERED, mayHaveCommitted } from '../../shared/errors/may-have-committed'
 import { ImportJobSpec, ImportPreviewRequest, type ImportResult } from '../../shared/jobs/import'
 import type { AppContext } from '../app-context'
 import { buildImportPreview } from '../imports/build-import-preview'
@@ -59,9 +59,9 @@ export function importHandlers({ session, audit, shell }: AppContext) {
         record(failureOf(result), result.rowsImported)
         return result
       } catch (error) {
-        if (!isWorkerLoss(errorText(error))) throw error
+        if (!mayHaveCommitted(error)) throw error
         record(IMPORT_UNANSWERED) // it may have changed the table
-        throw new Error(IMPORT_UNANSWERED, { cause: error })
+        throw errorWithLoss(IMPORT_UNANSWERED, 'maybe-applied', { cause: error })
       }
     },
     'ketrel:import:cancel': async (_sender, jobId) => {

@@ -19,7 +19,8 @@ export function queryHandlers(app: AppContext) {
   const { session, settings } = app
   return {
     'ketrel:query:run': async ({ sendRowsAhead }, sent) => {
-      const { sql, params, maxRows, internal, auditSource } = readStatement(sent, 'query')
+      const statement = readStatement(sent, 'query')
+      const { sql, params, maxRows, internal, isRead, fullNames, auditSource } = statement
       const { transactionMode, resultMaxMegabytes } = settings.read()
       const request = {
         kind: 'query',
@@ -29,6 +30,8 @@ export function queryHandlers(app: AppContext) {
         maxBytes: resultMaxMegabytes && resultMaxMegabytes * MEGABYTE,
         autoBegin: internal !== true && transactionMode,
         internal: internal === true,
+        isRead: internal === true && isRead === true,
+        fullNames: internal === true && fullNames === true,
         rowsAhead: true,
       } as const
       const run = async () =>

@@ -2,9 +2,16 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { Logger } from './logger'
 
 let folder: string
 const read = (name: string) => readFileSync(join(folder, 'logs', name), 'utf8')
+
+/** With as much as one file takes: the next line begins a new one. */
+function fillLog(logger: Logger): void {
+  const path = join(folder, 'logs', 'main.log')
+  while (statSync(path).size <= 5 * 1_024 * 1_024) logger.info('x'.repeat(9_000))
+}
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'ketrel-log-'))
@@ -44,12 +51,23 @@ test('a line has its local time, its level and its values, and no secret in any 
   }
 })
 
+test('of a text of megabytes the beginning is logged, without its secrets', async () => {
+  const { initLogger } = await import('./logger')
+  const message = `Failing row contains (hunter2, ${'hunter2 '.repeat(500_000)}).`
+  const error = new Error(message)
+  initLogger(folder).error(message, error, [`the first of ${'many '.repeat(500_000)}`])
+  expect(read('main.log')).toContain('Failing row contains (***)')
+  expect(read('main.log')).toContain('the first of many')
+  expect(read('main.log')).not.toContain('hunter2')
+  expect(read('main.log').length).toBeLessThan(50_000)
+})
+
 test('only its owner reads the log, also one that an earlier version made', async () => {
   mkdirSync(join(folder, 'logs'))
   writeFileSync(join(folder, 'logs', 'main.log'), 'earlier\n', { mode: 0o644 })
   const { initLogger } = await import('./logger')
   const logger = initLogger(folder)
-  logger.info('x'.repeat(5 * 1_024 * 1_024))
+  fillLog(logger)
   logger.info('in a new file')
   for (const name of ['main.log', 'main.old.log']) {
     expect(statSync(join(folder, 'logs', name)).mode & 0o777).toBe(0o600)
@@ -59,7 +77,7 @@ test('only its owner reads the log, also one that an earlier version made', asyn
 test('one earlier file is kept, and a log that cannot be written stops nobody', async () => {
   const { initLogger } = await import('./logger')
   const logger = initLogger(folder)
-  logger.info('x'.repeat(5 * 1_024 * 1_024))
+  fillLog(logger)
   logger.info('after')
   expect(read('main.old.log')).toContain('xxx')
   expect(read('main.log')).toMatch(/^\[.{23}] \[info] after\n$/)

@@ -3,6 +3,7 @@
 
 import { join } from 'node:path'
 import { inspect } from 'node:util'
+import { beginningOf } from '../../shared/redaction/beginning-of'
 import { redactErrorText } from '../../shared/redaction/redact-error-text'
 import { redactSecrets } from '../../shared/redaction/redact-secrets'
 import { LogFile } from './log-file'
@@ -54,8 +55,8 @@ function textOf(value: unknown): string {
   if (typeof value === 'string') return value
   // Without the errors' other fields: drivers keep statements and row values there.
   const errors = withCauses(value).map(({ name, message, stack }) => stack ?? `${name}: ${message}`)
-  if (errors.length > 0) return errors.join('\nCaused by: ')
-  return redactErrorText(inspect(value, { depth: 4, breakLength: Infinity }))
+  if (errors.length > 0) return errors.map(beginningOf).join('\nCaused by: ')
+  return redactErrorText(beginningOf(inspect(value, { depth: 4, breakLength: Infinity })))
 }
 
 function localTime(now: Date): { date: string; time: string } {

@@ -1,10 +1,11 @@
 // What a value may say before anybody can read it in a log.
 
+import { beginningOf } from '../../shared/redaction/beginning-of'
 import { redactErrorText } from '../../shared/redaction/redact-error-text'
 
 /** Errors are changed in place, so that whoever reads them next finds no secret either. */
 export function redactLogValue(value: unknown): unknown {
-  if (typeof value === 'string') return redactErrorText(value)
+  if (typeof value === 'string') return redactErrorText(beginningOf(value))
   for (const error of withCauses(value)) redactError(error)
   return value
 }

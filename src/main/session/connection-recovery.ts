@@ -2,6 +2,7 @@
 // requests that met the dead connection. Each is then sent again only if that can do no harm.
 
 import { errorText } from '../../shared/errors/error-text'
+import type { Loss } from '../../shared/errors/loss'
 import { NOT_RERUN, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
 import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
@@ -16,19 +17,37 @@ export interface RecoverableSession {
   readonly sessionEpoch: number
   /** Asks the worker, which answers at once for a connection that it knows to be dead. */
   isLost(): Promise<boolean>
-  /** Opens the same session again, behind any change that the user asked for. */
-  reopen(lost: RetainedSession): Promise<void>
+  /**
+   * Opens the same session again, behind any change that the user asked for. Resolves to the statements
+   * whose settings could not be restored.
+   */
+  reopen(lost: RetainedSession): Promise<readonly string[]>
   /** The session is gone for good. */
   lose(reason: string): void
 }
 
 export class NotReplayedError extends Error {
   override readonly name = 'NotReplayedError'
+  readonly loss: Loss
 
   constructor(cause: Error, reconnected: boolean) {
     const what = isTxnLost(cause) ? TRANSACTION_LOST : NOT_RERUN
     const hint = reconnected ? ' Reconnected: check the data before trying again.' : ''
     super(`${what}${hint} (${cause.message})`, { cause })
+    this.loss = isTxnLost(cause) ? 'undone' : 'maybe-applied'
+  }
+}
+
+/** Nothing runs in a session that is not as the user has left it, until they have read so. */
+export class SettingsLostError extends Error {
+  override readonly name = 'SettingsLostError'
+
+  constructor(statements: readonly string[]) {
+    const list = statements.map((sql) => shortened(sql)).join('; ')
+    super(
+      'The connection was lost and opened again, but the new session lacks what was set in the one before: ' +
+        `${list}. This statement was not run. Set that again first, if you need it.`,
+    )
   }
 }
 
@@ -38,7 +57,20 @@ export class ConnectionRecovery {
   #lostTransaction:
     { readonly on: RetainedSession | undefined; readonly epoch: number; untold?: Error } | undefined
 
+  /** What the newest session lacks; `untold` until the user has read of it. */
+  #lostSettings:
+    { readonly error: SettingsLostError; readonly epoch: number; untold: boolean } | undefined
+
   constructor(private readonly session: RecoverableSession) {}
+
+  /** Of the session that has just been opened: the statements whose settings it lacks. */
+  noteMissing(statements: readonly string[]): void {
+    const { sessionEpoch: epoch } = this.session
+    const lacks = statements.length > 0
+    this.#lostSettings = lacks
+      ? { error: new SettingsLostError(statements), epoch, untold: true }
+      : undefined
+  }
 
   async run<Answer extends WorkerReply>(
     request: SentRequest,
@@ -48,10 +80,14 @@ export class ConnectionRecovery {
     const { retainedSession: sentOn, sessionEpoch: epoch } = this.session
     const untold = this.#takeUntoldLoss(request)
     if (untold) throw new NotReplayedError(untold, true)
+    const lacking = this.#lostSettings
+    if (lacking?.untold && lacking.epoch === epoch && isOfUsersTransaction(request)) {
+      lacking.untold = false
+      throw lacking.error
+    }
     try {
       const answer = await send()
-      // The user reads in it that the change is gone. What they run next must not fail for the same reason.
-      if (endedWithConnection(answer) && (await this.session.isLost())) void this.#recover(sentOn)
+      if (tellsFailure(answer)) await this.#noteToldLoss(sentOn, epoch)
       return answer
     } catch (error) {
       // Of a connection that the user has left meanwhile there is nothing to recover.
@@ -70,6 +106,12 @@ export class ConnectionRecovery {
         throw new NotReplayedError(error as Error, reconnected)
       }
       if (!reconnected || !isOurs()) throw error
+      const missing = this.#lostSettings
+      // Side reads have a session of their own, in which the user sets nothing.
+      if (missing?.epoch === epoch && (request.kind === 'query' || request.kind === 'explain')) {
+        if (isOfUsersTransaction(request)) missing.untold = false
+        throw missing.error
+      }
       return send()
     }
   }
@@ -83,6 +125,15 @@ export class ConnectionRecovery {
     const { untold } = lost
     delete lost.untold
     return request.kind === 'rollbackTxn' ? undefined : untold
+  }
+
+  // The user reads in the answer what became of the change, and had no other transaction open meanwhile.
+  // What they run next must not fail for the same reason.
+  async #noteToldLoss(on: RetainedSession | undefined, epoch: number): Promise<void> {
+    const isLost = await this.session.isLost()
+    // A look-up of the page may have met the same loss, and begun to mend it.
+    if (isLost || this.#lostTransaction?.on === on) this.#lostTransaction = { on, epoch }
+    if (isLost) void this.#recover(on)
   }
 
   #recover(lost: RetainedSession | undefined): Promise<boolean> {
@@ -104,7 +155,7 @@ export class ConnectionRecovery {
     }
     const epoch = this.session.sessionEpoch
     try {
-      await this.session.reopen(lost)
+      this.noteMissing(await this.session.reopen(lost))
       return true
     } catch (error) {
       const superseded =
@@ -120,12 +171,29 @@ export class ConnectionRecovery {
   }
 }
 
-/** Whether the connection took a Safe Run along before the user had decided. */
-function endedWithConnection(answer: unknown): boolean {
+/** Whether an answer says that a change was not made. The connection may be the reason. */
+function tellsFailure(answer: unknown): boolean {
   const reply = answer as WorkerReply
-  if (reply.kind === 'safeRunDone') return reply.outcome.reason === 'disconnect'
-  return reply.kind === 'safeRunUndone' && reply.result.outcome?.reason === 'disconnect'
+  switch (reply.kind) {
+    case 'safeRunDone':
+      return reply.outcome.reason === 'disconnect'
+    case 'safeRunUndone':
+      return reply.result.outcome?.reason === 'disconnect'
+    case 'ddlResult':
+      return reply.result.error !== undefined
+    case 'importResult':
+      return !reply.result.ok
+    default:
+      return false
+  }
 }
+
+function shortened(sql: string): string {
+  const line = sql.replace(/\s+/g, ' ').trim()
+  return line.length > LONGEST_SETTING ? `${line.slice(0, LONGEST_SETTING)}…` : line
+}
+
+const LONGEST_SETTING = 200
 
 const TRANSACTION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
   'beginTxn',

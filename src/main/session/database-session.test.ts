@@ -153,19 +153,10 @@ describe('a lost connection', () => {
     expect(session.retainedSession?.id).toBe('b')
   })
 
-  test.each([
-    ['relation "econnreset" does not exist', { code: '42P01' }, 1],
-    [
-      'Table econnreset is missing',
-      { code: 'ER_NO_SUCH_TABLE', errno: 1146, sqlstate: '42S02' },
-      1,
-    ],
-    ['terminating connection due to administrator command', { code: '57P01' }, 2],
-    ['read ECONNRESET', { code: 'ECONNRESET' }, 2],
-  ])('is told from an answer of the server: %s', async (message, info, connects) => {
-    worker.hold('query').fail({ message, info })
-    await run('SELECT 1').catch(() => {})
-    expect(worker.kinds().filter((kind) => kind === 'connect')).toHaveLength(connects)
+  test('is what the worker calls one, whatever the words of an error', async () => {
+    worker.hold('query').fail({ message: 'read ECONNRESET' })
+    await expect(run('SELECT 1')).rejects.toThrow('ECONNRESET')
+    expect(worker.kinds().filter((kind) => kind === 'connect')).toHaveLength(1)
   })
 })
 

@@ -4,12 +4,13 @@
 
 import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig, ConnectionEngine } from '../../shared/connections/connection-config'
+import type { Pooling } from '../../shared/connections/pooling'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
+import { errorText } from '../../shared/errors/error-text'
 import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
-import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import type { PushToPage } from '../app-context'
 import type { ConnectionServices, LocalEnd } from '../connections/connection-services'
 import { recoveryPolicy } from '../connections/recovery-policy'
@@ -19,6 +20,7 @@ import type { WorkerSupervisor } from '../worker/worker-supervisor'
 import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
 import { prepareConnection } from './prepare-connection'
 import { SessionGate } from './session-gate'
+import { SessionSettings, type SessionSetting } from './session-settings'
 import type { StatementOrigin } from './statement-origin'
 import { isLostConnection, workerFailure } from './worker-failure'
 
@@ -31,6 +33,7 @@ export interface RetainedSession {
   readonly sshServer?: SshAddress | undefined // the one that its password was sent through
   readonly engine: ConnectionEngine
   readonly serverVersion: string
+  readonly pooling?: Pooling | undefined
 }
 
 export type Connected = Extract<WorkerReply, { kind: 'connected' }>
@@ -56,7 +59,7 @@ const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerReq
   'ping',
 ])
 
-const LOOK_UP_MS = 5_000
+const LOOK_UP = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: 5_000 } as const
 
 export class DatabaseSession implements RecoverableSession {
   readonly #parts: SessionParts
@@ -65,7 +68,10 @@ export class DatabaseSession implements RecoverableSession {
   #retained: RetainedSession | undefined
   #epoch = 0
   #reopeningTunnel: string | undefined
-  #takeRole: SentRequest | undefined // the last one of this session that succeeded
+  #settings: SessionSettings | undefined
+  /** The last session, while it is gone without the user's doing. */
+  #lost:
+    { readonly config: ConnectionConfig; readonly settings: readonly SessionSetting[] } | undefined
 
   constructor(parts: SessionParts) {
     this.#parts = parts
@@ -130,16 +136,17 @@ export class DatabaseSession implements RecoverableSession {
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
     const reply = await this.#parts.worker.request({ ...request, id: randomUUID() }, onRowsAhead)
     if (reply.kind === 'error') {
-      // Of a failure only the words reach the page, yet it may have aborted or ended the transaction.
-      if (reply.txnState) this.#parts.push('ketrel:txn:state', reply.txnState)
+      // A failure does not tell the page that it has aborted or ended the transaction.
+      if (reply.txnState) {
+        this.#settings?.noteFailure(reply.txnState)
+        this.#parts.push('ketrel:txn:state', reply.txnState)
+      }
       throw workerFailure(reply)
     }
     if (reply.kind !== expected) {
       throw new Error(`unexpected worker response: ${reply.kind} (expected ${expected})`)
     }
-    if (request.kind === 'query' && request.internal && isSetRoleSql(request.sql)) {
-      this.#takeRole = request
-    }
+    this.#settings?.noteAnswer(request, reply)
     return reply as Extract<WorkerReply, { kind: Kind }>
   }
 
@@ -162,7 +169,12 @@ export class DatabaseSession implements RecoverableSession {
       const connected = await this.#connect(prepared.dialled)
       const sshServer = ssh ? { host: ssh.host, port: ssh.port, user: ssh.user } : undefined
       this.#retain({ ...prepared, sshServer }, connected)
-      this.#takeRole = undefined
+      const lost = this.#lost
+      const isBack = lost !== undefined && isSameLogin(lost.config, saved)
+      // The page begins with the role of the login.
+      const set = isBack ? lost.settings.filter(({ isOfPage }) => !isOfPage) : []
+      this.#recovery.noteMissing(await this.#restoreSettings(set, connected.engine))
+      this.#lost = undefined
       return connected
     } catch (error) {
       const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
@@ -180,6 +192,7 @@ export class DatabaseSession implements RecoverableSession {
   async disconnect(): Promise<void> {
     const id = this.#retained?.id
     this.#retained = undefined
+    this.#lost = undefined
     try {
       await this.callWorker({ kind: 'disconnect' }, 'disconnected')
     } finally {
@@ -210,16 +223,24 @@ export class DatabaseSession implements RecoverableSession {
 
   /** The session ended without the user's doing, so the page has to learn of it. */
   forget(): void {
+    if (this.#retained) {
+      this.#lost = { config: this.#retained.config, settings: this.#settings?.lasting ?? [] }
+    }
     this.clearSession()
     this.#parts.push('ketrel:worker:reset')
   }
 
   async isLost(): Promise<boolean> {
-    const lookUp = { kind: 'sidebandQuery', sql: 'SELECT 1', timeoutMs: LOOK_UP_MS } as const
-    return this.#send(lookUp, 'queryResult').then(() => false, isLostConnection)
+    return this.#send(LOOK_UP, 'queryResult').then(() => false, isLostConnection)
   }
 
-  reopen(lost: RetainedSession): Promise<void> {
+  /** For a loss that no request has met: the page goes on showing the transaction that died with it. */
+  async recoverFromLoss(): Promise<void> {
+    // Whatever goes wrong is told by what the recovery pushes.
+    await this.callWorker(LOOK_UP, 'queryResult').catch(() => {})
+  }
+
+  reopen(lost: RetainedSession): Promise<readonly string[]> {
     const epoch = this.#epoch
     const assertStillWanted = () => {
       if (this.#epoch !== epoch || this.#retained !== lost) {
@@ -231,8 +252,8 @@ export class DatabaseSession implements RecoverableSession {
       const localEnd = lost.tunnelled ? await this.#reopenTunnel(lost) : undefined
       assertStillWanted()
       const connected = await this.#connect({ ...lost.config, ...localEnd })
-      // Before whatever waits to be sent again. The page asks too, and tells the user of a failure.
-      if (this.#takeRole) await this.#send(this.#takeRole, 'queryResult').catch(() => {})
+      const settings = this.#settings?.lasting ?? []
+      const missing = await this.#restoreSettings(settings, connected.engine) // before all that waits
       if (this.#retained !== lost) throw new Error('The worker ended right after it reconnected.')
       this.#retain(lost, connected)
       const { serverVersion, engine, connectionGen = 0 } = connected
@@ -246,7 +267,31 @@ export class DatabaseSession implements RecoverableSession {
         attempts: 1,
         connectionId: lost.id,
       })
+      return missing
     })
+  }
+
+  /** Resolves to what the new session lacks. */
+  async #restoreSettings(
+    settings: readonly SessionSetting[],
+    engine: ConnectionEngine,
+  ): Promise<string[]> {
+    const before = this.#settings
+    this.#settings = new SessionSettings(engine)
+    const missing: string[] = []
+    for (const { request, isRepeatable } of settings) {
+      try {
+        if (isRepeatable) await this.#send(request, 'queryResult')
+        else missing.push(request.sql)
+      } catch (error) {
+        if (isLostConnection(error)) {
+          this.#settings = before // for the next attempt
+          throw error
+        }
+        missing.push(`${request.sql} (${errorText(error)})`)
+      }
+    }
+    return missing
   }
 
   async #reopenTunnel({ id, config, sshServer }: RetainedSession): Promise<LocalEnd> {
@@ -273,9 +318,10 @@ export class DatabaseSession implements RecoverableSession {
 
   #retain(
     { config, tunnelled, sshServer }: Pick<RetainedSession, 'config' | 'tunnelled' | 'sshServer'>,
-    { engine, serverVersion }: Connected,
+    { engine, serverVersion, pooling }: Connected,
   ): void {
-    this.#retained = { id: config.id, config, tunnelled, sshServer, engine, serverVersion }
+    const server = { engine, serverVersion, pooling }
+    this.#retained = { id: config.id, config, tunnelled, sshServer, ...server }
   }
 
   async #cleanUpAfterFailedConnect(connectionId: string): Promise<void> {
@@ -285,4 +331,9 @@ export class DatabaseSession implements RecoverableSession {
       // What matters to the user is why the connect failed.
     })
   }
+}
+
+function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
+  const fields = ['id', 'engine', 'host', 'port', 'database', 'user'] as const
+  return fields.every((field) => one[field] === other[field])
 }

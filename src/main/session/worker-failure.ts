@@ -1,22 +1,24 @@
 // The worker's error reply as an error of this process, and what may be read from it afterwards.
 
-import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
-import { errorInfoOf } from '../../shared/errors/error-info'
-import { isServerAnswer } from '../../shared/errors/server-answer'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { errorWithLoss } from '../../shared/errors/loss'
 import type { WorkerError } from '../../shared/protocol/worker-response'
 
 /** Carries the codes of the original error, from which a failed connect is diagnosed. */
-export function workerFailure({ message, info, fatal, txnLost }: WorkerError): Error {
-  if (!fatal) return Object.assign(new Error(message), info)
+export function workerFailure(reply: WorkerError): Error {
+  const { message, info, fatal, txnLost, unanswered } = reply
+  if (!fatal) {
+    return Object.assign(errorWithLoss(message, unanswered && 'dropped'), info)
+  }
   const { name: _, ...codes } = info ?? {}
   const lost = Object.assign(new ConnectionLostError(message), codes)
   if (txnLost) lost.txnLost = true
   return lost
 }
 
-export function isLostConnection(failure: unknown): failure is Error {
-  if (!(failure instanceof Error) || isServerAnswer(errorInfoOf(failure))) return false
-  return isConnectionLostError(failure)
+/** As the worker has judged, which knows the driver's error and not only its words. */
+export function isLostConnection(failure: unknown): failure is ConnectionLostError {
+  return failure instanceof ConnectionLostError
 }
 
 export function isTxnLost(failure: unknown): boolean {

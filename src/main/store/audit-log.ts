@@ -5,6 +5,7 @@ import { setImmediate } from 'node:timers/promises'
 import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../../shared/audit/audit-log'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { beginningOf } from '../../shared/redaction/beginning-of'
 import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
 import { logger } from '../log/logger'
 import { computeAuditHash, GENESIS_HASH, verifyChain } from './audit-chain'
@@ -52,7 +53,7 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
       dbUser: storable(input.dbUser),
       statement: storable(redactSqlSecrets(input.statement)),
       outcome: input.error ? ('error' as const) : ('ok' as const),
-      error: input.error ? storable(redactErrorText(input.error)) : null,
+      error: input.error ? storable(redactErrorText(beginningOf(input.error))) : null,
       affectedRows: input.affectedRows ?? null,
       durationMs: input.durationMs === undefined ? null : Math.round(input.durationMs),
       source: input.source,

@@ -26,13 +26,14 @@ export function migrate(database: Database, steps: MigrationSteps): void {
   if (version < 2) {
     logger.info('[ketrel] migrating to schema version 2 (engine column)')
     database.transaction(() => {
-      addColumn(database, 'engine', "TEXT NOT NULL DEFAULT 'postgres'")
+      addColumn(database, 'connections', 'engine', "TEXT NOT NULL DEFAULT 'postgres'")
       database.pragma('user_version = 2')
     })()
   }
-  addColumn(database, 'read_only', 'INTEGER NOT NULL DEFAULT 0')
-  addColumn(database, 'tls_json', 'TEXT')
-  addColumn(database, 'extra_json', 'TEXT')
+  addColumn(database, 'connections', 'read_only', 'INTEGER NOT NULL DEFAULT 0')
+  addColumn(database, 'connections', 'tls_json', 'TEXT')
+  addColumn(database, 'connections', 'extra_json', 'TEXT')
+  addColumn(database, 'query_history', 'hides_secrets', 'INTEGER') // null: not known
   database.exec(CURRENT_TABLES)
   if (!database.prepare("SELECT 1 FROM audit_meta WHERE key = 'pruning'").get()) {
     database.exec("INSERT INTO audit_meta (key, value) VALUES ('pruning', '0')")
@@ -69,10 +70,10 @@ function encryptSecrets(database: Database, moveSecrets: () => void): void {
   )
 }
 
-function addColumn(database: Database, name: string, type: string): void {
-  const columns = database.pragma('table_info(connections)') as { name: string }[]
+function addColumn(database: Database, table: string, name: string, type: string): void {
+  const columns = database.pragma(`table_info(${table})`) as { name: string }[]
   if (columns.some((column) => column.name === name)) return
-  database.exec(`ALTER TABLE connections ADD COLUMN ${name} ${type}`)
+  database.exec(`ALTER TABLE ${table} ADD COLUMN ${name} ${type}`)
 }
 
 const VERSION_1 = `

@@ -49,6 +49,17 @@ test('lists what is asked for, newest first, without secrets', () => {
   expect(JSON.stringify(store.history.listHistory())).not.toContain('hunter2')
 })
 
+test('hidden secrets come back marked, and stars that the user wrote as they were', () => {
+  const own = "UPDATE log SET url = 'https://bob:***@host', note = '***'"
+  const alter = "ALTER ROLE a PASSWORD '***'"
+  run({ executedAt: 1, sql: alter })
+  store.database.exec('UPDATE query_history SET hides_secrets = NULL') // by an earlier version
+  run({ executedAt: 2, sql: "ALTER ROLE a PASSWORD 'hunter2'" })
+  run({ executedAt: 3, sql: own })
+  const marked = "ALTER ROLE a PASSWORD '***FILL-IN***'"
+  expect(store.history.listHistory().map(({ sql }) => sql)).toEqual([own, marked, marked])
+})
+
 test('a script of quick statements is listed backwards too', () => {
   for (const sql of ['first', 'second', 'third']) run({ sql, executedAt: 1 })
   expect(store.history.listHistory().map(({ sql }) => sql)).toEqual(['third', 'second', 'first'])

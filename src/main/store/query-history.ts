@@ -2,7 +2,9 @@
 
 import type { Database } from 'better-sqlite3'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
+import { beginningOf } from '../../shared/redaction/beginning-of'
 import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { markSecrets } from '../../shared/redaction/secret-to-fill-in'
 import { containsPattern } from './contains-pattern'
 import { createSideWriter } from './side-writer'
 import type { QueryHistory } from './store'
@@ -12,12 +14,12 @@ const TRIMMED_AT_ONCE = 1_000
 const USUAL_LIMIT = 500
 
 const COLUMNS = `id, connection_id AS connectionId, sql, row_count AS rowCount,
-  duration_ms AS durationMs, error, executed_at AS executedAt`
+  duration_ms AS durationMs, error, executed_at AS executedAt, hides_secrets AS hidesSecrets`
 
 export function createQueryHistory(database: Database): QueryHistory {
   const insert = database.prepare(
-    `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at)
-     VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt)`,
+    `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at, hides_secrets)
+     VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt, :hidesSecrets)`,
   )
   // In the index's own order: sorting ties as well would cost every statement most of a millisecond.
   const deleteSurplus = database.prepare(
@@ -30,7 +32,7 @@ export function createQueryHistory(database: Database): QueryHistory {
 
   const listHistory = (options: HistoryListOpts = {}) => {
     const { sql, values } = buildHistoryListQuery(options)
-    return database.prepare<unknown[], HistoryEntry>(sql).all(...values)
+    return database.prepare<unknown[], StoredEntry>(sql).all(...values).map(listedEntry)
   }
 
   const writeAside = createSideWriter(database, 'history')
@@ -44,11 +46,13 @@ export function createQueryHistory(database: Database): QueryHistory {
   return {
     recordHistory: ({ sql, durationMs, error, ...entry }) =>
       writeAside(() => {
+        const stored = redactSqlSecrets(sql)
         insert.run({
           ...entry,
-          sql: redactSqlSecrets(sql),
+          sql: stored,
+          hidesSecrets: stored === sql ? 0 : 1,
           durationMs: durationMs === null ? null : Math.round(durationMs),
-          error: error ? redactErrorText(error) : null,
+          error: error ? redactErrorText(beginningOf(error)) : null,
         })
         trim()
       }),
@@ -62,6 +66,16 @@ export function createQueryHistory(database: Database): QueryHistory {
     },
     deleteHistoryEntry: (id) => Number.isInteger(id) && deleteOne.run(id).changes > 0,
   }
+}
+
+interface StoredEntry extends HistoryEntry {
+  readonly hidesSecrets: 0 | 1 | null // null: recorded by an earlier version
+}
+
+/** Whoever takes the statement up again finds its hidden secrets marked; stars of its own stay as they are. */
+function listedEntry({ hidesSecrets, ...entry }: StoredEntry): HistoryEntry {
+  if (hidesSecrets === 0 || !entry.sql.includes('***')) return entry
+  return { ...entry, sql: markSecrets(entry.sql) }
 }
 
 function buildHistoryListQuery({

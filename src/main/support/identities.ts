@@ -9,7 +9,7 @@ export interface BundleIdentities {
 }
 
 const KEEP_HOSTS = ['', 'localhost', '127.0.0.1', '::1', '0.0.0.0', 'local']
-const URL = /[a-z][a-z0-9+.-]*:\/\/[^\s"'<>]+/gi
+const URL = /[a-z][a-z0-9+.-]{0,30}:\/\/[^\s"'<>]+/gi
 const DEEPEST_SETTING = 4
 
 export function isKeptHost(host: string): boolean {

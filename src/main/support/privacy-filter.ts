@@ -12,13 +12,13 @@ export interface PrivacyFilter {
 
 const SHORTEST_USER = 3 // shorter names are in every other word
 const HOME_FOLDER = /(\/home\/|\/Users\/|[A-Za-z]:\\{1,2}Users\\{1,2})[^/\\\s"'`]+/g
-const EMAIL = /[A-Za-z0-9._%+-]+@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
+const EMAIL = /[A-Za-z0-9._%+-]{1,64}@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
 const IPV4 = /\b\d{1,3}(?:\.\d{1,3}){3}\b/g
 const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
 const BARE_IPV6 = /(?<![0-9a-fA-F:.])[0-9a-fA-F:]{3,39}(?![0-9a-fA-F:])/g
 // Whatever its form: a log also names servers that were never saved.
 const URL_LOGIN = /(?<=:\/\/)([^\s:/?#@"'<>]+)(?=(?::[^\s/?#@"'<>]*)?@)/g
-const URL_HOST = /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)[a-z0-9](?:[\w.-]*\w)?(?![^\s/?#"'<>]*@)/gi
+const URL_HOST = /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)(?![^\s/?#"'<>]*@)[a-z0-9](?:[\w.-]*\w)?/gi
 const PLACEHOLDER = /^(?:host|user|ip|email)-\d+$/
 const DOTTED_WORD =
   /(?<![\w./@-])[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?(?:\.[A-Za-z0-9](?:[A-Za-z0-9-]*[A-Za-z0-9])?)+(?![\w-])/g
@@ -32,11 +32,8 @@ export function createPrivacyFilter({ hosts, users }: BundleIdentities): Privacy
     known.set(key, placeholder)
     return placeholder
   }
-  const hostWords = hosts.map((name) => ({ name, pattern: wholeWord(name) }))
   // A usual name such as postgres would make "engine": "user-1" of every line that names the engine.
-  const userWords = users
-    .filter((name) => name.length >= SHORTEST_USER && !isEngineName(name))
-    .map((name) => ({ name, pattern: wholeWord(name) }))
+  const userNames = users.filter((name) => name.length >= SHORTEST_USER && !isEngineName(name))
 
   return {
     host: (name) => (isKeptHost(name) ? name : hidden('host', name)),
@@ -44,15 +41,13 @@ export function createPrivacyFilter({ hosts, users }: BundleIdentities): Privacy
     text(text) {
       let shown = text
       // "Ann Lee" as a whole, before her folder loses the first half.
-      for (const { name, pattern } of userWords) {
-        if (name.includes(' ')) shown = shown.replace(pattern, hidden('user', name))
+      for (const name of userNames) {
+        if (name.includes(' ')) shown = replaceWord(shown, name, hidden('user', name))
       }
       shown = shown
         .replace(HOME_FOLDER, '$1<user>')
         .replace(EMAIL, (address) => hidden('email', address))
-      for (const { name, pattern } of hostWords) {
-        shown = shown.replace(pattern, hidden('host', name))
-      }
+      for (const name of hosts) shown = replaceWord(shown, name, hidden('host', name))
       shown = shown
         .replace(URL_LOGIN, (name) =>
           PLACEHOLDER.test(name) || isEngineName(name) ? name : hidden('user', name),
@@ -68,9 +63,7 @@ export function createPrivacyFilter({ hosts, users }: BundleIdentities): Privacy
         )
         .replace(BARE_IPV6, (run) => (isIpv6(run) && !isLoopback(run) ? hidden('ip', run) : run))
         .replace(DOTTED_WORD, (word) => (looksLikeHostName(word) ? hidden('host', word) : word))
-      for (const { name, pattern } of userWords) {
-        shown = shown.replace(pattern, hidden('user', name))
-      }
+      for (const name of userNames) shown = replaceWord(shown, name, hidden('user', name))
       return shown
     },
   }
@@ -90,9 +83,30 @@ function isEngineName(name: string): boolean {
   return (ConnectionEngine.options as readonly string[]).includes(name.toLowerCase())
 }
 
-function wholeWord(name: string): RegExp {
-  const escaped = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&').replaceAll('\\\\', '\\\\{1,2}') // JSON doubles them
-  return new RegExp(`(?<![\\w-])${escaped}(?![\\w-])`, 'gi')
+/** In any letter case, but not within a longer word. JSON doubles the backslashes of a name. */
+function replaceWord(text: string, name: string, placeholder: string): string {
+  const spellings = new Set([name, name.replaceAll('\\', '\\\\')])
+  for (const spelling of spellings) {
+    const [searched, wanted] = [lowerCase(text), lowerCase(spelling)]
+    let shown = ''
+    let copied = 0
+    for (let at = searched.indexOf(wanted); at >= 0; at = searched.indexOf(wanted, at + 1)) {
+      const end = at + wanted.length
+      if (at < copied || /[\w-]/.test(`${text[at - 1] ?? ''}${text[end] ?? ''}`)) continue
+      shown += text.slice(copied, at) + placeholder
+      copied = end
+    }
+    text = shown + text.slice(copied)
+  }
+  return text
+}
+
+/** With each letter in its place: the small form of some has two. */
+function lowerCase(text: string): string {
+  const lower = text.toLowerCase()
+  return lower.length === text.length
+    ? lower
+    : text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
 }
 
 /** And not a time of day, nor a word of hexadecimal letters. */

@@ -66,7 +66,7 @@ export function macHelperLog(dataFolder: string): string {
 }
 
 function isWithin(path: string, folder: string): boolean {
-  return `${path}/`.startsWith(`${folder.replace(/\/+$/, '')}/`)
+  return `${path}/`.startsWith(`${folder.replace(/(?<!\/)\/+$/, '')}/`)
 }
 
 function self(installer: Installer): InstallerChoice {

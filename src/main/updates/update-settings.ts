@@ -21,7 +21,7 @@ export function readUpdateSettings(resourcesFolder: string): UpdateSettings {
   }
   const feed = valueOf(text, 'url')
   return {
-    feed: feed && /^https?:\/\//.test(feed) ? feed.replace(/\/+$/, '') : undefined,
+    feed: feed && /^https?:\/\//.test(feed) ? feed.replace(/(?<!\/)\/+$/, '') : undefined,
     publicKey: valueOf(text, 'publicKey'),
     downloadPage: valueOf(text, 'downloadPage') ?? '',
   }

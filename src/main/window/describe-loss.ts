@@ -16,6 +16,7 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
     runningQuery,
     structureChanges = 0,
     unsavedSqlTabs = 0,
+    unsavedNotebooks = 0,
   } = unsaved
   const losses: string[] = []
   if (openTransaction) losses.push('an open transaction (it will be rolled back)')
@@ -39,6 +40,10 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
   if (unsavedSqlTabs > 0) {
     const tabs = `${unsavedSqlTabs} ${plural(unsavedSqlTabs, 'SQL tab')}`
     losses.push(`${tabs} with unsaved text that cannot be restored`)
+  }
+  if (unsavedNotebooks > 0) {
+    const notebooks = `${unsavedNotebooks} ${plural(unsavedNotebooks, 'notebook')}`
+    losses.push(`${notebooks} with unsaved text that cannot be restored`)
   }
   return losses
 }

@@ -6,6 +6,7 @@ import type {
   WindowSetup,
 } from '../../desktop/desktop-shell'
 import { openTestStore } from '../../../tests/support/store'
+import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { describeUnsaved } from './describe-loss'
 import { MainWindow } from './main-window'
 
@@ -73,18 +74,22 @@ describe('the window', () => {
   })
 
   test('asks before it closes over unsaved work, and again the next time', async () => {
-    let unsaved = { openTransaction: false, pendingEdits: 0 }
+    let unsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
     shellWindow.push = (channel) => {
       if (channel === 'ketrel:window:closing') window.unsavedState = unsaved
     }
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
     expect(ask).not.toHaveBeenCalled()
+    unsaved = { ...unsaved, fileSqlTabs: 1 }
+    ask.mockResolvedValueOnce(1)
+    await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
+    expect(ask.mock.lastCall?.[0].text).toContain('open exactly the same files again')
     unsaved = { openTransaction: true, pendingEdits: 0 }
     ask.mockResolvedValueOnce(0)
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(false)
     ask.mockResolvedValueOnce(1)
     await expect(shellWindow.tell.closeAsked()).resolves.toBe(true)
-    expect(ask).toHaveBeenCalledTimes(2)
+    expect(ask).toHaveBeenCalledTimes(3)
     shellWindow.tell.closed()
     expect(closed).toHaveBeenCalledExactlyOnceWith({ wasAgreed: true, losesWork: false }) // it was given up
     expect(window.unsavedState.openTransaction).toBe(false)

@@ -9,6 +9,7 @@ import type {
   WindowSetup,
 } from '../../desktop/desktop-shell'
 import type { AppUnsavedState } from '../../shared/connections/app-state'
+import { counted } from '../../shared/plural'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { PushToPage } from '../app-context'
 import { logger } from '../log/logger'
@@ -127,7 +128,11 @@ export class MainWindow {
 
   async #mayClose(): Promise<boolean> {
     if (this.#closesUnasked) return (this.#mayLoseWork = true)
-    const loss = describeUnsaved(await this.latestUnsavedState())
+    const unsaved = await this.latestUnsavedState()
+    const loss = describeUnsaved(unsaved)
+    if (loss === null && unsaved.fileSqlTabs) {
+      return (this.#mayLoseWork = await this.#agreesToLeave(unsaved.fileSqlTabs))
+    }
     this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss))
     return this.#mayLoseWork
   }
@@ -141,6 +146,20 @@ export class MainWindow {
       this.push('ketrel:window:closing')
     })
     clearTimeout(timer)
+  }
+
+  /** Nothing is lost, but the next start shows no trace of it. */
+  async #agreesToLeave(fileSqlTabs: number): Promise<boolean> {
+    const tabs = counted(fileSqlTabs, 'SQL tab')
+    const answer = await this.#parts.shell.dialogs.ask({
+      kind: 'question',
+      title: 'Close Ketrel?',
+      text: `You have ${tabs} on data files. To get the SQL back later, open exactly the same files again.`,
+      buttons: ['Cancel', 'Close'],
+      defaultButton: 1,
+      dismissButton: 0,
+    })
+    return answer === 1
   }
 
   async #agreesToLose(loss: string): Promise<boolean> {

@@ -125,6 +125,7 @@ describe('over hours', () => {
     await vi.advanceTimersByTimeAsync(1)
     await expect(answer).resolves.toMatchObject({
       message: 'worker request timed out after 120000ms (aiQuery)',
+      unanswered: true,
     })
     expect(workers[0]?.received('cancelAux')).toMatchObject({ id: 'timeout-cancel-a' })
   })

@@ -1,7 +1,6 @@
 // The only owner of the database worker: starts it, matches answers to requests, gives up requests that
 // take too long, and replaces a worker that died or hangs.
 
-import { WORKER_EXITED, WORKER_TIMED_OUT } from '../../shared/errors/may-have-committed'
 import type { HelperProcess } from '../../desktop/desktop-shell'
 import { describeProblems } from '../../shared/protocol/read-worker-request'
 import {
@@ -123,8 +122,8 @@ export class WorkerSupervisor {
       const giveUp = () => {
         this.#pending.delete(request.id)
         this.#cancelAbandoned(run, request)
-        const what = `${WORKER_TIMED_OUT} after ${deadlineMs}ms (${request.kind})`
-        complete(failure(request.id, what))
+        const what = `worker request timed out after ${deadlineMs}ms (${request.kind})`
+        complete(unanswered(request.id, what))
       }
       const deadline = deadlineMs === null ? undefined : setTimeout(giveUp, deadlineMs)
       this.#pending.set(request.id, {
@@ -186,7 +185,7 @@ export class WorkerSupervisor {
       logger.error('[ketrel] worker sent invalid message', problems)
       // Nothing else will come for its request, and some have no deadline.
       const id = (raw as { id?: unknown } | null | undefined)?.id
-      if (typeof id === 'string') this.#complete(id, failure(id, problems))
+      if (typeof id === 'string') this.#complete(id, unanswered(id, problems))
       return
     }
     const message = parsed.data
@@ -198,6 +197,7 @@ export class WorkerSupervisor {
       case 'redisPubsub':
       case 'pgNotice':
       case 'pgNotification':
+      case 'transactionLost':
       case 'importProgress':
       case 'exportProgress':
         return this.#broadcast?.(message)
@@ -220,8 +220,8 @@ export class WorkerSupervisor {
     if (this.#run !== run) return
     const wasReady = run.ready
     this.#forgetRun(run)
-    run.settleStart?.(new Error(`${WORKER_EXITED} before ready (code ${code})`))
-    this.#answerAllPending(`${WORKER_EXITED} unexpectedly (code ${code})`)
+    run.settleStart?.(new Error(`worker exited before ready (code ${code})`))
+    this.#answerAllPending(`worker exited unexpectedly (code ${code})`)
     if (wasReady) {
       try {
         this.#crashed?.()
@@ -312,7 +312,7 @@ export class WorkerSupervisor {
     for (const [id, { complete, deadline, writtenFile }] of pending) {
       clearTimeout(deadline)
       if (writtenFile) removeUnfinishedFiles(writtenFile)
-      complete(failure(id, message))
+      complete(unanswered(id, message))
     }
   }
 }
@@ -325,6 +325,10 @@ function writtenFile(request: WorkerRequestInput): string | undefined {
 
 function failure(id: string, message: string): WorkerError {
   return { kind: 'error', id, message }
+}
+
+function unanswered(id: string, message: string): WorkerError {
+  return { ...failure(id, message), unanswered: true }
 }
 
 function echoOutput(stream: 'out' | 'err', text: string): void {

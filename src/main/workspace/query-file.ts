@@ -102,7 +102,7 @@ function parseVariable(json: string): VariableValueSchema | undefined {
 }
 
 function singleLine(text: string): string {
-  return text.replace(/\s*[\r\n]+\s*/g, ' ').trim()
+  return text.replace(/\s+/g, (gap) => (/[\r\n]/.test(gap) ? ' ' : gap)).trim()
 }
 
 function withPlainLineEnds(text: string): string {

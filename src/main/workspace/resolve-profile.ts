@@ -9,7 +9,7 @@ type Environment = Readonly<Record<string, string | undefined>>
 
 export type ResolvedProfile = Omit<ConnectionConfig, 'id' | 'password'>
 
-const VARIABLE = /\$\$|\$\{([A-Za-z_]\w*)(?::-([^}]*))?\}/g
+const VARIABLE = /\$\$|\$\{([A-Za-z_]\w*)(?::-([^}]{0,1000}))?\}/g
 
 /** Throws an error for the user when a value is missing or makes no sense. */
 export function resolveProfile(profile: WorkspaceProfile, env: Environment): ResolvedProfile {

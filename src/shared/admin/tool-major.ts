@@ -2,7 +2,7 @@
 
 /** Before version 10 the major one had two parts: 9.6. Null without any number. */
 export function parseToolMajor(text: string): number | null {
-  const found = /\d+\.\d+/.exec(text) ?? /\d+/.exec(text)
+  const found = /(?<!\d)\d+\.\d+/.exec(text) ?? /\d+/.exec(text)
   if (!found) return null
   const major = parseFloat(found[0])
   return major >= 10 ? Math.trunc(major) : major

@@ -73,6 +73,7 @@ function memoryHasSecret(text: string, secrets: readonly string[]): boolean {
 /** Whether what stands beside a word like "password" is one, and not a further word or a column's name. */
 function looksLikeCredential(value: string): boolean {
   if (/^(["']).*\1$/.test(value) && value.length > 1) return value.length - 2 >= SHORTEST_SECRET
+  // eslint-disable-next-line regexp/no-super-linear-move -- a note has at most 500 characters
   const bare = value.replace(/^["']/, '').replace(/["']?[.,;:)]*$/, '')
   if (bare.length < 6 || /^[a-z][a-z\d]*(?:[_.][a-z\d]+)+$/.test(bare)) return false
   if (/^[a-z\d]{12,}$/i.test(bare)) return true

@@ -27,7 +27,7 @@ import type { ConnectTestResult } from '../connections/connect-test'
 import type { ConnectionConfig, ConnectResult } from '../connections/connection-config'
 import type { ConnectionSshConfig } from '../connections/connection-ssh-config'
 import type { DataFilePickResult } from '../data-files/data-file-pick-result'
-import type { CommitEditBatchRequest, EditConflict } from '../edits/edit-batch'
+import type { CommitEditBatchRequest, EditBatchAnswer } from '../edits/edit-batch'
 import type { HistoryEntry, HistoryListOpts } from '../history/query-history'
 import type { TxnState } from '../history/txn-state'
 import type { CompareRunRequest } from '../jobs/compare'
@@ -193,17 +193,24 @@ export const bridgeMethods = {
       (
         sql: string,
         params?: unknown[],
-        opts?: { internal?: boolean; maxRows?: number; auditSource?: 'editor' | 'ai' | 'health' },
+        opts?: {
+          internal?: boolean
+          isRead?: boolean // of the page's own, so it may be sent again on another session
+          fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
+          maxRows?: number
+          auditSource?: 'editor' | 'ai' | 'health'
+        },
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true
-        const { maxRows, auditSource } = opts ?? {}
-        return [{ sql, params, internal, maxRows, auditSource }]
+        const { isRead, fullNames, maxRows, auditSource } = opts ?? {}
+        const chosen = { ...(isRead && { isRead }), ...(fullNames && { fullNames }) }
+        return [{ sql, params, internal, maxRows, auditSource, ...chosen }]
       },
     ),
     commitEditBatch: request(
       IpcChannel.QueryCommitEditBatch,
-      answer<{ state: TxnState; applied: number; conflicts?: EditConflict[] }>,
+      answer<EditBatchAnswer & { state: TxnState }>,
       (req: CommitEditBatchRequest) => [req],
     ),
     cancel: request(

@@ -26,7 +26,7 @@ export const LOAD_ENTRY = 'load'
  *
  * `filesDropped` [dropId: number]: the user dropped files on the window. The shell asks the page for
  * them with `takeDroppedFilesExpression`, finds each one's path with DOM.getFileInfo, leaves out
- * those without a path, and hands the first 64 paths as one list to the listeners of
+ * those without a path, and hands the others as one list to the listeners of
  * `ketrel:datafile:drop`. It accepts that channel from no page, so no script can make up paths.
  *
  * `openOutside` [address: string]: a link to another page, or a new window that a script asked for.

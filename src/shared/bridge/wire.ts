@@ -1,5 +1,6 @@
 // The messages on the one WebSocket between the page and the application, one binary message each.
 // Requests are answered in any order and matched by id; pushes arrive in the order sent.
+import { isLoss, type Loss } from '../errors/loss'
 import { decode, encode } from '../protocol/encoding'
 
 export type PageFrame =
@@ -10,7 +11,7 @@ export type PageFrame =
 export type AppFrame =
   | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // of the answer to come
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string }
+  | { kind: 'failure'; id: number; message: string; loss?: Loss }
   | { kind: 'push'; channel: string; payload: [] | [unknown] }
 
 export type Frame = PageFrame | AppFrame
@@ -41,7 +42,11 @@ function isFrame(value: unknown): value is Frame {
     case 'rowsAhead':
       return isId(frame.id) && isId(frame.part) && frame.bytes instanceof Uint8Array
     case 'failure':
-      return isId(frame.id) && typeof frame.message === 'string'
+      return (
+        isId(frame.id) &&
+        typeof frame.message === 'string' &&
+        (frame.loss === undefined || isLoss(frame.loss))
+      )
     case 'push':
       return typeof frame.channel === 'string' && Array.isArray(frame.payload)
     default:

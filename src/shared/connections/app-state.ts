@@ -9,6 +9,8 @@ export const AppUnsavedState = z.object({
   safeRunPending: z.boolean().optional(),
   structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
+  unsavedNotebooks: z.int().min(0).optional(), // as for tabs
+  fileSqlTabs: z.int().min(0).optional(), // come back only with the data files that they belong to
 })
 export type AppUnsavedState = z.infer<typeof AppUnsavedState>
 

@@ -2,6 +2,7 @@
 // Every process reads the same declaration, and checks a record where it enters the process.
 
 import { z } from 'zod'
+import { Pooling } from './pooling'
 
 export const ConnectionEngine = z.enum([
   'postgres',
@@ -112,5 +113,6 @@ export const ConnectResult = z.object({
   engine: ConnectionEngine.default('postgres'),
   // Work that was prepared under an older generation is refused by the worker.
   connectionGen: z.int().min(0).optional(),
+  pooling: Pooling.optional(), // absent without a pooler before the server
 })
 export type ConnectResult = z.infer<typeof ConnectResult>

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
 import { expect, test } from 'vitest'
-import { createViewSql } from './create-view-sql'
+import { createViewSql, fileReader } from './create-view-sql'
 import { dataFileKind } from './data-file-kind'
 
 test('DuckDB reads each kind of file through its view', async () => {
@@ -26,7 +26,7 @@ test('DuckDB reads each kind of file through its view', async () => {
 
     for (const name of [...files.map(([name]) => name), 'f.parquet']) {
       const path = join(folder, name)
-      await connection.run(createViewSql(`the "${name}"`, path, dataFileKind(path)!))
+      await connection.run(createViewSql(`the "${name}"`, fileReader(path, dataFileKind(path)!)))
       const reader = await connection.runAndReadAll(`SELECT id::int, name FROM "the ""${name}"""`)
       expect(reader.getRowsJson(), name).toEqual([[1, 'x, y']])
     }
@@ -38,11 +38,9 @@ test('DuckDB reads each kind of file through its view', async () => {
 })
 
 test('a sheet of a workbook is named, and a database is no view', () => {
-  expect(createViewSql('v', '/b.xlsx', 'xlsx', "it's")).toBe(
-    `CREATE VIEW "v" AS SELECT * FROM read_xlsx('/b.xlsx', sheet = 'it''s')`,
-  )
-  expect(createViewSql('v', '/b.xlsx', 'xlsx', '')).toContain("read_xlsx('/b.xlsx')")
-  expect(() => createViewSql('v', '/b.duckdb', 'duckdb')).toThrow(
+  expect(fileReader('/b.xlsx', 'xlsx', "it's")).toBe(`read_xlsx('/b.xlsx', sheet = 'it''s')`)
+  expect(fileReader('/b.xlsx', 'xlsx', '')).toBe("read_xlsx('/b.xlsx')")
+  expect(() => fileReader('/b.duckdb', 'duckdb')).toThrow(
     'A .duckdb file is a database, not a view source.',
   )
 })

@@ -2,17 +2,14 @@ import { DUCKDB } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
 import type { DataFileKind } from './data-file-kind'
 
-/** The DuckDB statement that makes a file, or one sheet of a workbook, a view. */
-export function createViewSql(
-  viewName: string,
-  path: string,
-  kind: DataFileKind,
-  sheet?: string,
-): string {
-  return `CREATE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader(singleQuoted(path), kind, sheet)}`
+/** The DuckDB statement that makes what a reader gives a view, in place of the one before. */
+export function createViewSql(viewName: string, reader: string): string {
+  return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader}`
 }
 
-function reader(file: string, kind: DataFileKind, sheet: string | undefined): string {
+/** What stands behind FROM to read a file, or one sheet of a workbook. */
+export function fileReader(path: string, kind: DataFileKind, sheet?: string): string {
+  const file = singleQuoted(path)
   switch (kind) {
     case 'csv':
       return `read_csv_auto(${file})`

@@ -40,7 +40,7 @@ export function attachAlias(connectionName: string, taken: readonly string[] = [
 }
 
 function cleaned(name: string): string {
-  return name.replace(/\W+/g, '_').replace(/^_+|_+$/g, '')
+  return name.replace(/\W+/g, '_').replace(/^_+|(?<!_)_+$/g, '')
 }
 
 function freeName(stem: string, taken: ReadonlySet<string>): string {

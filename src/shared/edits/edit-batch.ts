@@ -5,11 +5,25 @@ import { z } from 'zod'
 export const EditStatementKind = z.enum(['update', 'delete', 'insert'])
 export type EditStatementKind = z.infer<typeof EditStatementKind>
 
+const EditParams = z.array(z.union([z.string(), z.number(), z.boolean(), z.null()]))
+const RowLookup = z.object({ sql: z.string().min(1), params: EditParams })
+
 export const EditStatement = z.object({
   sql: z.string().min(1), // with $1, $2, … for every engine
-  params: z.array(z.union([z.string(), z.number(), z.boolean(), z.null()])).optional(),
+  params: EditParams.optional(),
   label: z.string().max(500).optional(), // names the edit in error messages
   kind: EditStatementKind.optional(),
+  rows: z.int().min(1).optional(), // how many rows it changes, when it is not one
+  table: z.object({ schema: z.string(), name: z.string() }).optional(),
+  returning: z.string().optional(), // insert: the columns whose values the server makes, as SQL
+  // For an edit that found no row before: it now names its row by the key alone, and these tell why.
+  watch: z
+    .object({
+      asLoaded: RowLookup,
+      row: RowLookup,
+      mayMove: z.literal(true).optional(), // what is not found may live on under another row id
+    })
+    .optional(),
 })
 export type EditStatement = z.infer<typeof EditStatement>
 
@@ -21,7 +35,20 @@ export type CommitEditBatchRequest = z.infer<typeof CommitEditBatchRequest>
 
 export const EditConflict = z.object({
   index: z.int().min(0),
-  // no-match: the row was changed or deleted since it was loaded; duplicate: an insert hit a key
-  reason: z.enum(['no-match', 'duplicate']),
+  // no-match: the row was changed or deleted since it was loaded; duplicate: an insert hit a key;
+  // kept: the row is as it was loaded, and the server leaves it so
+  reason: z.enum(['no-match', 'duplicate', 'kept']),
 })
 export type EditConflict = z.infer<typeof EditConflict>
+
+export const EditBatchAnswer = z.object({
+  applied: z.int().min(0), // how many edits are saved now
+  conflicts: z.array(EditConflict).optional(),
+  // What new rows got from the server, in the order of `returning`.
+  created: z.array(z.object({ index: z.int().min(0), values: z.array(z.unknown()) })).optional(),
+  // Only of tables that cannot undo a change: the edits that stay saved although others are not, and what
+  // ended the batch, unless it was a conflict.
+  savedAlone: z.array(z.int().min(0)).optional(),
+  failure: z.object({ index: z.int().min(0), message: z.string() }).optional(),
+})
+export type EditBatchAnswer = z.infer<typeof EditBatchAnswer>

@@ -10,64 +10,139 @@ export interface EditGuard {
   readonly noEquality?: boolean | undefined
 }
 
-export type GuardPlan = 'skip' | 'eq' | 'json-cast'
+/**
+ * How a column is compared: by the equality of its type, as the document or the number that it stands for, as
+ * its exact text, or by a checksum of that where it is too long to travel twice.
+ */
+export type GuardPlan = 'skip' | 'eq' | 'json-cast' | 'number' | 'text' | 'checksum'
 
-export const MAX_GUARD_CHARS = 64 * 1024
+export const MAX_GUARD_CHARS = 64 * 1024 // of a value in a statement for MySQL, which are limited in length
 
 /** A column is left out when its text form does not say for certain what the row holds. */
 export function planGuard(
   engine: string,
   { type, value, noEquality }: Omit<EditGuard, 'column'>,
 ): GuardPlan {
-  if (noEquality || (value !== null && value.length > MAX_GUARD_CHARS)) return 'skip'
   const { base, isArray } = parseType(type)
-  const isBinary = value !== null && /^\\x[0-9a-f]*$/i.test(value)
   switch (engine) {
     case 'postgres':
-      // jsonb has no NUL, so such a document could never be changed or deleted.
-      if (base === 'json') return isArray || value?.includes('\\u0000') ? 'skip' : 'json-cast'
-      return POSTGRES_WITHOUT_EQUALITY.test(base) || POSTGRES_NAMES_OF_IDS.test(base)
-        ? 'skip'
-        : 'eq'
+      if (base === 'json' && !isArray) return value?.includes('\\u0000') ? 'skip' : 'json-cast'
+      // Old servers round such numbers when they write them, and new ones can be told to.
+      if (/^(?:float[48]|real|double precision)$/.test(base)) return isArray ? 'text' : 'number'
+      // A collation may call Anna and anna equal.
+      return noEquality || POSTGRES_AS_TEXT.test(base) ? 'text' : 'eq'
     case 'mysql':
-      return isBinary || MYSQL_INEXACT.test(base) ? 'skip' : 'eq'
+      if (noEquality || base === 'json') return 'skip'
+      if (value !== null && value.length > MAX_GUARD_CHARS) return 'checksum'
+      if (/^(?:float|double|real)$/.test(base)) return 'number'
+      // A time without its zone may stand for two moments, and a collation may call Anna and anna equal.
+      return /^(?:timestamp|char|varchar|\w*text)$/.test(base) ? 'text' : 'eq'
     case 'sqlite':
-      return isBinary || SQLITE_INEXACT.test(base) ? 'skip' : 'eq'
+      if (noEquality) return 'skip'
+      return value !== null && /^(?:real|float|double|double precision)$/.test(base)
+        ? 'number'
+        : 'eq'
     default:
       return 'skip'
   }
 }
 
-/** True for a NULL only where the old value was NULL too. */
+/** Writes a value into the statement, which is nearly always a placeholder. */
+export type WriteGuardValue = (value: string | number | null) => string
+
+/** True for a NULL only where the old value was NULL too. Undefined when the column is not compared. */
 export function guardPredicate(
-  { engine, quoteIdent }: SqlDialect,
-  column: string,
-  plan: Exclude<GuardPlan, 'skip'>,
-  placeholder: string,
-): string {
-  const name = quoteIdent(column)
-  if (engine === 'mysql') return `${name} <=> ${placeholder}`
+  { engine, quoteIdent }: Pick<SqlDialect, 'engine' | 'quoteIdent'>,
+  guard: EditGuard,
+  write: WriteGuardValue,
+): string | undefined {
+  const plan = planGuard(engine, guard)
+  if (plan === 'skip') return undefined
+  const { value } = guard
+  const name = quoteIdent(guard.column)
+  if (engine === 'mysql') return mysqlPredicate(name, plan, guard, write)
   if (engine === 'sqlite') {
-    return `(${name} IS ${placeholder} OR CAST(${name} AS TEXT) IS ${placeholder})`
+    const number = plan === 'number' ? Number(value) : NaN
+    if (Number.isFinite(number)) return `${name} IS ${write(number)}`
+    if (plan === 'number' && !Number.isNaN(number))
+      return `${name} IS ${number > 0 ? '' : '-'}9e999`
+    // In a column of SQLite both may stand, whatever its type.
+    const hex = bytesOf(value ?? '') && value!.slice(2)
+    if (hex !== undefined) return `(${name} IS X'${hex}' OR CAST(${name} AS TEXT) IS '\\x${hex}')`
+    const written = write(value)
+    // Whatever the column's own collation calls equal.
+    return `(${name} IS ${written} COLLATE BINARY OR CAST(${name} AS TEXT) IS ${written} COLLATE BINARY)`
   }
-  const cast = plan === 'json-cast' ? '::jsonb' : ''
-  return `${name}${cast} IS NOT DISTINCT FROM ${placeholder}${cast}`
+  switch (plan) {
+    case 'json-cast':
+      return `${name}::jsonb IS NOT DISTINCT FROM ${write(value)}::jsonb`
+    case 'number':
+      return `${name}::text::float8 IS NOT DISTINCT FROM ${write(value)}::float8`
+    case 'text': {
+      // A cast shows the declaration of a document, which the server leaves out when it sends one.
+      const text = /^xml$/i.test(guard.type ?? '') ? `xml_out(${name})::text` : `${name}::text`
+      return `${text} COLLATE "C" IS NOT DISTINCT FROM ${write(value)}::text`
+    }
+    default:
+      return `${name} IS NOT DISTINCT FROM ${write(value)}`
+  }
 }
 
-const POSTGRES_WITHOUT_EQUALITY =
-  /^(?:jsonpath|pg_snapshot|txid_snapshot|refcursor|xml|point|lseg|box|path|polygon|circle|line|record)$/
-// Compared as numbers, which their texts are not.
-const POSTGRES_NAMES_OF_IDS =
-  /^reg(?:class|collation|config|dictionary|namespace|oper|operator|proc|procedure|role|type)$/
-const MYSQL_INEXACT =
-  /^(?:json|float|double|real|bit|geometry|point|linestring|polygon|multi\w+|geometrycollection|\w*blob|binary|varbinary)$/
-const SQLITE_INEXACT = /^(?:real|float|double|double precision|blob|bytea)$/
+function mysqlPredicate(
+  name: string,
+  plan: Exclude<GuardPlan, 'skip'>,
+  { type, value }: EditGuard,
+  write: WriteGuardValue,
+): string {
+  switch (plan) {
+    case 'checksum': {
+      const isText = /char|text/.test(parseType(type).base)
+      const bytes = isText ? undefined : bytesOf(value ?? '')
+      const compared = bytes ? name : `CONVERT(${name} USING utf8mb4)`
+      return `CRC32(${compared}) <=> ${write(crc32(bytes ?? new TextEncoder().encode(value ?? '')))}`
+    }
+    case 'number': // as the server writes it, for it rounds a FLOAT
+      return `CAST(${name} AS CHAR) + 0e0 <=> ${write(value)}`
+    case 'text':
+      return `${exactMysqlText(name)} <=> ${exactMysqlText(write(value))}`
+    default:
+      return `${name} <=> ${write(value)}`
+  }
+}
+
+/** Without a collation, which would overlook some changes, and in one character set. */
+function exactMysqlText(expression: string): string {
+  return `CAST(CONVERT(${expression} USING utf8mb4) AS BINARY)`
+}
+
+/** Of a value such as \x00ff. */
+function bytesOf(text: string): Uint8Array | undefined {
+  const hex = /^\\x((?:[0-9a-f]{2})*)$/i.exec(text)?.[1]
+  return hex === undefined
+    ? undefined
+    : Uint8Array.from(hex.match(/../g) ?? [], (pair) => parseInt(pair, 16))
+}
+
+const crcTable = Uint32Array.from({ length: 256 }, (_, byte) => {
+  let crc = byte
+  for (let bit = 0; bit < 8; bit++) crc = crc & 1 ? (crc >>> 1) ^ 0xedb88320 : crc >>> 1
+  return crc
+})
+
+function crc32(bytes: Uint8Array): number {
+  let crc = 0xffffffff
+  for (const byte of bytes) crc = crcTable[(crc ^ byte) & 0xff]! ^ (crc >>> 8)
+  return (crc ^ 0xffffffff) >>> 0
+}
+
+const POSTGRES_AS_TEXT =
+  /^(?:text|varchar|character varying|citext|json|xml|jsonpath|pg_snapshot|txid_snapshot|refcursor|point|lseg|box|path|polygon|circle|line|record|reg\w+)$/
 
 /** numeric(10,2) is numeric; int4[] and _int4 are arrays of int4. */
 function parseType(type = ''): { base: string; isArray: boolean } {
   const name = type
     .toLowerCase()
-    .replace(/\(.*\)/, '')
+    .replace(/^([^(]*)\(.*\)/s, '$1')
     .trim()
   const base = name.endsWith('[]') ? name.slice(0, -2) : name.replace(/^_/, '')
   return { base, isArray: base !== name }

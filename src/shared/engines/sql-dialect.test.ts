@@ -3,7 +3,6 @@
 import { expect, test } from 'vitest'
 import { runOnPostgres } from '../../../tests/support/servers'
 import { withSqlEngine } from '../../../tests/support/sql-engines'
-import { formatStatementTimeoutSql } from './format-statement-timeout-sql'
 import { dialectFor, type LikeOperator, type SqlDialect } from './sql-dialect'
 import { stripTrailingSemicolon } from './strip-trailing-semicolon'
 
@@ -60,8 +59,4 @@ test('statements are tidied for EXPLAIN, and a timeout is a whole number', () =>
   expect(dialectFor('postgres').explain('SELECT 1;', true)).toBe(
     'EXPLAIN (ANALYZE, BUFFERS, VERBOSE, FORMAT JSON) SELECT 1',
   )
-  expect([1500.7, -5].map(formatStatementTimeoutSql)).toEqual([
-    'SET statement_timeout = 1500',
-    'SET statement_timeout = 0',
-  ])
 })

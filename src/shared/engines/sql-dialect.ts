@@ -36,8 +36,6 @@ export interface SqlDialect {
   readonly likePredicate: (column: string, operator: LikeOperator, placeholder: string) => string
   /** Inserts one row of defaults into a qualified table. */
   readonly insertDefaults: (target: string) => string
-  /** What orders the rows of a table without a key, where the engine has such a thing. */
-  readonly rowLocator: 'ctid' | undefined
   /** Asks the planner how many rows a table has. An engine answers for all tables or for none. */
   readonly estimatedCount: (
     schema: string,
@@ -56,7 +54,6 @@ export const POSTGRES: SqlDialect = {
   textCast: (expression) => `${expression}::text`,
   likePredicate: (column, operator, placeholder) => `${column}::text ${operator} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
-  rowLocator: 'ctid',
   estimatedCount: (schema, table) => ({
     sql: 'SELECT reltuples::bigint AS estimate\nFROM pg_class\nWHERE oid = $1::regclass',
     params: [qualified([schema, table], doubleQuoted)],
@@ -77,7 +74,6 @@ export const MYSQL: SqlDialect = {
   likePredicate: (column, operator, placeholder) =>
     `${mysqlTextCast(column)} ${withoutIlike(operator)} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} () VALUES ()`,
-  rowLocator: undefined,
   estimatedCount: (schema, table) => ({
     sql: 'SELECT table_rows AS estimate\nFROM information_schema.tables\nWHERE table_schema = $1 AND table_name = $2',
     params: [schema, table],
@@ -97,7 +93,6 @@ export const CLICKHOUSE: SqlDialect = {
   likePredicate: (column, operator, placeholder) =>
     `toString(${column}) ${operator} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} () VALUES ()`,
-  rowLocator: undefined,
   estimatedCount: (schema, table) => ({
     sql: 'SELECT total_rows AS estimate FROM system.tables WHERE database = $1 AND name = $2',
     params: [schema, table],
@@ -119,7 +114,6 @@ export const DUCKDB: SqlDialect = {
   likePredicate: (column, operator, placeholder) =>
     `CAST(${column} AS VARCHAR) ${operator} ${placeholder} ESCAPE '\\'`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
-  rowLocator: undefined,
   estimatedCount: () => undefined,
   explain: (statement, analyze) =>
     `EXPLAIN ${analyze ? 'ANALYZE ' : ''}${stripTrailingSemicolon(statement)}`,
@@ -137,7 +131,6 @@ export const SQLITE: SqlDialect = {
   likePredicate: (column, operator, placeholder) =>
     `CAST(${column} AS TEXT) ${withoutIlike(operator)} ${placeholder} ESCAPE '\\'`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
-  rowLocator: undefined,
   estimatedCount: () => undefined,
   explain: (statement) => `EXPLAIN QUERY PLAN ${stripTrailingSemicolon(statement)}`,
 }

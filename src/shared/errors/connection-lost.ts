@@ -1,5 +1,7 @@
-// Did the transport to the database die, or did only a statement fail? The worker, the application
-// and the page all ask this, since the first is mended by connecting anew and the second is not.
+// Did the transport to the database die, or did only a statement fail? The first is mended by connecting
+// anew, the second is not. Only the worker asks, of its drivers' errors; the others take its word.
+
+import type { Loss } from './loss'
 
 // The value of `fatal` in a worker's error reply.
 export const CONNECTION_LOST = 'connection-lost'
@@ -40,6 +42,10 @@ export class ConnectionLostError extends Error {
   override readonly name = 'ConnectionLostError'
   /** The connection broke with a transaction open, so its changes are gone. */
   txnLost?: boolean
+
+  get loss(): Loss {
+    return this.txnLost ? 'undone' : 'dropped'
+  }
 
   constructor(reason: string, options?: ErrorOptions) {
     const prefixed = reason.toLowerCase().startsWith(LOST_PREFIX)

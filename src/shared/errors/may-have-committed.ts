@@ -1,14 +1,12 @@
-// A change was sent and a failure came back: was the change saved? The page gets nothing of a failure but its
-// sentence, so the sentences that answer this stand here, beside the functions that recognise them.
+// A change was sent and a failure came back: was the change saved? And the sentences that say so.
 
-import { isConnectionLostMessage } from './connection-lost'
+import { lossOf } from './loss'
 
-const ROLLED_BACK = 'rolled back'
 const MAYBE_APPLIED = 'may or may not have been applied'
 
 /** The connection died, and an open transaction with it. */
 export const TRANSACTION_LOST =
-  `Connection lost during an open transaction — the transaction was ${ROLLED_BACK} by the server ` +
+  'Connection lost during an open transaction — the transaction was rolled back by the server ' +
   'and nothing was re-run.'
 
 /** The connection died after a statement was sent that may change something. */
@@ -22,31 +20,13 @@ export const IMPORT_UNANSWERED =
 /** Ends the message of an edit batch that was undone. */
 export const NOTHING_SAVED = 'Nothing was saved.'
 
-/** Begin the message when the worker died, or stayed silent, under a request. */
-export const WORKER_EXITED = 'worker exited'
-export const WORKER_TIMED_OUT = 'worker request timed out'
-
 /**
  * Whether the changes of a failed commit may be saved all the same, since the connection or the worker died
  * on the way. The user must then hear that instead of "nothing was saved".
  */
-export function mayHaveCommitted(message: string): boolean {
-  if (saysRolledBack(message)) return false // it broke before the commit was sent
-  return isConnectionLostMessage(message) || saysMaybeApplied(message) || isWorkerLoss(message)
-}
-
-/** The process that talks to the database died, or was given up. */
-export function isWorkerLoss(message: string): boolean {
-  return message.startsWith(WORKER_EXITED) || message.startsWith(WORKER_TIMED_OUT)
-}
-
-/** Servers use these words too. */
-export function saysRolledBack(message: string): boolean {
-  return message.toLowerCase().includes(ROLLED_BACK)
-}
-
-export function saysMaybeApplied(message: string): boolean {
-  return message.toLowerCase().includes(MAYBE_APPLIED)
+export function mayHaveCommitted(thrown: unknown): boolean {
+  const loss = lossOf(thrown)
+  return loss !== undefined && loss !== 'undone' // then it broke before the commit was sent
 }
 
 export function saysNothingSaved(message: string): boolean {

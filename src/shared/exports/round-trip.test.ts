@@ -328,7 +328,7 @@ async function openDuckdb(): Promise<Engine> {
     run: (sql, params) => connection.run(sql, params as string[]),
     async rows(sql) {
       const reader = await connection.runAndReadAll(sql)
-      return reader.convertRows(duckdbConverter(duckdb))
+      return reader.convertRows(duckdbConverter(duckdb, 'UTC'))
     },
     async close() {
       connection.closeSync()

@@ -17,6 +17,8 @@ export const DdlApplyResult = z.object({
       message: z.string(),
       statement: z.string(), // empty when the change failed before any statement
       index: z.int().min(0), // counted through both lists of the request
+      mayBeCommitted: z.literal(true).optional(), // the commit was sent, and not answered
+      transactionId: z.string().optional(), // by which the server can still be asked about that commit
     })
     .optional(),
 })

@@ -86,6 +86,7 @@ export const ImportResult = z.object({
       message: z.string(),
       row: z.int().min(1).optional(), // the file line, record or statement that failed
       sample: z.string().optional(),
+      mayBeCommitted: z.literal(true).optional(), // the commit was sent, and not answered
     })
     .optional(),
 })

@@ -40,7 +40,7 @@ export function displayKey(key: string, isMac = true): string {
 export function formatKeys(keys: string, isMac: boolean): string {
   if (isMac) return keys
   return keys
-    .split(/(\s+\/\s+|\s+)/)
+    .split(/(\s+(?:\/\s+)?)/)
     .map((part) => (part.trim() === '' || part.trim() === '/' ? part : formatKeyToken(part)))
     .join('')
 }

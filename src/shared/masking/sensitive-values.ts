@@ -25,7 +25,7 @@ export function sensitiveKindByValue(value: string): SensitiveKind | undefined {
 }
 
 export function isEmail(text: string): boolean {
-  return /^[^\s@]+@[^\s@]+\.[^\s@]{2,}$/.test(text.trim())
+  return /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]{2,}$/.test(text.trim())
 }
 
 /** In order: a number with hyphens may pass for more than one of them. */

@@ -37,6 +37,13 @@ test.each([
   'POST /a/b/_search',
   'POST /_SEARCH',
   'POST /a%2Fb/_search',
+  'POST /a/\u00a0_search',
+  'POST /a//_search',
+  'POST //a/_search',
+  'POST /a\t/_search',
+  'POST /\u00a0_sql {"query":"SELECT 1"}',
+  'GET //_sql?sql=DELETE%20FROM%20t',
+  'DELETE /_search/\u00a0scroll',
   'POST /a/_search/scroll',
   'POST /a/_render/template',
   'POST /a/_plugins/_ppl',
@@ -94,6 +101,6 @@ test.each(["'" + "\\'".repeat(500_000), '/*'.repeat(500_000), '; '.repeat(500_00
 )
 
 function partsOf(request: string): [method: string, path: string, body?: string] {
-  const [, method = '', path = '', body] = /^(\S+) (\S+)(?: (.*))?$/.exec(request)!
+  const [, method = '', path = '', body] = /^(\S+) ([^ ]+)(?: (.*))?$/.exec(request)!
   return [method, path, body]
 }

@@ -9,12 +9,11 @@ export const OS_READ_ONLY_MESSAGE = 'this connection is read-only — writes are
 
 /** `path` may carry a query string; `body` is a JSON text or what it parses to. */
 export function isOsReadRequest(method: string, path: string, body?: unknown): boolean {
-  const segments = pathSegments(path)
+  const segments = exactSegments(path)
   switch (method.toUpperCase()) {
     case 'GET':
     case 'HEAD':
-      if (!isSqlPath(segments) && !isSqlPath(pathSegments(asServerReads(path).pathname)))
-        return true
+      if (!mayBeSqlPath(path) && !mayBeSqlPath(asServerReads(path).pathname)) return true
       return sqlParametersRead(path) && (hasNoBody(body) || sqlBodyIsRead(body))
     case 'POST':
       if (isSqlPath(segments)) return sqlParametersRead(path) && sqlBodyIsRead(body)
@@ -49,12 +48,16 @@ export function firstSqlKeyword(sql: string): string {
   return word.exec(sql)![0].toUpperCase()
 }
 
-function pathSegments(path: string): string[] {
-  return path
-    .split('?', 1)[0]!
-    .split('/')
-    .map((segment) => segment.trim())
-    .filter((segment) => segment !== '')
+/** Of the path as it is sent. To a cluster, a blank or a doubled slash makes another index or document of it. */
+function exactSegments(path: string): string[] {
+  const pathname = path.split('?', 1)[0]!
+  return pathname.replace(/^\//, '').replace(/\/$/, '').split('/')
+}
+
+/** Whether a server, or a proxy before it, could still take the path for that of its SQL endpoint. */
+function mayBeSqlPath(path: string): boolean {
+  const segments = path.split('?', 1)[0]!.split('/')
+  return isSqlPath(segments.map((segment) => segment.trim()).filter((segment) => segment !== ''))
 }
 
 /** A server also finds its SQL endpoint behind /_%73ql and /x/../_sql. */
@@ -96,7 +99,7 @@ function isDocumentRead([index = '', endpoint, ...id]: readonly string[]): boole
 
 /** One name, a pattern or a list of them. */
 function isIndexExpression(segment: string): boolean {
-  return segment === '_all' || /^[^_%/\\][^%/\\]*$/.test(segment)
+  return segment === '_all' || /^[^_%/\\#\s][^%/\\#\s]*$/.test(segment)
 }
 
 function parsedOrNull(json: string): unknown {

@@ -3,7 +3,7 @@
 
 import { z } from 'zod'
 import { ConnectionConfig } from '../connections/connection-config'
-import { EditStatementKind } from '../edits/edit-batch'
+import { EditStatement } from '../edits/edit-batch'
 import { DdlApplyRequest } from '../jobs/ddl'
 import { CsvExportOptions, ExportFormat, InsertRules } from '../jobs/export'
 import { ImportJobSpec } from '../jobs/import'
@@ -46,6 +46,8 @@ const primarySession = [
     maxBytes: z.int().min(1).optional(),
     autoBegin: z.boolean().optional(), // open a transaction first, where the statement allows one
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
+    isRead: z.boolean().optional(), // surely, whichever functions it calls
+    fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
   }),
   request('cancel'),
@@ -55,16 +57,7 @@ const primarySession = [
   request('rollbackTxn'),
   request('commitEditBatch', {
     connectionGen: z.int().min(0), // refused unless the worker is still at this generation
-    updates: z
-      .array(
-        z.object({
-          sql: z.string().min(1),
-          params,
-          label: z.string().optional(), // names the edit in error messages
-          kind: EditStatementKind.optional(),
-        }),
-      )
-      .min(1),
+    updates: z.array(EditStatement.extend({ params, label: z.string().optional() })).min(1),
   }),
   request('safeRunStart', SafeRunStartRequest.shape), // its id becomes the run's id
   request('safeRunFinish', SafeRunFinishRequest.shape),

@@ -3,7 +3,7 @@
 
 import { z } from 'zod'
 import { ConnectResult } from '../connections/connection-config'
-import { EditConflict } from '../edits/edit-batch'
+import { EditBatchAnswer } from '../edits/edit-batch'
 import { CONNECTION_LOST } from '../errors/connection-lost'
 import { ErrorInfoSchema } from '../errors/error-info'
 import { TxnState } from '../history/txn-state'
@@ -55,11 +55,7 @@ const replies = [
   }),
   message('schemaInfo', { info: SchemaInfo }),
   message('txnState', { state: TxnState }),
-  message('editBatchResult', {
-    state: TxnState,
-    applied: count,
-    conflicts: z.array(EditConflict).optional(), // when there are any, nothing was applied
-  }),
+  message('editBatchResult', { state: TxnState, ...EditBatchAnswer.shape }),
   message('safeRunReport', { report: SafeRunReport }),
   message('safeRunDone', { outcome: SafeRunOutcome }),
   message('safeRunUndone', { result: SafeRunUndoResult }),
@@ -94,6 +90,7 @@ const error = message('error', {
   info: ErrorInfoSchema.optional(),
   fatal: z.literal(CONNECTION_LOST).optional(), // the session is gone; the request was not at fault
   txnLost: z.boolean().optional(), // with an open transaction, so its changes are lost
+  unanswered: z.literal(true).optional(), // the worker died, or stayed silent, while it was at work
   txnState: TxnState.optional(), // in which the failure has left the user's session
   notices: z.array(PgNotice).optional(),
 })
@@ -108,6 +105,7 @@ const rowsAhead = message('rowsAhead', {
 
 const events = [
   event('redisPubsub', 'pubsub-event', { message: RedisPubsubMessage }),
+  event('transactionLost', 'transaction-lost-event', {}), // while no request was under way
   event('pgNotice', 'notice-event', { notice: PgNotice }),
   event('pgNotification', 'pg-notification-event', { notification: PgNotification }),
   event('exportProgress', 'export-progress', { progress: ExportProgress }),

@@ -11,7 +11,7 @@ export function hideRowValues(error: string): string {
 
 // Such as: Duplicate entry 'O'Brien' for key 'name'. Names follow other words and stay, or nobody could help.
 const REFUSED_VALUE =
-  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string|element|literal:|range:|format:) )(?:'.*?'|".*?")(?=[\s.,:;)]|$)/gim
+  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string|element|literal:|range:|format:) )(?:(?:'.*?'|".*?")(?=[\s.,:;)]|$)|["'].*)/gim
 // ClickHouse, such as: Cannot parse uuid O'Brien: Cannot parse UUID from String
 const UNQUOTED_VALUE =
   /\b(Cannot (?:parse|read) (?:uuid|IPv[46]|[\w ]{1,40} here:) |Invalid \w{1,40} value (?!for )).+?(?=: Cannot |, should |, cannot |$)/gm

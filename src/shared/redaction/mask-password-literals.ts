@@ -1,44 +1,163 @@
-// Where SQL says a password, in the words of each engine. A literal is matched whole, however it
+// Where SQL says a password, in the words of each engine. A literal is masked whole, however it
 // quotes: an early end would leave the rest of the password behind. The end may be missing, since
 // statements are mistyped and long ones are cut.
 
-const PLAIN = String.raw`'[^']*(?:''[^']*)*(?:'|$)`
-const ESCAPED = String.raw`'[^'\\]*(?:(?:\\[^]|'')[^'\\]*)*(?:'|\\?$)`
-const DOUBLE_QUOTED = String.raw`"[^"\\]*(?:(?:\\[^]|"")[^"\\]*)*(?:"|\\?$)`
-const DOLLAR_QUOTED = String.raw`\$(?<tag>(?:[a-z_]\w*)?)\$[^]*?(?:\$\k<tag>\$|$)`
-// In a statement that is itself a text, each quote is written twice or behind a backslash.
-const WITHIN_TEXT =
-  String.raw`(?<twice>(?:''){1,4})(?=[^'\s;,)])(?:\k<twice>\k<twice>|(?!\k<twice>)[^])*(?:\k<twice>|$)` +
-  String.raw`|(?<slashed>\\+["'])[^]*?(?:\k<slashed>|$)`
+import { isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
+import type { SqlReading } from '../sql/sql-reading'
 
-// Blanks and comments. Those have a limit, or a text full of open ones would take for ever.
-const GAP = String.raw`(?:\s|(?:--|#)[^\n]{0,999}\n|/\*[^]{0,999}?\*/)`
-const WORD = String.raw`\b(?:(?:ssl|master_|source_)?password|passphrase|secret)`
+const POSTGRES: SqlReading = { ...sqlReading('postgres'), hashComments: true }
 
-// In PostgreSQL a backslash is an ordinary character unless the literal begins with E. A literal goes on
-// in the next line when there is nothing but another one.
-const PASSWORD = new RegExp(
-  String.raw`(?<words>${WORD}(?:${GAP}*(?:\(${GAP}*)?|${GAP}+=${GAP}*|${GAP}*=${GAP}+))` +
-    String.raw`(?:${WITHIN_TEXT}|(?:E${ESCAPED}|(?:U&|N)?${PLAIN})(?:\s*\n\s*${PLAIN})*|${DOLLAR_QUOTED})`,
-  'gi',
-)
-
-// In MySQL and ClickHouse it always escapes. REPLACE names the old password beside the new one.
-const MYSQL_LITERAL = `(?:${ESCAPED}|${DOUBLE_QUOTED})`
-const MYSQL_PASSWORD = new RegExp(
-  String.raw`(?<words>\bidentified${GAP}+(?:(?:with|via)${GAP}+\S+${GAP}+)?(?:by|as|using)(?:${GAP}+password)?${GAP}*` +
-    String.raw`|(?:^|;)\s*set\s+password\s*(?:for\s[^=;]{1,300})?=\s*(?:password\s*\(\s*)?)` +
-    String.raw`(?:${WITHIN_TEXT}|${MYSQL_LITERAL}(?:\s+replace\s+${MYSQL_LITERAL})?)`,
-  'gi',
-)
-
-/** The words stay as they were, with `'***'` in place of the literal after them. */
-export function maskPasswordLiterals(sql: string): string {
-  return sql.replace(MYSQL_PASSWORD, maskLiteral).replace(PASSWORD, maskLiteral)
+/** The words stay as they were, with `'***'` or another mask in place of the literal after them. */
+export function maskPasswordLiterals(sql: string, mask = '***'): string {
+  if (!MAY_NAME_PASSWORD.test(sql)) return sql
+  const masked = maskWith(sql, POSTGRES, mask)
+  // PostgreSQL lets a comment hold others, which elsewhere ends sooner.
+  return masked.includes('/*') ? maskWith(masked, { ...POSTGRES, nestedComments: false }, mask)
+    : masked
 }
 
-function maskLiteral(...match: unknown[]): string {
-  const { words, twice, slashed } = match.at(-1) as Record<string, string | undefined>
-  const quote = twice ?? slashed ?? "'"
-  return `${words}${quote}***${quote}`
+const MAY_NAME_PASSWORD = /password|passphrase|secret|identified/i
+const IDENTIFIED = /\bidentified/gi
+const SET_PASSWORD =
+  /(?:^|;)\s*set\s+password\s*(?:for\s[^=;]{1,300})?=\s*(?:password\s*\(\s*)?(?=["'\\])/gi
+const PASSWORD = /\b(?:(?:ssl|master_|source_)?password|passphrase|secret)/gi
+
+function maskWith(sql: string, reading: SqlReading, mask: string): string {
+  const afterBy = afterIdentified(new Gaps(sql, reading))
+  const identified = maskAfter(sql, IDENTIFIED, afterBy, mysqlEnd, mask)
+  const set = maskAfter(identified, SET_PASSWORD, (end) => end, mysqlEnd, mask)
+  return maskAfter(set, PASSWORD, afterPassword(new Gaps(set, reading)), postgresEnd, mask)
 }
+
+/** `startOf` and `endOf` find the literal behind the words; undefined where there is none. */
+function maskAfter(
+  sql: string,
+  words: RegExp,
+  startOf: (wordsEnd: number) => number | undefined,
+  endOf: (sql: string, start: number) => number | undefined,
+  mask: string,
+): string {
+  let masked = ''
+  let copied = 0
+  words.lastIndex = 0
+  while (words.test(sql)) {
+    const start = startOf(words.lastIndex)
+    if (start === undefined) continue
+    const quote = quoteWithinText(sql, start)
+    const end = quote === undefined ? endOf(sql, start) : endWithinText(sql, start, quote)
+    if (end === undefined) continue
+    masked += `${sql.slice(copied, start)}${quote ?? "'"}${mask}${quote ?? "'"}`
+    copied = words.lastIndex = end
+  }
+  return masked + sql.slice(copied)
+}
+
+/** `PASSWORD 'x'`, `PASSWORD('x')` and `PASSWORD = 'x'`; without blanks it is the parameter of a connection. */
+const afterPassword = (gaps: Gaps) => (wordEnd: number) => {
+  const next = gaps.end(wordEnd)
+  const character = gaps.sql[next]
+  if (character !== '(' && character !== '=') return next
+  const value = gaps.end(next + 1)
+  return character === '(' || next > wordEnd || value > next + 1 ? value : undefined
+}
+
+/** `IDENTIFIED [WITH plugin] BY [PASSWORD] 'x'`. */
+const afterIdentified = (gaps: Gaps) => (wordEnd: number) => {
+  const plugin = gaps.nextWord(wordEnd, /with|via/iy)
+  const name = plugin === undefined ? wordEnd : gaps.nextWord(plugin, /[^\s/#]+/y)
+  const by = name && gaps.nextWord(name, /by|as|using/iy)
+  return by && gaps.end(gaps.nextWord(by, /password/iy) ?? by)
+}
+
+const LONGEST_COMMENT = 1_000 // in a text full of open ones, each would be followed to the text's end
+
+/** The blanks and comments between the words of a text. */
+class Gaps {
+  // By where a comment begins: a long row of comments that name passwords is followed only once.
+  private readonly ends = new Map<number, number>()
+
+  constructor(
+    readonly sql: string,
+    private readonly reading: SqlReading,
+  ) {}
+
+  /** The end of the gap that begins at `start`, or `start` itself. */
+  end(start: number): number {
+    const comments: number[] = []
+    let at = start
+    for (;;) {
+      while (isSpace(this.sql.charCodeAt(at))) at++
+      const next = this.ends.get(at) ?? this.commentEnd(at)
+      if (next === at) break
+      comments.push(at)
+      at = next
+    }
+    for (const comment of comments) this.ends.set(comment, at)
+    return at
+  }
+
+  /** The end of the word behind the gap at `start`; undefined when there is no gap, or another word. */
+  nextWord(start: number, word: RegExp): number | undefined {
+    word.lastIndex = this.end(start)
+    return word.lastIndex > start && word.test(this.sql) ? word.lastIndex : undefined
+  }
+
+  private commentEnd(start: number): number {
+    if (!isComment(this.sql, start)) return start
+    const comment = this.sql.slice(start, start + LONGEST_COMMENT)
+    if (comment.startsWith('/*') && !comment.includes('*/')) return start
+    return start + Math.max(0, spanEnd(comment, 0, this.reading))
+  }
+}
+
+const TEXT_QUOTE = /(?:''){1,4}(?=[^'\s;,)])|\\+["']/y
+
+/** In a statement that is itself a text, each quote is written twice or behind a backslash. */
+function quoteWithinText(sql: string, start: number): string | undefined {
+  TEXT_QUOTE.lastIndex = start
+  return TEXT_QUOTE.exec(sql)?.[0]
+}
+
+function endWithinText(sql: string, start: number, quote: string): number {
+  let end = sql.indexOf(quote, start + quote.length)
+  while (end >= 0 && quote.startsWith("'") && sql.startsWith(quote, end + quote.length)) {
+    end = sql.indexOf(quote, end + 2 * quote.length)
+  }
+  return end < 0 ? sql.length : end + quote.length
+}
+
+/** REPLACE names the old password beside the new one. */
+function mysqlEnd(sql: string, start: number): number | undefined {
+  const end = mysqlTextEnd(sql, start)
+  if (end === undefined) return undefined
+  REPLACE.lastIndex = end
+  return REPLACE.test(sql) ? (mysqlTextEnd(sql, REPLACE.lastIndex) ?? end) : end
+}
+
+const REPLACE = /\s+replace\s+/iy
+
+/** In MySQL and ClickHouse a backslash always escapes. */
+function mysqlTextEnd(sql: string, start: number): number | undefined {
+  const quote = sql[start]
+  if (quote !== "'" && quote !== '"') return undefined
+  const end = quotedEnd(sql, start + 1, quote.charCodeAt(0), true)
+  return end < 0 ? sql.length : end
+}
+
+/** In PostgreSQL a backslash is an ordinary character unless the literal begins with E. */
+function postgresEnd(sql: string, start: number): number | undefined {
+  PREFIX.lastIndex = start
+  const first = PREFIX.test(sql) ? PREFIX.lastIndex : start
+  if (!/['$e]/i.test(sql[first] ?? '')) return undefined
+  let end = spanEnd(sql, first, POSTGRES)
+  if (end === first) return undefined
+  // A literal goes on in the next line when there is nothing but another one.
+  for (NEXT_PIECE.lastIndex = end; end >= 0 && NEXT_PIECE.test(sql); NEXT_PIECE.lastIndex = end) {
+    end = quotedEnd(sql, NEXT_PIECE.lastIndex, QUOTE, false)
+  }
+  return end < 0 ? sql.length : end
+}
+
+const PREFIX = /(?:U&|N)(?=')/iy
+const NEXT_PIECE = /[^\S\n]*\n\s*'/y
+const QUOTE = "'".charCodeAt(0)

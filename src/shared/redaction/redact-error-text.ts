@@ -12,16 +12,18 @@ const SPACED_PARAMETER = /\b((?:ssl)?password\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
 
 const URL_PASSWORD = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:'"]*:)(?:[^\s/?#'"]|'')*@/gi
 
-// The value stands there as it is, with quotes of its own.
-const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]+: )"(?:.*"|[^"]*")/gi
-const KEY_VALUE = /(Key \([^)\n]*\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
-const FAILING_ROW = /(Failing row contains )\(.*\)/g
+// The value stands there as it is, with quotes and parentheses of its own. Its end may be missing, as long
+// texts are cut.
+const INVALID_INPUT = /(invalid input (?:syntax|value) for [^:\n]{1,200}: )"(?:.*"|[^"]*"?)/gi
+const KEY_VALUE =
+  /(Key \((?:(?!Key \().)*?\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
+const FAILING_ROW = /(Failing row contains )\([^]*?(?:\)(?=\.?(?:\n|$))|$)/g
 
-export function redactSqlSecrets(sql: string): string {
-  return maskPasswordLiterals(sql)
-    .replace(PASSWORD_PARAMETER, '$1***')
-    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, '$1***'))
-    .replace(URL_PASSWORD, '$1***@')
+export function redactSqlSecrets(sql: string, mask = '***'): string {
+  return maskPasswordLiterals(sql, mask)
+    .replace(PASSWORD_PARAMETER, `$1${mask}`)
+    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, `$1${mask}`))
+    .replace(URL_PASSWORD, `$1${mask}@`)
 }
 
 export function redactErrorText(text: string): string {

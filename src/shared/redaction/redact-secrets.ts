@@ -40,8 +40,9 @@ const KNOWN_SHAPES: readonly [shape: RegExp, label: string][] = [
   [/\bgithub_pat_\w{20,}/g, '[token removed]'],
   [/\bxox[abprs]-[A-Za-z0-9-]{10,}/g, '[token removed]'],
   [/\bAIza[\w-]{30,}/g, '[api key removed]'],
-  [/\beyJ[\w-]{8,}\.[\w-]{8,}\.[\w-]{4,}/g, '[jwt removed]'],
 ]
+// Three parts with dots between them. The last two are optional, so that a long text without any is read only once.
+const JWT = /\beyJ[\w-]{8,}(\.[\w-]{8,}\.[\w-]{4,})?/g
 
 /** `knownSecrets` are the values of the matter at hand, such as the connection's own password. */
 export function redactSecrets(text: string, knownSecrets: readonly string[] = []): string {
@@ -57,7 +58,7 @@ export function redactSecrets(text: string, knownSecrets: readonly string[] = []
     .replace(BEARER, `$1 ${REDACTED}`)
   masked = maskPasswordLiterals(masked).replace(NAME_AND_VALUE, maskValue)
   for (const [shape, label] of KNOWN_SHAPES) masked = masked.replace(shape, label)
-  return masked
+  return masked.replace(JWT, (token, rest?: string) => (rest ? '[jwt removed]' : token))
 }
 
 export function containsSecret(text: string, knownSecrets: readonly string[] = []): boolean {

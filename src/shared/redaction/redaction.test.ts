@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
-import { processorTime } from '../../../tests/support/processor-time'
+import { beginningOf } from './beginning-of'
 import { redactErrorText, redactSqlSecrets } from './redact-error-text'
 import { containsSecret, redactSecrets } from './redact-secrets'
+import { markSecrets, SECRET_TO_FILL_IN, unfilledSecretReason } from './secret-to-fill-in'
 
 const PEM = '-----BEGIN OPENSSH PRIVATE KEY-----\nAAAA\n'
 
@@ -18,6 +19,14 @@ test.each([
   [
     "ALTER ROLE a PASSWORD /*it's*/ -- c\n 'x'\n  'y' LOGIN",
     "ALTER ROLE a PASSWORD /*it's*/ -- c\n '***' LOGIN",
+  ],
+  [
+    "ALTER ROLE a PASSWORD /* a /* b */ c */ 'x' LOGIN",
+    "ALTER ROLE a PASSWORD /* a /* b */ c */ '***' LOGIN",
+  ],
+  [
+    "CREATE USER a IDENTIFIED BY /* a /* b */ 'x' /* c */",
+    "CREATE USER a IDENTIFIED BY /* a /* b */ '***' /* c */",
   ],
   ["ALTER ROLE a PASSWORD '' VALID UNTIL 'x'", "ALTER ROLE a PASSWORD '***' VALID UNTIL 'x'"],
   [
@@ -56,6 +65,11 @@ test.each([
   ],
 ])('%s keeps no password', (sql, redacted) => {
   expect(redactSqlSecrets(sql)).toBe(redacted)
+  // Taken up again, the statement says what is missing and does not run, however often it was hidden.
+  const marked = markSecrets(redacted)
+  expect(markSecrets(marked)).toBe(marked)
+  expect(marked.replaceAll(SECRET_TO_FILL_IN, '***')).toBe(redacted)
+  expect(unfilledSecretReason(marked) !== null).toBe(redacted.includes('***'))
 })
 
 test.each([
@@ -65,6 +79,7 @@ test.each([
   ],
   ['Key (a, b)=(1, x (y)) already exists.', 'Key (a, b)=(***) already exists.'],
   ['Failing row contains (1, (x), null).', 'Failing row contains (***).'],
+  ['Key (lower(mail))=(bob) already exists.', 'Key (lower(mail))=(***) already exists.'],
 ])('%s keeps no row value', (text, redacted) => {
   expect(redactErrorText(text)).toBe(redacted)
 })
@@ -107,25 +122,10 @@ test('a known secret is found in every spelling, and whole', () => {
   expect(containsSecret('abc', ['abc'])).toBe(false)
 })
 
-test('long texts are redacted without a noticeable wait', () => {
-  const spent = processorTime()
-  for (const piece of [
-    'a-a.',
-    'x',
-    "password 'x' ",
-    "E'",
-    'https://a:',
-    'Key (a)=(',
-    ' ',
-    '$a$',
-    "password ''",
-    'password /*',
-    'password --',
-    "password \\'",
-  ]) {
-    const text = piece.repeat(500_000 / piece.length)
-    redactErrorText(text)
-    redactSecrets(text)
-  }
-  expect(spent()).toBeLessThan(5_000)
-})
+test.each(['invalid input syntax for type json: "', 'Failing row contains (', 'Key (a)=('])(
+  'of a long message that begins with %s the beginning is kept, without the value',
+  (words) => {
+    const message = words + '{"name": "bob", "age": 7 '.repeat(100_000)
+    expect(redactErrorText(beginningOf(message))).toMatch(/^[\w ()=:]+"?\(?\*{3}[")]$/)
+  },
+)

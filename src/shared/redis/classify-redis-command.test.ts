@@ -15,6 +15,8 @@ test.each([
   ['CONFIG', 'CONFIG write normal shared'],
   ['COMMAND', 'COMMAND read normal shared'],
   ['client setname x', 'CLIENT SETNAME write normal refuse', 'CLIENT SETNAME changes the shared'],
+  ['CLIENT NO-EVICT ON', 'CLIENT NO-EVICT write normal refuse', 'changes the shared'],
+  ['replconf getack', 'REPLCONF write normal refuse', 'is never answered'],
   ['SCRIPT DEBUG YES', 'SCRIPT DEBUG write normal refuse', 'changes the shared'],
   ['CLIENT UNPAUSE', 'CLIENT UNPAUSE write normal shared'],
   ['ACL LOG 10', 'ACL LOG read normal shared'],

@@ -109,6 +109,9 @@ const SUBCOMMANDS_WITH_STATE = new Set([
   'CLIENT SETNAME',
   'CLIENT SETINFO',
   'CLIENT NO-TOUCH',
+  'CLIENT NO-EVICT',
+  'CLIENT CAPA',
+  'CLIENT IMPORT-SOURCE',
   'CLIENT CACHING',
   'SCRIPT DEBUG', // after the next script, the debugger would answer every command
 ])

@@ -1,9 +1,9 @@
 // Which pub/sub tabs does a message belong to? Redis matched the channel already, but one message
 // reaches the page for all of its tabs.
 
-import { globToRegExp } from './glob-to-reg-exp'
+import { globMatcher } from './glob-matcher'
 
-const compiled = new Map<string, RegExp>()
+const matchers = new Map<string, (channel: string) => boolean>()
 
 export function matchesSubscription(
   channel: string,
@@ -11,10 +11,10 @@ export function matchesSubscription(
   incomingChannel: string,
 ): boolean {
   if (!isPattern) return incomingChannel === channel
-  let matcher = compiled.get(channel)
-  if (!matcher) {
-    matcher = globToRegExp(channel)
-    compiled.set(channel, matcher)
+  let matches = matchers.get(channel)
+  if (!matches) {
+    matches = globMatcher(channel)
+    matchers.set(channel, matches)
   }
-  return matcher.test(incomingChannel)
+  return matches(incomingChannel)
 }

@@ -27,6 +27,14 @@ export type PgNotice = z.infer<typeof PgNotice>
 export type Row = unknown[]
 export const Row = z.custom<Row>(Array.isArray, 'Invalid input: expected a row')
 
+/** A procedure may return several tables; those behind the first travel with it. */
+export interface FurtherResult {
+  readonly columns: ColumnMeta[]
+  readonly rows: Row[]
+  readonly rowCount: number
+  readonly truncated: boolean
+}
+
 // A result may hold hundreds of thousands of rows, so only its envelope and its first row are
 // looked at: the rest comes from our own worker and passes as it is.
 export const QueryResult = z.object({
@@ -34,6 +42,7 @@ export const QueryResult = z.object({
   rows: z.custom<Row[]>(isListOfRows, 'Invalid input: expected a list of rows'),
   rowCount: z.number(), // the rows kept; the rows changed when there are no columns
   durationMs: z.number(),
+  further: unchecked<FurtherResult[]>(),
   command: unchecked<string>(),
   truncated: unchecked<boolean>(), // reading stopped at the row or the byte cap
   notices: unchecked<PgNotice[]>(),

@@ -12,7 +12,10 @@ export const SchemaTable = z.object({
     .object({ schema: z.string(), name: z.string(), isDefault: z.boolean().optional() })
     .nullable()
     .optional(),
+  savesAtOnce: z.literal(true).optional(), // its engine has no transactions, so nothing is ever undone
   implicitRowid: z.string().optional(), // SQLite: finds the rows of a table without primary key
+  copiedAt: z.string().optional(), // DuckDB: the table is a copy, of what a file held at this moment
+  sortingKey: z.string().optional(), // ClickHouse: in whose order the rows of a table lie, as SQL
   details: z.array(z.object({ label: z.string(), value: z.string() })).optional(),
 })
 export type SchemaTable = z.infer<typeof SchemaTable>
@@ -24,11 +27,13 @@ export const SchemaColumn = z.object({
   dataType: z.string(),
   ordinal: z.int(), // from 1; PostgreSQL keeps the gaps of dropped columns
   isPrimaryKey: z.boolean().default(false),
+  keyPosition: z.int().optional(), // from 1: the place in the primary key
   isNullable: z.boolean().default(true),
   hasDefault: z.boolean().default(false), // also an identity or a generated value
   defaultExpr: z.string().nullable().optional(),
   identity: z.enum(['always', 'by default']).nullable().optional(),
   isGenerated: z.boolean().optional(), // computed by the server, which refuses any other value
+  isLeftOut: z.boolean().optional(), // SELECT * does not show it
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>
 
@@ -105,6 +110,8 @@ export const SchemaInfo = z.object({
   sequences: z.array(SchemaSequence).default([]),
   types: z.array(SchemaType).default([]),
   extensions: z.array(SchemaExtension).default([]),
+  // Another transaction is changing them: their defaults and indexes could not be read.
+  lockedTables: z.array(z.object({ schema: z.string(), name: z.string() })).optional(),
 })
 export type SchemaInfo = z.infer<typeof SchemaInfo>
 

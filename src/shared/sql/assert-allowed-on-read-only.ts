@@ -10,10 +10,8 @@ import { splitSqlStatements } from './split-statements'
 export class ReadOnlyViolationError extends Error {
   override readonly name = 'ReadOnlyViolationError'
 
-  constructor(what: string) {
-    super(
-      `Read-only connection: ${what} is not allowed. Edit the connection to turn off read-only.`,
-    )
+  constructor(what: string, advice = 'Edit the connection to turn off read-only.') {
+    super(`Read-only connection: ${what} is not allowed. ${advice}`)
   }
 }
 

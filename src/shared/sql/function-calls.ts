@@ -56,7 +56,7 @@ export function hasUnknownCall(sql: string, engine?: string | null): boolean {
 
 const NAME = String.raw`(?:"_"|\x60[^\x60]*\x60|[a-z_\x80-\uffff][\w$\x80-\uffff]*)`
 // The parenthesis is optional, so that a long text without any is still read only once.
-const CHAIN = new RegExp(String.raw`${NAME}(?:\s*\.\s*${NAME})*(\s*\()?`, 'g')
+const CHAIN = new RegExp(String.raw`${NAME}(?: ?\. ?${NAME})*( ?\()?`, 'g')
 
 function callsIn(skeleton: string): string[] {
   const names: string[] = []

@@ -15,18 +15,22 @@ export const LASTING_FUNCTIONS: readonly string[] = names(`
   pg_logical_slot_get_* pg_logical_emit_message pg_sync_replication_slots
   pg_switch_wal pg_switch_xlog pg_log_standby_snapshot pg_promote pg_wal_replay_* pg_xlog_replay_*
   pg_backup_start pg_backup_stop pg_start_backup pg_stop_backup
-  pg_notify pg_stat_reset* pg_stat_statements_reset dblink_exec`)
+  pg_notify pg_stat_reset* pg_stat_statements_reset dblink_exec
+  pg_terminate_backend pg_cancel_backend pg_reload_conf pg_rotate_logfile`)
 
 /** These run a text on another server, and may be asked to read there. */
 const REMOTE_FUNCTIONS = names('dblink dblink_open dblink_send_query')
 
 /** These run a text here, which the statement may put together from pieces. */
-const TEXT_FUNCTIONS = names('query_to_xml* ts_stat ts_rewrite crosstab* connectby xpath_table')
+const TEXT_FUNCTIONS = names(
+  'query_to_xml* ts_stat ts_rewrite crosstab* connectby xpath_table pgr_*',
+)
 
 const LASTING_CALL = callOf(LASTING_FUNCTIONS)
 const LASTING_NAME = new RegExp(`^(?:${anyOf(LASTING_FUNCTIONS)})$`)
 const REMOTE_CALL = callOf(REMOTE_FUNCTIONS)
 const TEXT_CALL = callOf(TEXT_FUNCTIONS)
+const TEXT_NAME = new RegExp(`^(?:${anyOf(TEXT_FUNCTIONS)})$`)
 const CALL_IN_PIECES = new RegExp(`(${anyOf([...LASTING_FUNCTIONS, ...REMOTE_FUNCTIONS])})\\(`)
 
 /** The name of the function, or null. */
@@ -42,6 +46,18 @@ export function lastingCall(sql: string): string | null {
     (remote !== null && !readsOnly(sql) ? remote : null) ??
     (find(TEXT_CALL) !== null ? lastingCallInPieces(sql) : null)
   )
+}
+
+/** What in a statement runs SQL that can be put together where no one reads it, or null. */
+export function runnerOfHiddenSql(sql: string): string | null {
+  const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
+  if (skeletons.some((skeleton) => /^do\b/.test(skeleton))) return 'a DO block'
+  const call =
+    skeletons.map((skeleton) => TEXT_CALL.exec(skeleton)?.[1]).find(Boolean) ??
+    skeletonsOfCalls(sql)
+      .flatMap(attributeCalls)
+      .find((name) => TEXT_NAME.test(name))
+  return call ? `${call}()` : null
 }
 
 /** Finds `'lo_' || 'export(…)'` too: for what runs a text that it is given. */

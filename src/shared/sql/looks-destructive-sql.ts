@@ -31,6 +31,11 @@ function destroys(skeleton: string): boolean {
       return has(/\bfrom\b/) || has(CHANGE_WITHIN)
     case 'with':
       return has(/\b(delete|update|merge|truncate)\b/)
+    case 'set':
+    case 'analyze': {
+      const within = MARIADB_STATEMENT_WITHIN.exec(skeleton)?.[1]
+      return within !== undefined && destroys(within)
+    }
     case 'execute':
       return has(/^execute immediate\b/) // its text may be put together
     case 'prepare': {
@@ -46,11 +51,15 @@ function destroys(skeleton: string): boolean {
   }
 }
 
+// MariaDB runs what is behind these words.
+const MARIADB_STATEMENT_WITHIN =
+  /^(?:set statement [^;]*? for|analyze(?: format ?= ?\S+)?) ((?:delete|update|with|drop|truncate|alter|call)\b.*)/
+
 // A statement may hold another one in parentheses that changes rows, however it begins itself. The columns
 // of a table may have the same names.
 const CHANGE_WITHIN = /\( ?(delete from|merge into|update [^(),;]{1,300} set)\b/
 
 /** Of `PREPARE name (types) AS statement`, which nobody asks about when it is executed. */
 function preparedStatement(skeleton: string): string {
-  return skeleton.replace(/^prepare \S+ ?(\([^)]*\) ?)?as /, '')
+  return skeleton.replace(/^prepare [^\s(]+ ?(?:\([^()]*(?:\([^()]*\)[^()]*)*\) ?)?as /, '')
 }

@@ -2,18 +2,10 @@
 // what the server would cut, fold or take for a keyword is refused or quoted.
 
 import { doubleQuoted } from './double-quoted'
+import { isReservedWord } from './reserved-words'
 
 const MAX_IDENT_BYTES = 63 // the server would cut a longer one without an error
 const SIMPLE_IDENT = /^[a-z_][a-z0-9_$]*$/
-const RESERVED = words(`
-  all analyse analyze and any array as asc asymmetric authorization binary both case cast check collate
-  collation column concurrently constraint create cross current_catalog current_date current_role
-  current_schema current_time current_timestamp current_user default deferrable desc distinct do else
-  end except false fetch for foreign freeze from full grant group having ilike in initially inner
-  intersect into is isnull join lateral leading left like limit localtime localtimestamp natural not
-  notnull null offset on only or order outer overlaps placing primary references returning right select
-  session_user similar some symmetric system_user table tablesample then to trailing true union unique
-  user using variadic verbose when where window with`)
 // These name columns and tables, but no functions and types.
 const HALF_RESERVED = words(`
   between bigint bit boolean char character coalesce dec decimal exists extract float greatest grouping
@@ -43,7 +35,7 @@ export function quoteIdent(name: string): string {
 
 /** For the name of a thing that exists, in a script to be read: quoted only where it must be. */
 export function ident(name: string): string {
-  return SIMPLE_IDENT.test(name) && !RESERVED.has(name) ? name : doubleQuoted(name)
+  return SIMPLE_IDENT.test(name) && !isReservedWord(name, 'postgres') ? name : doubleQuoted(name)
 }
 
 export function qualifiedName(schema: string, name: string): string {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { describePsqlProblem, findPsqlProblem, judgePsqlLine } from './psql-script'
+import { describePsqlProblem, findPsqlProblem, judgePsqlLine, lineForPsql } from './psql-script'
 
 test.each([
   ['\\connect db', null],
@@ -49,8 +49,26 @@ test.each([
   'COPY t FROM stdin;\ndata\n\\.\n\\out |cmd',
   `\\connect "k'x"\nSELECT :DBNAME' \\out |cmd\n`,
   "SELECT 1 \0 '\n; \\out |cmd\n --'",
+  "SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
+  "DO $$ BEGIN EXECUTE 'SET standard_conf' || 'orming_strings = off'; END $$;\nSELECT 'a\\'b' \\r",
+  "SET client_encoding = 'GBK';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
+  "SET\nNAMES 'SJIS';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
+  "SELECT set_config('client_' || 'encoding', 'SJIS', false);\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
+  "\\encoding SJIS\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
+  "SELECT 'C:\\', ' \\n ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
+  'SELECT :DBNAME', // may hold a command
 ])('%j is refused', async (script) => {
   expect(await findPsqlProblem([script])).not.toBeNull()
+})
+
+// Restricted, psql still runs a program for the key that ends it, wherever it takes the command for one.
+test.each([
+  '\\unrestrict `cmd`',
+  "SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\unrestrict `cmd`",
+  "SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\unre\0x\nstrict `cmd`",
+  'COPY t FROM stdin;\n\\\\unrestrict `cmd`\n\\.',
+])('%j is refused even when psql is restricted', async (script) => {
+  expect(await findPsqlProblem([script], { isRestricted: true })).not.toBeNull()
 })
 
 test('what pg_dump writes may run', async () => {
@@ -73,6 +91,7 @@ COMMENT ON TABLE "a\\b" IS 'see D:\\data \\x';
 `
   expect(await findPsqlProblem(dump)).toBeNull() // one character at a time
   expect(await findPsqlProblem([dump.replaceAll('\n', '\r\n')])).toBeNull()
+  expect(await findPsqlProblem([dump], { isRestricted: true })).toBeNull()
   const hostile = dump.replace('\n', '\n\\i other.sql\n')
   expect(await findPsqlProblem([hostile])).toMatchObject({ line: 2, text: '\\i other.sql' })
 })
@@ -88,6 +107,23 @@ test.each([
   ["\\restrict k\nSELECT '\n\\unrestrict k\n';\n", 'the end of the dump'],
 ])('a script that was cut off is refused: %j', async (script, missing) => {
   expect((await findPsqlProblem([script]))?.reason).toBe(`${missing} is missing`)
+})
+
+// As pg_dump writes large objects.
+test('transactions of a script become part of the single one, or are refused', async () => {
+  const judge = async (script: string) => {
+    const rewritten: number[] = []
+    const onRewrite = (line: number) => rewritten.push(line)
+    const problem = await findPsqlProblem([script], { singleTransaction: true, onRewrite })
+    return problem ? problem.line : rewritten
+  }
+  const object = 'SELECT pg_catalog.lo_close(0);\n'
+  expect(await judge(`BEGIN;\n\n${object}COMMIT;\n\nSELECT '\nCOMMIT;\n';`)).toEqual([1, 4])
+  expect(await judge(`SAVEPOINT a;\n${object}ROLLBACK TO SAVEPOINT a;`)).toEqual([])
+  expect(await judge(`${object}SELECT 1; COMMIT; SELECT 2;`)).toBe(2)
+  expect(await judge(`${object}ROLLBACK`)).toBe(2)
+  expect(await judge(`${object}\\connect other\n`)).toBe(2)
+  expect(lineForPsql('BEGIN;')).toBe('--GIN;')
 })
 
 test('the refusal names the line', async () => {

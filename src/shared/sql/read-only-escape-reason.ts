@@ -52,11 +52,16 @@ function skeletonReason(skeleton: string, sql: string): string | null {
   if (has(/^set\b.*\bstandard_conforming_strings\b(?! ?(=|to) ?on\b)/)) {
     return 'changing how strings are read'
   }
+  if (has(/^set\b.*\bclient_encoding\b|^set (?:session |local )?names\b/) && !SETS_UTF8.test(sql)) {
+    return 'changing how texts are read' // the second byte of a letter may then be a quote
+  }
   if (has(/^copy\b.*\bprogram\b/)) return 'running a program on the server'
   if (has(/^copy\b.*\bto ?(e|u&)?''/)) return FILES
   if (has(/^alter system\b/)) return 'changing server settings'
   return null
 }
+
+const SETS_UTF8 = /\b(?:client_encoding\s*(?:=|\bto\b)|names)\s*(?:'utf-?8'|utf8|default)[\s;]*$/i
 
 // A block that commits starts its next transaction with settings that it may have changed, by ways
 // that its text does not show. And some languages reach everything that the server's account does.
@@ -107,6 +112,7 @@ function postgresReason(skeleton: string, sql: string): string | null {
   const has = (words: RegExp) => words.test(skeleton)
   if (has(/^(commit|rollback) prepared\b/)) return 'finishing a prepared transaction'
   if (has(/^notify\b/)) return 'notifying listeners'
+  if (has(/^load\b/)) return 'loading a library'
   const maintenance = /^(vacuum|analy[sz]e|cluster|reindex)\b/.exec(skeleton)?.[0]
   if (maintenance) return maintenance.toUpperCase()
   const isBlock = has(/^do\b/)
@@ -124,7 +130,7 @@ function blockCopiesToFile(sql: string): boolean {
   const bodies = (tokenize(sql) ?? []).filter(({ type }) => type === 'string')
   return bodies
     .flatMap(({ text }) => sqlSkeleton(literalText(text) ?? '').split(';'))
-    .some((statement) => hasInOrder(statement, /\bcopy\b/, /\bto ?(program ?)?''/))
+    .some((statement) => hasInOrder(statement, /\bcopy\b/, /\bto ?(program ?)?(e|u&)?''/))
 }
 
 function mysqlReason(skeleton: string): string | null {
@@ -140,8 +146,21 @@ function mysqlReason(skeleton: string): string | null {
   if (has(/^(change|purge|binlog|(reset|start|stop) (all )?(master|slave|replica)s?)\b/)) {
     return 'changing replication'
   }
+  const command = /^(?:shutdown|restart|kill|flush|backup|clone|alter instance)\b/.exec(
+    skeleton,
+  )?.[0]
+  if (command) return command.toUpperCase()
+  if (has(/^xa (?:commit|rollback)\b/)) return 'finishing a prepared transaction'
   // SET STATEMENT … FOR runs another statement, for which the same holds.
   if (has(/^set statement\b/)) return firstReason(skeleton.split(/\bfor /).slice(1), mysqlReason)
+  // So do MariaDB's blocks outside a routine.
+  if (has(/^(?:begin not atomic|if|case|while|loop|repeat|for)\b/)) {
+    const within = skeleton.split(/;|\b(?:atomic|then|else|do|loop|repeat)\b/).slice(1)
+    return firstReason(
+      within.map((statement) => statement.trim()),
+      mysqlReason,
+    )
+  }
   return null
 }
 

@@ -54,6 +54,24 @@ test.each([
   expect(splitSqlStatements(script, 'mysql')).toEqual([definition, 'DROP TABLE t'])
 })
 
+test.each([
+  ['INSERT INTO t (format) FORMAT CSV\n1,a; b\n2,"\t', 33],
+  ['/* x */ insert into t SETTINGS a = 1 format TSV 1;2 ', 47],
+])('the rows of %j stay whole', (insert, dataStart) => {
+  const [, statement, ...more] = splitSqlStatementRanges(`SELECT 1;${insert}`, 'clickhouse')
+  expect(statement).toMatchObject({ text: insert, dataStart })
+  expect(more).toEqual([])
+})
+
+test.each([
+  'INSERT INTO t FORMAT Values (1)',
+  'INSERT INTO format SELECT 1',
+  'INSERT INTO t SELECT 1 FORMAT CSV',
+  'SELECT 1 FORMAT CSV',
+])('%s ends at its semicolon', (sql) => {
+  expect(splitSqlStatements(`${sql}; SELECT 2`, 'clickhouse')).toEqual([sql, 'SELECT 2'])
+})
+
 test('offsets lead back to the text', () => {
   expect(splitSqlStatementRanges("SELECT '🙂' ;\n SELECT 2 ")).toEqual([
     { text: "SELECT '🙂'", start: 0, end: 11 },

@@ -14,6 +14,7 @@ export interface StatementRange {
   readonly text: string // without its semicolon and the blanks around it
   readonly start: number
   readonly end: number // `text` is exactly the input from `start` to `end`
+  readonly dataStart?: number // ClickHouse: where the rows of an INSERT … FORMAT begin in `text`
 }
 
 /**
@@ -52,6 +53,11 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
     if (isWordStart(code)) {
       const end = wordEnd(sql, i)
       if (statement.headWords < HEAD_WORDS) readHead(statement, sql, i, end)
+      const data = engine === 'clickhouse' ? insertData(statement, sql, i, end) : undefined
+      if (data !== undefined) {
+        emit(sql.length, data)
+        return ranges
+      }
       if (statement.isRoutine && statement.parentheses === 0) countBlocks(statement, sql, i, end)
       i = end
       continue
@@ -64,11 +70,16 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
   emit(sql.length)
   return ranges
 
-  function emit(until: number): void {
+  function emit(until: number, data?: number): void {
     if (!statement.hasCode) return
     let { start } = statement
     let end = until
     while (isSpace(sql.charCodeAt(start))) start++
+    if (data !== undefined) {
+      // Blanks at the end belong to the last row.
+      ranges.push({ text: sql.slice(start), start, end, dataStart: data - start })
+      return
+    }
     while (isSpace(sql.charCodeAt(end - 1))) end--
     ranges.push({ text: sql.slice(start, end), start, end })
   }
@@ -97,6 +108,7 @@ class Statement {
   head = '' // the first words, while they may yet begin a routine
   headWords = 0
   isRoutine = false
+  isInsert = false
 
   constructor(readonly isMysql: boolean) {}
 
@@ -108,6 +120,7 @@ class Statement {
     this.head = ''
     this.headWords = 0
     this.isRoutine = false
+    this.isInsert = false
   }
 }
 
@@ -116,9 +129,31 @@ const routineHead =
 const mysqlRoutineHead =
   /^ create (?:or replace )?(?:definer (?:(?!view )\S+ ){0,2})?(?:aggregate )?(?:function|procedure|trigger|event)$/
 
+/**
+ * Where the rows begin that ClickHouse reads behind INSERT … FORMAT CSV, whatever they hold; undefined unless the
+ * word at `start` is that FORMAT. Rows in the format Values are written as SQL and end at a semicolon.
+ */
+function insertData(
+  statement: Statement,
+  sql: string,
+  start: number,
+  end: number,
+): number | undefined {
+  if (!statement.isInsert || statement.parentheses > 0 || end - start !== 6) return undefined
+  if (!/^format$/i.test(sql.slice(start, end))) return undefined
+  const name = FORMAT_NAME.exec(sql.slice(end, end + 100))?.[0]
+  if (name === undefined || NO_ROWS_FOLLOW.test(name)) return undefined
+  const data = end + name.length
+  return /^\s*(?:;|$)/.test(sql.slice(data, data + 100)) ? undefined : data
+}
+
+const FORMAT_NAME = /^\s+\w+/
+const NO_ROWS_FOLLOW = /\s(?:values|select|with|from|settings|where|limit|order|group)$/i
+
 function readHead(statement: Statement, sql: string, start: number, end: number): void {
   if (statement.headWords === 0 && (end - start !== 6 || !'cC'.includes(sql[start]!))) {
     statement.headWords = HEAD_WORDS
+    statement.isInsert = end - start === 6 && /^insert$/i.test(sql.slice(start, end))
     return
   }
   statement.head += ' ' + sql.slice(start, end).toLowerCase()

@@ -28,16 +28,44 @@ export function sqlSkeletonWithNames(sql: string, engine?: string | null): strin
 /**
  * All that a verdict must hold for. PostgreSQL ends a line comment at a lone carriage return, other
  * engines and most editors do not: then each reading counts, and what follows may be a statement of
- * its own.
+ * its own. So does what MySQL runs although it stands in a comment, which an older version skips.
  */
 export function skeletonsToJudge(sql: string, engine?: string | null): string[] {
   const reading = sqlReading(engine)
   const first = skeletonOf(sql, reading)
+  if (first.includes(EXECUTED_COMMENT)) {
+    return [first, ...statementsOf(skeletonOf(openExecutedComments(sql, reading), reading))]
+  }
   if (!reading.carriageReturnEndsComment || !/\r(?!\n)/.test(sql)) return [first]
   const other = skeletonOf(sql, { ...reading, carriageReturnEndsComment: false })
   if (other === first) return [first]
-  const statements = first.split(';').map((statement) => statement.trim())
-  return [other, ...statements.filter((statement) => statement !== '')]
+  return [other, ...statementsOf(first)]
+}
+
+function statementsOf(skeleton: string): string[] {
+  const statements = skeleton.split(';').map((statement) => statement.trim())
+  return statements.filter((statement) => statement !== '')
+}
+
+/** The text with blanks in place of the marks around such comments. */
+function openExecutedComments(sql: string, reading: SqlReading): string {
+  let out = ''
+  let i = 0
+  while (i < sql.length) {
+    const mark = isExecutedComment(sql, i, reading)
+      ? /^\/\*M?!\d*/.exec(sql.slice(i, i + 12))
+      : sql.startsWith('*/', i) && ['*/']
+    if (mark) {
+      out += ' '
+      i += mark[0]!.length
+      continue
+    }
+    const end = spanEnd(sql, i, reading)
+    const next = end === i ? i + 1 : end < 0 ? sql.length : end
+    out += sql.slice(i, next)
+    i = next
+  }
+  return out
 }
 
 /**
@@ -87,7 +115,7 @@ export function skeletonOf(
     } else i++
   }
   out += sql.slice(copied)
-  return out.replace(/\s+/g, ' ').trim().toLowerCase()
+  return out.replace(MORE_THAN_A_BLANK, ' ').trim().toLowerCase()
 
   function separate(end: number): void {
     out += sql.slice(copied, end) + ' '
@@ -96,6 +124,8 @@ export function skeletonOf(
   }
 }
 
+// Most blanks stand alone and stay, which is several times faster than to write each anew.
+const MORE_THAN_A_BLANK = / \s+|[^\S ]\s*/g
 const wideBlanks = /[\u00a0\u2000-\u200b\u202f\u205f\u2060\u3000\ufeff]/g
 
 function markOf(

@@ -20,7 +20,7 @@ export function AnswerText({ text }: { text: string }) {
 
 /** Splits the text into paragraphs, so that new words do not cause a long answer to be laid out anew. */
 function Prose({ text }: Omit<Extract<AnswerPiece, { kind: 'text' }>, 'kind'>) {
-  const paragraphs = text.trim().split(/\n\s*\n|(?<=^#{1,6} .+)\n/m)
+  const paragraphs = text.trim().split(/\n\s*\n|\n(?<=^#{1,6} .+\n)/m)
   return paragraphs.map((paragraph, index) => <Paragraph key={index} text={paragraph} />)
 }
 

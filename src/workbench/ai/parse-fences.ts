@@ -11,17 +11,26 @@ export interface CodePiece {
 }
 
 // The opening line holds nothing but the language.
-const FENCE = /```(?<lang>\w*)\s*\n(?<code>[^]*?)(?:```|$)/g
+const OPENING = /```(\w*)\s*\n/g
+const CLOSING = '```'
 
 export function parseFences(answer: string): readonly AnswerPiece[] {
   const pieces: AnswerPiece[] = []
   let end = 0
   const addText = (text: string) => text && pieces.push({ kind: 'text', text })
-  for (const { index, 0: whole, groups } of answer.matchAll(FENCE)) {
+  for (const { index, 0: opening, 1: lang = '' } of answer.matchAll(OPENING)) {
+    if (index < end) continue // it closes the one before
     addText(answer.slice(end, index))
-    const isOpen = !whole.endsWith('```')
-    pieces.push({ kind: 'code', lang: groups!.lang!, code: groups!.code!, isOpen })
-    end = index + whole.length
+    const start = index + opening.length
+    const close = answer.indexOf(CLOSING, start)
+    const isOpen = close < 0
+    pieces.push({
+      kind: 'code',
+      lang,
+      code: answer.slice(start, isOpen ? undefined : close),
+      isOpen,
+    })
+    end = isOpen ? answer.length : close + CLOSING.length
   }
   addText(answer.slice(end))
   return pieces

@@ -1,6 +1,8 @@
 // Is a column one of numbers or of times? Numbers stand to the right in the grid, and both have figures
 // of their own when cells are selected. The names are those that the drivers of all engines report.
 
+import { withoutSizes } from './without-sizes'
+
 export function isNumericTypeName(typeName: string): boolean {
   return NUMERIC_TYPES.has(baseTypeOf(typeName))
 }
@@ -19,10 +21,9 @@ function baseTypeOf(typeName: string): string {
     if (wrapped === undefined) break
     inner = wrapped
   }
-  const base = inner
-    .replace(/\(.*\)/s, '')
+  const base = withoutSizes(inner)
     .toLowerCase()
-    .replace(/\s+(?:unsigned|signed|zerofill)\b/g, '')
+    .replace(/\s(?:unsigned|signed|zerofill)\b/g, '')
     .trim()
   baseTypes.set(typeName, base)
   return base

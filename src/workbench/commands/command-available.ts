@@ -56,6 +56,7 @@ const NEEDS: Readonly<Partial<Record<CommandId, keyof EngineCaps | 'connection'>
   sqliteBackup: 'fileBackup',
 }
 
+const NEEDS_OWN_SESSION: readonly CommandId[] = ['backup', 'restore', 'pgListen']
 const CREATES: readonly CommandId[] = ['newTable', 'newView', 'importData']
 
 export function commandAvailable(
@@ -69,6 +70,8 @@ export function commandAvailable(
     return connected && activeConfig !== null && isDataFileSession(activeConfig)
   }
   if (CREATES.includes(id) && useSession.getState().activeConfig?.readOnly) return false
+  if (NEEDS_OWN_SESSION.includes(id) && useSession.getState().pooling === 'transaction')
+    return false
   const need = NEEDS[id]
   if (need === undefined) return true
   if (!connected) return false

@@ -9,6 +9,7 @@ import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
 import { ConfirmDialog } from '../ui/confirm-dialog'
+import { SQL_STAYS } from './sql-stays'
 import {
   Dialog,
   DialogContent,
@@ -18,8 +19,9 @@ import {
   DialogTitle,
 } from '../ui/dialog'
 import {
-  confirmPendingDrop,
+  confirmPendingFiles,
   reopenWithAttachments,
+  sqlLeftBy,
   useDataFiles,
 } from '../store/data-files/use-data-files'
 
@@ -27,7 +29,7 @@ export function DataFilesDialogs() {
   return (
     <>
       <NoticeDialog />
-      <DropConfirm />
+      <FilesConfirm />
       <DownloadConfirm />
       <AttachDialog />
     </>
@@ -62,19 +64,26 @@ function NoticeDialog() {
   )
 }
 
-function DropConfirm() {
-  const drop = useDataFiles((state) => state.pendingDrop)
+const MOST_NAMED = 8
+
+function FilesConfirm() {
+  const pending = useDataFiles((state) => state.pendingFiles)
   const connection = useActiveConnectionLabel() || 'the current connection'
-  const names = drop?.files.map(baseName).join(', ')
+  const names = pending?.files.slice(0, MOST_NAMED).map(baseName).join(', ')
+  const more = (pending?.files.length ?? 0) - MOST_NAMED
+  const keepsSql = pending !== null && sqlLeftBy(pending.files).length > 0
   return (
     <ConfirmDialog
-      open={drop !== null}
-      onOpenChange={() => useDataFiles.setState({ pendingDrop: null })}
+      open={pending !== null}
+      onOpenChange={() => useDataFiles.setState({ pendingFiles: null })}
       title="Open these files in DuckDB?"
-      description={`${names} will open in a new DuckDB session and disconnect ${connection}.`}
+      description={
+        `${names}${more > 0 ? ` and ${more} more` : ''} will open in a new DuckDB session and disconnect ${connection}.` +
+        (keepsSql ? ` ${SQL_STAYS}` : '')
+      }
       confirmLabel="Open"
       variant="primary"
-      onConfirm={() => void confirmPendingDrop()}
+      onConfirm={() => void confirmPendingFiles()}
     />
   )
 }

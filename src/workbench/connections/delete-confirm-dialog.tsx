@@ -1,10 +1,13 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import { counted } from '../../shared/plural'
 import { metaLine } from './meta-line'
+import { hasDraft } from '../store/notebook/notebook-draft'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { errorText } from '../../shared/errors/error-text'
+import { unsavedStoredTabs } from '../store/tabs/tab-persistence'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { ConfirmDialog } from '../ui/confirm-dialog'
@@ -17,9 +20,14 @@ export function DeleteConfirmDialog() {
   )
   const requestDelete = useSession((session) => session.requestDeleteConnection)
   const presenting = usePresenting()
-  const [connection, setConnection] = useState(asked)
-  if (asked && asked !== connection) setConnection(asked) // stays in view while the dialog fades
-  if (!connection) return null
+  const [before, setBefore] = useState<typeof asked>()
+  const [shown, setShown] = useState<{ connection: ConnectionConfig; work: readonly string[] }>()
+  if (asked !== before) {
+    setBefore(asked)
+    if (asked) setShown({ connection: asked, work: workKeptFor(asked.id) }) // also while the dialog fades
+  }
+  if (!shown) return null
+  const { connection, work } = shown
   return (
     <ConfirmDialog
       open={asked !== undefined}
@@ -34,7 +42,10 @@ export function DeleteConfirmDialog() {
         </span>
       }
       details={
-        <p>The encrypted password will be removed from the local vault. This cannot be undone.</p>
+        <p>
+          The encrypted password will be removed from the local vault
+          {work.length > 0 && <strong>, and with it {inWords(work)}</strong>}. This cannot be undone.
+        </p>
       }
       confirmLabel={
         <>
@@ -44,6 +55,22 @@ export function DeleteConfirmDialog() {
       onConfirm={() => void deleteConnection(connection)}
     />
   )
+}
+
+/** What the user made for this connection and would find nowhere else. */
+function workKeptFor(id: string): string[] {
+  const session = useSession.getState()
+  const queries = session.settings.savedQueries[id]?.length ?? 0
+  const tabs = unsavedStoredTabs(session).filter(({ connectionId }) => connectionId === id).length
+  return [
+    ...(queries > 0 ? [counted(queries, 'saved query', 'saved queries')] : []),
+    ...(hasDraft(id) ? ['its notebook'] : []),
+    ...(tabs > 0 ? [`${counted(tabs, 'SQL tab')} with unsaved text`] : []),
+  ]
+}
+
+function inWords(work: readonly string[]): string {
+  return new Intl.ListFormat('en').format(work)
 }
 
 async function deleteConnection(connection: ConnectionConfig): Promise<void> {

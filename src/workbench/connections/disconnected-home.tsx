@@ -3,6 +3,8 @@
 import { Bot, Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { counted } from '../../shared/plural'
+import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { groupConnections } from './connection-groups'
 import { ConnectionProblem } from './connection-problem'
 import { ConnectionTile } from './connection-tile'
@@ -51,6 +53,7 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
           </Button>
         </header>
 
+        <WaitingEdits />
         {failed && (
           <div ref={bringIntoSight} className="scroll-m-4">
             <FailedConnect />
@@ -90,6 +93,27 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
         {children}
       </div>
     </div>
+  )
+}
+
+/** Their session was lost, and nothing else shows them before their connection is open again. */
+function WaitingEdits() {
+  const count = useSession(({ pendingEditsByTab }) => pendingEditCount(pendingEditsByTab))
+  const mayBeSaved = useSession(({ pendingEditsByTab }) =>
+    [...pendingEditsByTab.values()].some((edits) => edits.some((edit) => edit.maybeCommitted)),
+  )
+  const owner = useSession(({ savedConnections, tabsConnectionId }) =>
+    savedConnections.find(({ id }) => id === tabsConnectionId),
+  )
+  const presenting = usePresenting()
+  if (count === 0) return null
+  const name = owner ? connectionLabel(presenting, owner) : 'their connection'
+  return (
+    <Notice tone={mayBeSaved ? 'warning' : 'info'}>
+      <strong>{counted(count, 'staged change')} kept.</strong> Connect to {name} again to go on.
+      {mayBeSaved &&
+        ' A commit was under way when the connection was lost and may have taken effect: check the table before you commit again.'}
+    </Notice>
   )
 }
 

@@ -15,8 +15,9 @@ import {
   DialogTitle,
 } from '../ui/dialog'
 import { Notice } from '../ui/notice'
+import { SQL_STAYS } from './sql-stays'
 
-/** Staged edits and unfinished changes belong to the connection that is about to be left. Mounted once for the window. */
+/** Staged edits, unfinished changes and SQL on data files belong to the connection that is about to be left. Mounted once for the window. */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
   const cancel = useSession((session) => session.cancelConnectionAction)
@@ -26,7 +27,9 @@ export function PendingEditsGateDialog() {
   return (
     <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
       <DialogContent hideClose={isBusy} className="max-w-110">
-        {asked?.endsTransaction ? (
+        {asked?.leavesSql ? (
+          <SqlQuestion onCancel={cancel} />
+        ) : asked?.endsTransaction ? (
           <TransactionQuestion
             action={asked.reconnects ? 'reconnect' : ACTION[asked.kind]}
             onCancel={cancel}
@@ -82,6 +85,31 @@ function Question({
           onClick={() => void resolve('commit')}
         >
           {isBusy ? 'Committing…' : 'Commit'}
+        </Button>
+      </DialogFooter>
+    </>
+  )
+}
+
+function SqlQuestion({ onCancel }: { onCancel: () => void }) {
+  const resolve = useSession((session) => session.resolveConnectionAction)
+  return (
+    <>
+      <DialogHeader>
+        <DialogTitle>Leave the data files?</DialogTitle>
+        <DialogDescription>{SQL_STAYS}</DialogDescription>
+      </DialogHeader>
+      <DialogFooter>
+        <Button type="button" onClick={onCancel}>
+          Cancel
+        </Button>
+        <Button
+          type="button"
+          variant="primary"
+          data-autofocus
+          onClick={() => void resolve('discard')}
+        >
+          Switch connections
         </Button>
       </DialogFooter>
     </>

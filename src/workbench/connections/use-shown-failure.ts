@@ -2,6 +2,7 @@
 // the hosts that were tried.
 
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
+import { placesOfWord } from '../base/places-of-word'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
 
@@ -20,8 +21,7 @@ export function useShownFailure(id = ''): ShownFailure {
 
   function text(words: string): string {
     if (!presenting) return words
-    const hide = (text: string, name = '') => (name ? text.replace(asWord(name), '•••') : text)
-    return hide(hide(words, host), sshHost).replace(IP, '•••')
+    return withoutWord(withoutWord(words, host), sshHost).replace(IP, '•••')
   }
   return {
     text,
@@ -36,7 +36,12 @@ export function useShownFailure(id = ''): ShownFailure {
 const IP = /\b\d{1,3}(\.\d{1,3}){3}\b|::1\b/g
 
 /** The host "db" is no part of "dbname". */
-function asWord(name: string): RegExp {
-  const literal = name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-  return new RegExp(`(?<![\\w-])${literal}(?![\\w-])`, 'gi')
+function withoutWord(text: string, name = ''): string {
+  let shown = ''
+  let end = 0
+  for (const start of placesOfWord(text, name, /[\w-]/)) {
+    shown += `${text.slice(end, start)}•••`
+    end = start + name.length
+  }
+  return shown + text.slice(end)
 }

@@ -5,6 +5,7 @@ const statement = "SELECT id,\n  'ö' fro, nme\nFROM orders"
 
 test.each([
   ['column "nme" does not exist\nHINT: Try name.\nLINE 2, COLUMN 12', 'nme'],
+  ['column nme does not exist\nHINT: Perhaps you meant "orders".\nLINE 2, COLUMN 12', 'nme'],
   ["You have an error in your SQL syntax near 'fro, nme\nFROM orders' at line 2", 'fro'],
   ['near "fro": syntax error', 'fro'],
   ['no such column: nme', 'nme'],

@@ -1,10 +1,14 @@
 // Where in a statement does its error lie? Each engine tells it in its own way, if at all: by line and
 // column, by an arrow under the line, or by quoting the word that it stumbled over.
 
+import { placesOfWord } from '../base/places-of-word'
+import { readableText } from '../base/readable-text'
 import type { TextRange } from '../store/tabs/workbench-tab'
 
 /** Undefined when the message does not tell, or could mean several places. */
-export function errorPlace(statement: string, message: string): TextRange | undefined {
+export function errorPlace(statement: string, wholeMessage: string): TextRange | undefined {
+  const message = readableText(wholeMessage)
+  const told = message.split('\nHINT: ', 1)[0]! // a hint names what would be correct
   const place =
     /\bLINE (\d+), COLUMN (\d+)/.exec(message) ?? // PostgreSQL
     /\(line (\d+), col (\d+)\)/.exec(message) // ClickHouse
@@ -12,7 +16,7 @@ export function errorPlace(statement: string, message: string): TextRange | unde
     const start = statement.search(/(?<![\w$])[\w$]+$|\S$/)
     return start < 0 ? undefined : { start, end: statement.length }
   }
-  const quoted = /"([^"\n]+)"/.exec(message)?.[1]
+  const quoted = /"([^"\n]+)"/.exec(told)?.[1]
   if (place) {
     const line = offsetOf(statement, Number(place[1]), 1)
     const found = wordAt(statement, line + Number(place[2]) - 1)
@@ -40,7 +44,7 @@ export function errorPlace(statement: string, message: string): TextRange | unde
     return start < 0 || !near[1] ? undefined : wordAt(statement, start)
   }
   const named = /near "([^"]+)"|no such (?:column|table|function): (\S+)|["'`]([^"'`]+)["'`]/.exec(
-    message,
+    told,
   )
   const name = named?.[1] ?? named?.[2] ?? named?.[3]
   // MySQL names a table with its database, also where the statement does not.
@@ -71,14 +75,8 @@ function onlyOccurrence(
   from: number,
 ): TextRange | undefined {
   if (!word) return undefined
-  const start = indexOfWord(text, word, from)
-  const isUnique = start >= 0 && indexOfWord(text, word, start + 1) < 0
-  return isUnique ? { start, end: start + word.length } : undefined
-}
-
-function indexOfWord(text: string, word: string, from: number): number {
-  const escaped = word.replace(/[.*+?^${}()|[\]\\]/g, String.raw`\$&`)
-  const whole = new RegExp(String.raw`(?<![\w$])${escaped}(?![\w$])`, 'gi')
-  whole.lastIndex = from
-  return whole.exec(text)?.index ?? -1
+  const places = placesOfWord(text.slice(from), word)
+  const { value: place, done } = places.next()
+  if (done || !places.next().done) return undefined
+  return { start: from + place, end: from + place + word.length }
 }

@@ -1,5 +1,6 @@
 // Marks in the text which statement runs and which one failed, with the server's words.
 
+import { readableText } from '../base/readable-text'
 import type { TextRange } from '../store/tabs/workbench-tab'
 import { errorPlace } from './error-place'
 import { monaco } from './monaco'
@@ -30,7 +31,7 @@ export function markStatements(
     })
   }
   if (errorRange) {
-    const message = errorMessage?.trim() || 'Query failed'
+    const message = readableText(errorMessage?.trim() || 'Query failed')
     const place = errorPlace(model.getValue().slice(errorRange.start, errorRange.end), message)
     const start = errorRange.start + (place?.start ?? 0)
     const end = place ? errorRange.start + place.end : errorRange.end

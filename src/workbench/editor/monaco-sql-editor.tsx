@@ -13,6 +13,7 @@ import { KETREL_THEME_ID } from './editor-theme'
 import { rememberFocusedEditor } from './last-focused-editor'
 import { markStatements } from './mark-statements'
 import { monaco } from './monaco'
+import { keepCaretsOnReplaceAll } from './note-carets'
 import { replaceText } from './replace-text'
 import { createTextReporter, type TextReporter } from './text-reporter'
 import { sqlLanguageId } from './sql-language'
@@ -125,6 +126,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     })
     reporterRef.current = reporter
     bindEditorKeys(editor, { actions, tellAll: reporter.flush })
+    keepCaretsOnReplaceAll(editor)
     editor.onDidChangeModelContent(() => {
       reporter.noteChange()
       tellCaret(editor)
@@ -197,7 +199,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     // Whoever is typing keeps what was typed.
     if (reporterRef.current?.flush()) return
     textRef.current = value
-    replaceText(documentRef.current!.model, value)
+    replaceText(editorRef.current!, value)
     // Its line ends may have been made equal, and places in it are counted in what both hold.
     reporterRef.current?.noteChange()
     reporterRef.current?.flush()

@@ -1,29 +1,32 @@
-// Puts a text changed elsewhere into the editor as one edit that can be undone, and only where it differs,
-// so that carets, folds and the scroll position stay.
+// Puts a text changed elsewhere into the editor as one step that can be undone, and only where it differs, so
+// that folds and the scroll position stay, and each caret at its word.
 
-import type { monaco } from './monaco'
+import { textEdits } from '../base/text-edits'
+import { noteCarets } from './note-carets'
+import { monaco } from './monaco'
 
-export function replaceText(model: monaco.editor.ITextModel, given: string): void {
+export function replaceText(editor: monaco.editor.ICodeEditor, given: string): void {
+  const model = editor.getModel()
+  if (!model) return
   const before = model.getValue()
   const text = given.replace(/\r\n|\r|\n/g, model.getEOL()) // a text in the editor has one kind of line end
   if (text === before) return
-  const shorter = Math.min(before.length, text.length)
-  let start = 0
-  while (start < shorter && before.charCodeAt(start) === text.charCodeAt(start)) start++
-  let kept = 0 // at the end
-  while (
-    kept < shorter - start &&
-    before.charCodeAt(before.length - 1 - kept) === text.charCodeAt(text.length - 1 - kept)
-  ) {
-    kept++
-  }
-  const from = model.getPositionAt(start)
-  const to = model.getPositionAt(before.length - kept)
-  const range = {
-    ...{ startLineNumber: from.lineNumber, startColumn: from.column },
-    ...{ endLineNumber: to.lineNumber, endColumn: to.column },
-  }
+  const edits = textEdits(before, text)
+  const changes = edits.map(({ start, end, text }) => ({
+    range: monaco.Range.fromPositions(model.getPositionAt(start), model.getPositionAt(end)),
+    text,
+  }))
+  const caretsAfter = noteCarets(editor, model)
+  const isCaretSeen = isInSight(editor)
   model.pushStackElement()
-  model.pushEditOperations([], [{ range, text: text.slice(start, text.length - kept) }], () => null)
+  model.pushEditOperations(editor.getSelections(), changes, () => caretsAfter(edits))
   model.pushStackElement()
+  // Without the focus, the editor does not ask where its carets are now.
+  editor.setSelections(caretsAfter(edits))
+  if (isCaretSeen) editor.revealPositionInCenterIfOutsideViewport(editor.getPosition()!)
+}
+
+function isInSight(editor: monaco.editor.ICodeEditor): boolean {
+  const caret = editor.getPosition()
+  return caret !== null && editor.getVisibleRanges().some((range) => range.containsPosition(caret))
 }

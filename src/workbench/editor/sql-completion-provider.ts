@@ -14,6 +14,7 @@ import { monaco } from './monaco'
 const COLUMNS_PATIENCE_MS = 1_500
 const LONG_TEXT = 50_000 // characters
 const NEAR_LINES = 200
+const NOT_WHOLE = '\u0001' // nobody types it
 const OPENING_QUOTE = /^["`[]/
 
 export function registerSqlCompletion(languageId: string, engine: SqlEngine): void {
@@ -38,7 +39,11 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
         range.setEndPosition(position.lineNumber, position.column),
       )
       if (completions.isUnfinished) letEnterComplete(model)
-      const fitting = bestMatches(completions.suggestions, typed.replace(OPENING_QUOTE, ''))
+      const fitting = bestMatches(
+        completions.suggestions,
+        typed.replace(OPENING_QUOTE, ''),
+        completions,
+      )
       return {
         suggestions: fitting.map((suggestion, index) => itemOf(suggestion, index, range, typed)),
         incomplete: true,
@@ -90,19 +95,29 @@ function itemOf(
   range: monaco.IRange,
   typed: string,
 ): monaco.languages.CompletionItem {
-  const quote = OPENING_QUOTE.exec(typed)?.[0] ?? ''
   return {
     label: detail ? { label, description: detail } : label,
     kind: kinds[kind],
     insertText: insert,
     range,
     sortText: String(index).padStart(5, '0'),
-    ...((quote || name !== label) && { filterText: quote + name }),
+    filterText: filterTextOf(name, typed),
     ...(documentation && { documentation }),
     ...(isSnippet && {
       insertTextRules: monaco.languages.CompletionItemInsertTextRule.InsertAsSnippet,
     }),
   }
+}
+
+/**
+ * What the editor compares with the typed letters. It prefers equal capitals and whole words, and so would put a
+ * keyword before the columns; written like this, all names that begin with the letters keep our order.
+ */
+function filterTextOf(name: string, typed: string): string {
+  const quote = OPENING_QUOTE.exec(typed)?.[0] ?? ''
+  const letters = typed.slice(quote.length)
+  const isBeginning = name.toLowerCase().startsWith(letters.toLowerCase())
+  return `${quote}${isBeginning ? letters + name.slice(letters.length) : name}${NOT_WHOLE}`
 }
 
 const { CompletionItemKind } = monaco.languages

@@ -31,7 +31,7 @@ function tokensOf(engine: SqlEngine): monaco.languages.IMonarchLanguage {
   const quoted = (quote: string): [string, string, string][] => [
     [quote, quotesText(quote) ? 'string' : 'identifier', `@quoted.${nameOf(quote)}`],
   ]
-  const lineComment = reading.dashesNeedBlank ? /--(?:\s.*)?$/ : /--.*$/
+  const lineComment = reading.dashesNeedBlank ? /--(?=\s|$).*/ : /--.*/
 
   return {
     ignoreCase: true,
@@ -42,12 +42,13 @@ function tokensOf(engine: SqlEngine): monaco.languages.IMonarchLanguage {
       code: [
         [/\s+/, ''],
         [lineComment, 'comment'],
-        ...(reading.hashComments ? ([[/#.*$/, 'comment']] as [RegExp, string][]) : []),
+        ...(reading.hashComments ? ([[/#.*/, 'comment']] as [RegExp, string][]) : []),
         [/\/\*/, 'comment', '@comment'],
         ...(reading.escapeStrings
           ? ([[/e'/, 'string', '@escaped']] as [RegExp, string, string][])
           : []),
         ...['"', "'", '`'].flatMap(quoted),
+        // eslint-disable-next-line regexp/no-super-linear-move -- lines over 20,000 characters are not coloured
         ...(reading.bracketedNames ? ([[/\[[^\]]*\]/, 'identifier']] as [RegExp, string][]) : []),
         ...(reading.dollarBodies
           ? ([
@@ -62,8 +63,8 @@ function tokensOf(engine: SqlEngine): monaco.languages.IMonarchLanguage {
           : []),
         [/::/, 'delimiter'],
         [/:'?[a-z_]\w*'?|\$[a-z_]\w*|\$\d+/, 'variable'],
-        [/\.\s*[a-z_\u0080-\uffff][\w$\u0080-\uffff]*/, 'identifier'],
-        [/0x[\da-f]+|(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?/, 'number'],
+        [/\.[ \t]*[a-z_\u0080-\uffff][\w$\u0080-\uffff]*/, 'identifier'],
+        [/0x[\da-f]+|(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?/, 'number'],
         [
           /[a-z_\u0080-\uffff][\w$\u0080-\uffff]*/,
           { cases: { '@words': 'keyword', '@default': 'identifier' } },
@@ -141,7 +142,7 @@ function configurationOf(engine: SqlEngine): monaco.languages.LanguageConfigurat
     surroundingPairs: closing,
     wordPattern: /[A-Za-z_\u0080-\uffff][\w$\u0080-\uffff]*|\d+(?:\.\d+)?/,
     indentationRules: {
-      increaseIndentPattern: /\([^)]*$/,
+      increaseIndentPattern: /(?:^|\))[^()]*\([^)]*$/,
       decreaseIndentPattern: /^\s*\)/,
     },
   }

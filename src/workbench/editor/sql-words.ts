@@ -220,5 +220,8 @@ function list(words: string): string[] {
 }
 
 function signatures(text: string): string[] {
-  return text.trim().split(/\s*[|\n]\s*/)
+  return text
+    .trim()
+    .split(/[|\n]/)
+    .map((signature) => signature.trim())
 }

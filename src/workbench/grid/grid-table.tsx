@@ -209,11 +209,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
               style={{ width: drawn.width }}
               className="sticky left-0 bg-box-warning px-3 py-1 text-12 text-fg-2"
             >
-              Showing the first {result.rows.length.toLocaleString()} rows — the result hit the row
-              limit.{' '}
-              {result.rows.length === 0
-                ? 'Its first row alone is too large: leave out the largest column, or select a part of it.'
-                : 'Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit menu.'}
+              {cutNote(tab, result)}
             </p>
           )}
         </div>
@@ -279,4 +275,16 @@ function refocusGrid(grid: HTMLElement | null): void {
     return isFree
   }
   queueMicrotask(() => takeFocus() || requestAnimationFrame(takeFocus))
+}
+
+function cutNote({ kind }: WorkbenchTab, { rows }: QueryResult): string {
+  const count = rows.length.toLocaleString()
+  if (rows.length > 0 && kind === 'table') {
+    return `The values of this table are large, so a page has ${count} rows.`
+  }
+  const whatToDo =
+    rows.length === 0
+      ? 'Its first row alone is too large: leave out the largest column, or select a part of it.'
+      : 'Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit menu.'
+  return `Showing the first ${count} rows — the result hit the row limit. ${whatToDo}`
 }

@@ -90,7 +90,7 @@ function readNumber(text: string): number | undefined {
   return Number.isFinite(value) ? value : undefined
 }
 
-const DECIMAL = /^\s*[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?\s*$/i
+const DECIMAL = /^\s*[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?\s*$/i
 const figures = new Intl.NumberFormat('en-US', {
   maximumFractionDigits: 4,
   signDisplay: 'negative',

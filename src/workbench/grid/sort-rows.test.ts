@@ -37,6 +37,14 @@ test.each<[string, string, unknown[]]>([
       '2026-05-04 11:12:45+02',
     ],
   ],
+  [
+    'spans of time',
+    'interval',
+    [
+      ...['-1 days', '-00:00:00.5', '02:00:00', '1 day', '1 day 00:00:00.25', '10 days'],
+      ...['1 mon', '1 mon 1 day', '2 months', '1 year -2 mons', '1 year'],
+    ],
+  ],
   ['texts with numbers', 'text', ['a2', 'a10', 'b1']],
   ['truth', 'bool', [false, true]],
 ])('%s', (_, typeName, ascending) => {

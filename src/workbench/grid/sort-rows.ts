@@ -4,6 +4,7 @@
 import { jsonText } from '../../shared/engines/cell-text'
 import type { Row } from '../../shared/results/query-result'
 import { isNumericTypeName, isTemporalTypeName } from '../base/column-type-class'
+import { intervalLength } from './interval-length'
 import { temporalValue } from './temporal-value'
 
 export interface IndexedRow {
@@ -12,7 +13,7 @@ export interface IndexedRow {
 }
 
 export type SortDirection = 'asc' | 'desc'
-export type SortKind = 'numeric' | 'temporal' | 'bool' | 'text'
+export type SortKind = 'numeric' | 'temporal' | 'interval' | 'bool' | 'text'
 
 export function sortRowsWithIndex(
   rows: readonly Row[],
@@ -30,6 +31,7 @@ export function sortKindFor(typeName = ''): SortKind {
   const base = typeName.trim().toLowerCase()
   if (isNumericTypeName(typeName) || base === 'money') return 'numeric'
   if (isTemporalTypeName(typeName) || /^timestamp\b/.test(base)) return 'temporal'
+  if (/^interval\b/.test(base)) return 'interval'
   return base === 'bool' || base === 'boolean' ? 'bool' : 'text'
 }
 
@@ -53,6 +55,7 @@ function sortKey(value: unknown, kind: SortKind): SortKey {
   const text = typeof value === 'object' ? jsonText(value) : String(value)
   const isNumber = kind === 'numeric' || typeof value === 'number' || typeof value === 'bigint'
   if (isNumber) return { text, rank: floatOf(text) }
+  if (kind === 'interval') return { text, rank: intervalLength(text) }
   return { text, rank: kind === 'temporal' || value instanceof Date ? temporalValue(value) : null }
 }
 
@@ -91,7 +94,7 @@ function digitsOf(text: string) {
   const [whole = '', fraction = ''] = trimmed.replace(/^[+-]/, '').split('.')
   const digits = {
     whole: whole.replace(/^0+(?=\d)/, ''),
-    fraction: fraction.replace(/0+$/, ''),
+    fraction: fraction.replace(/(?<!0)0+$/, ''),
   }
   const isZero = /^0*$/.test(digits.whole) && digits.fraction === ''
   return { ...digits, sign: isZero ? 0 : trimmed.startsWith('-') ? -1 : 1 }

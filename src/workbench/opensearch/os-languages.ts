@@ -90,7 +90,7 @@ function sqlTokens(): monaco.languages.IMonarchLanguage {
     words: KEYWORDS.sql.flatMap((phrase) => phrase.toLowerCase().split(' ')),
     tokenizer: {
       root: [
-        [/--.*$/, 'comment'],
+        [/--.*/, 'comment'],
         [/\/\*/, 'comment', '@comment'],
         [/'(?:[^'\\]|\\.|'')*'?/, 'string'],
         [/"(?:[^"\\]|\\.)*"?/, 'string'],

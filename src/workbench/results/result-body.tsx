@@ -6,9 +6,23 @@ import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useWorkbench } from '../store/use-workbench'
 import { EmptyState } from '../ui/empty-state'
 import { lazyNamed } from '../ui/lazy-named'
+import { PanelBoundary } from '../ui/panel-boundary'
 
 /** The result area of a pane's tab, in the view that was chosen for it. */
 export function ResultBody() {
+  const views = useWorkbench((view) => view.resultViews)
+  const shown = useActiveTabSelect((tab) => {
+    const result = `${tab?.queryGeneration} ${tab?.activeResultIndex} ${tab?.queryRunState}`
+    return `${tab?.id} ${tab?.viewMode} ${tab && views.get(tab.id)} ${result}`
+  })
+  return (
+    <PanelBoundary name="The result" resetKey={shown}>
+      <ShownBody />
+    </PanelBoundary>
+  )
+}
+
+function ShownBody() {
   const { id, isSql, firstRun } = useActiveTabSelect((tab) => {
     const isSql = tab?.kind === 'sql'
     const hasNothingYet = isSql && tab.queryResults.length === 0 && tab.queryError === null

@@ -1,10 +1,12 @@
 import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
 import { memo } from 'react'
 import { plural } from '../../shared/plural'
+import { readableText } from '../base/readable-text'
 import type { PgNotice } from '../../shared/results/query-result'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { cn } from '../ui/cn'
 import { EmptyState } from '../ui/empty-state'
+import { LongText } from '../ui/long-text'
 import { formatDuration } from '../base/format-duration'
 import { showStatementResult } from './result-tabs'
 import { commandDetail, commandTitle } from './statement-summary'
@@ -27,7 +29,7 @@ export function ResultMessagesPanel() {
         <div className="flex gap-2 px-2 py-1.5">
           <CircleAlert className="mt-0.5 text-danger-text" />
           <pre className="min-w-0 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
-            {tab.queryError}
+            <LongText>{tab.queryError}</LongText>
           </pre>
         </div>
       )}
@@ -76,9 +78,9 @@ export function NoticeLine({ notice }: { notice: PgNotice }) {
       <Bell className="mt-0.5" />
       <span className="min-w-0 wrap-anywhere whitespace-pre-wrap">
         <strong className="font-semibold">{severity.toUpperCase()}</strong>
-        {code && ` ${code}`}: {message}
-        {detail && ` — ${detail}`}
-        {hint && ` (hint: ${hint})`}
+        {code && ` ${code}`}: {readableText(message)}
+        {detail && ` — ${readableText(detail)}`}
+        {hint && ` (hint: ${readableText(hint)})`}
       </span>
     </span>
   )

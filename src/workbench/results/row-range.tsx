@@ -1,5 +1,7 @@
 import { ChevronLeft, ChevronRight, SlidersHorizontal } from 'lucide-react'
-import { useState, type FormEvent } from 'react'
+import { useMemo, useState, type FormEvent } from 'react'
+import { rowOrder } from '../store/tables/row-order'
+import { findTable } from '../store/tables/table-key'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -51,6 +53,8 @@ export function RowRange() {
             · limited
           </span>
         )}
+        {tab.kind === 'table' && span.isPaged && <LooseOrderNote />}
+        {tab.kind === 'table' && <CopyNote />}
       </span>
       {span.isPaged && (
         <IconButton
@@ -81,6 +85,55 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
         of {isCounting ? '…' : total}
         {span.isEstimate && !isCounting && ' (est.)'} rows
       </span>
+    </span>
+  )
+}
+
+/** DuckDB works on a copy of what a SQLite file held. */
+function CopyNote() {
+  const { schema, table } = useActiveTabSelect((tab) => ({
+    schema: tab?.tableSchema ?? '',
+    table: tab?.tableName ?? '',
+  }))
+  const copiedAt = useSession((session) => findTable(session.schema, schema, table)?.copiedAt)
+  if (copiedAt === undefined) return null
+  const moment = new Date(copiedAt)
+  return (
+    <span
+      data-tooltip={`A copy of the file as it was on ${moment.toLocaleString()}. Refresh copies it again when it has changed.`}
+      className="text-fg-2"
+    >
+      {' '}
+      · copied {moment.toLocaleTimeString()}
+    </span>
+  )
+}
+
+/** Where pages are cut from rows that come in another order each time. */
+function LooseOrderNote() {
+  const {
+    schema: name,
+    table,
+    sort,
+  } = useActiveTabSelect((tab) => ({
+    schema: tab?.tableSchema ?? '',
+    table: tab?.tableName ?? '',
+    sort: tab?.tableSort ?? [],
+  }))
+  const info = useSession((session) => session.schema)
+  const engine = useSession((session) => session.activeConfig?.engine)
+  const { isLoose } = useMemo(
+    () => rowOrder(info, engine, { schema: name, table }, sort),
+    [info, engine, name, table, sort],
+  )
+  if (!isLoose) return null
+  return (
+    <span
+      data-tooltip="The server gives these rows in no fixed order, so a page may repeat some and leave out others. Sort by a column to see each once."
+      className="text-fg-2"
+    >
+      {' '}
+      · rows may repeat
     </span>
   )
 }

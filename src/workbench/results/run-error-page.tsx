@@ -2,7 +2,10 @@ import { plural } from '../../shared/plural'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { useSession } from '../store/use-session'
+import { Button } from '../ui/button'
 import { lazyNamed } from '../ui/lazy-named'
+import { LongText } from '../ui/long-text'
 
 const FixWithAi = lazyNamed(
   () => import('../ai/tasks/fix-with-ai'),
@@ -23,11 +26,22 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
         {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
           <FixWithAi key={`${id} ${since}`} tabId={id} sql={queryErrorSql} error={queryError} />
         )}
+        {kind === 'table' && (
+          <Button
+            type="button"
+            size="sm"
+            className="self-start"
+            title="Read the table in its own order, with all rows and columns"
+            onClick={() => useSession.getState().resetTableView()}
+          >
+            Reset sort, filters and columns
+          </Button>
+        )}
         {queryErrorSql && (
           <section>
             <h3 className="mb-1.5 text-12 font-semibold text-fg-2">SQL sent to server</h3>
             <pre className="rounded-sm bg-control px-3 py-2 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
-              {queryErrorSql}
+              <LongText mostChars={50_000}>{queryErrorSql}</LongText>
             </pre>
           </section>
         )}

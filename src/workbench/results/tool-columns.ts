@@ -1,6 +1,6 @@
 import { useMemo } from 'react'
 import { useSession } from '../store/use-session'
-import { tableColumns } from '../store/tables/table-key'
+import { shownColumns } from '../store/tables/table-key'
 import type { ToolProps } from './tool-props'
 
 export interface ToolColumn {
@@ -16,7 +16,7 @@ export function useToolColumns({ tab, result }: ToolProps): readonly ToolColumn[
   return useMemo(() => {
     const columns =
       kind === 'table'
-        ? tableColumns(schema, tableSchema, tableName).map(({ name, dataType }) => [name, dataType])
+        ? shownColumns(schema, tableSchema, tableName).map(({ name, dataType }) => [name, dataType])
         : result.columns.map(({ name, dataTypeName }) => [name, dataTypeName])
     return columns.map(([name = '', type = ''], index) => ({ name, type, index }))
   }, [kind, schema, tableSchema, tableName, result.columns])

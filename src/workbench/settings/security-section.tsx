@@ -18,7 +18,7 @@ export function SecuritySection() {
           value: level,
           label: SAFE_MODE_LABEL[level].label,
         }))}
-        hint={`${SAFE_MODE_LABEL[level].hint} Default for connections without their own setting. Connections tagged PROD always confirm writes; read-only connections never write.`}
+        hint={`${SAFE_MODE_LABEL[level].hint} Default for connections without their own setting. Connections tagged PROD always ask before statements that destroy data, saved edits and imports; read-only connections never write.`}
       />
       <NumberChoice
         setting="safeRunRowThreshold"

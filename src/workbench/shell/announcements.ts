@@ -21,6 +21,13 @@ export function announcementsFor(session: Session, previous: Session): Announcem
   }
 }
 
+const MOST_CHARS = 500
+
+/** The first sentences: nobody listens for an hour, and the screen has the rest. */
+function spoken(text: string): string {
+  return text.length > MOST_CHARS ? `${text.slice(0, MOST_CHARS)}…` : text
+}
+
 export function describeQueryOutcome(
   result: Pick<QueryResult, 'command' | 'rowCount' | 'truncated' | 'durationMs'> | null,
   error: string | null,
@@ -32,9 +39,9 @@ export function describeQueryOutcome(
     return 'Outcome unknown: the connection dropped after the statement was sent. Check the data.'
   }
   if (phase === 'disconnected') {
-    return `Connection dropped: ${lifeMessage ?? 'query not finished'}`
+    return `Connection dropped: ${spoken(lifeMessage ?? 'query not finished')}`
   }
-  if (error) return `Query failed: ${error}`
+  if (error) return `Query failed: ${spoken(error)}`
   if (!result) return 'Query finished'
   const { command, rowCount, truncated, durationMs } = result
   const rows = `${rowCount.toLocaleString()} ${plural(rowCount, 'row')}`
@@ -85,5 +92,5 @@ function connectionChange(session: Session, previous: Session): Announcements {
 function commitFailure(session: Session, previous: Session): Announcements {
   const message = session.pendingEditsError?.message
   if (!message || message === previous.pendingEditsError?.message) return {}
-  return { alert: `Commit failed: ${message}` }
+  return { alert: `Commit failed: ${spoken(message)}` }
 }

@@ -10,10 +10,12 @@ import { CommandPalette } from './palette/command-palette'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { useExplain } from '../store/plans/use-explain'
 import { SnippetEditorDialog } from '../editor/snippets/snippet-editor-dialog'
+import { useSnippetEditor } from '../editor/snippets/use-snippet-editor'
 import { useStructureDialogs } from '../store/structure/use-structure-dialogs'
 import { useSession } from '../store/use-session'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
-import { useWorkspace } from '../store/workspace/use-workspace'
+import { ask as askInWorkspace, useWorkspace } from '../store/workspace/use-workspace'
+import { DialogBoundary } from '../ui/dialog-boundary'
 import { lazyNamed } from '../ui/lazy-named'
 import { LazyOnOpen } from '../ui/lazy-on-open'
 
@@ -102,31 +104,57 @@ export function AppDialogs() {
   const isCluster = useSession(({ activeConfig }) => activeConfig?.engine === 'opensearch')
   return (
     <>
-      <CommandPalette />
-      <DeleteConfirmDialog />
-      <PendingEditsGateDialog />
-      <ProdGateDialog />
-      <CloseTabsDialog />
-      <EditConflictDialog />
-      <SnippetEditorDialog />
+      <DialogBoundary onClose={() => useSession.getState().setPaletteOpen(false)}>
+        <CommandPalette />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSession.getState().requestDeleteConnection(null)}>
+        <DeleteConfirmDialog />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSession.getState().cancelConnectionAction()}>
+        <PendingEditsGateDialog />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSession.getState().cancelProdGate()}>
+        <ProdGateDialog />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSession.getState().cancelCloseTabs()}>
+        <CloseTabsDialog />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSession.getState().closeEditConflicts()}>
+        <EditConflictDialog />
+      </DialogBoundary>
+      <DialogBoundary onClose={() => useSnippetEditor.getState().close()}>
+        <SnippetEditorDialog />
+      </DialogBoundary>
       <LazyOnOpen open={checksMigration}>
-        <MigrationCheckDialog />
+        <DialogBoundary onClose={() => useMigrationDialog.getState().close()}>
+          <MigrationCheckDialog />
+        </DialogBoundary>
       </LazyOnOpen>
       <LazyOnOpen open={buildsStructure}>
-        <StructureDialogsHost />
+        <DialogBoundary onClose={() => useStructureDialogs.getState().close()}>
+          <StructureDialogsHost />
+        </DialogBoundary>
       </LazyOnOpen>
       <LazyOnOpen open={showsMemory}>
-        <MemoryDialog />
+        <DialogBoundary onClose={() => useMemory.getState().close()}>
+          <MemoryDialog />
+        </DialogBoundary>
       </LazyOnOpen>
       <LazyOnOpen open={isCluster}>
         <OsDialogs />
       </LazyOnOpen>
-      <PlanDialog />
+      <DialogBoundary onClose={() => useExplain.getState().close()}>
+        <PlanDialog />
+      </DialogBoundary>
       <LazyOnOpen open={showsBundle}>
-        <SupportBundleDialog />
+        <DialogBoundary onClose={() => useSupportBundle.getState().close()}>
+          <SupportBundleDialog />
+        </DialogBoundary>
       </LazyOnOpen>
       <LazyOnOpen open={workspaceAsks}>
-        <WorkspaceDialogs />
+        <DialogBoundary onClose={() => askInWorkspace(null)}>
+          <WorkspaceDialogs />
+        </DialogBoundary>
       </LazyOnOpen>
       {Object.entries(overlays).map(([name, Dialog]) => (
         <OverlayDialog key={name} name={name as Overlay} dialog={Dialog} />
@@ -156,7 +184,9 @@ function OverlayDialog({
   const setOverlay = useWorkbench((view) => view.setOverlay)
   return (
     <LazyOnOpen open={open}>
-      <Dialog open={open} onOpenChange={(opened) => setOverlay(opened ? name : null)} />
+      <DialogBoundary onClose={() => setOverlay(null)}>
+        <Dialog open={open} onOpenChange={(opened) => setOverlay(opened ? name : null)} />
+      </DialogBoundary>
     </LazyOnOpen>
   )
 }

@@ -1,40 +1,30 @@
 import { RotateCw } from 'lucide-react'
-import { Component, type ErrorInfo, type ReactNode } from 'react'
+import type { ReactNode } from 'react'
+import { readableText } from '../base/readable-text'
 import { Button } from '../ui/button'
 import { CodeBlock } from '../ui/code-block'
+import {
+  copyCrashReport,
+  describeFailure,
+  FailureCatcher,
+  failureReason,
+  type DrawingFailure,
+} from '../ui/failure-catcher'
 import { Notice } from '../ui/notice'
-import { bridgePlatform } from '../base/page-platform'
 
-interface Failure {
-  readonly error: unknown
-  readonly componentStack?: string | null
+/** Shows the crash screen in place of a workbench that failed to draw as a whole. */
+export function ErrorBoundary({ children }: { children: ReactNode }) {
+  return (
+    <FailureCatcher
+      fallback={(failure, retry) => <CrashScreen failure={failure} onRetry={retry} />}
+    >
+      {children}
+    </FailureCatcher>
+  )
 }
 
-/** Shows the crash screen in place of a workbench that failed to draw. */
-export class ErrorBoundary extends Component<
-  { children: ReactNode },
-  { failure: Failure | undefined }
-> {
-  override state = { failure: undefined as Failure | undefined }
-
-  static getDerivedStateFromError(error: unknown) {
-    return { failure: { error } }
-  }
-
-  override componentDidCatch(error: unknown, { componentStack }: ErrorInfo) {
-    console.error('[ketrel] uncaught error boundary:', error, componentStack)
-    this.setState({ failure: { error, componentStack } })
-  }
-
-  override render() {
-    const { failure } = this.state
-    if (!failure) return this.props.children
-    return <CrashScreen {...failure} onRetry={() => this.setState({ failure: undefined })} />
-  }
-}
-
-function CrashScreen({ error, componentStack, onRetry }: Failure & { onRetry: () => void }) {
-  const { message, stack } = describe(error)
+function CrashScreen({ failure, onRetry }: { failure: DrawingFailure; onRetry: () => void }) {
+  const { stack } = describeFailure(failure)
   return (
     <div className="fixed inset-0 z-200 flex overflow-y-auto bg-background p-8 text-fg">
       <div className="m-auto flex w-full max-w-143 flex-col gap-4">
@@ -46,23 +36,22 @@ function CrashScreen({ error, componentStack, onRetry }: Failure & { onRetry: ()
           </p>
         </div>
         <Notice tone="danger">
-          <span className="font-mono">{message ?? 'unknown'}</span>
+          <span className="font-mono">{failureReason(failure)}</span>
         </Notice>
         <details>
           <summary className="w-fit rounded-xs text-fg-2 outline-none hover:text-fg focus-visible:shadow-focus">
             Stack trace
           </summary>
-          <CodeBlock className="mt-2 max-h-75 overflow-auto">{stack ?? '(no stack)'}</CodeBlock>
+          <CodeBlock className="mt-2 max-h-75 overflow-auto">
+            {readableText(stack ?? '(no stack)')}
+          </CodeBlock>
         </details>
         <div className="flex justify-end gap-2">
           <Button
             type="button"
             variant="ghost"
             className="mr-auto"
-            onClick={() => {
-              const report = crashReport({ message, stack, componentStack })
-              navigator.clipboard.writeText(report).catch(() => undefined)
-            }}
+            onClick={() => copyCrashReport(failure)}
           >
             Copy report
           </Button>
@@ -76,29 +65,4 @@ function CrashScreen({ error, componentStack, onRetry }: Failure & { onRetry: ()
       </div>
     </div>
   )
-}
-
-function describe(error: unknown): { message?: string; stack?: string } {
-  if (error instanceof Error) return { message: error.message || error.name, stack: error.stack }
-  return { message: error === undefined || error === null ? undefined : String(error) }
-}
-
-function crashReport(failure: {
-  message?: string
-  stack?: string
-  componentStack?: string | null
-}): string {
-  return [
-    'Ketrel crash report',
-    `When: ${new Date().toISOString()}`,
-    `Platform: ${bridgePlatform() ?? 'unknown'}`,
-    '',
-    `Error: ${failure.message ?? 'unknown'}`,
-    '',
-    'Stack:',
-    failure.stack ?? '(no stack)',
-    '',
-    'Component stack:',
-    failure.componentStack?.trim() || '(no component stack)',
-  ].join('\n')
 }

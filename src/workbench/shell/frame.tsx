@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { StripBoundary } from '../ui/panel-boundary'
 
 export interface FrameProps {
   topBar: ReactNode
@@ -17,14 +18,16 @@ export function Frame({ topBar, rail, sidebar, canvas, rightRail, dialogs }: Fra
   return (
     <>
       <div className="flex h-full flex-col bg-frame">
-        <header className="isolate flex h-13 shrink-0 items-center gap-2 px-2">{topBar}</header>
+        <header className="isolate flex h-13 shrink-0 items-center gap-2 px-2">
+          <StripBoundary name="The top bar">{topBar}</StripBoundary>
+        </header>
         <div className="flex min-h-0 flex-1">
           {rail && (
             <nav
               aria-label="Workspaces"
               className="isolate flex w-16 shrink-0 flex-col gap-1 px-1 pt-1 pb-2"
             >
-              {rail}
+              <StripBoundary name="The rail">{rail}</StripBoundary>
             </nav>
           )}
           {sidebar}

@@ -7,6 +7,7 @@ import { routeAiTaskEvent } from '../store/ai/tasks/pending-tasks'
 import { handleDroppedDataFiles } from '../store/data-files/use-data-files'
 import { ipc } from '../base/ipc'
 import { followUpdates } from '../settings/updates/use-update'
+import { flushDrafts } from '../store/notebook/notebook-draft'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import { flushPersistedTabs } from '../store/tabs/tab-persistence'
 import { tellLostTransaction } from '../store/tell-lost-transaction'
@@ -76,6 +77,7 @@ function prepareForRestart(): void {
   // A field hands over what was typed when it loses the focus.
   ;(document.activeElement as HTMLElement | null)?.blur()
   void flushPersistedTabs()
+  void flushDrafts()
   const { connectionState, activeConfig } = useSession.getState()
   const connectionId = connectionState === 'connected' ? (activeConfig?.id ?? null) : null
   ipc.update.prepared({ connectionId }).catch((error) => {

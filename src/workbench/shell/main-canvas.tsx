@@ -1,6 +1,7 @@
 import { Activity, type ComponentType } from 'react'
 import { DisconnectedHome } from '../connections/disconnected-home'
 import type { CanvasMode } from '../store/ui-slice'
+import { PanelBoundary } from '../ui/panel-boundary'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import {
@@ -37,19 +38,23 @@ export function MainCanvas() {
       {connected && (
         // Hidden and not left out: after a look at another screen, results are where they were.
         <Activity mode={mode === 'database' ? 'visible' : 'hidden'}>
-          <EngineCanvas />
+          <PanelBoundary name="The database screen">
+            <EngineCanvas />
+          </PanelBoundary>
         </Activity>
       )}
-      {Screen ? (
-        <Screen />
-      ) : (
-        !connected &&
-        hasLaunched && (
-          <DisconnectedHome>
-            <WorkspaceHome />
-          </DisconnectedHome>
-        )
-      )}
+      <PanelBoundary name="This screen" resetKey={`${mode} ${connected}`}>
+        {Screen ? (
+          <Screen />
+        ) : (
+          !connected &&
+          hasLaunched && (
+            <DisconnectedHome>
+              <WorkspaceHome />
+            </DisconnectedHome>
+          )
+        )}
+      </PanelBoundary>
     </>
   )
 }

@@ -13,6 +13,7 @@ import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import { FilterRow } from '../grid/filters/filter-row'
 import { lazyNamed } from '../ui/lazy-named'
+import { PanelBoundary, StripBoundary } from '../ui/panel-boundary'
 import { ResultBody } from '../results/result-body'
 
 const ErDiagramView = lazyNamed(
@@ -60,22 +61,40 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
   const View = kind && views[kind]
   return (
     <>
-      <TabStrip pane={pane} />
+      <StripBoundary name="The tabs">
+        <TabStrip pane={pane} />
+      </StripBoundary>
       {showsEditor && (
         <>
-          <SqlCanvas expanded={!hasOutcome} leavesRoomFor={hasRowsToReview ? 'review' : 'rows'} />
+          <PanelBoundary name="The editor" resetKey={id}>
+            <SqlCanvas expanded={!hasOutcome} leavesRoomFor={hasRowsToReview ? 'review' : 'rows'} />
+          </PanelBoundary>
           {hasOutcome && <EditorResizer />}
-          <VariablesBar />
+          <StripBoundary name="The variables" resetKey={id}>
+            <VariablesBar />
+          </StripBoundary>
         </>
       )}
-      {kind === 'sql' && hasReview && <SafeRunPanel />}
-      {View && <View />}
+      {kind === 'sql' && hasReview && (
+        <PanelBoundary name="The review" resetKey={id}>
+          <SafeRunPanel />
+        </PanelBoundary>
+      )}
+      {View && (
+        <PanelBoundary name="This tab" resetKey={id}>
+          <View />
+        </PanelBoundary>
+      )}
       {showsResults && (
         <>
-          {kind === 'sql' && <ResultTabs />}
-          {kind === 'table' && viewMode === 'data' && <FilterRow />}
+          <StripBoundary name="This bar" resetKey={id}>
+            {kind === 'sql' && <ResultTabs />}
+            {kind === 'table' && viewMode === 'data' && <FilterRow />}
+          </StripBoundary>
           <ResultBody />
-          <ResultFooter />
+          <StripBoundary name="The footer" resetKey={id}>
+            <ResultFooter />
+          </StripBoundary>
         </>
       )}
     </>

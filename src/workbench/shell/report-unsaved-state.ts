@@ -4,10 +4,12 @@
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { ipc } from '../base/ipc'
+import { flushDrafts, useUnkeptDrafts } from '../store/notebook/notebook-draft'
 import { unseenWork } from '../store/query/primary-requests'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session, SessionStore } from '../store/session'
 import { structureEditCount } from '../store/structure/structure-edits'
+import { sqlBesideFiles } from '../store/tabs/sql-beside-files'
 import { flushPersistedTabs, unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
 
 export function reportUnsavedState(store: SessionStore): () => void {
@@ -26,13 +28,15 @@ export function answerClosing(store: SessionStore): () => void {
   return ketrelEvents.on('ketrel:window:closing', async () => {
     // Whoever saves work as the page goes does so now, while there is still time to hear that it failed.
     dispatchEvent(new Event('pagehide'))
-    await flushPersistedTabs()
+    await Promise.all([flushPersistedTabs(), flushDrafts()])
     await send(unsavedState(store.getState()))
   })
 }
 
 function unsavedState(session: Session): AppUnsavedState {
   const structureChanges = stagedStructureChanges(session)
+  const fileSqlTabs = sqlBesideFiles(session).length
+  const unsavedNotebooks = useUnkeptDrafts.getState().ids.size
   return {
     openTransaction: session.txnState !== 'none',
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
@@ -42,6 +46,8 @@ function unsavedState(session: Session): AppUnsavedState {
     safeRunPending: safeRunPending(session.safeRun),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
     ...(structureChanges > 0 && { structureChanges }),
+    ...(fileSqlTabs > 0 && { fileSqlTabs }),
+    ...(unsavedNotebooks > 0 && { unsavedNotebooks }),
   }
 }
 

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react'
 import { cn } from '../ui/cn'
+import { PanelBoundary } from '../ui/panel-boundary'
 
 /** The left sidebar. Its content keeps its width while the panel opens and closes, and so never reflows. */
 export function SidebarPanel({
@@ -23,7 +24,7 @@ export function SidebarPanel({
       )}
     >
       <div style={{ width }} className="flex h-full flex-col">
-        {children}
+        <PanelBoundary name="The sidebar">{children}</PanelBoundary>
       </div>
     </aside>
   )

@@ -1,5 +1,6 @@
 import { CircleCheck, TriangleAlert, X } from 'lucide-react'
 import { useId } from 'react'
+import { readableText } from '../base/readable-text'
 import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
@@ -36,7 +37,7 @@ function ToastCard({ id, tone, title, detail, actions }: Toast) {
         <p id={titleId} className="font-semibold wrap-anywhere">
           {title}
         </p>
-        {detail && <p className="mt-0.5 text-12 wrap-anywhere text-fg-2">{detail}</p>}
+        {detail && <p className="mt-0.5 text-12 wrap-anywhere text-fg-2">{readableText(detail)}</p>}
         {actions.length > 0 && (
           <div className="mt-2 flex flex-wrap gap-1">
             {actions.map(({ label, run }, index) => (

@@ -5,7 +5,7 @@ import type { PendingEdit } from './edits/pending-edit'
 
 afterEach(() => vi.unstubAllGlobals())
 
-const edit = { id: 'e1', connectionGen: 1 } as PendingEdit
+const edit = { id: 'e1', connectionGen: 1, pkValues: {} } as unknown as PendingEdit
 
 test('what a connection still loads cannot disturb the one that was opened after it', async () => {
   const { session, bridge } = await openSessionStore()
@@ -82,6 +82,31 @@ test('a failed connect tells its cause', async () => {
   })
 })
 
+test('what a pooler rules out is said once, and not offered', async () => {
+  const { session, bridge } = await openSessionStore()
+  const { useUpdateToasts } = await import('./use-update-toasts')
+  const { commandAvailable } = await import('../commands/command-available')
+  const { shownPanel } = await import('../sidebar/right-rail/shown-panel')
+  const open = async (id: string, pooling?: string) => {
+    const direct = bridge.answers['vault.connectById'] as (id: string) => { info: object }
+    bridge.answers['vault.connectById'] = (id: string) => {
+      const answer = direct(id)
+      return { ...answer, info: { ...answer.info, pooling } }
+    }
+    await session.getState().connectSaved(id)
+    bridge.answers['vault.connectById'] = direct
+    return {
+      restores: commandAvailable('restore', 'postgres', true),
+      panel: shownPanel('role', 'postgres', session.getState().pooling),
+      toasts: useUpdateToasts.getState().toasts.map(({ title }) => title),
+    }
+  }
+  const toasts = ['A pooler stands before this server']
+  expect(await open('a', 'transaction')).toEqual({ restores: false, panel: 'details', toasts })
+  expect(await open('b')).toEqual({ restores: true, panel: 'role', toasts: [] })
+  expect(await open('a', 'transaction')).toMatchObject({ restores: false, toasts: [] })
+})
+
 test('staged edits hold a connect until the user has decided', async () => {
   const { session, bridge } = await openSessionStore()
   await session.getState().connectSaved('a')
@@ -112,27 +137,25 @@ test('staged edits hold a connect until the user has decided', async () => {
   expect(bridge.calls.filter(({ name }) => name === 'vault.connectById')).toHaveLength(2)
 })
 
-test('after a lost session, committing reconnects first and gives the edits the new session', async () => {
+test('the edits of a lost session come back with their connection, and only another one is asked about', async () => {
   const { session } = await openSessionStore()
   await session.getState().connectSaved('a')
-  const { activeTabId } = session.getState()
+  const { activeTabId, tabs } = session.getState()
   session.setState({ pendingEditsByTab: new Map([[activeTabId, [edit]]]) })
   session.getState().handleWorkerReset()
-  await session.getState().connectSaved('a')
+  await session.getState().connectSaved('b')
+  expect(session.getState()).toMatchObject({
+    connectionState: 'idle',
+    connectionActionGate: { kind: 'connectSaved', id: 'b' },
+  })
+  session.getState().cancelConnectionAction()
 
-  let committed: unknown
-  session.setState({
-    async commitPendingEdits({ tabId } = {}) {
-      const { connectionState, connectionGen, pendingEditsByTab } = session.getState()
-      committed = { connectionState, connectionGen, edits: pendingEditsByTab.get(tabId!) }
-    },
+  await session.getState().connectSaved('a')
+  expect(session.getState()).toMatchObject({
+    ...{ connectionState: 'connected', connectionActionGate: null, activeTabId },
+    pendingEditsByTab: new Map([[activeTabId, [{ ...edit, connectionGen: 2 }]]]),
   })
-  await session.getState().resolveConnectionAction('commit')
-  expect(committed).toEqual({
-    connectionState: 'connected',
-    connectionGen: 2,
-    edits: [{ ...edit, connectionGen: 2 }],
-  })
+  expect(session.getState().tabs.map(({ id }) => id)).toEqual(tabs.map(({ id }) => id))
 })
 
 test('edits of a lost session are not committed to another database under the same name', async () => {

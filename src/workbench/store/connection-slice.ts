@@ -11,6 +11,8 @@ import type {
   ConnectTestResult,
 } from '../../shared/connections/connect-test'
 import type { ConnectionConfig, ConnectResult } from '../../shared/connections/connection-config'
+import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
+import type { SnapshotTarget } from '../../shared/recovery/recovery-journal'
 import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
@@ -18,18 +20,22 @@ import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { noCluster } from './opensearch/opensearch-slice'
+import { saveDraft } from './notebook/notebook-draft'
 import { noRedisServer, parseRedisDb } from './redis/redis-slice'
 import { sameTarget } from './recovery/pending-recoveries'
 import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
 import { clearTabResults } from './tabs/clear-tab-results'
 import { restoreRole } from './restore-role'
-import { unseenWork } from './query/primary-requests'
+import { executingTabId, unseenWork } from './query/primary-requests'
 import { safeRunPending } from './safe-run/safe-run-state'
+import { forgetSavedQueries } from './saved-queries-slice'
 import { defaultSchemaName } from './schema-slice'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
+import { sqlBesideFiles } from './tabs/sql-beside-files'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
 import type { WorkbenchTab } from './tabs/workbench-tab'
+import { tellLostTransaction } from './tell-lost-transaction'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
@@ -43,12 +49,14 @@ export interface ConnectionSlice {
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
+  pooling: Pooling | null // by a pooler before the server
   /** Held back by staged edits or unfinished changes. `refusal` tells why the edits cannot be committed on this way. */
   connectionActionGate:
     | (ConnectionActionGate & {
         readonly refusal?: string
         readonly endsTransaction?: true
         readonly reconnects?: boolean
+        readonly leavesSql?: true // typed beside data files, which only the same files bring back
       })
     | null
   savedConnections: readonly ConnectionConfig[] // most recently updated first
@@ -57,7 +65,8 @@ export interface ConnectionSlice {
     config: ConnectionConfig,
     ssh: ConnectionSshConfig | null | undefined,
   ): Promise<ConnectionTestOutcome>
-  connect(config: ConnectionConfig): Promise<void>
+  /** `isAsked`: the user has agreed to leave what stands beside the open data files. */
+  connect(config: ConnectionConfig, options?: { readonly isAsked?: boolean }): Promise<void>
   connectSaved(id: string): Promise<void>
   disconnect(): Promise<void>
   handleWorkerReset(): void
@@ -110,8 +119,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     try {
       const { info, config, isSaved } = await ask()
       if (isOver()) return
-      beginSession(set, get, { ...config, engine: info.engine }, info)
+      const opened = { ...config, engine: info.engine }
+      const isBack = isSameDatabase(lastOpened, opened)
+      beginSession(set, get, opened, info)
       lastOpened = get().activeConfig
+      if (isBack) keepEdits(set, get().connectionGen)
       // Not after the overview, which can take long: the tabs of the connection before would stand in
       // this one meanwhile, ready to be run, and take along whatever is opened or typed.
       const overview = loadEngineOverview(set, get)
@@ -160,7 +172,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (change === newestChange) {
         set({ ...freshSessionPatch(), ...noSession, connectionState: 'idle', connectionGen: 0 })
         clearTabResults(set)
-        suspendRecoveryJournal()
+        // Edits of a lost session wait for the next one.
+        if (pendingEditCount(get().pendingEditsByTab) === 0) suspendRecoveryJournal()
       }
     }
   }
@@ -177,13 +190,19 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   /** Staged edits and unfinished changes belong to the session: whoever ends it decides about them first. */
-  async function performOrAsk(action: ConnectionActionGate): Promise<void> {
-    const { pendingEditsByTab, connectionState, txnState, safeRun } = get()
+  async function performOrAsk(action: ConnectionActionGate, isAsked = false): Promise<void> {
+    const { pendingEditsByTab, pendingEditsBusy, connectionState, txnState, safeRun } = get()
     const isOpen = txnState === 'active' || safeRunPending(safeRun) || isWriting(get())
-    if (pendingEditCount(pendingEditsByTab) > 0) set({ connectionActionGate: action })
-    else if (connectionState === 'connected' && isOpen) {
-      const reconnects = leadsBackTo(lastOpened, action, get())
+    const reconnects = leadsBackTo(lastOpened, action, get())
+    const leavesNothing = action.kind === 'disconnect' && connectionState !== 'connected'
+    // They name their rows by key, so the next session with their database can save them.
+    const keepsEdits = (reconnects || leavesNothing) && !pendingEditsBusy
+    if (pendingEditCount(pendingEditsByTab) > 0 && !keepsEdits) {
+      set({ connectionActionGate: action })
+    } else if (connectionState === 'connected' && isOpen) {
       set({ connectionActionGate: { ...action, endsTransaction: true, reconnects } })
+    } else if (!isAsked && leavesSqlBesideFiles(get(), action)) {
+      set({ connectionActionGate: { ...action, leavesSql: true } })
     } else await perform(action)
   }
 
@@ -216,21 +235,10 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   /** The session that the edits were made in is gone. Only the way back to it can save them. */
-  async function reconnectThenCommit(action: ConnectionActionGate): Promise<void> {
-    if (!leadsBackTo(lastOpened, action, get())) {
-      const name = lastOpened?.name ?? 'their connection'
-      const refusal = `The session of these changes was lost. Connect to ${name} again, with the settings it had, to commit them.`
-      set({ connectionActionGate: { ...action, refusal } })
-      return
-    }
-    set({ connectionActionGate: null })
-    await perform(action)
-    if (get().connectionState !== 'connected') return
-    set(({ pendingEditsByTab, connectionGen }) => ({
-      pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
-    }))
-    const unsavedTabId = await commitAllEdits()
-    if (unsavedTabId !== undefined) get().setActiveTab(unsavedTabId)
+  function refuseCommit(action: ConnectionActionGate): void {
+    const name = lastOpened?.name ?? 'their connection'
+    const refusal = `The session of these changes was lost. Connect to ${name} again, with the settings it had, to commit them.`
+    set({ connectionActionGate: { ...action, refusal } })
   }
 
   return {
@@ -241,6 +249,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     connectionDiagnosis: null,
     serverVersion: null,
     connectionGen: 0,
+    pooling: null,
     connectionActionGate: null,
     savedConnections: [],
 
@@ -256,7 +265,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       }
     },
 
-    connect: (config) => performOrAsk({ kind: 'connect', config }),
+    connect: (config, { isAsked } = {}) => performOrAsk({ kind: 'connect', config }, isAsked),
     connectSaved: (id) => performOrAsk({ kind: 'connectSaved', id }),
     disconnect: () => performOrAsk({ kind: 'disconnect' }),
 
@@ -268,17 +277,20 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     },
 
     handleConnectionRecovered({ connectionId, serverVersion, connectionGen }) {
-      const { activeConfig, activeRole } = get()
+      const { activeConfig, activeRole, txnState, safeRun } = get()
       if (connectionId !== undefined && connectionId !== activeConfig?.id) return
-      set(({ pendingEditsByTab }) => ({
+      // A statement that met the loss says so itself, and so does a Safe Run.
+      const isTold = safeRunPending(safeRun) || executingTabId(get) !== undefined
+      if (txnState !== 'none' && !isTold) tellLostTransaction()
+      set({
         connectionState: 'connected',
         connectionError: null,
         connectionDiagnosis: null,
         serverVersion,
         connectionGen,
         txnState: 'none',
-        pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
-      }))
+      })
+      keepEdits(set, connectionGen)
       if (activeRole !== null) void restoreRole(set, get, 'Reconnected')
     },
 
@@ -312,6 +324,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       const { connectionState, tried } = get()
       if (connectionState === 'error' && tried?.id === id) set({ ...noFailure, tried: null })
       forgetPersistedTabs(id)
+      saveDraft(id, [])
+      void forgetSavedQueries(get, id)
       const tabsSetAside = new Map(get().tabsSetAside)
       if (tabsSetAside.delete(id)) set({ tabsSetAside })
     },
@@ -331,11 +345,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (!action) return
       if (choice === 'commit') {
         const isLive = get().connectionState === 'connected'
-        return isLive ? commitThenPerform(action) : reconnectThenCommit(action)
+        return isLive ? commitThenPerform(action) : refuseCommit(action)
       }
       discardAllPendingEdits(set)
       set({ connectionActionGate: null })
-      await (action.endsTransaction ? perform(action) : performOrAsk(action))
+      await (action.endsTransaction || action.leavesSql ? perform(action) : performOrAsk(action))
     },
 
     cancelConnectionAction: () => set({ connectionActionGate: null }),
@@ -347,7 +361,9 @@ export function shortVersion(version: string): string {
   return /^PostgreSQL\s+[\d.]+/.exec(version)?.[0] ?? version
 }
 
-const noSession = { activeConfig: null, serverVersion: null } as const
+const POOLER_TOAST = 'pooler'
+const toldOfPooler = new Set<string>() // the connections whose user has read of it
+const noSession = { activeConfig: null, serverVersion: null, pooling: null } as const
 const noFailure = {
   connectionState: 'idle',
   connectionError: null,
@@ -379,7 +395,7 @@ function beginSession(
   set: SessionSet,
   get: SessionGet,
   config: SavedConnection,
-  { serverVersion, connectionGen }: ConnectResult,
+  { serverVersion, connectionGen, pooling }: ConnectResult,
 ): void {
   set(freshSessionPatch())
   useWorkbench.getState().setInspectedRow(null)
@@ -388,12 +404,24 @@ function beginSession(
     editMode: false,
     activeConfig: withoutPassword(config),
     serverVersion,
+    pooling: pooling ?? null,
     connectionGen: connectionGen ?? get().connectionGen + 1,
     connectionState: 'connected',
     ...(config.engine === 'redis' && { redisDb: parseRedisDb(config.database) }),
     dialogOpen: false,
     dialogPrefill: null,
     canvasMode: get().canvasMode === 'connections' ? 'database' : get().canvasMode,
+  })
+  const { push, dismiss } = useUpdateToasts.getState()
+  dismiss(POOLER_TOAST)
+  if (pooling !== 'transaction' || toldOfPooler.has(config.id)) return
+  toldOfPooler.add(config.id)
+  push({
+    id: POOLER_TOAST,
+    tone: 'info',
+    title: 'A pooler stands before this server',
+    detail: POOLED_BY_TRANSACTION,
+    actions: [],
   })
 }
 
@@ -443,6 +471,12 @@ function isWriting(session: Session): boolean {
   return tabs.some(isWritingTab) || unseenWork(session).some((work) => work !== 'read')
 }
 
+function leavesSqlBesideFiles(session: Session, action: ConnectionActionGate): boolean {
+  if (action.kind === 'disconnect') return false
+  const nextId = action.kind === 'connect' ? action.config.id : action.id
+  return sqlBesideFiles(session, nextId).length > 0
+}
+
 /** Not by the id alone: the connection may have been pointed at another database since. */
 function leadsBackTo(
   opened: ConnectionConfig | null,
@@ -452,7 +486,20 @@ function leadsBackTo(
   if (!opened || action.kind === 'disconnect') return false
   const wanted =
     action.kind === 'connect' ? action.config : savedConnections.find(({ id }) => id === action.id)
-  return wanted?.id === opened.id && sameTarget(wanted, opened)
+  return isSameDatabase(opened, wanted)
+}
+
+function isSameDatabase(
+  opened: ConnectionConfig | null,
+  wanted: (SnapshotTarget & { readonly id: string }) | undefined,
+): boolean {
+  return !!opened && !!wanted && wanted.id === opened.id && sameTarget(wanted, opened)
+}
+
+function keepEdits(set: SessionSet, connectionGen: number): void {
+  set(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: restampEdits(pendingEditsByTab, connectionGen),
+  }))
 }
 
 function withoutPassword({ redis, ...config }: SavedConnection): ConnectionConfig {

@@ -25,15 +25,17 @@ export function droppedFromNotice(channel: string, text: string): number {
 
 /** The filter names text of a message: `error`, `channel:orders`, and with `!` what is not to be shown. */
 export function matchesTailFilter(channel: string, payload: string, filter: string): boolean {
-  const [, not = '', words = ''] = /^\s*(!?)\s*(.*?)\s*$/s.exec(filter) ?? []
+  const text = filter.trim()
+  const isNot = text.startsWith('!')
+  const words = text.slice(isNot ? 1 : 0).trimStart()
   if (words === '') return true
-  const [, field, rest] = /^(channel|payload):\s*(.*)$/is.exec(words) ?? []
-  const wanted = (rest ?? words).toLowerCase()
+  const [prefix = '', field] = /^(channel|payload):\s*/i.exec(words) ?? []
+  const wanted = words.slice(prefix.length).toLowerCase()
   const searched = { channel: [channel], payload: [payload] }[field?.toLowerCase() ?? '']
   const matches = (searched ?? [channel, payload]).some((text) =>
     text.toLowerCase().includes(wanted),
   )
-  return matches !== (not !== '')
+  return matches !== isNot
 }
 
 /** "09:05:07.042", in local time. */

@@ -117,6 +117,14 @@ export async function addSqlQuery(
   return changeList(get, owner, (queries) => [{ kind: 'sql', ...query }, ...queries])
 }
 
+/** For a deleted connection, whose queries no list would show any more. */
+export async function forgetSavedQueries(get: SessionGet, connectionId: string): Promise<void> {
+  await get().changeSettings(({ savedQueries }) => {
+    const { [connectionId]: forgotten, ...others } = savedQueries
+    return forgotten ? { savedQueries: others } : {}
+  })
+}
+
 /** Gives back the same list when there is nothing to store. */
 type ListChange = (queries: readonly SavedQuery[]) => readonly SavedQuery[]
 

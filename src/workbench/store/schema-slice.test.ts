@@ -87,3 +87,32 @@ test('the first list is shown before its columns are read, and nobody reads thos
   expect(introspections().length).toBe(before + 2)
   bridge.answers['conn.introspect'] = introspect
 })
+
+test('what a transaction is changing stays as it was known, and is read again after its end', async () => {
+  const { session, bridge, introspections } = await openDatabase()
+  const known = session.getState().schema?.columns
+  const introspect = bridge.answers['conn.introspect']!
+  bridge.answers['conn.introspect'] = ({ columnSchemas }: { columnSchemas?: string[] }) => ({
+    ...schemaOf('public', 'crm'),
+    columns: [column('public', 'partly known')],
+    ...(columnSchemas && { lockedTables: [{ schema: 'public', name: 't' }] }),
+  })
+  session.setState({ txnState: 'active' })
+  await session.getState().refreshSchema()
+  expect(session.getState().schema?.columns).toEqual(known)
+  let asked = introspections().length
+  session.setState({ txnState: 'none' })
+  expect(introspections()).toHaveLength(asked + 1)
+
+  // Somebody else's is looked at again after a while.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    await session.getState().refreshSchema()
+    bridge.answers['conn.introspect'] = introspect
+    asked = introspections().length
+    vi.advanceTimersByTime(10_000)
+    expect(introspections()).toHaveLength(asked + 1)
+  } finally {
+    vi.useRealTimers()
+  }
+})

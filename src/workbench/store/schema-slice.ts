@@ -23,6 +23,10 @@ export interface SchemaSlice {
   toggleSchema(schema: string): void
 }
 
+// Another transaction may hold its locks for long, and each look takes all side reads a moment.
+const FIRST_LOOK_AGAIN_MS = 3_000
+const LAST_LOOK_AGAIN_MS = 60_000
+
 type SessionConfig = ConnectionConfig | null
 
 interface Refresh {
@@ -32,16 +36,38 @@ interface Refresh {
   columnSchemas?: readonly string[] // whose columns it reads, known once the objects are here
 }
 
-export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
+export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
   let running: Refresh | undefined
+  let isReadInTransaction = false
+  let lookAgain:
+    { readonly timer: ReturnType<typeof setTimeout>; readonly afterMs: number } | undefined
   const columnLoads = new Map<string, { config: SessionConfig; done: Promise<void> }>()
 
   const speaksSql = () => engineCaps(get().activeConfig?.engine).sql
   const isOpen = (config: SessionConfig) => get().activeConfig === config
 
+  // What a transaction of the user has changed can be read only after its end.
+  store.subscribe((session, previous) => {
+    if (session.activeConfig !== previous.activeConfig) isReadInTransaction = false
+    if (!isReadInTransaction || session.txnState !== 'none') return
+    isReadInTransaction = false
+    void refresh()
+  })
+
+  /** What others are changing is read again until it can be. */
+  function expectUnlock(config: SessionConfig, isLocked: boolean): void {
+    clearTimeout(lookAgain?.timer)
+    const afterMs = lookAgain ? lookAgain.afterMs * 2 : FIRST_LOOK_AGAIN_MS
+    lookAgain = undefined
+    if (!isLocked || get().txnState !== 'none') return
+    const timer = setTimeout(() => void (isOpen(config) && refresh()), afterMs)
+    lookAgain = { timer, afterMs: Math.min(afterMs, LAST_LOOK_AGAIN_MS) }
+  }
+
   /** Whatever arrives while a refresh runs is served by one more after it. */
   function refresh(): Promise<void> {
     const config = get().activeConfig
+    isReadInTransaction ||= get().txnState !== 'none'
     if (running?.config === config) {
       return (running.next ??= running.done.then(() => (isOpen(config) ? refresh() : undefined)))
     }
@@ -67,9 +93,10 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
 
       const columns = targets.length > 0 ? await loadColumns(targets) : undefined
       if (!isOpen(config)) return
-      const loaded = withObjects(objects, columns)
       // Someone may have looked into one more schema since.
       const { schema: held, columnSchemas } = get()
+      const loaded = withObjects(objects, columns && keepLockedTables(columns, held))
+      expectUnlock(config, columns?.lockedTables !== undefined)
       const late = [...columnSchemas].filter((name) => !targets.includes(name) && isThere(name))
       set({
         schema: held ? mergeColumns(loaded, held, late) : loaded,
@@ -89,8 +116,9 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get) => {
       const part = await loadColumns(names)
       const { schema, columnSchemas } = get()
       if (!schema || !isOpen(config)) return
+      if (part.lockedTables) expectUnlock(config, true)
       set({
-        schema: mergeColumns(schema, part, names),
+        schema: mergeColumns(schema, keepLockedTables(part, schema), names),
         columnSchemas: new Set([...columnSchemas, ...names]),
       })
     } catch (error) {
@@ -167,6 +195,24 @@ export function mergeColumns(
     columns: merged(base.columns, part.columns),
     foreignKeys: merged(base.foreignKeys, part.foreignKeys),
     indexes: merged(base.indexes, part.indexes),
+  }
+}
+
+/** A table that is being changed stays as it was known: the server could not tell all of it. */
+function keepLockedTables(read: SchemaInfo, held: SchemaInfo | null): SchemaInfo {
+  const { lockedTables = [] } = read
+  const isKept = ({ schema, table }: { schema: string; table: string }) =>
+    lockedTables.some((locked) => locked.schema === schema && locked.name === table) &&
+    held?.columns.some((column) => column.schema === schema && column.table === table) === true
+  if (!held || lockedTables.length === 0) return read
+  const kept = <Entry extends { schema: string; table: string }>(
+    now: Entry[] = [],
+    before: Entry[] = [],
+  ) => [...now.filter((entry) => !isKept(entry)), ...before.filter(isKept)]
+  return {
+    ...read,
+    columns: kept(read.columns, held.columns),
+    indexes: kept(read.indexes, held.indexes),
   }
 }
 

@@ -49,16 +49,25 @@ test.each([
   expect(attempts()).toBe(6)
 })
 
-test('staged edits hold back what would happen by itself, and ask whoever clicks', async () => {
-  const { session, reconnect, attempts } = await openReconnect()
+test('staged edits are asked about only where the connection leads elsewhere by now', async () => {
+  const { session, reconnect, answer, attempts } = await openReconnect()
+  answer()
+  await session.getState().connectSaved('a')
   session.setState({ pendingEditsByTab: new Map([['t', [{ id: 'e' } as PendingEdit]]]) })
+  session.getState().handleWorkerReset()
   reconnect().start(target, 'lost')
-  const held = { phase: 'failed', lastError: expect.stringContaining('Unsaved edits') }
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(session.getState().connectionState).toBe('connected')
+
+  session.getState().handleWorkerReset()
+  const [a] = session.getState().savedConnections
+  session.setState({ savedConnections: [{ ...a!, database: 'elsewhere' }] })
+  reconnect().start(target, 'lost')
+  await vi.advanceTimersByTimeAsync(600_000)
+  const held = { phase: 'failed', attempt: 0, lastError: expect.stringContaining('unsaved edits') }
   expect(reconnect()).toMatchObject(held)
-  await reconnect().reconnectNow()
-  expect(reconnect()).toMatchObject({ ...held, attempt: 0 })
   expect(session.getState().connectionActionGate).toEqual({ kind: 'connectSaved', id: 'a' })
-  expect(attempts()).toBe(0)
+  expect(attempts()).toBe(2)
 })
 
 test('a connection that the user opens ends the run', async () => {

@@ -18,24 +18,27 @@ import { installTabPersistence } from './tabs/tab-persistence'
 import { createTableSlice } from './tables/table-slice'
 import { createTabsSlice } from './tabs/tabs-slice'
 import { createUiSlice } from './ui-slice'
+import { withListenersApart } from './with-listeners-apart'
 
 // The order in which listeners are told of a change is the order of the slices that register them.
-export const useSession = create<Session>()((set, get, store) => ({
-  ...createConnectionSlice(set, get, store),
-  ...createSchemaSlice(set, get, store),
-  ...createQuerySlice(set, get, store),
-  ...createTableSlice(set, get, store),
-  ...createTabsSlice(set, get, store),
-  ...createRolesSlice(set, get, store),
-  ...createSavedQueriesSlice(set, get, store),
-  ...createSettingsSlice(set, get, store),
-  ...createHistorySlice(set, get, store),
-  ...createAiSlice(set, get, store),
-  ...createProdGateSlice(set, get, store),
-  ...createSafeRunSlice(set, get, store),
-  ...createRedisSlice(set, get, store),
-  ...createOpenSearchSlice(set, get, store),
-  ...createUiSlice(set, get, store),
-}))
+export const useSession = create<Session>()(
+  withListenersApart((set, get, store) => ({
+    ...createConnectionSlice(set, get, store),
+    ...createSchemaSlice(set, get, store),
+    ...createQuerySlice(set, get, store),
+    ...createTableSlice(set, get, store),
+    ...createTabsSlice(set, get, store),
+    ...createRolesSlice(set, get, store),
+    ...createSavedQueriesSlice(set, get, store),
+    ...createSettingsSlice(set, get, store),
+    ...createHistorySlice(set, get, store),
+    ...createAiSlice(set, get, store),
+    ...createProdGateSlice(set, get, store),
+    ...createSafeRunSlice(set, get, store),
+    ...createRedisSlice(set, get, store),
+    ...createOpenSearchSlice(set, get, store),
+    ...createUiSlice(set, get, store),
+  })),
+)
 
 installTabPersistence(useSession)

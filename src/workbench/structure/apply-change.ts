@@ -4,16 +4,14 @@ import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { createTableTab } from '../store/tabs/workbench-tab'
 import { ipc } from '../base/ipc'
 import { sendForTab } from '../store/query/primary-requests'
+import { pendingChangesRefusal } from '../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../store/use-session'
 
 /** Gives false when the user thought better of it; a refusal and a failure are thrown. */
 export async function applyChange(tabId: string, sql: string): Promise<boolean> {
-  const { confirmUserSqlDetailed, activeConfig, txnState: before } = useSession.getState()
-  if (activeConfig?.engine === 'mysql' && before === 'active') {
-    throw new Error(
-      'MySQL commits the open transaction before it changes a table. Commit or roll it back first.',
-    )
-  }
+  const { confirmUserSqlDetailed, activeConfig } = useSession.getState()
+  const refusal = pendingChangesRefusal(useSession.getState())
+  if (refusal !== undefined) throw new Error(refusal)
   const answer = await confirmUserSqlDetailed(sql, { force: true, summary: sql })
   if (!answer.ok) {
     if (answer.reason === 'refused') throw new Error(answer.message)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../tests/support/session-store'
+import { errorWithLoss } from '../../shared/errors/loss'
 import type { DdlApplyResult } from '../../shared/jobs/ddl'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -59,22 +60,19 @@ test.each<[string, DdlApplyResult | Error, object, number]>([
   ],
   [
     'nothing ran',
-    { executed: 0, error: { ...failure, message: 'Connection terminated. Nothing was changed.' } },
+    { executed: 0, error: { ...failure, message: 'Connection terminated.' } },
     { state: 'failed', executed: 0 },
     0,
   ],
   [
     'the commit was not answered',
-    {
-      executed: 0,
-      error: { ...failure, message: 'Connection terminated. This was during the commit.' },
-    },
+    { executed: 0, error: { ...failure, message: 'Lost.', mayBeCommitted: true } },
     { state: 'unknown' },
     0,
   ],
   [
     'the connection broke',
-    new Error('Connection lost — it was not re-run.'),
+    errorWithLoss('It was not re-run.', 'maybe-applied'),
     { state: 'unknown' },
     0,
   ],

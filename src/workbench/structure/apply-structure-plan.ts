@@ -19,7 +19,20 @@ export type ApplyOutcome =
       readonly statement?: string // the one that failed
       readonly executed: number // statements before it that took effect
     }
-  | { readonly state: 'unknown'; readonly message: string } // the connection dropped on the way
+  | UnknownOutcome
+
+/** The connection dropped on the way, and the server could not be asked since. */
+export interface UnknownOutcome {
+  readonly state: 'unknown'
+  readonly message: string
+  readonly transactionId?: string | undefined // by which it can be asked, where it knows
+}
+
+const QUESTIONS = 10
+const PAUSE_MS = 500
+const ANSWER_WITHIN_MS = 10_000
+const INDEXES_MISSING =
+  'The connection dropped when the change was saved, so the indexes to be built after it are still missing.'
 
 export interface ApplyOptions {
   readonly summary: string // what the confirmation calls it
@@ -55,13 +68,44 @@ export async function applyStructurePlan(
     const { executed, error } = await sendForTab(session, sender, send, 'write')
     if (executed > 0) await session().refreshSchema()
     if (!error) return { state: 'done' }
-    const { message, statement } = error
-    if (executed === 0 && isUnknown(message)) return { state: 'unknown', message }
+    const { message, statement, mayBeCommitted, transactionId } = error
+    if (mayBeCommitted) {
+      return await askOutcome(plan, connection, { state: 'unknown', message, transactionId })
+    }
     return { ...failed(message), executed, ...(statement && { statement }) }
   } catch (error) {
     const message = errorText(error)
-    return isUnknown(message) ? { state: 'unknown', message } : failed(message)
+    return mayHaveCommitted(error) ? { state: 'unknown', message } : failed(message)
   }
+}
+
+/** Asks the server what became of a commit that it did not answer. */
+export async function askOutcome(
+  plan: StructurePlan,
+  connection: ConnectionConfig | null,
+  unknown: UnknownOutcome,
+): Promise<ApplyOutcome> {
+  const { transactionId } = unknown
+  if (transactionId === undefined) return unknown
+  for (let question = 1; question <= QUESTIONS; question++) {
+    if (refusalElsewhere(connection) !== undefined) return unknown
+    switch (await transactionStatus(transactionId)) {
+      case 'committed':
+        await useSession.getState().refreshSchema()
+        if (plan.concurrent.length === 0) return { state: 'done' }
+        return { ...failed(INDEXES_MISSING), executed: plan.transactional.length }
+      case 'aborted':
+        return failed('The connection dropped before the change was saved. Nothing was changed.')
+      case 'in progress':
+        await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+        continue
+      case null: // forgotten, since it was long ago
+        return { ...unknown, transactionId: undefined }
+      default:
+        return unknown
+    }
+  }
+  return unknown
 }
 
 /** Stops what `sender` runs, which may wait for a lock as long as another session holds it. */
@@ -74,6 +118,13 @@ function failed(message: string) {
   return { state: 'failed', message, executed: 0 } as const
 }
 
-function isUnknown(message: string): boolean {
-  return mayHaveCommitted(message) && !message.endsWith('Nothing was changed.')
+/** Undefined when the server cannot be reached. */
+async function transactionStatus(id: string): Promise<unknown> {
+  const sql = 'SELECT pg_catalog.txid_status($1::bigint)'
+  try {
+    return (await ipc.query.sideband(sql, [id], { timeoutMs: ANSWER_WITHIN_MS })).rows[0]?.[0]
+  } catch (error) {
+    console.error('[ketrel] the outcome of a structure change could not be read', error)
+    return undefined
+  }
 }

@@ -1,5 +1,6 @@
 import { useState, type FormEvent } from 'react'
 import { errorText } from '../../shared/errors/error-text'
+import { lossOf } from '../../shared/errors/loss'
 import { reloadTableTab } from '../store/tables/load-table-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -66,6 +67,8 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       void showChange(tabId)
     } catch (failure) {
       setError(errorText(failure))
+      // It may have been made all the same, so the schema is read before it can be applied again.
+      if (lossOf(failure)) await showChange(tabId)
     } finally {
       setBusy(false)
     }

@@ -11,7 +11,7 @@ export interface NewColumn {
 }
 
 // Letters, digits, "_" and blanks, then perhaps one or two sizes: DECIMAL( 10 , 2 ), int unsigned.
-const COLUMN_TYPE = /^[a-z][a-z0-9_ ]*(\( *\d+ *(, *\d+ *)?\))?( +unsigned)?$/i
+const COLUMN_TYPE = /^[a-z][a-z0-9_ ]*(?:\( *\d+ *(?:, *\d+ *)?\)(?: +unsigned)?)?$/i
 
 export function buildAddColumnSql(
   engine: string,

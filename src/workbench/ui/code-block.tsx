@@ -1,8 +1,9 @@
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
+import { LongText } from './long-text'
 
 /** What the server said or will read, in its own words and lines. */
-export function CodeBlock({ className, ...block }: ComponentProps<'pre'>) {
+export function CodeBlock({ className, children, ...block }: ComponentProps<'pre'>) {
   return (
     <pre
       className={cn(
@@ -10,6 +11,8 @@ export function CodeBlock({ className, ...block }: ComponentProps<'pre'>) {
         className,
       )}
       {...block}
-    />
+    >
+      <LongText mostChars={50_000}>{children}</LongText>
+    </pre>
   )
 }

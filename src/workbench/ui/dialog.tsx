@@ -4,6 +4,7 @@ import { useState, type ComponentProps } from 'react'
 import { cn } from './cn'
 import { IconButton } from './icon-button'
 import { focusReturn } from './focus-return'
+import { PanelBoundary } from './panel-boundary'
 
 /** The caller holds `open`; `onOpenChange(false)` is the dialog's cancel, whichever way it was asked. */
 export const Dialog = Primitive.Root
@@ -92,7 +93,7 @@ function Panel({
       }}
       {...panel}
     >
-      {children}
+      <PanelBoundary name="This dialog">{children}</PanelBoundary>
       {!hideClose && (
         <Primitive.Close asChild>
           <IconButton label="Close" variant="plain" className="absolute top-3.5 right-3.5">

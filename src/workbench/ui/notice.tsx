@@ -2,6 +2,7 @@ import { CircleAlert, Info, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from './button'
 import { cn } from './cn'
+import { LongText } from './long-text'
 
 const tones = {
   info: { Icon: Info, box: 'bg-control', icon: 'text-fg-2' },
@@ -35,7 +36,7 @@ export function Notice({
     >
       <Icon className={cn('mt-0.5', icon)} />
       <div className="min-w-0 flex-1 wrap-anywhere select-text [&_strong]:font-semibold">
-        {children}
+        <LongText>{children}</LongText>
       </div>
       {action !== undefined && <div className="-my-0.5 shrink-0">{action}</div>}
       {onDismiss && (

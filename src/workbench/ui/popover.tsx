@@ -2,6 +2,7 @@ import { Popover as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 import { cn } from './cn'
 import { rememberOpener } from './focus-return'
+import { PanelBoundary } from './panel-boundary'
 
 export const Popover = Primitive.Root
 export const PopoverTrigger = Primitive.Trigger
@@ -15,6 +16,7 @@ export function PopoverContent({
   className,
   onOpenAutoFocus,
   onCloseAutoFocus,
+  children,
   ...content
 }: ComponentProps<typeof Primitive.Content>) {
   return (
@@ -39,7 +41,9 @@ export function PopoverContent({
           className,
         )}
         {...content}
-      />
+      >
+        <PanelBoundary name="This menu">{children}</PanelBoundary>
+      </Primitive.Content>
     </Primitive.Portal>
   )
 }

@@ -1,21 +1,23 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { Kbd } from './kbd'
+import { QuietBoundary } from './panel-boundary'
 import { splitShortcut } from './tooltip-text'
 import { watchTooltips, type Tip } from './watch-tooltips'
 
 const GAP_PX = 6
 const EDGE_PX = 6
+const MOST_CHARS = 1_000 // more would not fit into the window
 
 /** Shows the tooltips of the whole page; mount it once. */
 export function TooltipLayer() {
   const [tip, setTip] = useState<Tip | null>(null)
   useEffect(() => watchTooltips(setTip), [])
-  return tip && <Bubble {...tip} />
+  return <QuietBoundary resetKey={tip}>{tip && <Bubble {...tip} />}</QuietBoundary>
 }
 
 function Bubble({ anchor, text }: Tip) {
   const bubble = useRef<HTMLDivElement>(null)
-  const { label, keys } = splitShortcut(text)
+  const { label, keys } = splitShortcut(text.slice(0, MOST_CHARS))
 
   useLayoutEffect(() => {
     if (!bubble.current) return

@@ -3,6 +3,7 @@
 
 import type { ClickHouseSettings } from '@clickhouse/client'
 import type { Row } from '../../shared/results/query-result'
+import type { Access } from './connection'
 
 /** What our reader of results expects: other values would lose or change some of them. */
 const EXPECTED: Record<string, string> = {
@@ -23,7 +24,7 @@ export interface AccountSettings {
   /** To be sent with every request. */
   readonly always: ClickHouseSettings
   /** Keeps a request from writing; empty where the account cannot write anyway. */
-  readonly readOnly: ClickHouseSettings
+  readonly access: (access: Access) => ClickHouseSettings
   readonly timeLimit: (milliseconds: number) => ClickHouseSettings
   /** Failures behind the first rows arrive as one more row, and nothing can be done about it. */
   readonly writesFailuresAsRows: boolean
@@ -47,7 +48,10 @@ export function readAccountSettings(rows: readonly Row[]): AccountSettings {
   const failures = settings.get('http_write_exception_in_output_format')
   return {
     always: Object.fromEntries(always),
-    readOnly: settings.get('readonly')?.value === '0' ? { readonly: '1' } : {},
+    access(access) {
+      if (access === 'user' || settings.get('readonly')?.value !== '0') return {}
+      return { readonly: access === 'readOnly' ? '1' : '2' }
+    },
     timeLimit(milliseconds) {
       if (milliseconds <= 0 || !limit || limit.isFixed) return {}
       return { [TIME_LIMIT]: Math.min(Math.ceil(milliseconds / 1_000), limit.max) }

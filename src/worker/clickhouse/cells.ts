@@ -4,6 +4,7 @@
 import { isUtf8 } from 'node:buffer'
 import { isClickhouseDocument, withoutWrappers } from '../../shared/engines/clickhouse-type'
 import type { Row } from '../../shared/results/query-result'
+import { floatCell } from '../float-cell'
 
 /** Reads one line; undefined for one that is no row. In `areBytes` each character stands for a byte. */
 type ReadRow = (line: string, areBytes: boolean) => Row | undefined
@@ -50,7 +51,8 @@ function toInteger(value: unknown): unknown {
 }
 
 function toFloat(value: unknown): unknown {
-  return typeof value === 'string' ? (notFinite[value] ?? Number(value)) : value
+  if (typeof value === 'number') return floatCell(value)
+  return typeof value === 'string' ? (notFinite[value] ?? floatCell(Number(value))) : value
 }
 
 const notFinite: Record<string, number> = { inf: Infinity, '-inf': -Infinity }

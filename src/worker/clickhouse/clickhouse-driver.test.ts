@@ -45,13 +45,13 @@ afterAll(() => worker.stop())
 const allTypes = `SELECT 18446744073709551615::UInt64 AS big, 42::Nullable(Int64) AS small,
   '-12.3'::Decimal(10, 2) AS price, '12345678901234567890.5'::Decimal(38, 4) AS exact,
   [18446744073709551615, 1] AS list, map(2, 9007199254740993, 1, 2) AS m,
-  '{"a":1,"b":[1,9007199254740993],"url":"a/b"}'::JSON AS doc, 0.30000000000000004 AS ratio,
+  '{"a":1,"b":[1,9007199254740993],"url":"a/b"}'::JSON AS doc, 0.30000000000000004 AS ratio, toFloat64('-0') AS zero,
   (1, 'x') AS pair, 'a, "b" [ \\\\' AS t, unhex('00ff') AS bytes, ['é', unhex('fe')] AS texts`
 
 const allCells = [
   ...['18446744073709551615', 42, '-12.30', '12345678901234567890.5000'],
   ...[['18446744073709551615', 1], '{"2":9007199254740993,"1":2}'],
-  ...['{"a":1,"b":[1,9007199254740993],"url":"a/b"}', 0.1 + 0.2],
+  ...['{"a":1,"b":[1,9007199254740993],"url":"a/b"}', 0.1 + 0.2, '-0'],
   ...[[1, 'x'], 'a, "b" [ \\', '\\x00ff', ['é', '\\xfe']],
 ]
 
@@ -86,7 +86,21 @@ test('results stop at the caps; statements without rows tell what they wrote', a
   expect(await worker.query(`SELECT 1, 'a' FORMAT CSV SETTINGS max_threads = 1`)).toMatchObject({
     ...{ columns: [{ name: 'result' }], rows: [['1,"a"']] },
   })
+  const withCommon = 'WITH 2 AS two INSERT INTO kept SELECT two FROM numbers(two)'
+  expect(await worker.query(withCommon)).toMatchObject({ columns: [], rowCount: 2 })
   expect(await exported(sql, 'csv')).toMatch(/^\ufeffn\r\n0\r\n1\r\n[^]*\n19999\r\n$/)
+})
+
+test('the rows behind INSERT … FORMAT are stored as they stand', async () => {
+  await worker.query('CREATE TABLE goods (id UInt8, name String) ORDER BY id')
+  const insert = 'SELECT 1; INSERT INTO goods FORMAT CSV\n1,"bread; milk"\n2,it\'s $1; x\n3,'
+  expect(await worker.query(insert)).toMatchObject({ rowCount: 3 })
+  await worker.query(`INSERT INTO goods FORMAT Values (4, ';'); INSERT INTO goods VALUES (5, 'b')`)
+  const { rows } = await worker.query('SELECT name FROM goods ORDER BY id')
+  expect(rows.flat()).toEqual(['bread; milk', "it's $1; x", '', ';', 'b'])
+  await expect(worker.query(`${insert};\nselect count() from goods`)).rejects.toThrow(
+    'Select the INSERT with its rows',
+  )
 })
 
 test('a script runs statement by statement, until one fails', async () => {
@@ -151,6 +165,10 @@ test('only the user’s own statements may write, and none on a read-only connec
   }
   await connect({ readOnly: true })
   await expect(worker.query(write)).rejects.toThrow('readonly')
+  await expect(worker.query('SELECT 1 SETTINGS readonly = 0')).rejects.toThrow('readonly')
+  const limited = 'SELECT 1 AS n SETTINGS max_threads = 1'
+  expect((await worker.query(limited)).rows).toEqual([[1]])
+  expect(await exported(limited, 'csv')).toContain('n\r\n1')
   await connect({ user: 'careful_reader' })
   await expect(worker.ask('aiQuery', { sql: write })).rejects.toThrow('readonly')
 })
@@ -200,7 +218,8 @@ test('what the engine does not have', async () => {
 
 test.each<ClickhouseAccount>(['ketrel', 'reader', 'older'])('a plan: %s', async (user) => {
   await connect({ user })
-  const sql = 'SELECT id FROM kept WHERE id > 3 ORDER BY id;'
+  const settings = user === 'ketrel' ? ' SETTINGS max_threads = 1' : ''
+  const sql = `SELECT id FROM kept WHERE id > 3 ORDER BY id${settings};`
   const { result } = await worker.ask('explain', { sql, analyze: true })
   const plan = String(openRows(result).rows[0]![0])
   expect(plan).toContain(`"Relation Name":"${database}.kept"`)
@@ -211,11 +230,11 @@ test('the structure', async () => {
   const shop = await createClickhouseDatabase()
   await runOnClickhouse(
     shop,
-    `CREATE TABLE hits (at DateTime, day LowCardinality(Nullable(String)) MATERIALIZED toDate(at),
+    `CREATE TABLE hits (at DateTime, shop Int32, day LowCardinality(Nullable(String)) MATERIALIZED toDate(at),
        INDEX \`by\\\`day\` day TYPE minmax GRANULARITY 4)
-     ENGINE = MergeTree PARTITION BY toYYYYMM(at) ORDER BY at TTL at + INTERVAL 1 DAY
+     ENGINE = MergeTree PARTITION BY toYYYYMM(at) ORDER BY (shop, at) TTL at + INTERVAL 1 DAY
      SETTINGS index_granularity = 1000`,
-    'INSERT INTO hits SELECT now() FROM numbers(1000)',
+    'INSERT INTO hits SELECT now(), 1 FROM numbers(1000)',
     'CREATE MATERIALIZED VIEW live ENGINE = MergeTree ORDER BY at AS SELECT at FROM hits',
   )
   const { info } = await worker.ask('introspect', { opts: { columnSchemas: [shop] } })
@@ -225,10 +244,10 @@ test('the structure', async () => {
   expect(tables!.filter((table) => 'schema' in table && table.schema === shop)).toMatchObject([
     { name: expect.stringMatching(/^\.inner/) as string },
     {
-      ...{ name: 'hits', kind: 'table', rowCountEstimate: 1_000 },
+      ...{ name: 'hits', kind: 'table', rowCountEstimate: 1_000, sortingKey: 'shop, at' },
       details: [
         { label: 'Engine', value: 'MergeTree' },
-        { label: 'Sorting key', value: 'at' },
+        { label: 'Sorting key', value: 'shop, at' },
         { label: 'Partition key', value: 'toYYYYMM(at)' },
         { label: 'TTL', value: 'at + toIntervalDay(1)' },
         { label: 'Size on disk', value: expect.stringMatching(/^[\d.]+ K?B$/) as string },
@@ -237,8 +256,15 @@ test('the structure', async () => {
     { name: 'live', kind: 'matview', rowCountEstimate: 0 },
   ])
   expect(columns!.filter((column) => 'table' in column && column.table === 'hits')).toMatchObject([
-    { name: 'at', isPrimaryKey: true, isNullable: false, hasDefault: false, defaultExpr: null },
-    { name: 'day', isNullable: true, defaultExpr: 'toDate(at)', isGenerated: true },
+    { name: 'at', keyPosition: 2, isNullable: false, hasDefault: false, defaultExpr: null },
+    { name: 'shop', isPrimaryKey: true, keyPosition: 1 },
+    {
+      name: 'day',
+      isNullable: true,
+      defaultExpr: 'toDate(at)',
+      isGenerated: true,
+      isLeftOut: true,
+    },
   ])
   expect(indexes).toMatchObject([{ definition: 'INDEX `by\\`day` day TYPE minmax GRANULARITY 4' }])
 })

@@ -7,7 +7,7 @@ import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
-import { splitSqlStatements } from '../../shared/sql/split-statements'
+import { splitSqlStatementRanges } from '../../shared/sql/split-statements'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { aiReadOpts } from '../ai-read-limits'
@@ -23,6 +23,7 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
 import { ClickhouseConnection, returnsRows, type Batch, type RunOptions } from './connection'
+import { insertDataRefusal } from './insert-data-refusal'
 import { introspectClickhouse } from './introspect'
 import { sessionStatementRefusal } from './session-statement-refusal'
 
@@ -31,9 +32,13 @@ type Result = Omit<QueryResult, 'durationMs'>
 export class ClickhouseDriver implements SqlEngineDriver {
   readonly #connection = new ClickhouseConnection()
 
-  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    statementTimeoutMs = 0,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.setStatementTimeout(statementTimeoutMs)
-    return `ClickHouse ${await this.#connection.connect(config)}`
+    return `ClickHouse ${await this.#connection.connect(config, signal)}`
   }
 
   disconnect(): Promise<void> {
@@ -85,7 +90,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
 
   async explain(sql: string, _analyze: boolean, params?: unknown[]): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'clickhouse', EXPLAIN_NEEDS_ONE_STATEMENT)
-    const options = { access: 'readOnly', lane: 'primary' } as const
+    const options = { access: 'userReads', lane: 'primary' } as const
     const { rows, durationMs } = await this.#execute(
       `${this.#connection.explain} ${statement}`,
       params,
@@ -104,7 +109,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
   async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'clickhouse', EXPORT_NEEDS_ONE_STATEMENT)
     if (!returnsRows(statement)) throw new Error(EXPORT_NEEDS_ROWS)
-    const options = { access: 'readOnly', lane: 'primary', timeoutMs: 0 } as const
+    const options = { access: 'userReads', lane: 'primary', timeoutMs: 0 } as const
     yield* this.#connection.run(inline(statement, params), options)
   }
 
@@ -149,17 +154,18 @@ export class ClickhouseDriver implements SqlEngineDriver {
     { onRows, ...options }: ReadOptions & RunOptions,
   ): Promise<QueryResult> {
     const startedAt = performance.now()
-    const statements = splitSqlStatements(sql, 'clickhouse')
+    const statements = splitSqlStatementRanges(sql, 'clickhouse')
     const isScript = statements.length > 1
     if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
-    for (const statement of statements) {
-      const refusal = sessionStatementRefusal(statement)
+    for (const { text, dataStart } of statements) {
+      const refusal = sessionStatementRefusal(text) ?? insertDataRefusal(text, dataStart)
       if (refusal !== undefined) throw new Error(refusal)
     }
     let result: Result = { columns: [], rows: [], rowCount: 0, command: '' }
-    for (const [index, statement] of statements.entries()) {
+    for (const [index, { text, dataStart }] of statements.entries()) {
       const isLast = index === statements.length - 1
-      result = await this.#readBounded(isScript ? statement : inline(statement, params), {
+      const isFinal = isScript || dataStart !== undefined // a $1 among the rows is a price
+      result = await this.#readBounded(isFinal ? text : inline(text, params), {
         ...options,
         onRows: isLast ? onRows : undefined,
       })

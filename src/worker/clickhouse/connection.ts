@@ -5,8 +5,9 @@ import type { ClickHouseClient } from '@clickhouse/client'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
-import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { ExportBatch } from '../driver'
+import { answerInTime } from '../patient-connect'
 import { CANCELLED_BY_USER } from '../statement-refusals'
 import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
 import { createClickhouseClient } from './client'
@@ -15,8 +16,8 @@ import { FORMAT, readTable, readText, readToEnd } from './response'
 
 const KILL_TIMEOUT_MS = 5_000
 
-/** What the server does not let write or change settings, and what the user's connection may. */
-export type Access = 'readOnly' | 'user'
+/** `readOnly` neither writes nor changes a setting, `userReads` may have settings, and `user` may write. */
+export type Access = 'readOnly' | 'userReads' | 'user'
 
 /** Where a statement can be cancelled: there is at most one at a time on each. */
 export type Lane = 'primary' | 'aux'
@@ -39,6 +40,7 @@ interface Session {
 
 export function returnsRows(sql: string): boolean {
   const keyword = leadingKeyword(sql, 'clickhouse')
+  if (keyword === 'with' && /\binsert into\b/.test(sqlSkeleton(sql, 'clickhouse'))) return false
   return /^(select|from|with|show|describe|desc|explain|exists|check|values)$/.test(keyword)
 }
 
@@ -54,12 +56,12 @@ export class ClickhouseConnection {
   }
 
   /** Resolves to the server's version. */
-  async connect(config: ConnectionConfig): Promise<string> {
+  async connect(config: ConnectionConfig, signal?: AbortSignal): Promise<string> {
     await this.disconnect()
     const client = await createClickhouseClient(config)
     this.#session = { client, isReadOnly: config.readOnly, settings: readAccountSettings([]) }
     try {
-      const rows = await this.readAll(ACCOUNT_SETTINGS, 'user')
+      const rows = await answerInTime(this.readAll(ACCOUNT_SETTINGS, 'user'), signal)
       this.#session = { ...this.#session, settings: readAccountSettings(rows) }
       return String(rows[0]?.[0] ?? '').trim()
     } catch (error) {
@@ -103,7 +105,7 @@ export class ClickhouseConnection {
         clickhouse_settings: {
           default_format: FORMAT,
           ...settings.always,
-          ...(access === 'readOnly' || isReadOnly ? settings.readOnly : {}),
+          ...settings.access(access === 'user' && isReadOnly ? 'userReads' : access),
           ...settings.timeLimit(timeoutMs),
         },
       })

@@ -36,12 +36,14 @@ const SYSTEM_DATABASES = ['system', 'INFORMATION_SCHEMA', 'information_schema']
 const DATABASES = 'SELECT name FROM system.databases WHERE name NOT IN $1 ORDER BY name'
 
 const TABLES = `SELECT database, name, engine, total_rows, total_bytes, sorting_key, partition_key,
-  primary_key, create_table_query
+  primary_key, create_table_query, toUInt32(splitByChar('.', version())[1])
 FROM system.tables WHERE database NOT IN $1 AND NOT is_temporary ORDER BY database, name`
 
 function toTable(row: Row): SchemaInfo['tables'][number] {
   const [schema, name, engine, totalRows, totalBytes, sortingKey, partitionKey, ...more] = row
-  const [primaryKey, createSql] = more
+  const [primaryKey, createSql, version] = more
+  // In these tables, of a server that is not too old, each row can be told by its place.
+  const hasPlaces = /MergeTree$/.test(String(engine)) && Number(version) >= 23
   const details = [
     ['Engine', engine],
     ['Sorting key', sortingKey],
@@ -55,6 +57,7 @@ function toTable(row: Row): SchemaInfo['tables'][number] {
     name: String(name),
     kind: kindOf[String(engine)] ?? 'table',
     rowCountEstimate: isNothing(totalRows) ? null : Number(totalRows),
+    ...(hasPlaces && { sortingKey: String(sortingKey ?? '') }),
     details: details
       .filter(([, value]) => !isNothing(value))
       .map(([label, value]) => ({ label: String(label), value: String(value) })),
@@ -75,16 +78,28 @@ function isNothing(value: unknown): boolean {
 /** That of the table, which stands behind its engine; columns may have one of their own. */
 function timeToLive(createSql: string): string | undefined {
   const engine = /\bENGINE\s*=[\s\S]*/.exec(createSql)?.[0] ?? createSql
-  return /\sTTL\s+([\s\S]+?)(?:\s+(?:SETTINGS|COMMENT)\b|\s*$)/.exec(engine)?.[1]?.trim()
+  const [, ...afterTtl] = engine.split(/\sTTL\s/)
+  return (
+    afterTtl
+      .join(' TTL ')
+      .split(/\s(?:SETTINGS|COMMENT)\b/, 1)[0]!
+      .trim() || undefined
+  )
 }
 
 const COLUMNS = `SELECT database, table, name, type, position, is_in_primary_key, default_kind,
-  default_expression
-FROM system.columns WHERE database IN $1 ORDER BY database, table, position`
+  default_expression, primary_key
+FROM system.columns
+LEFT JOIN (SELECT database, name AS table, primary_key FROM system.tables WHERE database IN $1) AS t
+  USING (database, table)
+WHERE database IN $1 ORDER BY database, table, position`
 
 function toColumn(row: Row): SchemaInfo['columns'][number] {
-  const [schema, table, name, type, position, inKey, defaultKind, expression] = row.map(String)
+  const [schema, table, name, type, position, inKey, defaultKind, expression, key] = row.map(String)
   const isComputed = /^(MATERIALIZED|ALIAS)$/.test(defaultKind!)
+  // An expression in the key is no column, and its columns come last.
+  const parts = key!.split(', ')
+  const keyPosition = 1 + parts.findIndex((part) => part === name || part === `\`${name}\``)
   return {
     schema: schema!,
     table: table!,
@@ -92,11 +107,13 @@ function toColumn(row: Row): SchemaInfo['columns'][number] {
     dataType: type!,
     ordinal: Number(position),
     isPrimaryKey: Number(inKey) === 1,
+    ...(keyPosition > 0 && { keyPosition }),
     isNullable: /^(LowCardinality\()?Nullable\(/.test(type!),
     hasDefault: defaultKind !== '',
     defaultExpr: (defaultKind && expression) || null,
     identity: null,
     ...(isComputed && { isGenerated: true }),
+    ...((isComputed || defaultKind === 'EPHEMERAL') && { isLeftOut: true }),
   }
 }
 

@@ -5,6 +5,8 @@ import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import { duckdbError, friendlyError } from './duckdb-error'
 
+const CONNECT_TIMEOUT_SECONDS = 10
+
 /** The password goes into a secret that lives in memory, never into the connection text. */
 export async function attachPostgres(
   run: (sql: string) => Promise<unknown>,
@@ -13,6 +15,7 @@ export async function attachPostgres(
   const { alias, host, port, database, user, password, sslmode, sslrootcert } = attachment
   const secret = DUCKDB.quoteIdent(`ketrel_secret_${alias}`)
   const options = [
+    `connect_timeout=${CONNECT_TIMEOUT_SECONDS}`,
     ...(sslmode ? [`sslmode=${sslmode}`] : []),
     ...(sslrootcert ? [`sslrootcert=${libpqValue(sslrootcert)}`] : []),
   ].join(' ')
@@ -35,7 +38,7 @@ export async function attachPostgres(
 }
 
 function withoutPassword(message: string, password: string): string {
-  const [text = ''] = message.split(/\n+LINE \d+:/) // where DuckDB repeats a part of the statement
+  const [text = ''] = message.split(/(?<!\n)\n+LINE \d+:/) // where DuckDB repeats a part of the statement
   const forms = [singleQuoted(password).slice(1, -1), password].filter((form) => form !== '')
   return forms.reduce((hidden, form) => hidden.replaceAll(form, '(hidden)'), text)
 }

@@ -2,19 +2,21 @@
 
 import type { DuckDBConnection } from '@duckdb/node-api'
 import { statSync } from 'node:fs'
-import { createViewSql } from '../../shared/data-files/create-view-sql'
+import { createViewSql, fileReader } from '../../shared/data-files/create-view-sql'
 import { baseName, dataFileKind } from '../../shared/data-files/data-file-kind'
 import {
   dataFileStem,
   sheetViewStem,
   uniqueViewNames,
 } from '../../shared/data-files/data-file-names'
+import { detectedReader } from './detected-reader'
 import { duckdbError, friendlyError } from './duckdb-error'
+import { fileState } from './file-state'
 import type { ViewSource } from './introspect'
 import { copySqliteTable, sqliteTableNames } from './sqlite-tables'
 import { XlsxError, xlsxSheetNames } from './xlsx-sheet-names'
 
-export type WantedView = Omit<ViewSource, 'bytes'>
+export type WantedView = Pick<ViewSource, 'view' | 'path' | 'kind' | 'sheet'>
 
 export function wantedViews(files: readonly string[]): WantedView[] {
   const wanted = files.flatMap((path) => {
@@ -44,13 +46,17 @@ function sheetNames(path: string, kind: 'xlsx' | 'sqlite'): string[] {
   }
 }
 
-export function createView(
+export async function createView(
   connection: DuckDBConnection,
   { view, path, kind, sheet }: WantedView,
-): Promise<unknown> {
-  return kind === 'sqlite' && sheet !== undefined
-    ? copySqliteTable(connection, { path, table: sheet, as: view })
-    : connection.run(createViewSql(view, path, kind, sheet))
+): Promise<void> {
+  if (kind === 'sqlite' && sheet !== undefined) {
+    await copySqliteTable(connection, { path, table: sheet, as: view })
+    return
+  }
+  const reader = fileReader(path, kind, sheet)
+  const detected = await detectedReader(connection, { reader, path, kind }).catch(() => undefined)
+  await connection.run(createViewSql(view, detected ?? reader))
 }
 
 /** Sheets that cannot be read are left out, unless their workbook has no other. */
@@ -61,11 +67,9 @@ export async function createViews(
   const sources: ViewSource[] = []
   const firstFailures = new Map<string, string>()
   for (const source of wanted) {
-    const { view, path, kind, sheet } = source
+    const { path, sheet } = source
     try {
-      await create(source)
-      const bytes = statSync(path, { throwIfNoEntry: false })?.size ?? null
-      sources.push({ view, path, kind, bytes, sheet })
+      sources.push(await madeFrom(source, create))
     } catch (error) {
       const message = friendlyError(error)
       if (sheet === undefined) throw unreadable(path, message)
@@ -76,6 +80,18 @@ export async function createViews(
     if (!sources.some((source) => source.path === path)) throw unreadable(path, failure)
   }
   return sources
+}
+
+/** Whatever changes the file from now on is noticed by its state. */
+export async function madeFrom(
+  source: WantedView,
+  create: (view: WantedView) => Promise<unknown>,
+): Promise<ViewSource> {
+  const { view, path, kind, sheet } = source
+  const made = { state: await fileState(path), at: new Date() }
+  await create(source)
+  const bytes = statSync(path, { throwIfNoEntry: false })?.size ?? null
+  return { view, path, kind, bytes, sheet, made }
 }
 
 function unreadable(path: string, why: string): Error {

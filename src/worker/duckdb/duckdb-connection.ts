@@ -23,6 +23,7 @@ import {
   planReachesOutside,
   REACHES_OUTSIDE,
 } from './reaches-outside'
+import { duckdbTypeName } from './type-name'
 
 const INTERRUPT_AGAIN_MS = 100
 const CLOSED = 'the connection was closed'
@@ -60,8 +61,9 @@ export class DuckdbConnection {
     private readonly duckdb: Duckdb,
     private readonly connection: DuckDBConnection,
     private readonly readOnly: boolean,
+    timeZone: string,
   ) {
-    this.#toJson = duckdbConverter(duckdb)
+    this.#toJson = duckdbConverter(duckdb, timeZone)
   }
 
   get isBusy(): boolean {
@@ -296,7 +298,7 @@ export class DuckdbConnection {
       const columns = result.columnNames().map((name, index) => ({
         name,
         dataTypeID: 0,
-        dataTypeName: String(types[index]).toLowerCase(),
+        dataTypeName: duckdbTypeName(String(types[index])),
       }))
       yield { columns, rows: [] }
       for await (const rows of result.yieldConvertedRows(this.#toJson)) {

@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { readOnlyStatements } from '../../../tests/support/read-only-statements'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { workbook } from '../../../tests/support/workbook'
@@ -38,13 +38,14 @@ const side = (sql: string) => {
 }
 
 beforeAll(async () => {
+  vi.stubEnv('TZ', 'Europe/Berlin')
   worker = await startWorker()
   const instance = await DuckDBInstance.create(shop)
   const connection = await instance.connect()
   await connection.run(`
     CREATE TABLE orders (id integer PRIMARY KEY, "Name" varchar DEFAULT 'x', UNIQUE (id, "Name"));
-    CREATE TABLE lines (order_id integer, name varchar,
-      FOREIGN KEY (order_id, name) REFERENCES orders (id, "Name"));
+    CREATE TABLE lines (order_id integer, name varchar, state ENUM('Open', 'it''s Closed'),
+      PRIMARY KEY (Name, order_id), FOREIGN KEY (order_id, NAME) REFERENCES Orders (ID, "Name"));
     CREATE INDEX by_name ON lines (name);
     INSERT INTO orders VALUES (1, 'one'), (2, 'two')`)
   connection.closeSync()
@@ -94,6 +95,29 @@ describe('opening', () => {
       [2, '1.5', null, null, null],
     ])
     expect(await rowsOf('SELECT max(id) FROM store_ids')).toEqual([[3]])
+  })
+
+  test('a file that changes is read as it is now, a SQLite file once the structure is read again', async () => {
+    const file = inFolder('counts.db')
+    const counts = new Database(file)
+    counts.pragma('journal_mode = WAL')
+    counts.exec('CREATE TABLE n (n); INSERT INTO n VALUES (9007199254740993), (2.0)')
+    await connect([orders, file])
+    writeFileSync(orders, 'id;name\n3;"a, b"\n')
+    expect(await rowsOf('SELECT * FROM orders')).toEqual([[3, 'a, b']])
+
+    const copiedAt = async () => {
+      const { info } = await worker.ask('introspect', {})
+      const tables = 'tables' in info ? info.tables : []
+      return tables.find(({ name }) => name === 'counts_n')?.copiedAt
+    }
+    const first = await copiedAt()
+    expect(Date.parse(first!)).toBeLessThanOrEqual(Date.now())
+    counts.exec('INSERT INTO n VALUES (1)')
+    expect(await rowsOf('FROM counts_n')).toEqual([['9007199254740993'], ['2.0']])
+    expect(await copiedAt()).not.toBe(first)
+    expect(await rowsOf('FROM counts_n')).toEqual([['9007199254740993'], ['2.0'], ['1']])
+    counts.close()
   })
 
   test.each<[string, string[], Partial<ConnectionConfig>, string | RegExp]>([
@@ -152,6 +176,18 @@ describe('reading', () => {
     expect((await worker.query('SELECT $1, $2 + 1, $3, $4, $5, $6, $7', { params })).rows).toEqual([
       ["it's", 6, true, null, '{"a":1}', '\\x01', 1e30],
     ])
+  })
+
+  test('a moment has the offset that the clocks had then', async () => {
+    const moments = [
+      `date_trunc('month', TIMESTAMPTZ '2024-07-15 12:00:00+02')`,
+      ...["'2024-12-24 18:00:00.25+01'", "'1890-01-01 00:00:00+00'", "'infinity'"],
+      "'0044-03-15 (BC) 10:00:00+00'",
+    ].map((moment) => `${moment}::timestamptz`)
+    const [shown] = await rowsOf(`SELECT ${moments.join()}, '-0.0'::double`)
+    const [written] = await rowsOf(`SELECT ${moments.map((one) => `${one}::varchar`).join()}`)
+    expect(shown).toEqual([...written!, '-0'])
+    expect(shown![0]).toBe('2024-07-01 00:00:00+02')
   })
 
   test('stops at the caps, but never in the middle of a write', async () => {
@@ -383,6 +419,11 @@ test('the structure names the files and the attached database', async () => {
   ).toMatchObject([
     { name: 'id', dataType: 'integer', ordinal: 1, isPrimaryKey: true, isNullable: false },
     { name: 'Name', dataType: 'varchar', isPrimaryKey: false, isNullable: true, hasDefault: true },
+  ])
+  expect(info.columns.filter(({ table }) => table === 'lines')).toMatchObject([
+    { name: 'order_id', keyPosition: 2 },
+    { name: 'name', keyPosition: 1 },
+    { name: 'state', dataType: `enum('Open', 'it''s Closed')`, isPrimaryKey: false },
   ])
   expect(info.foreignKeys).toMatchObject([
     { table: 'lines', column: 'order_id', refTable: 'orders', refColumn: 'id' },

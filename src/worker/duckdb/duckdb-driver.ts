@@ -18,8 +18,10 @@ import { DuckdbConnection } from './duckdb-connection'
 import { loadDuckdb } from './duckdb-library'
 import { introspectDuckdb } from './introspect'
 import { openDuckdb, type OpenDuckdb } from './open-duckdb'
+import { SourceViews } from './source-views'
 
-interface Session extends OpenDuckdb {
+interface Session extends Pick<OpenDuckdb, 'instance' | 'mainCatalog'> {
+  readonly views: SourceViews
   readonly main: DuckdbConnection // the user's statements
   readonly plans: DuckdbConnection
   readonly side: DuckdbConnection // look-ups, whose failure must not end a transaction of the user
@@ -35,10 +37,16 @@ export class DuckdbDriver implements SqlEngineDriver {
     const duckdb = await loadDuckdb()
     const opened = await openDuckdb(duckdb, config)
     const another = async () =>
-      new DuckdbConnection(duckdb, await opened.instance.connect(), config.readOnly)
+      new DuckdbConnection(
+        duckdb,
+        await opened.instance.connect(),
+        config.readOnly,
+        opened.timeZone,
+      )
     this.#session = {
       ...opened,
-      main: new DuckdbConnection(duckdb, opened.connection, config.readOnly),
+      views: new SourceViews(await opened.instance.connect(), opened.sources),
+      main: new DuckdbConnection(duckdb, opened.connection, config.readOnly, opened.timeZone),
       plans: await another(),
       side: await another(),
     }
@@ -49,7 +57,7 @@ export class DuckdbDriver implements SqlEngineDriver {
     const session = this.#session
     this.#session = undefined
     if (!session) return
-    const connections = [session.side, session.plans, session.main]
+    const connections = [session.side, session.plans, session.main, session.views]
     await Promise.all(connections.map((connection) => connection.close()))
     session.instance.closeSync()
   }
@@ -75,7 +83,8 @@ export class DuckdbDriver implements SqlEngineDriver {
     { maxRows, maxBytes, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const options = { maxRows, maxBytes, onRows, timeoutMs: this.#timeoutMs }
-    return { ...(await this.#open.main.run(sql, params, options)), txnState: 'none' }
+    const { main } = await this.#upToDate()
+    return { ...(await main.run(sql, params, options)), txnState: 'none' }
   }
 
   async sidebandQuery(
@@ -83,7 +92,8 @@ export class DuckdbDriver implements SqlEngineDriver {
     params?: unknown[],
     { timeoutMs = this.#timeoutMs }: { timeoutMs?: number | undefined } = {},
   ): Promise<QueryResult> {
-    return this.#open.side.run(sql, params, { timeoutMs, readsOnly: true })
+    const { side } = await this.#upToDate()
+    return side.run(sql, params, { timeoutMs, readsOnly: true })
   }
 
   async aiQuery(
@@ -93,7 +103,8 @@ export class DuckdbDriver implements SqlEngineDriver {
   ): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'duckdb', AI_NEEDS_ONE_STATEMENT)
     const limits = { ...aiReadOpts(options), timeoutMs: this.#timeoutMs }
-    const result = await this.#open.side.run(statement, params, { ...limits, readsOnly: true })
+    const { side } = await this.#upToDate()
+    const result = await side.run(statement, params, { ...limits, readsOnly: true })
     return withSourceNames(sql, result)
   }
 
@@ -101,12 +112,13 @@ export class DuckdbDriver implements SqlEngineDriver {
     const statement = onlyStatement(sql, 'duckdb', EXPLAIN_NEEDS_ONE_STATEMENT)
     const explainSql = `EXPLAIN ${analyze ? 'ANALYZE ' : ''}${statement}`
     const options = { timeoutMs: this.#timeoutMs, readsOnly: true, plansOnly: !analyze }
-    return { ...(await this.#open.plans.run(explainSql, params, options)), txnState: 'none' }
+    const { plans } = await this.#upToDate()
+    return { ...(await plans.run(explainSql, params, options)), txnState: 'none' }
   }
 
   async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
-    const { main } = this.#open
     const statement = onlyStatement(sql, 'duckdb', EXPORT_NEEDS_ONE_STATEMENT)
+    const { main } = await this.#upToDate()
     yield* main.stream(statement, params)
   }
 
@@ -136,11 +148,21 @@ export class DuckdbDriver implements SqlEngineDriver {
   }
 
   async introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
-    const { mainCatalog, sources, main, side } = this.#open
+    const { mainCatalog, views, main, side } = this.#open
+    await views.update({ withCopies: opts?.objects !== false })
     const readOn = (connection: DuckdbConnection) =>
-      introspectDuckdb({ mainCatalog, sources, rows: (sql) => connection.rows(sql) }, opts)
+      introspectDuckdb(
+        { mainCatalog, sources: views.all, rows: (sql) => connection.rows(sql) },
+        opts,
+      )
     // Only the main one knows the user's temporary tables, but it reads nothing in a failed transaction.
     return main.isBusy ? readOn(side) : readOn(main).catch(() => readOn(side))
+  }
+
+  async #upToDate(): Promise<Session> {
+    const session = this.#open
+    await session.views.update()
+    return session
   }
 
   get #open(): Session {

@@ -3,7 +3,9 @@
 import { DATA_FILE_KIND_LABEL, type DataFileKind } from '../../shared/data-files/data-file-kind'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
+import { madeNames } from '../made-names'
 import { sizeText } from '../size-text'
+import { duckdbTypeName } from './type-name'
 
 /** A view that was made from a file. */
 export interface ViewSource {
@@ -12,6 +14,7 @@ export interface ViewSource {
   readonly kind: DataFileKind
   readonly bytes: number | null
   readonly sheet?: string | undefined
+  readonly made: { readonly state: string; readonly at: Date } // from the file as it was then
 }
 
 interface Session {
@@ -44,7 +47,12 @@ export async function introspectDuckdb(
     const source =
       table.schema === 'main' ? sources.find(({ view }) => view === table.name) : undefined
     const rowCountEstimate = typeof size === 'number' ? size : null
-    return { ...table, rowCountEstimate, ...(source && { details: detailsOf(source) }) }
+    return {
+      ...table,
+      rowCountEstimate,
+      ...(source && { details: detailsOf(source) }),
+      ...(source?.kind === 'sqlite' && { copiedAt: source.made.at.toISOString() }),
+    }
   })
   const schemas = [...new Set([...tables.map(({ schema }) => schema), 'main'])].sort()
 
@@ -60,19 +68,30 @@ export async function introspectDuckdb(
   }
 
   async function readColumns(): Promise<Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes'>> {
-    const keyColumns = new Set(
-      (
-        await rows(
-          `SELECT database_name, schema_name, table_name, unnest(constraint_column_names)
-           FROM duckdb_constraints() WHERE constraint_type = 'PRIMARY KEY'`,
-        )
-      ).map(([catalog, schema, ...rest]) => JSON.stringify([schemaName(catalog, schema), ...rest])),
-    )
     const found = await rows(
-      `SELECT database_name, schema_name, table_name, column_name, lower(data_type), column_index,
+      `SELECT database_name, schema_name, table_name, column_name, data_type, column_index,
          is_nullable::boolean, column_default
        FROM duckdb_columns() WHERE NOT internal AND ${isUserSchema}
        ORDER BY database_name, schema_name, table_name, column_index`,
+    )
+    const columnKey = madeNames(
+      found.map(([catalog, schema, ...rest]) =>
+        JSON.stringify([schemaName(catalog, schema), ...rest.slice(0, 2)]),
+      ),
+    )
+    const madeColumn = (...typed: unknown[]) =>
+      JSON.parse(columnKey(JSON.stringify(typed))) as unknown[]
+    const keyPositions = new Map(
+      (
+        await rows(
+          `SELECT database_name, schema_name, table_name, unnest(constraint_column_names),
+             unnest(generate_series(1, len(constraint_column_names)))
+           FROM duckdb_constraints() WHERE constraint_type = 'PRIMARY KEY'`,
+        )
+      ).map(([catalog, schema, table, column, position]) => [
+        columnKey(JSON.stringify([schemaName(catalog, schema), table, column])),
+        Number(position),
+      ]),
     )
     const foreignKeys = await rows(
       `SELECT database_name, schema_name, table_name, unnest(constraint_column_names),
@@ -87,11 +106,13 @@ export async function introspectDuckdb(
       columns: found
         .map(([catalog, schema, table, name, dataType, ordinal, isNullable, defaultExpr]) => {
           const column = { schema: schemaName(catalog, schema), table, name }
+          const keyPosition = keyPositions.get(JSON.stringify([column.schema, table, name]))
           return {
             ...column,
-            dataType,
+            dataType: duckdbTypeName(String(dataType)),
             ordinal,
-            isPrimaryKey: keyColumns.has(JSON.stringify([column.schema, table, name])),
+            isPrimaryKey: keyPosition !== undefined,
+            ...(keyPosition !== undefined && { keyPosition }),
             isNullable,
             hasDefault: defaultExpr !== null,
             defaultExpr,
@@ -102,9 +123,11 @@ export async function introspectDuckdb(
       foreignKeys: foreignKeys
         .map(([catalog, schema, table, column, refTable, refColumn, constraint]) => {
           const name = schemaName(catalog, schema)
+          const [, , madeName] = madeColumn(name, table, column)
+          const [, madeTable, madeRefColumn] = madeColumn(name, refTable, refColumn ?? '')
           return {
-            ...{ schema: name, table, column, refSchema: name, refTable },
-            refColumn: refColumn ?? '',
+            ...{ schema: name, table, column: madeName },
+            ...{ refSchema: name, refTable: madeTable, refColumn: madeRefColumn },
             constraint,
           } as SchemaInfo['foreignKeys'][number]
         })

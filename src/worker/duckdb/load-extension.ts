@@ -38,5 +38,5 @@ export async function loadExtension(
 
 /** Fits between parentheses: below the first line, DuckDB gives advice for its own console. */
 function shortReason(error: unknown): string {
-  return friendlyError(error).replace(/\.?(?:\n[^]*)?$/, '')
+  return friendlyError(error).split('\n', 1)[0]!.replace(/\.$/, '')
 }

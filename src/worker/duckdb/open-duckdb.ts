@@ -24,6 +24,7 @@ export interface OpenDuckdb {
   readonly instance: DuckDBInstance
   readonly connection: DuckDBConnection
   readonly mainCatalog: string
+  readonly timeZone: string
   readonly sources: readonly ViewSource[]
   readonly version: string
 }
@@ -73,13 +74,14 @@ export async function openDuckdb(
       for (const attachment of options.attach) await attachPostgres(run, attachment)
     }
     const mainCatalog = await firstCell('SELECT current_database()')
+    const timeZone = await firstCell(`SELECT current_setting('TimeZone')`)
     const paths = new Set([databasePath, ...sources.map(({ path }) => path)])
     const allowed = [...paths].filter((path) => path !== undefined).map(singleQuoted)
     await run(`SET allowed_paths = [${allowed.join(', ')}]`)
     await run('SET enable_external_access = false')
     await run('SET lock_configuration = true')
     const version = (await firstCell('SELECT version()')).replace(/^v/, '')
-    return { instance, connection, mainCatalog, sources, version }
+    return { instance, connection, mainCatalog, timeZone, sources, version }
   } catch (error) {
     opened?.closeSync()
     instance.closeSync()

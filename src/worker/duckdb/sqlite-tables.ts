@@ -61,17 +61,25 @@ function openFile(path: string): Database.Database {
 
 /** By the values that are there, since any SQLite column may hold any kind. */
 function columnType(database: Database.Database, table: string, name: string): string {
-  const { quoteIdent } = SQLITE
+  const [column, from] = [SQLITE.quoteIdent(name), SQLITE.quoteIdent(table)]
   const kinds = database
-    .prepare<[], string>(`SELECT DISTINCT typeof(${quoteIdent(name)}) FROM ${quoteIdent(table)}`)
+    .prepare<[], string>(
+      `SELECT DISTINCT CASE WHEN typeof(${column}) = 'integer'
+         AND ${column} NOT BETWEEN -${EXACT_IN_DOUBLE} AND ${EXACT_IN_DOUBLE}
+         THEN 'long' ELSE typeof(${column}) END FROM ${from}`,
+    )
     .pluck()
     .all()
     .filter((kind) => kind !== 'null')
   return TYPES.get(kinds.sort().join()) ?? 'VARCHAR'
 }
 
+const EXACT_IN_DOUBLE = 2 ** 53
+
 const TYPES = new Map([
   ['integer', 'BIGINT'],
+  ['long', 'BIGINT'],
+  ['integer,long', 'BIGINT'],
   ['real', 'DOUBLE'],
   ['integer,real', 'DOUBLE'],
   ['blob', 'BLOB'],
@@ -82,5 +90,12 @@ function append(appender: DuckDBAppender, type: string | undefined, cell: Cell):
   else if (type === 'BIGINT') appender.appendBigInt(cell as bigint)
   else if (type === 'DOUBLE') appender.appendDouble(Number(cell))
   else if (type === 'BLOB') appender.appendBlob(cell as Buffer)
-  else appender.appendVarchar(Buffer.isBuffer(cell) ? `\\x${cell.toString('hex')}` : String(cell))
+  else appender.appendVarchar(asText(cell))
+}
+
+function asText(cell: NonNullable<Cell>): string {
+  if (Buffer.isBuffer(cell)) return `\\x${cell.toString('hex')}`
+  const text = String(cell)
+  const isWholeReal = typeof cell === 'number' && /^-?\d+$/.test(text)
+  return isWholeReal ? `${text}.0` : text
 }

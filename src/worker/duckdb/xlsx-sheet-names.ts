@@ -93,7 +93,7 @@ function sheetsOf(workbookXml: string): string[] {
   const all: string[] = []
   const visible: string[] = []
   for (const [, attributes = ''] of workbookXml.matchAll(
-    /<(?:[A-Za-z_][\w.-]*:)?sheet\s([^>]*)>/g,
+    /<(?:[A-Za-z_][\w.-]*:)?sheet\s([^<>]*)>/g,
   )) {
     const name = decodeXml(attribute(attributes, 'name') ?? '')
     if (name === '') continue

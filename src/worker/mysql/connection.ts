@@ -11,6 +11,7 @@ import type { Row } from '../../shared/results/query-result'
 import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-only'
 import { sqlReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { CancelFailedError } from '../driver'
+import { answerInTime } from '../patient-connect'
 import { settledWithin } from '../settled-within'
 import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
 import { callsStoredFunction } from './calls-stored-function'
@@ -25,6 +26,8 @@ const KILL_TIMEOUT_MS = 3_000
 type Role = 'primary' | 'aux'
 
 export class MysqlConnection {
+  /** The server ended a transaction that waited for the user: no answer will say so. */
+  onTransactionLost = (): void => {}
   generation = 0
   lostInTxn = false
   #config: ConnectionConfig | undefined
@@ -33,23 +36,27 @@ export class MysqlConnection {
   #auxTail: Promise<unknown> = Promise.resolve()
   #lostReason: string | undefined
   #isMariaDb = false
-  #statementTimeoutMs = 0
+  #statementTimeoutMs: number | undefined // the user's; without one, the server's own limit holds
 
   get txnState(): TxnState {
     return this.#primary?.txnState ?? 'none'
   }
 
   /** Resolves to the server's version. */
-  async connect(config: ConnectionConfig, statementTimeoutMs = 0): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    statementTimeoutMs = 0,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.disconnect()
     this.#config = config
     this.setStatementTimeout(statementTimeoutMs)
-    const primary = await this.#open(config)
+    const primary = await this.#open(config, signal)
     try {
-      const { rows } = await primary.run('SELECT VERSION()')
+      const { rows } = await answerInTime(primary.run('SELECT VERSION()'))
       const version = serverVersion(String(rows[0]?.[0] ?? ''))
       this.#isMariaDb = version.startsWith('MariaDB')
-      await this.#limitTime(primary, this.#statementTimeoutMs)
+      if (this.#statementTimeoutMs) await this.#limitTime(primary, this.#statementTimeoutMs)
       this.#primary = primary
       return version
     } catch (error) {
@@ -72,12 +79,12 @@ export class MysqlConnection {
 
   /** Each session gets it with its next statement: one that is busy may stay so for long. */
   setStatementTimeout(timeoutMs: number): void {
-    this.#statementTimeoutMs = Math.max(0, Math.floor(timeoutMs))
+    this.#statementTimeoutMs = Math.max(0, Math.floor(timeoutMs)) || undefined
   }
 
-  /** The user's session, alive and ready for a statement. */
-  async checkOutPrimary(): Promise<MysqlSession> {
-    return this.#checkOut(this.#current(), this.#statementTimeoutMs)
+  /** The user's session, alive and ready for a statement, which may take as long as it needs if `isUnlimited`. */
+  async checkOutPrimary({ isUnlimited = false } = {}): Promise<MysqlSession> {
+    return this.#checkOut(this.#current(), isUnlimited ? 0 : this.#statementTimeoutMs)
   }
 
   /** Runs reads on the aux session one after another; a failure concerns only its own caller. */
@@ -171,10 +178,10 @@ export class MysqlConnection {
     return this.#primary
   }
 
-  async #open(config: ConnectionConfig): Promise<MysqlSession> {
-    const session = new MysqlSession(await dial(config), this.#lose)
+  async #open(config: ConnectionConfig, signal?: AbortSignal): Promise<MysqlSession> {
+    const session = new MysqlSession(await dial(config, signal), this.#lose)
     try {
-      if (config.readOnly) await session.run(READ_ONLY_SQL)
+      if (config.readOnly) await answerInTime(session.run(READ_ONLY_SQL))
       return session
     } catch (error) {
       session.close()
@@ -193,7 +200,7 @@ export class MysqlConnection {
     throw new ConnectionLostError('the connection was closed')
   }
 
-  async #checkOut(session: MysqlSession, timeoutMs: number): Promise<MysqlSession> {
+  async #checkOut(session: MysqlSession, timeoutMs: number | undefined): Promise<MysqlSession> {
     session.isCancelled = false
     if (Date.now() - session.lastAnswerAt >= IDLE_PROBE_AFTER_MS) {
       const answer = session.run('DO 0')
@@ -206,13 +213,20 @@ export class MysqlConnection {
     return session
   }
 
-  async #limitTime(session: MysqlSession, timeoutMs: number): Promise<void> {
-    const setting = this.#isMariaDb
-      ? `max_statement_time = ${timeoutMs / 1_000}`
-      : `max_execution_time = ${timeoutMs}`
-    await session.run(`SET SESSION ${setting}`).catch((error: unknown) => {
+  async #limitTime(session: MysqlSession, timeoutMs: number | undefined): Promise<void> {
+    const [setting, unitMs] = this.#isMariaDb
+      ? (['max_statement_time', 1_000] as const)
+      : (['max_execution_time', 1] as const)
+    try {
+      if (session.ownTimeLimit === undefined) {
+        const { rows } = await session.run(`SELECT @@SESSION.${setting}`)
+        session.ownTimeLimit = Number(rows[0]?.[0] ?? 0)
+      }
+      const limit = timeoutMs === undefined ? session.ownTimeLimit : timeoutMs / unitMs
+      await session.run(`SET SESSION ${setting} = ${limit}`)
+    } catch (error) {
       if (error instanceof ConnectionLostError) throw error // old servers have no such limit
-    })
+    }
     session.appliedTimeoutMs = timeoutMs
   }
 
@@ -232,6 +246,7 @@ export class MysqlConnection {
     const primary = this.#primary
     const aux = this.#aux
     if (!primary) return error
+    const isUnnoticed = primary.txnState !== 'none' && !primary.isBusy
     console.error(`[ketrel] mysql connection lost: ${reason}`)
     this.#lostReason = reason
     this.lostInTxn = primary.txnState === 'active' && !primary.mayBeCommitting
@@ -239,6 +254,7 @@ export class MysqlConnection {
     this.#aux = undefined
     primary.close(error)
     aux?.close(error)
+    if (isUnnoticed) this.onTransactionLost()
     return error
   }
 }

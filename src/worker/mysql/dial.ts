@@ -12,20 +12,22 @@ import {
 const CONNECT_TIMEOUT_MS = 15_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
 
-export async function dial(config: ConnectionConfig): Promise<Connection> {
+/** The signal ends the session, also once it is open. */
+export async function dial(config: ConnectionConfig, signal?: AbortSignal): Promise<Connection> {
   const tls = buildTlsClientOptions(config)
   try {
-    return await open(config, tls)
+    return await open(config, tls, signal)
   } catch (error) {
     const serverHasNoTls = (error as { code?: unknown }).code === 'HANDSHAKE_NO_SSL_SUPPORT'
     if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
-    return open(config, undefined)
+    return open(config, undefined, signal)
   }
 }
 
 async function open(
   { host, port, user, password, database }: ConnectionConfig,
   tls: TlsClientOptions | undefined,
+  signal: AbortSignal | undefined,
 ): Promise<Connection> {
   const { default: mysql } = await import('mysql2')
   const { servername = host, checkServerIdentity, ...certificates } = tls ?? {}
@@ -34,7 +36,7 @@ async function open(
     // The client checks the certificate against its `host`, so behind a tunnel this is not where the
     // socket goes.
     host: servername,
-    stream: () => socketTo(host, port, servername),
+    stream: () => socketTo(host, port, servername, signal),
     port,
     ...(user && { user }),
     ...(password && { password }),
@@ -62,13 +64,19 @@ async function open(
   }
 }
 
-function socketTo(host: string, port: number, servername: string): Socket {
+function socketTo(
+  host: string,
+  port: number,
+  servername: string,
+  signal: AbortSignal | undefined,
+): Socket {
   const socket = connect({
     host,
     port,
     noDelay: true,
     keepAlive: true,
     keepAliveInitialDelay: KEEPALIVE_INITIAL_DELAY_MS,
+    ...(signal && { signal }),
   })
   // The client gives TLS no name when it is an address, and Node would then accept a certificate for
   // "localhost". This is where it looks before that.

@@ -30,12 +30,21 @@ export async function introspectMysql(
   const readWanted = async <Item>(sql: string, toItem: (row: Row) => Item): Promise<Item[]> =>
     wanted.length > 0 ? read(sql, toItem, wanted) : []
 
+  const indexParts = columns ? await readWanted(INDEX_PARTS, (row) => row) : []
+  const keyPositions = new Map(
+    indexParts
+      .filter(([, , index]) => index === 'PRIMARY')
+      .map(([schema, table, , , position, column]) => [
+        JSON.stringify([schema, table, column]),
+        Number(position),
+      ]),
+  )
   return {
     schemas: objects ? allSchemas.map((name) => ({ name })) : [],
     tables: objects ? await read(TABLES, toTable) : [],
-    columns: columns ? await readWanted(COLUMNS, toColumn) : [],
+    columns: columns ? await readWanted(COLUMNS, (row) => toColumn(row, keyPositions)) : [],
     foreignKeys: columns ? await readWanted(FOREIGN_KEYS, toForeignKey) : [],
-    indexes: columns ? toIndexes(await readWanted(INDEX_PARTS, (row) => row)) : [],
+    indexes: toIndexes(indexParts),
     triggers: objects || columns ? await readWanted(TRIGGERS, toTrigger) : [],
     routines: [],
     sequences: [],
@@ -51,17 +60,18 @@ function listOf(values: readonly unknown[]): string {
 }
 
 const TABLES = `
-  SELECT table_schema, table_name, table_type, table_rows
-  FROM information_schema.tables
+  SELECT table_schema, table_name, table_type, table_rows, transactions
+  FROM information_schema.tables LEFT JOIN information_schema.engines USING (engine)
   WHERE table_schema NOT IN ($schemas)
   ORDER BY table_schema, table_name`
 
-function toTable([schema, name, type, estimate]: Row): SchemaInfo['tables'][number] {
+function toTable([schema, name, type, estimate, transactions]: Row): SchemaInfo['tables'][number] {
   return {
     schema: schema as string,
     name: name as string,
     kind: /^view$/i.test(type as string) ? 'view' : 'table',
     rowCountEstimate: estimate === null ? null : Number(estimate),
+    ...(transactions === 'NO' && { savesAtOnce: true }),
   }
 }
 
@@ -72,7 +82,10 @@ const COLUMNS = `
   WHERE table_schema IN ($schemas)
   ORDER BY table_schema, table_name, ordinal_position`
 
-function toColumn(row: Row): SchemaInfo['columns'][number] {
+function toColumn(
+  row: Row,
+  keyPositions: ReadonlyMap<string, number>,
+): SchemaInfo['columns'][number] {
   const [schema, table, name, dataType, ordinal, key, nullable, expression, extra] = row as string[]
   const isNullable = /^yes$/i.test(nullable!)
   // MariaDB writes out the default that every nullable column has.
@@ -80,6 +93,7 @@ function toColumn(row: Row): SchemaInfo['columns'][number] {
   const isNumbered = /auto_increment/i.test(extra!)
   // MySQL also says DEFAULT_GENERATED, of an expression that only stands in for a missing value.
   const isGenerated = /\b(virtual|stored|persistent) generated\b/i.test(extra!)
+  const keyPosition = keyPositions.get(JSON.stringify([schema, table, name]))
   return {
     schema: schema!,
     table: table!,
@@ -87,11 +101,13 @@ function toColumn(row: Row): SchemaInfo['columns'][number] {
     dataType: dataType!,
     ordinal: Number(ordinal),
     isPrimaryKey: /^pri$/i.test(key!),
+    ...(keyPosition !== undefined && { keyPosition }),
     isNullable,
     hasDefault: defaultExpr !== null || isNumbered || isGenerated,
     defaultExpr,
     identity: isNumbered ? 'by default' : null,
     ...(isGenerated && { isGenerated }),
+    ...(/\binvisible\b/i.test(extra!) && { isLeftOut: true }),
   }
 }
 

@@ -12,6 +12,7 @@ type Answer = unknown[][] | { code: number; message: string }
 
 const answers: [RegExp, Answer][] = [
   [/VERSION\(\)/, [['8.0.36-0ubuntu0.22.04.1']]],
+  [/@@character_set_client/, [['utf8mb4']]],
   [
     /SELECT slow/,
     {

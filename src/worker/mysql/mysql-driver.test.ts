@@ -31,7 +31,8 @@ beforeAll(async () => {
   database = await createMariaDbDatabase()
   await onServer(
     'CREATE TABLE items (id int PRIMARY KEY, name varchar(20), parent int NOT NULL DEFAULT 0)',
-    'CREATE PROCEDURE list_items() BEGIN SELECT id FROM items; INSERT INTO items (id) VALUES (9); END',
+    `CREATE PROCEDURE list_items() BEGIN
+       SELECT id FROM items; INSERT INTO items (id) VALUES (9); SELECT 'ä' AS last; SELECT 1 LIMIT 0; END`,
   )
 })
 beforeEach(async () => {
@@ -42,6 +43,48 @@ beforeEach(async () => {
   )
 })
 afterAll(() => worker.stop())
+
+test('the limit of an administrator holds until the user has one, and again after it', async () => {
+  const user = `limited_${crypto.randomUUID().slice(0, 8)}`
+  await onServer(
+    `CREATE USER ${user} IDENTIFIED BY 'secret' WITH MAX_STATEMENT_TIME 0.7`,
+    `GRANT SELECT ON ${database}.* TO ${user}`,
+  )
+  const limit = () => rowsOf('SELECT @@max_statement_time')
+  await connect({ user, password: 'secret' }, 0)
+  expect(await limit()).toEqual([[0.7]])
+  await worker.ask('setStatementTimeout', { timeoutMs: 30_000 })
+  expect(await limit()).toEqual([[30]])
+  const filePath = join(tmpdir(), `${database}-limit.csv`)
+  const sql = 'SELECT @@max_statement_time'
+  await worker.ask('exportQuery', { sql, format: 'csv', filePath })
+  expect(Number(readFileSync(filePath, 'utf8').trim().split('\n').at(-1))).toBe(0)
+  rmSync(filePath)
+  await worker.ask('setStatementTimeout', { timeoutMs: 0 })
+  expect(await limit()).toEqual([[0.7]])
+})
+
+test.each(['SET NAMES latin1', 'SET character_set_results = latin1', 'CALL speak_latin()'])(
+  'texts stay whole after %s',
+  async (change) => {
+    const text = 'Müller, 5 €, łódź 🎈'
+    const filePath = join(tmpdir(), `${database}-characters.csv`)
+    await onServer(
+      'CREATE OR REPLACE TABLE texts (text varchar(40) CHARACTER SET utf8mb4)',
+      'CREATE OR REPLACE PROCEDURE speak_latin() SET NAMES latin1',
+    )
+    await worker.query(change)
+    await worker.query('INSERT INTO texts VALUES ($1)', { params: [text] })
+    await worker.query(change)
+    expect([await rowsOf('SELECT text FROM texts'), await onServer('SELECT * FROM texts')]).toEqual(
+      Array(2).fill([[text]]),
+    )
+    await worker.query(change)
+    await worker.ask('exportQuery', { sql: 'SELECT text FROM texts', format: 'csv', filePath })
+    expect(readFileSync(filePath, 'utf8')).toContain(text)
+    rmSync(filePath)
+  },
+)
 
 describe('reading', () => {
   test('cells keep what a number cannot hold', async () => {
@@ -88,7 +131,10 @@ describe('reading', () => {
   test('what writes runs to its end, however many rows it returns', async () => {
     const insert = `INSERT INTO items (id) SELECT seq FROM seq_10_to_20009 RETURNING id`
     expect(await worker.query(insert)).toMatchObject({ rowCount: 10_000, truncated: true })
-    expect(await worker.query('CALL list_items()')).toMatchObject({ rowCount: 10_000 })
+    expect(await worker.query('CALL list_items()')).toMatchObject({
+      rowCount: 10_000,
+      further: [{ columns: [{ name: 'last' }], rows: [['ä']] }, { columns: [{}], rows: [] }],
+    })
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
   })
 
@@ -437,7 +483,8 @@ test('the structure lists what belongs to the user', async () => {
     `CREATE TABLE orders (id int UNSIGNED AUTO_INCREMENT PRIMARY KEY, note varchar(200),
        cents int NOT NULL DEFAULT 5, euros decimal(10, 2) AS (cents / 100) STORED,
        KEY \`by\`\`note\` (note(10), cents))`,
-    `CREATE TABLE parts (order_id int UNSIGNED, CONSTRAINT of_order FOREIGN KEY (order_id)
+    `CREATE TABLE parts (order_id int UNSIGNED, line int, seen int INVISIBLE,
+       PRIMARY KEY (line, order_id), CONSTRAINT of_order FOREIGN KEY (order_id)
        REFERENCES orders (id) ON DELETE CASCADE)`,
     'CREATE VIEW recent AS SELECT * FROM orders',
     'CREATE TRIGGER tidy BEFORE INSERT ON orders FOR EACH ROW SET NEW.note = trim(NEW.note)',
@@ -461,6 +508,11 @@ test('the structure lists what belongs to the user', async () => {
     { name: 'cents', isNullable: false, hasDefault: true, defaultExpr: '5', ordinal: 3 },
     { name: 'euros', hasDefault: true, isGenerated: true },
   ])
+  expect(info.columns.filter(({ table }) => table === 'parts')).toMatchObject([
+    { keyPosition: 2 },
+    { keyPosition: 1 },
+    { isLeftOut: true },
+  ])
   expect(info.foreignKeys).toMatchObject([
     { table: 'parts', column: 'order_id', refTable: 'orders', onDelete: 'CASCADE' },
   ])
@@ -468,6 +520,7 @@ test('the structure lists what belongs to the user', async () => {
     'CREATE INDEX `by``note` ON `orders` (`note`(10), `cents`)',
     'CREATE UNIQUE INDEX `PRIMARY` ON `orders` (`id`)',
     'CREATE INDEX `of_order` ON `parts` (`order_id`)',
+    'CREATE UNIQUE INDEX `PRIMARY` ON `parts` (`line`, `order_id`)',
   ])
   expect(info.triggers).toEqual([{ schema, table: 'orders', name: 'tidy' }])
   expect(await introspect({ objects: false, columnSchemas: ['nowhere'] })).toMatchObject({

@@ -28,6 +28,7 @@ import {
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
 import { MysqlConnection } from './connection'
+import { editSession, keepingTableLocks } from './edit-session'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
 import { sideReadViolation } from './side-read-violation'
@@ -39,8 +40,17 @@ const SIDE_READ_ROWS = 500_000
 export class MysqlDriver implements SqlEngineDriver {
   readonly #connection = new MysqlConnection()
 
-  connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
-    return this.#connection.connect(config, statementTimeoutMs)
+  /** See the connection's. */
+  set onTransactionLost(listener: () => void) {
+    this.#connection.onTransactionLost = listener
+  }
+
+  connect(
+    config: ConnectionConfig,
+    statementTimeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<string> {
+    return this.#connection.connect(config, statementTimeoutMs, signal)
   }
 
   disconnect(): Promise<void> {
@@ -139,7 +149,7 @@ export class MysqlDriver implements SqlEngineDriver {
 
   async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'mysql', EXPORT_NEEDS_ONE_STATEMENT)
-    const primary = await this.#connection.checkOutPrimary()
+    const primary = await this.#connection.checkOutPrimary({ isUnlimited: true })
     await this.#connection.guardReadOnly(primary, statement)
     yield* streamRows(this.#connection, primary, statement, params)
   }
@@ -169,13 +179,9 @@ export class MysqlDriver implements SqlEngineDriver {
     connection.assertGeneration(generation)
     const primary = await connection.checkOutPrimary()
     await connection.guardReadOnly(primary, 'START TRANSACTION')
-    const outcome = await withStrictEdits(primary, (run) =>
-      runEditBatch(
-        // In MariaDB's Oracle mode, BEGIN opens a block.
-        (sql, params) => run(sql === 'BEGIN' ? 'START TRANSACTION' : sql, params),
-        primary.txnState,
-        updates,
-      ),
+    const { txnState } = primary
+    const outcome = await keepingTableLocks(primary, () =>
+      withStrictEdits(primary, (run) => runEditBatch(editSession(run), txnState, updates)),
     )
     return { state: primary.txnState, ...outcome }
   }

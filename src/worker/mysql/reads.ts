@@ -7,6 +7,7 @@ import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { readExactCell } from './cells'
 import type { MysqlConnection } from './connection'
 import type { MysqlSession } from './session'
+import { FurtherResults } from './further-results'
 import type { Statement } from './statement'
 
 const EXPORT_BATCH_ROWS = 500
@@ -19,10 +20,13 @@ export async function readBounded(
   options: ReadOptions = {},
 ): Promise<BoundedResult> {
   const { kept, keep } = keepRows(options)
+  const further = new FurtherResults(options)
   const statement = session.open(sql, params)
-  for (let rows = await statement.next(); rows; rows = await statement.next()) {
-    if (keep(rows)) break
-    options.onRows?.(kept.rows)
+  const command = leadingKeyword(sql, 'mysql').toUpperCase()
+  for (let next = await statement.next(); next; next = await statement.next()) {
+    if (next.resultIndex > 0) further.keep(next)
+    else if (!keep(next.rows)) options.onRows?.(kept.rows)
+    else if (command !== 'CALL') break // which may have further results
   }
   const writes = !statement.isReadToEnd && (await connection.mayWriteByFunction(session, sql))
   await giveUpRest(connection, session, statement, { writes })
@@ -30,8 +34,9 @@ export async function readBounded(
     columns: statement.columns,
     rows: kept.rows,
     rowCount: statement.columns.length === 0 ? statement.affectedRows : kept.rows.length,
-    command: leadingKeyword(sql, 'mysql').toUpperCase() || undefined,
+    command: command || undefined,
     truncated: kept.truncated,
+    ...further.describe(statement),
   }
 }
 
@@ -43,14 +48,13 @@ export async function* streamRows(
 ): AsyncGenerator<ExportBatch> {
   const statement = session.open(sql, params, readExactCell)
   try {
-    let rows = (await statement.next()) ?? []
+    let next = await statement.next()
     const { columns } = statement
-    if (rows.length === 0) yield { columns, rows }
-    while (rows.length > 0) {
-      for (let start = 0; start < rows.length; start += EXPORT_BATCH_ROWS) {
-        yield { columns, rows: rows.slice(start, start + EXPORT_BATCH_ROWS) }
+    if (next?.resultIndex !== 0) yield { columns, rows: [] }
+    for (; next?.resultIndex === 0; next = await statement.next()) {
+      for (let start = 0; start < next.rows.length; start += EXPORT_BATCH_ROWS) {
+        yield { columns, rows: next.rows.slice(start, start + EXPORT_BATCH_ROWS) }
       }
-      rows = (await statement.next()) ?? []
     }
   } finally {
     await giveUpRest(connection, session, statement)

@@ -25,13 +25,22 @@ const OUT_OF_TIME = [3024, 1969] // MySQL, MariaDB
 const LEAVES_TRANSACTION_OPEN =
   /^(select|with|values|table|insert|replace|update|delete|load|show|explain|describe|desc|savepoint|release|rollback|do|kill)$/
 
+export interface MysqlRunResult {
+  readonly rows: Row[]
+  readonly changed: number
+  readonly insertId: number | string | undefined
+}
+
 export class MysqlSession {
   /** The user cancelled what was asked of the session last. */
   isCancelled = false
-  /** The time limit that its statements are known to have. */
+  /** The time limit that its statements have from us; 0 for none, undefined for the server's own. */
   appliedTimeoutMs: number | undefined
+  /** That of an administrator, as the server counts it; known once we have changed it. */
+  ownTimeLimit: number | undefined
   lastAnswerAt = Date.now()
   readonly #statements = new Set<Statement>()
+  #mayHaveOtherCharacters = true // a server may choose them when a session begins
   #kill: Promise<unknown> | undefined
 
   /** `onLost` hears why the session is gone, and gives the error that its readers get. */
@@ -69,15 +78,18 @@ export class MysqlSession {
   }
 
   /** For our own statements with few rows; for the user's see `readBounded`. */
-  async run(sql: string, params?: readonly unknown[]): Promise<{ rows: Row[]; changed: number }> {
+  async run(sql: string, params?: readonly unknown[]): Promise<MysqlRunResult> {
     const statement = this.open(sql, params)
     const rows: Row[] = []
-    for (let next = await statement.next(); next; next = await statement.next()) rows.push(...next)
-    return { rows, changed: statement.affectedRows }
+    for (let next = await statement.next(); next; next = await statement.next()) {
+      rows.push(...next.rows)
+    }
+    return { rows, changed: statement.affectedRows, insertId: statement.insertId }
   }
 
   /** With parameters, even an empty list, $1 and so on stand for them. Whoever opens it reads it to its end. */
   open(sql: string, params?: readonly unknown[], cells: ReadCell = readCell): Statement {
+    this.#keepCharacters()
     const backslashEscapes = !(this.#status & BACKSLASHES_ARE_PLAIN)
     const translated = params && translatePlaceholders(sql, params, { backslashEscapes })
     const statement: Statement = new Statement(this.client, translated?.sql ?? sql, (error) =>
@@ -107,6 +119,17 @@ export class MysqlSession {
     this.client.destroy()
   }
 
+  /** The user or the server may have chosen a character set that lacks what the next texts hold. */
+  #keepCharacters(): void {
+    if (!this.#mayHaveOtherCharacters) return
+    this.#mayHaveOtherCharacters = false
+    // The next statement follows at once, so a kill that hits this must end the session. Very old and similar
+    // servers may refuse it, and know no other characters.
+    this.client.query(SET_CHARACTERS).on('error', (error: unknown) => {
+      if (errorInfoOf(error)?.errno === INTERRUPTED) this.client.destroy()
+    })
+  }
+
   get #status(): number {
     return (this.client as unknown as { serverStatus: number }).serverStatus
   }
@@ -116,6 +139,8 @@ export class MysqlSession {
     const isFarewell = info?.sqlstate !== undefined && !isServerAnswer(info)
     const lost = isFarewell ? this.onLost(this, (error as Error).message) : undefined
     this.#statements.delete(statement)
+    this.#mayHaveOtherCharacters ||=
+      statement.hasChangedCharacters || setsCharacters(statement.sql)
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (lost ?? error instanceof ConnectionLostError) return lost ?? error
@@ -131,3 +156,11 @@ export class MysqlSession {
 }
 
 const READ_STATUS = 'DO 0' // keeps what SHOW WARNINGS tells
+
+// As the client asked for it when it connected.
+const SET_CHARACTERS = 'SET NAMES utf8mb4 COLLATE utf8mb4_unicode_ci'
+
+/** Old servers do not tell of a change. */
+function setsCharacters(sql: string): boolean {
+  return leadingKeyword(sql, 'mysql') === 'set' && /names|char/i.test(sql)
+}

@@ -8,13 +8,23 @@ import { toColumn, toParameter, type ReadCell } from './cells'
 
 const MAX_WAITING_BYTES = 1_024 * 1_024
 
+/** Rows that arrived together, all of the same result: a procedure may return several. */
+export interface Arrived {
+  readonly rows: Row[]
+  readonly resultIndex: number
+}
+
 export class Statement {
-  /** Known with the first rows; none for a statement that returns no rows. */
-  columns: ColumnMeta[] = []
+  /** Of each result, known with its first rows; none for a statement that returns no rows. */
+  readonly columnsOfResults: ColumnMeta[][] = []
   affectedRows = 0
+  /** The number that the server gave to a new row. */
+  insertId: number | string | undefined
+  /** The server told that the session has another character set now. */
+  hasChangedCharacters = false
   /** The reader has had all rows, and the failure if there was one. */
   isReadToEnd = false
-  #rows: Row[] = []
+  #arrived: Arrived[] = []
   #hasEnded = false
   #failure: Promise<unknown> | undefined // set when it has ended
   #wake: (() => void) | undefined
@@ -32,14 +42,21 @@ export class Statement {
     const { client, sql } = this
     const query = client.query({ sql, values: params.map(toParameter), typeCast: readCell })
     query.on('fields', (fields: FieldPacket[] | undefined) => {
-      if (fields && this.columns.length === 0) this.columns = fields.map(toColumn)
+      this.columnsOfResults.push(fields?.map(toColumn) ?? [])
     })
     query.on('result', (result: Row | ResultSetHeader, resultIndex?: number) => {
-      if (!Array.isArray(result)) this.affectedRows = Number(result.affectedRows)
-      else if (resultIndex === 0) this.#take(result) // a procedure may return several tables
+      if (!Array.isArray(result)) {
+        this.affectedRows = Number(result.affectedRows)
+        this.insertId = result.insertId || undefined
+        this.hasChangedCharacters ||= changesCharacters(result)
+      } else this.#take(result, resultIndex ?? 0)
     })
     query.on('error', (error) => this.finish(error))
     query.on('end', () => this.finish())
+  }
+
+  get columns(): ColumnMeta[] {
+    return this.columnsOfResults[0] ?? []
   }
 
   get hasEnded(): boolean {
@@ -47,17 +64,14 @@ export class Statement {
   }
 
   /** The rows that have arrived, as soon as there are any; undefined when there are no more. */
-  async next(): Promise<Row[] | undefined> {
+  async next(): Promise<Arrived | undefined> {
     this.#takenBytes = this.#socket.bytesRead
     this.#resume()
-    if (this.#rows.length === 0 && !this.#hasEnded) {
+    if (this.#arrived.length === 0 && !this.#hasEnded) {
       await new Promise<void>((resolve) => (this.#wake = resolve))
     }
-    if (this.#rows.length > 0) {
-      const rows = this.#rows
-      this.#rows = []
-      return rows
-    }
+    const arrived = this.#arrived.shift()
+    if (arrived) return arrived
     this.isReadToEnd = true
     const error = await this.#failure
     if (error !== undefined) throw error
@@ -73,8 +87,10 @@ export class Statement {
     this.#wake?.()
   }
 
-  #take(row: Row): void {
-    this.#rows.push(row)
+  #take(row: Row, resultIndex: number): void {
+    const last = this.#arrived.at(-1)
+    if (last?.resultIndex === resultIndex) last.rows.push(row)
+    else this.#arrived.push({ rows: [row], resultIndex })
     this.#wake?.() // the reader goes on when all rows that came with this one are here
     this.#wake = undefined
     if (!this.#isPaused && this.#socket.bytesRead - this.#takenBytes > MAX_WAITING_BYTES) {
@@ -92,4 +108,9 @@ export class Statement {
   get #socket(): Socket {
     return (this.client as unknown as { stream: Socket }).stream
   }
+}
+
+function changesCharacters({ stateChanges }: ResultSetHeader): boolean {
+  const variables = Object.keys(stateChanges?.systemVariables ?? {})
+  return variables.some((name) => name.startsWith('character_set_'))
 }

@@ -2,8 +2,10 @@
 // calls that a success. How are the edits of a grid saved as they were typed, or refused, on every server?
 
 import { errorInfoOf } from '../../shared/errors/error-info'
-import type { RunEdit } from '../edit-batch'
+import type { EditSession } from '../edit-batch'
 import type { MysqlSession } from './session'
+
+type RunEdit = EditSession['run']
 
 const NO_DEFAULT_VALUE = 1364
 
@@ -11,7 +13,7 @@ export async function withStrictEdits<Outcome>(
   session: MysqlSession,
   save: (run: RunEdit) => Promise<Outcome>,
 ): Promise<Outcome> {
-  const run: RunEdit = async (sql, params) => (await session.run(sql, params)).changed
+  const run: RunEdit = (sql, params) => session.run(sql, params)
   const mode = String((await session.run('SELECT @@SESSION.sql_mode')).rows[0]?.[0] ?? '')
   if (/STRICT_(?:ALL|TRANS)_TABLES/.test(mode)) return save(run)
 
@@ -28,9 +30,9 @@ export async function withStrictEdits<Outcome>(
       // Such a server fills what a new row leaves out, and tables are made in the hope of it.
       await setMode(mode)
       try {
-        const changed = await run(sql, params)
+        const result = await run(sql, params)
         await refuseOtherWarnings(session)
-        return changed
+        return result
       } finally {
         await setMode(strictMode).catch(() => {})
       }

@@ -60,7 +60,7 @@ function nodeUrls({ host, port, ssl, opensearch = {} }: ConnectionConfig): strin
 
 /** The path under which a proxy serves the cluster; empty for none. */
 function normalisePathPrefix(pathPrefix = ''): string {
-  const path = pathPrefix.trim().replace(/\/+$/, '')
+  const path = pathPrefix.trim().replace(/(?<!\/)\/+$/, '')
   return path === '' || path.startsWith('/') ? path : `/${path}`
 }
 

@@ -42,13 +42,13 @@ export class OpenSearchConnection {
   }
 
   /** Resolves to the server's version. */
-  async connect(config: ConnectionConfig, timeoutMs = 0): Promise<string> {
+  async connect(config: ConnectionConfig, timeoutMs = 0, signal?: AbortSignal): Promise<string> {
     await this.disconnect()
     const plan = planOpenSearchConnection(config)
     const client = await createOpenSearchClient(config, plan)
     const isServerless = plan.sigv4?.service === 'aoss'
     try {
-      const version = await readVersion(client, isServerless)
+      const version = await readVersion(client, isServerless, signal)
       this.#session = {
         ...{ client, version, isServerless, readOnly: config.readOnly },
         timeoutMs: timeoutMs > 0 ? timeoutMs : DEFAULT_TIMEOUT_MS,
@@ -140,8 +140,13 @@ export class OpenSearchConnection {
   }
 }
 
-async function readVersion(client: Client, isServerless: boolean): Promise<string> {
-  const options = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES, isProbe: true }
+async function readVersion(
+  client: Client,
+  isServerless: boolean,
+  signal: AbortSignal | undefined,
+): Promise<string> {
+  const limits = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES }
+  const options = { ...limits, isProbe: true, ...(signal && { signal }) }
   if (isServerless) {
     const query = { format: 'json', h: 'index' }
     await exchange(client, { method: 'GET', path: '/_cat/indices', query }, options)

@@ -13,7 +13,7 @@ export function losesDecimals(json: string): boolean {
 }
 
 // Integers are looked after where the text is parsed.
-const ESCAPE_QUOTE_OR_DECIMAL = /\\.|"|-?\d+(?:\.\d+(?:[eE][+-]?\d+)?|[eE][+-]?\d+)/g
+const ESCAPE_QUOTE_OR_DECIMAL = /\\.|"|-?(?<!\d)\d+(?:\.\d+(?:[eE][+-]?\d+)?|[eE][+-]?\d+)/g
 
 function isRounded(number: string): boolean {
   return valueOf(number) !== valueOf(String(Number(number)))
@@ -24,7 +24,7 @@ function valueOf(number: string): string {
   const [, sign = '', whole = '', fraction = '', exponent = '0'] =
     /^(-?)(\d+)(?:\.(\d+))?(?:e([+-]?\d+))?$/i.exec(number) ?? []
   const digits = (whole + fraction).replace(/^0+/, '')
-  const significant = digits.replace(/0+$/, '')
+  const significant = digits.replace(/(?<!0)0+$/, '')
   if (significant === '') return '0'
   const power = Number(exponent) - fraction.length + digits.length - significant.length
   return `${sign}${significant}e${power}`

@@ -32,8 +32,8 @@ export class OpenSearchDriver implements EngineDriver {
     this.#connection = new OpenSearchConnection(options)
   }
 
-  connect(config: ConnectionConfig, timeoutMs?: number): Promise<string> {
-    return this.#connection.connect(config, timeoutMs)
+  connect(config: ConnectionConfig, timeoutMs?: number, signal?: AbortSignal): Promise<string> {
+    return this.#connection.connect(config, timeoutMs, signal)
   }
 
   disconnect(): Promise<void> {

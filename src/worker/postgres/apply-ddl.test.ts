@@ -43,6 +43,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       error: { index: 3, statement: index('i'), message: 'relation "i" already exists' },
     })
     expect(await relations()).toBe('i,t,u,v')
+
+    const { error } = await apply([], ['CREATE UNIQUE INDEX CONCURRENTLY half ON t (a)'])
+    expect(error?.message).toMatch(/is duplicated. The index half was left behind unfinished/)
   })
 
   test('one failure undoes them all, also one that only the commit finds', async () => {

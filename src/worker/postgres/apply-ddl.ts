@@ -2,6 +2,7 @@
 // their table refuse to run in a transaction, so each of them runs alone afterwards.
 
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { messageWithDetail, serverErrorText } from '../message-with-detail'
 import { TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
@@ -27,17 +28,27 @@ export async function applyDdl(
   }
 
   if (transactional.length > 0) {
-    const change = await AtomicChange.begin(session, 'ketrel_structure')
+    const isNested = session.txnState === 'active'
+    let change: AtomicChange | undefined
     let index = 0
+    let transactionId: string | undefined
     try {
+      change = await AtomicChange.begin(session, 'ketrel_structure')
       for (; index < transactional.length; index++) await session.run(transactional[index]!)
+      if (!isNested) transactionId = await transactionIdOf(session)
       await change.keep()
     } catch (error) {
-      await change.undoQuietly()
-      const outcome = change.mayBeCommitted
-        ? 'This was during the commit, so check whether the change was made'
-        : 'Nothing was changed'
-      return stopped(0, index, `${serverErrorText(error)}. ${outcome}.`, transactional[index])
+      // With it went the transaction of the user, who has to hear of that first.
+      if (isNested && error instanceof ConnectionLostError) throw error
+      await change?.undoQuietly()
+      const what = serverErrorText(error)
+      if (!change?.mayBeCommitted) {
+        return stopped(0, index, `${what}. Nothing was changed.`, transactional[index])
+      }
+      const advice = 'This was during the commit, so check whether the change was made.'
+      const { executed, error: failure } = stopped(0, index, `${what}. ${advice}`)
+      const asked = { mayBeCommitted: true, ...(transactionId && { transactionId }) } as const
+      return { executed, error: { ...failure, ...asked } }
     }
   }
 
@@ -46,8 +57,33 @@ export async function applyDdl(
     try {
       await session.run(statement)
     } catch (error) {
-      return stopped(index, index, messageWithDetail(error), statement)
+      const leftBehind = await unfinishedIndex(session, statement).catch(() => undefined)
+      const message = leftBehind
+        ? `${serverErrorText(error)}. The index ${leftBehind} was left behind unfinished: drop it before you ` +
+          'try again.'
+        : messageWithDetail(error)
+      return stopped(index, index, message, statement)
     }
   }
   return { executed: transactional.length + concurrent.length }
+}
+
+/** What fails while it builds an index stays in the table: of no use, and yet in the way of the next attempt. */
+async function unfinishedIndex(
+  session: PostgresSession,
+  statement: string,
+): Promise<string | undefined> {
+  const { rows } = await session.run(
+    `SELECT indexrelid::regclass::text FROM pg_index JOIN pg_class ON pg_class.oid = indexrelid
+     WHERE NOT indisvalid AND position(relname IN $1) > 0 ORDER BY length(relname) DESC LIMIT 1`,
+    [statement],
+  )
+  return rows[0]?.[0] as string | undefined
+}
+
+/** Under which the server knows afterwards whether the commit took place. Very old ones are not asked. */
+async function transactionIdOf(session: PostgresSession): Promise<string | undefined> {
+  if (!session.tellsWrites) return undefined
+  const { rows } = await session.run('SELECT pg_catalog.txid_current_if_assigned()::text')
+  return (rows[0]?.[0] as string | null) ?? undefined
 }

@@ -1,11 +1,14 @@
 // How PostgreSQL's text values become the cells of a result. Only what a cell can hold exactly is
 // converted; dates, decimals, 64-bit integers, arrays and the rest stay the text that the server wrote.
 
+import { floatCell } from '../float-cell'
+
 type Convert = (text: string) => unknown
 
 const DEEPEST_JSON = 200 // packing and showing a value go one call deeper with each level
 
 const toNumber: Convert = (text) => Number(text)
+const toFloat: Convert = (text) => floatCell(Number(text))
 
 /**
  * A string in a JSON column is the document's own text, on every engine. So a document stays a text where its
@@ -42,8 +45,8 @@ const converters = new Map<number, Convert>([
   [21, toNumber], // int2
   [23, toNumber], // int4
   [26, toNumber], // oid
-  [700, toNumber], // float4
-  [701, toNumber], // float8
+  [700, toFloat], // float4
+  [701, toFloat], // float8
   [114, toJson], // json
   [3802, toJson], // jsonb
 ])

@@ -1,9 +1,10 @@
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { afterEach, expect, test } from 'vitest'
-import { countSleepers, createPostgresDatabase, servers } from '../../../tests/support/servers'
+import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { PostgresConnection } from './connection'
+import type { PostgresSession } from './session'
 
 const QUICK = {
   idleProbeAfterMs: 100,
@@ -23,34 +24,34 @@ afterEach(async () => {
 /** A connection whose network can fall silent without closing, as after a laptop was asleep. */
 async function connectThroughProxy(database = 'postgres') {
   const sockets: Socket[] = []
+  const ofNewSessions = { delayMs: 0 }
   const { host, port } = servers.postgres18
   const proxy = createServer((near) => {
     const far = connect(port, host)
     sockets.push(near, far)
-    near.pipe(far).pipe(near)
     for (const socket of [near, far]) socket.on('error', () => {})
+    setTimeout(() => near.pipe(far).pipe(near), ofNewSessions.delayMs)
   })
   proxies.push(proxy)
   await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
   const address = proxy.address() as { port: number }
   const connection = new PostgresConnection(QUICK)
   connections.push(connection)
-  await connection.connect(
-    postgresConfig('postgres18', database, { host: '127.0.0.1', port: address.port }),
-  )
+  const config = postgresConfig('postgres18', database, { host: '127.0.0.1', port: address.port })
+  await connection.connect(config)
   const fallSilent = () => sockets.forEach((socket) => socket.unpipe().pause())
-  return { connection, sockets, fallSilent }
+  return { connection, config, ofNewSessions, fallSilent }
 }
 
 test('an idle connection is tried before it is used', async () => {
   const { connection, fallSilent } = await connectThroughProxy()
-  const primary = await connection.checkOut('primary')
+  const primary = await connection.checkOut()
   await primary.run('BEGIN')
   await new Promise((resolve) => setTimeout(resolve, 150))
-  expect(await connection.checkOut('primary')).toBe(primary)
+  expect(await connection.checkOut()).toBe(primary)
   fallSilent()
   await new Promise((resolve) => setTimeout(resolve, 150))
-  const checkout = connection.checkOut('primary')
+  const checkout = connection.checkOut()
   await expect(checkout).rejects.toThrow(
     'connection lost: primary liveness probe failed: no answer in 2000ms',
   )
@@ -58,28 +59,66 @@ test('an idle connection is tried before it is used', async () => {
   expect(connection.lostInTxn).toBe(true)
 })
 
-test('a cancel that nobody answers ends the statement too', async () => {
-  const { connection, fallSilent } = await connectThroughProxy()
-  const running = (await connection.checkOut('primary')).run('SELECT pg_sleep(20)')
+test.each([
+  ['the whole network', 60_000, 'CancelFailedError: cancel failed: no answer in 2000ms'],
+  ['the line of the session', 0, true],
+])('a cancel ends the statement too when %s is silent', async (_, delayMs, outcome) => {
+  const { connection, ofNewSessions, fallSilent } = await connectThroughProxy()
+  const running = (await connection.checkOut()).run('SELECT pg_sleep(20)')
+  ofNewSessions.delayMs = delayMs
   fallSilent()
-  await Promise.all([
-    expect(connection.cancel('primary')).rejects.toThrow('cancel failed: no answer in 2000ms'),
-    expect(running).rejects.toThrow('connection lost: cancel (primary) unanswered'),
-  ])
+  const lost = expect(running).rejects.toThrow('connection lost: cancel (primary) unanswered')
+  expect(await connection.cancel('primary').catch(String)).toBe(outcome)
+  await lost
 })
 
-test('a cancel that worked is confirmed, although the connection is closed right after it', async () => {
-  const database = await createPostgresDatabase('postgres18')
-  const { connection, sockets } = await connectThroughProxy(database)
-  const running = (await connection.checkOut('primary')).run('SELECT pg_sleep(20)').catch(String)
-  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
-  // Only the primary session, the first one, gets its answers at once.
-  const slow = sockets.slice(2).filter(({ remotePort }) => remotePort === servers.postgres18.port)
-  for (const socket of slow) socket.pause()
-  const cancelled = connection.cancel('primary').catch(String)
-  expect(await running).toContain('canceling statement due to user request')
-  const closed = connection.disconnect()
-  for (const socket of slow) socket.resume()
+test('a cancel that comes too late for its statement does not hit the next one', async () => {
+  const { connection, ofNewSessions } = await connectThroughProxy()
+  ofNewSessions.delayMs = 300
+  const primary = await connection.checkOut()
+  const first = primary.run('SELECT pg_sleep(0.1)')
+  const cancelled = connection.cancel('primary')
+  await first
+  expect((await primary.run('SELECT pg_sleep(0.5), 2')).rows[0]?.[1]).toBe(2)
   expect(await cancelled).toBe(true)
-  await closed
+})
+
+test('what a lost session left running or locked is ended by the next connect', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  const { connection, config, fallSilent } = await connectThroughProxy(database)
+  const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
+  await onServer('CREATE TABLE goods AS SELECT 1 AS id')
+  const primary = await connection.checkOut()
+  await primary.run('BEGIN')
+  await primary.run('UPDATE goods SET id = 2')
+  fallSilent()
+  connection.markLost('silent')
+  await connection.connect(config)
+  await onServer(`SET lock_timeout = '1s'; UPDATE goods SET id = 3`)
+})
+
+test('a side session that the server has closed is opened again, and the transaction goes on', async () => {
+  const database = await createPostgresDatabase('postgres18')
+  const { connection } = await connectThroughProxy(database)
+  const pidOfAux = () =>
+    connection.withAux(async (aux) => (await aux.run('SELECT pg_backend_pid()')).rows[0]![0])
+  const end = (pid: unknown) =>
+    runOnPostgres('postgres18', database, 'SELECT pg_terminate_backend($1, 5000)', [pid])
+  const primary = await connection.checkOut()
+  await primary.run('BEGIN')
+  await end(await pidOfAux())
+  const pid = await pidOfAux()
+  // While it works: a read is repeated, and anything else only fails.
+  const job = async (aux: PostgresSession) => {
+    if (aux.backend?.pid === pid) await Promise.all([aux.run('SELECT pg_sleep(20)'), end(pid)])
+    return 'read'
+  }
+  expect(await connection.withAux(job, { isRead: true })).toBe('read')
+  const next = await pidOfAux()
+  const failed = connection.withAux((aux) =>
+    Promise.all([aux.run('SELECT pg_sleep(20)'), end(next)]),
+  )
+  await expect(failed).rejects.toThrow('may or may not have taken effect')
+  expect(connection.txnState).toBe('active')
+  expect((await primary.run('COMMIT')).command).toBe('COMMIT')
 })

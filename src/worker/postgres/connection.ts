@@ -1,15 +1,15 @@
-// The sessions behind one PostgreSQL connection, opened, checked, guarded and closed together: the user's
-// own (primary), one for the application's reads (aux), and one that only ever sends cancels (control).
+// The sessions behind one PostgreSQL connection, opened, checked and guarded here: the user's own (primary), and
+// one for the application's reads (aux), which is opened again when the server has closed it.
 
 import { SAFE_RUN_BLOCKED_MESSAGE } from '../../shared/safe-run/safe-run-records'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { Pooling } from '../../shared/connections/pooling'
 import {
   effectiveTlsMode,
   insecureTlsWarning,
   isUnverifiedTlsMode,
 } from '../../shared/connections/tls-policy'
-import { formatStatementTimeoutSql } from '../../shared/engines/format-statement-timeout-sql'
-import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
@@ -18,10 +18,12 @@ import { ReadOnlyViolationError } from '../../shared/sql/assert-allowed-on-read-
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { CancelFailedError } from '../driver'
+import { answerInTime } from '../patient-connect'
 import { settledWithin } from '../settled-within'
-import { assertSameGeneration, type PreparedWrite } from '../statement-refusals'
+import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
+import { Turns } from '../turns'
 import { CustomTypes } from './custom-types'
-import { dial } from './dial'
+import { dial, requestCancel } from './dial'
 import {
   beginGuarded,
   guarded,
@@ -30,8 +32,11 @@ import {
   unguarded,
   type GuardedRun,
 } from './guarded-run'
+import { LeftoverSessions, STARTED_AT } from './leftover-session'
 import { Notices } from './notices'
-import { PostgresSession, type SessionRole } from './session'
+import { findPooling, refuseSessionStatement } from './pooling'
+import { PostgresSession, type SessionOwner, type SessionRole } from './session'
+import { REACHES_FILES, refuseHiddenSql } from './refuse-hidden-sql'
 import { SourceNames } from './source-names'
 import type { Statement } from './statement'
 
@@ -62,23 +67,30 @@ export interface PrimaryHolder {
 
 interface Sessions {
   readonly primary: PostgresSession
-  readonly control: PostgresSession
-  readonly aux: PostgresSession
+  aux: PostgresSession | undefined // the server may have closed it
+  auxRefusedAt: number | undefined // when the login had no further session left
+  readonly usesTls: boolean
+  readonly pooling: Pooling | undefined
+  readonly primaryTurns: Turns
+  isSideJobOnPrimary: boolean
+  readonly waitingForPrimary: Set<{ isCancelled: boolean }>
   readonly customTypes: CustomTypes // an OID means something else on another database
   readonly sourceNames: SourceNames
 }
 
 export class PostgresConnection {
   readonly notices = new Notices()
+  /** The server ended a transaction that waited for the user: no answer will say so. */
+  onTransactionLost = (): void => {}
   generation = 0
   holder: PrimaryHolder | undefined
   #config: ConnectionConfig | undefined
   #sessions: Sessions | undefined
   #lostReason: string | undefined
   #lostInTxn = false
-  #statementTimeoutMs = 0
-  #lastAnswerAt = 0
+  #statementTimeoutMs = 0 // the user's; without one, the server's own limits hold
   #auxTail: Promise<unknown> = Promise.resolve()
+  readonly #leftovers = new LeftoverSessions()
 
   constructor(private readonly liveness: Liveness = LIVENESS) {}
 
@@ -99,6 +111,15 @@ export class PostgresConnection {
     return this.#lostInTxn
   }
 
+  get pooling(): Pooling | undefined {
+    return this.#sessions?.pooling
+  }
+
+  /** The login may open no second session, so that side reads have to use the user's. */
+  get hasOneSession(): boolean {
+    return this.#sessions?.auxRefusedAt !== undefined
+  }
+
   get customTypes(): CustomTypes | undefined {
     return this.#sessions?.customTypes
   }
@@ -108,7 +129,11 @@ export class PostgresConnection {
   }
 
   /** Resolves to the server's version. */
-  async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    statementTimeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.disconnect()
     this.#config = config
     if (statementTimeoutMs !== undefined) this.#statementTimeoutMs = wholeMs(statementTimeoutMs)
@@ -116,39 +141,36 @@ export class PostgresConnection {
       console.warn(insecureTlsWarning(config.host))
     }
 
-    const opened: PostgresSession[] = []
-    const open = async (role: SessionRole, name: string, allowTls?: boolean) => {
-      const { client, usesTls } = await dial(config, name, { allowTls })
-      const session = new PostgresSession(role, client, this.#hear)
-      opened.push(session)
-      return { session, usesTls }
-    }
+    const { client, usesTls } = await dial(config, 'ketrel', { signal })
+    const primary = new PostgresSession('primary', { client, usesTls }, this.#owner)
+    let aux: PostgresSession | undefined
     try {
-      const { session: primary, usesTls } = await open('primary', 'ketrel')
-      const others = await allOrFirstFailure([
-        open('control', 'ketrel-control', usesTls),
-        open('aux', 'ketrel-aux', usesTls),
-      ])
-      const [control, aux] = others.map(({ session }) => session) as [
-        PostgresSession,
-        PostgresSession,
-      ]
-      const [version] = await allOrFirstFailure([this.#prepare(primary), this.#prepare(aux)])
-      await this.#runBootstrapSql(primary)
-      await this.#runBootstrapSql(aux)
-      await allOrFirstFailure([this.#applyTimeout(primary), this.#applyTimeout(aux)])
-
-      primary.client.on('notice', (notice) => this.notices.add(notice))
-      for (const { role, client } of opened) {
-        client.on('error', ({ message }) => this.markLost(`${role}: ${message}`, client))
-        client.on('end', () => this.markLost(`${role}: connection closed by server`, client))
+      const [version, opened] = await bothOrFailure(
+        this.#prepare(primary),
+        this.#dialAux(config, usesTls, signal),
+      )
+      aux = opened
+      const pooling = await findPooling(aux ? [primary, aux] : [primary])
+      await this.#leftovers.end(config, aux ?? primary, this.liveness.cancelTimeoutMs)
+      for (const session of aux ? [primary, aux] : [primary]) {
+        await this.#runBootstrapSql(session, pooling)
+        await this.#applyTimeout(session)
       }
-      const names = { customTypes: new CustomTypes(), sourceNames: new SourceNames() }
-      this.#sessions = { primary, control, aux, ...names }
-      this.#lastAnswerAt = Date.now()
+      this.#sessions = {
+        ...{ primary, aux, usesTls, pooling },
+        auxRefusedAt: aux ? undefined : Date.now(),
+        primaryTurns: new Turns(),
+        isSideJobOnPrimary: false,
+        waitingForPrimary: new Set(),
+        customTypes: new CustomTypes(),
+        sourceNames: new SourceNames(),
+      }
+      client.on('notice', (notice) => this.notices.add(notice))
+      this.#watch(primary)
+      if (aux) this.#watch(aux)
       return version ?? 'unknown'
     } catch (error) {
-      await Promise.all(opened.map((session) => session.end()))
+      await Promise.all([primary.end(), aux?.end()])
       throw error
     }
   }
@@ -161,26 +183,21 @@ export class PostgresConnection {
     this.#releaseHolder()
     this.notices.take()
     if (!sessions) return
-    const { primary, control, aux } = sessions
+    const all = sessionsOf(sessions)
     // The server would go on with a statement whose client is gone, and even commit it.
-    const running = [primary, aux].filter(({ isBusy }) => isBusy)
-    await Promise.all(running.map((session) => this.#cancel(control, session).catch(() => {})))
-    // A statement may hear of its cancel before the control session does.
-    const idle = Promise.all([...running, control].map((session) => session.whenIdle()))
+    const running = all.filter(({ isBusy }) => isBusy)
+    await Promise.all(running.map((session) => this.#cancel(session).catch(() => {})))
+    const idle = Promise.all(running.map((session) => session.whenIdle()))
     await settledWithin(this.liveness.closeTimeoutMs, idle)
-    await Promise.all([primary, control, aux].map((session) => session.end()))
+    await Promise.all(all.map((session) => session.end()))
   }
 
-  /**
-   * Tears all sessions down: with one of them silent, the others cannot be trusted. A client names whose
-   * loss it is, so that a late event of an earlier connection changes nothing.
-   */
-  markLost(reason: string, client?: PostgresSession['client']): void {
+  /** The user's session is gone, and with it the connection. */
+  markLost(reason: string): void {
     const sessions = this.#sessions
     if (!sessions) return
-    const { primary, control, aux } = sessions
-    const all = [primary, control, aux]
-    if (client && !all.some((session) => session.client === client)) return
+    const { primary } = sessions
+    const isUnnoticed = primary.txnState !== 'none' && !primary.isBusy
     console.error(`[ketrel] postgres connection lost: ${reason}`)
     this.#lostReason = reason
     const isTold = this.holder?.tellsLoss === true
@@ -188,53 +205,97 @@ export class PostgresConnection {
     this.#sessions = undefined
     this.#releaseHolder()
     this.notices.take()
-    for (const session of all) session.destroy()
-  }
-
-  /** The session, alive and with the wanted statement timeout and role. */
-  async checkOut(role: 'primary' | 'aux', { takesRole = false } = {}): Promise<PostgresSession> {
-    const session = this.#current(role)
-    const idleMs = Date.now() - this.#lastAnswerAt
-    const isAborted = session.txnState === 'error' // it answers everything with the same error
-    if (idleMs >= this.liveness.idleProbeAfterMs && !isAborted) await this.#probe(session)
-    if (session.appliedTimeoutMs !== this.#statementTimeoutMs && session.txnState === 'none') {
-      await this.#applyTimeout(session) // in a transaction, a rollback would undo it
+    for (const session of sessionsOf(sessions)) {
+      if (this.#config) this.#leftovers.note(this.#config, session)
+      session.destroy()
     }
-    if (!takesRole) await session.keptRole.restore()
-    return session
+    if (isUnnoticed) this.onTransactionLost()
   }
 
-  /** The primary session for a statement of the user, which a waiting Safe Run refuses. */
-  async checkOutForUser({ takesRole = false } = {}): Promise<PostgresSession> {
+  /** The user's session, alive and with the wanted statement timeout and role. */
+  async checkOut({ takesRole = false } = {}): Promise<PostgresSession> {
+    const { primary } = this.#current()
+    await this.#makeReady(primary)
+    if (!takesRole) await primary.keptRole.restore()
+    return primary
+  }
+
+  /** Runs on the user's session what the user asked for, which a waiting Safe Run refuses. */
+  async usePrimary<Outcome>(
+    use: (primary: PostgresSession) => Promise<Outcome>,
+    { takesRole = false } = {},
+  ): Promise<Outcome> {
+    const endTurn = await this.takePrimary()
+    try {
+      return await use(await this.checkOut({ takesRole }))
+    } finally {
+      endTurn()
+    }
+  }
+
+  /** Resolves, when nothing else uses the user's session, to what has to be called afterwards. */
+  async takePrimary(): Promise<() => void> {
     this.assertNoSafeRun()
-    return this.checkOut('primary', { takesRole })
+    const { primaryTurns, waitingForPrimary } = this.#current()
+    const use = { isCancelled: false }
+    waitingForPrimary.add(use)
+    const endTurn = await primaryTurns.take()
+    waitingForPrimary.delete(use)
+    try {
+      if (use.isCancelled) throw new Error(CANCELLED_BY_USER)
+      this.assertNoSafeRun()
+      return endTurn
+    } catch (error) {
+      endTurn()
+      throw error
+    }
   }
 
   assertNoSafeRun(): void {
     if (this.holder) throw new Error(SAFE_RUN_BLOCKED_MESSAGE)
   }
 
-  /** Runs jobs on the aux session one after another; a failure concerns only its own caller. */
-  withAux<Outcome>(job: (aux: PostgresSession) => Promise<Outcome>): Promise<Outcome> {
-    const outcome = this.#auxTail.then(async () => job(await this.checkOut('aux')))
+  /**
+   * Runs jobs on the aux session one after another; a failure concerns only its own caller. `isRead`: it may
+   * run again when the server closes the session meanwhile.
+   */
+  withAux<Outcome>(
+    job: (aux: PostgresSession) => Promise<Outcome>,
+    { isRead = false } = {},
+  ): Promise<Outcome> {
+    const outcome = this.#auxTail.then(async () => {
+      const attempt = async () => {
+        const aux = await this.#checkOutAux()
+        if (!aux) return this.#withIdlePrimary(job)
+        return job(aux).catch((error: unknown) => {
+          const isLostAlone = this.#sessions !== undefined && this.#sessions.aux !== aux
+          throw isLostAlone && !isServerAnswer(errorInfoOf(error)) ? new AuxLostError() : error
+        })
+      }
+      return attempt().catch((error: unknown) => {
+        if (isRead && error instanceof AuxLostError) return attempt()
+        throw error
+      })
+    })
     this.#auxTail = outcome.catch(() => {})
     return outcome
   }
 
   /** A write that was prepared earlier; its notices are shown as they come, but not kept. */
-  async writeOnPrimary<Outcome>(
+  writeOnPrimary<Outcome>(
     what: PreparedWrite,
     generation: number,
     write: (primary: PostgresSession) => Promise<Outcome>,
   ): Promise<Outcome> {
-    const primary = await this.checkOutForUser()
-    assertSameGeneration(what, generation, this.generation)
-    this.notices.take()
-    try {
-      return await write(primary)
-    } finally {
+    return this.usePrimary(async (primary) => {
+      assertSameGeneration(what, generation, this.generation)
       this.notices.take()
-    }
+      try {
+        return await write(primary)
+      } finally {
+        this.notices.take()
+      }
+    })
   }
 
   /** Each session gets it at its next checkout: one that is busy may stay so until the user commits. */
@@ -244,7 +305,11 @@ export class PostgresConnection {
 
   /** Lets a session's statements take as long as they need, until it is checked out again. */
   async liftTimeout(session: PostgresSession): Promise<void> {
-    await this.#applyTimeout(session, 0)
+    if (session.isPooled) session.appliedTimeoutMs = 0
+    else if (session.txnState !== 'error') {
+      const before = await exchangeTimeout(session, '0')
+      if (before !== '0') session.liftedTimeout ??= before
+    }
   }
 
   /**
@@ -257,7 +322,8 @@ export class PostgresConnection {
     sql: string,
     { begins = false, isUndone = false } = {},
   ): Promise<GuardedRun> {
-    const readOnly = this.#refuseEscape(sql)
+    const readOnly = this.#refuseEscape(session, sql)
+    if (this.pooling === 'transaction') refuseSessionStatement(sql)
     if (begins && session.txnState === 'none') await this.begin(session)
     return readOnly ? guardRun(session, sql, { isUndone }) : unguarded
   }
@@ -269,7 +335,7 @@ export class PostgresConnection {
     timeoutMs: number,
     lockTimeoutMs?: number,
   ): Promise<GuardedRun> {
-    this.#refuseEscape(sql)
+    this.#refuseEscape(session, sql)
     return beginGuarded(session, { timeoutMs, lockTimeoutMs })
   }
 
@@ -278,11 +344,19 @@ export class PostgresConnection {
   }
 
   /** False when the session has nothing to cancel. */
-  async cancel(role: 'primary' | 'aux'): Promise<boolean> {
+  async cancel(role: SessionRole): Promise<boolean> {
     if (role === 'primary') this.holder?.onCancel()
     const sessions = this.#sessions
-    if (!sessions?.[role].isBusy) return false
-    await this.#cancel(sessions.control, sessions[role])
+    if (!sessions) return false
+    const { primary, aux, isSideJobOnPrimary, waitingForPrimary } = sessions
+    if (role === 'primary' && isSideJobOnPrimary) {
+      // The user's statement waits for a side read, and must not start after its cancel.
+      if (waitingForPrimary.size === 0) return false
+      for (const use of waitingForPrimary) use.isCancelled = true
+    }
+    const target = role === 'primary' || isSideJobOnPrimary ? primary : aux
+    if (!target?.isBusy) return false
+    await this.#cancel(target)
     return true
   }
 
@@ -297,47 +371,150 @@ export class PostgresConnection {
   }
 
   /** Whether the connection is read-only, and the statement may be tried there. */
-  #refuseEscape(sql: string): boolean {
+  #refuseEscape(session: PostgresSession, sql: string): boolean {
     if (!this.#config?.readOnly) return false
     const reason = pgReadOnlyEscapeReason(sql)
     if (reason !== null) throw new ReadOnlyViolationError(reason)
+    refuseHiddenSql(session, sql)
     return true
   }
 
-  #current(role: 'primary' | 'aux'): PostgresSession {
+  #current(): Sessions {
     if (this.#lostReason !== undefined) throw new ConnectionLostError(this.#lostReason)
     if (!this.#sessions) throw new Error('not connected')
-    return this.#sessions[role]
+    return this.#sessions
   }
 
-  // Every statement of every session ends here.
-  readonly #hear = (session: PostgresSession, error: unknown): unknown => {
-    const info = errorInfoOf(error)
-    if (error === undefined || isServerAnswer(info)) {
-      if (session.role !== 'control') this.#lastAnswerAt = Date.now()
-      return error
+  /** Undefined when the login may have no further session. */
+  async #checkOutAux(): Promise<PostgresSession | undefined> {
+    const sessions = this.#current()
+    if (sessions.aux) {
+      try {
+        await this.#makeReady(sessions.aux)
+        return sessions.aux
+      } catch (error) {
+        if (sessions.aux) throw error // it is alive
+      }
     }
-    const message = errorText(error)
-    // The server ends the session. Marking it now keeps the state of the transaction that died with it.
-    if (isSqlstate(info?.code)) this.markLost(`${session.role}: ${message}`, session.client)
-    if (this.#lostReason === undefined || error instanceof ConnectionLostError) return error
-    return new ConnectionLostError(this.#lostReason, { cause: error })
+    const { auxRefusedAt = 0 } = sessions
+    if (Date.now() - auxRefusedAt < REFUSAL_HOLDS_MS) return undefined
+    // Servers and proxies close sessions that were idle for long. The user's transaction must not end for that.
+    const aux = await this.#openAux(this.#current()).catch(async (error: unknown) => {
+      if (!isConnectionLostError(error) || isServerAnswer(errorInfoOf(error))) throw error
+      // A dead line has taken the user's session along, and then the whole connection is opened anew.
+      const { primary } = this.#current()
+      if (!primary.isBusy) await this.#probe(primary)
+      this.#current()
+      throw new Error(NO_SIDE_SESSION)
+    })
+    if (this.#sessions === sessions) {
+      sessions.aux = aux
+      sessions.auxRefusedAt = aux ? undefined : Date.now()
+      if (aux) this.#watch(aux)
+      return aux
+    }
+    void aux?.end()
+    throw new Error('The connection was closed meanwhile.')
+  }
+
+  async #openAux({ usesTls, pooling }: Sessions): Promise<PostgresSession | undefined> {
+    const aux = await this.#dialAux(this.#config!, usesTls)
+    try {
+      if (aux) await this.#runBootstrapSql(aux, pooling)
+      if (aux) await this.#applyTimeout(aux)
+      return aux
+    } catch (error) {
+      await aux?.end()
+      throw error
+    }
+  }
+
+  /** Undefined when the server lets no further session of this login in. */
+  async #dialAux(
+    config: ConnectionConfig,
+    allowTls: boolean,
+    signal?: AbortSignal,
+  ): Promise<PostgresSession | undefined> {
+    let aux: PostgresSession | undefined
+    try {
+      const dialed = await dial(config, 'ketrel-aux', { allowTls, signal })
+      aux = new PostgresSession('aux', dialed, this.#owner)
+      await this.#prepare(aux)
+      return aux
+    } catch (error) {
+      await aux?.end()
+      if (errorInfoOf(error)?.code === TOO_MANY_CONNECTIONS) return undefined
+      throw error
+    }
+  }
+
+  /** A side read between the user's statements, and never within a transaction of theirs. */
+  async #withIdlePrimary<Outcome>(
+    job: (primary: PostgresSession) => Promise<Outcome>,
+  ): Promise<Outcome> {
+    const sessions = this.#current()
+    const endTurn = await sessions.primaryTurns.take()
+    try {
+      const primary = await this.checkOut()
+      if (this.holder || primary.txnState !== 'none') throw new Error(ONE_SESSION_IN_USE)
+      sessions.isSideJobOnPrimary = true
+      return await job(primary)
+    } finally {
+      sessions.isSideJobOnPrimary = false
+      endTurn()
+    }
+  }
+
+  readonly #owner: SessionOwner = {
+    hear: (session, error) => {
+      const info = errorInfoOf(error)
+      if (error === undefined || isServerAnswer(info)) {
+        session.lastAnswerAt = Date.now()
+        return error
+      }
+      // The server ends the session. Marking it now keeps the state of the transaction that died with it.
+      if (isSqlstate(info?.code)) this.#lose(session, `${session.role}: ${errorText(error)}`)
+      if (this.#lostReason === undefined || error instanceof ConnectionLostError) return error
+      return new ConnectionLostError(this.#lostReason, { cause: error })
+    },
+    stop: (session) => void this.#cancel(session).catch(() => {}),
+  }
+
+  #watch(session: PostgresSession): void {
+    const { role, client } = session
+    client.on('error', ({ message }) => this.#lose(session, `${role}: ${message}`))
+    client.on('end', () => this.#lose(session, `${role}: connection closed by server`))
+  }
+
+  /** A late event of an earlier connection changes nothing. */
+  #lose(session: PostgresSession, reason: string): void {
+    const sessions = this.#sessions
+    if (session === sessions?.primary) this.markLost(reason)
+    else if (sessions && session === sessions.aux) {
+      console.error(`[ketrel] postgres side session lost: ${reason}`)
+      sessions.aux = undefined
+      session.destroy()
+    }
   }
 
   async #prepare(session: PostgresSession): Promise<string | undefined> {
-    const { rows } = await session.run(
-      `SELECT pg_backend_pid(), version(), ${TELLS_WRITES}, set_config('bytea_output', 'hex', false)`,
-    )
-    const [pid, version, tellsWrites] = rows[0] ?? []
-    session.backendPid = pid as number
+    const { processID } = session.client as unknown as { processID: number | null }
+    const { rows } = await answerInTime(session.run(PREPARE_SQL, [processID]))
+    const [pid, startedAt, isOwn, version, tellsWrites, reachesFiles] = rows[0] ?? []
+    session.backend = { pid: pid as number, startedAt: startedAt as string }
+    session.isPooled = isOwn === false
     session.tellsWrites = tellsWrites === true
-    if (this.#config?.readOnly) await session.run('SET default_transaction_read_only = on')
+    session.reachesFiles = reachesFiles === true
+    if (this.#config?.readOnly && !session.isPooled) {
+      await session.run('SET default_transaction_read_only = on')
+    }
     return version as string | undefined
   }
 
-  async #runBootstrapSql(session: PostgresSession): Promise<void> {
+  async #runBootstrapSql(session: PostgresSession, pooling: Pooling | undefined): Promise<void> {
     for (const statement of splitSqlStatements(this.#config?.bootstrapSql ?? '')) {
       try {
+        if (pooling === 'transaction') refuseSessionStatement(statement)
         await guarded(await this.guard(session, statement), () => session.run(statement))
       } catch (error) {
         const preview = statement.replace(/\s+/g, ' ').slice(0, 80)
@@ -347,11 +524,25 @@ export class PostgresConnection {
     }
   }
 
-  async #applyTimeout(
-    session: PostgresSession,
-    timeoutMs = this.#statementTimeoutMs,
-  ): Promise<void> {
-    await session.run(formatStatementTimeoutSql(timeoutMs))
+  async #makeReady(session: PostgresSession): Promise<void> {
+    const idleMs = Date.now() - session.lastAnswerAt
+    const isAborted = session.txnState === 'error' // it answers everything with the same error
+    if (idleMs >= this.liveness.idleProbeAfterMs && !isAborted) await this.#probe(session)
+    if (session.liftedTimeout !== undefined && !isAborted) {
+      await exchangeTimeout(session, session.liftedTimeout)
+      session.liftedTimeout = undefined
+    }
+    // In a transaction, a rollback would undo it.
+    if (session.txnState === 'none') await this.#applyTimeout(session)
+  }
+
+  async #applyTimeout(session: PostgresSession): Promise<void> {
+    const timeoutMs = this.#statementTimeoutMs
+    if (session.appliedTimeoutMs === timeoutMs) return
+    if (!session.isPooled) {
+      const before = await exchangeTimeout(session, timeoutMs ? `${timeoutMs}` : session.ownTimeout)
+      if (session.appliedTimeoutMs === 0) session.ownTimeout = before
+    }
     session.appliedTimeoutMs = timeoutMs
   }
 
@@ -359,49 +550,57 @@ export class PostgresConnection {
     const { probeTimeoutMs } = this.liveness
     const answer = session.run('SELECT 1')
     if (!(await settledWithin(probeTimeoutMs, answer))) {
-      const reason = `${session.role} liveness probe failed: no answer in ${probeTimeoutMs}ms`
-      this.markLost(reason, session.client)
+      this.#lose(session, `${session.role} liveness probe failed: no answer in ${probeTimeoutMs}ms`)
     }
     await answer.catch((error: unknown) => {
       if (!isServerAnswer(errorInfoOf(error))) throw error
     })
   }
 
-  async #cancel(control: PostgresSession, target: PostgresSession): Promise<void> {
-    const { cancelTimeoutMs } = this.liveness
+  /** Until the server has taken the cancel, the session sends nothing that it could hit by mistake. */
+  #cancel(target: PostgresSession): Promise<void> {
+    const cancel = this.#sendCancel(target)
+    target.awaitCancel(cancel)
+    return cancel
+  }
+
+  async #sendCancel(target: PostgresSession): Promise<void> {
     const statements = target.openStatements
-    const answer = control.run('SELECT pg_cancel_backend($1)', [target.backendPid])
     try {
-      if (!(await settledWithin(cancelTimeoutMs, answer))) {
-        throw new Error(`no answer in ${cancelTimeoutMs}ms`)
-      }
-      const { rows } = await answer
-      if (rows[0]?.[0] !== true) throw new CancelFailedError('the server refused pg_cancel_backend')
+      await requestCancel(this.#config!, target.dialed, this.liveness.cancelTimeoutMs)
       for (const statement of statements) statement.cancel()
+      void this.#expectEnd(target, statements)
     } catch (error) {
-      if (error instanceof CancelFailedError) throw error
-      if (!isServerAnswer(errorInfoOf(error))) {
-        this.markLost(`cancel (${target.role}) unanswered`, control.client)
-      }
-      console.error(`[ketrel] pg_cancel_backend (${target.role}) failed:`, error)
-      throw new CancelFailedError(errorText(error), {
-        cause: error,
-      })
+      const isUnanswered = error instanceof DOMException && error.name === 'TimeoutError'
+      if (isUnanswered) this.#lose(target, `cancel (${target.role}) unanswered`)
+      console.error(`[ketrel] postgres cancel (${target.role}) failed:`, error)
+      throw new CancelFailedError(errorText(error), { cause: error })
     }
   }
 
-  async #isWorking(session: PostgresSession): Promise<boolean> {
-    const control = this.#sessions?.control
-    if (!control) return false
-    const answer = control.run(
-      `SELECT 1 FROM pg_stat_activity WHERE pid = $1 AND state NOT LIKE 'idle%'`,
-      [session.backendPid],
-    )
-    if (!(await settledWithin(this.liveness.cancelTimeoutMs, answer))) return false
-    return answer.then(
-      ({ rows }) => rows.length > 0,
-      () => false,
-    )
+  /** The cancel took a way of its own. The session's may be silent, and then nobody hears that it worked. */
+  async #expectEnd(target: PostgresSession, cancelled: readonly Statement[]): Promise<void> {
+    const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
+    do await settledWithin(this.liveness.closeTimeoutMs, target.whenIdle())
+    while (isRunning() && (await this.#isWorking(target)))
+    if (isRunning()) this.#lose(target, `cancel (${target.role}) unanswered`)
+  }
+
+  /** Whether the server still works for a session that does not answer. Asked in a session of its own. */
+  async #isWorking({ backend, isPooled }: PostgresSession): Promise<boolean> {
+    const sessions = this.#sessions
+    if (!sessions) return false
+    const ask = async () => {
+      const { client } = await dial(this.#config!, 'ketrel-aux', { allowTls: sessions.usesTls })
+      try {
+        const { rows } = await client.query(IS_WORKING, [backend?.pid])
+        return isPooled || rows.length > 0 // behind a pooler, nobody knows the process
+      } finally {
+        void client.end().catch(() => {})
+      }
+    }
+    const answer = ask().catch((error: unknown) => isServerAnswer(errorInfoOf(error)))
+    return (await settledWithin(this.liveness.cancelTimeoutMs, answer)) && answer
   }
 
   #releaseHolder(): void {
@@ -415,11 +614,55 @@ function wholeMs(timeoutMs: number): number {
   return Math.max(0, Math.floor(timeoutMs))
 }
 
-/** Waits for all even when one fails, so that none is still connecting when the others are closed. */
-async function allOrFirstFailure<Value>(steps: Promise<Value>[]): Promise<Value[]> {
-  const outcomes = await Promise.allSettled(steps)
-  return outcomes.map((outcome) => {
-    if (outcome.status === 'rejected') throw outcome.reason
-    return outcome.value
-  })
+function sessionsOf({ primary, aux }: Sessions): PostgresSession[] {
+  return aux ? [primary, aux] : [primary]
+}
+
+/** Waits for both even when one fails, so that none is still connecting when the other is closed. */
+async function bothOrFailure<One, Other extends { end(): Promise<void> } | undefined>(
+  one: Promise<One>,
+  other: Promise<Other>,
+): Promise<[One, Other]> {
+  const [first, second] = await Promise.allSettled([one, other])
+  if (second.status === 'rejected') throw first.status === 'rejected' ? first.reason : second.reason
+  if (first.status === 'fulfilled') return [first.value, second.value]
+  await second.value?.end()
+  throw first.reason
+}
+
+/** Resolves to the limit that was there before. */
+async function exchangeTimeout(session: PostgresSession, timeout: string): Promise<string> {
+  const { rows } = await session.run(
+    `SELECT current_setting('statement_timeout'), set_config('statement_timeout', $1, false)`,
+    [timeout],
+  )
+  return String(rows[0]?.[0] ?? '0')
+}
+
+const REFUSAL_HOLDS_MS = 60_000
+const TOO_MANY_CONNECTIONS = '53300'
+const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LIKE 'idle%'`
+
+// A session is our own when it got the process that it was promised; similar servers promise or tell none.
+// The settings are for such a session only: with the second, newer servers look every few seconds whether
+// we are still there, and stop a statement that nobody waits for any more.
+const PREPARE_SQL = `
+  SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(), ${TELLS_WRITES}, ${REACHES_FILES},
+    CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
+    CASE WHEN is_own AND version() LIKE '%linux%' AND EXISTS (
+      SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')
+    THEN set_config('client_connection_check_interval', '5s', false) END
+  FROM (SELECT pg_backend_pid() <= 0 OR COALESCE(pg_backend_pid() = $1::int4, true) AS is_own) AS session
+  LEFT JOIN pg_stat_activity ON pid = pg_backend_pid()`
+
+const NO_SIDE_SESSION =
+  'The session for reads beside your own was closed, and another could not be opened. Try again in a moment.'
+const ONE_SESSION_IN_USE =
+  'This login may open only one session, and your transaction has it. Commit or roll back first.'
+
+/** Only the side session is gone: the connection stands, and must not be opened anew for it. */
+class AuxLostError extends Error {
+  constructor() {
+    super('The server closed the session in which this ran. It may or may not have taken effect.')
+  }
 }

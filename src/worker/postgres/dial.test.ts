@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { servers, type PostgresServer } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
 import type { ConnectionTls } from '../../shared/connections/connection-config'
-import { dial } from './dial'
+import { dial, requestCancel } from './dial'
 
 const ca = readFileSync(servers.tls.caFile, 'utf8')
 
@@ -40,4 +40,21 @@ test('behind a tunnel the certificate is that of the distant host', async () => 
 test('goes without TLS only where it is merely preferred', async () => {
   expect(await connectWith('postgres18', { mode: 'prefer' })).toBe(false)
   await expect(connectWith('postgres18', { mode: 'require' })).rejects.toThrow('support SSL')
+})
+
+test('a cancel takes the same way, TLS included', async () => {
+  const tls = { mode: 'verify-full' as const, ca, servername: 'localhost' }
+  const config = postgresConfig('postgres15', 'postgres', { ssl: true, host: '127.0.0.1', tls })
+  const dialed = await dial(config, 'test')
+  try {
+    const running = dialed.client.query('SELECT pg_sleep(20)')
+    const stopped = expect(running).rejects.toThrow('user request')
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    await requestCancel(config, dialed, 5_000)
+    await stopped
+    const stranger = { ...config, tls: { ...tls, ca: undefined } }
+    await expect(requestCancel(stranger, dialed, 5_000)).rejects.toThrow(/self-signed|unable to/)
+  } finally {
+    await dialed.client.end()
+  }
 })

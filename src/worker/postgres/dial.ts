@@ -1,4 +1,5 @@
-// Opens one session on a PostgreSQL server, with the TLS that the connection asks for.
+// Opens one session on a PostgreSQL server, with the TLS that the connection asks for, and asks the server to
+// cancel what runs in one.
 
 import { Socket } from 'node:net'
 import pg from 'pg'
@@ -18,20 +19,60 @@ export interface DialedSession {
   readonly usesTls: boolean
 }
 
-/** `allowTls: false` repeats for further sessions what the first one found out about the server. */
+/**
+ * `allowTls: false` repeats for further sessions what the first one found out about the server. The signal ends
+ * the session, also once it is open.
+ */
 export async function dial(
   config: ConnectionConfig,
   applicationName: string,
-  { allowTls = true } = {},
+  { allowTls = true, signal }: { allowTls?: boolean; signal?: AbortSignal | undefined } = {},
 ): Promise<DialedSession> {
   const tls = allowTls ? buildTlsClientOptions(config) : undefined
   try {
-    return { client: await open(config, applicationName, tls), usesTls: tls !== undefined }
+    const client = await open(config, applicationName, tls, signal)
+    return { client, usesTls: tls !== undefined }
   } catch (error) {
     const serverHasNoTls =
       error instanceof Error && error.message.toLowerCase().includes('does not support ssl')
     if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
-    return { client: await open(config, applicationName, undefined), usesTls: false }
+    return { client: await open(config, applicationName, undefined, signal), usesTls: false }
+  }
+}
+
+/**
+ * The protocol's own cancel: a short connection on the same way that names the session by the secret which it
+ * got when it was opened. Unlike the number of a server process, that also finds the right session behind a
+ * pooler. Settles when the server has passed the cancel on; fails with a TimeoutError when it does not answer.
+ */
+export async function requestCancel(
+  config: ConnectionConfig,
+  { client, usesTls }: DialedSession,
+  timeoutMs: number,
+): Promise<void> {
+  const { host, port } = config
+  const tls = usesTls ? buildTlsClientOptions(config) : undefined
+  const { servername = host, ...tlsOptions } = tls ?? {}
+  const { processID, secretKey } = client as unknown as { processID: number; secretKey: number }
+  const connection = new CancelConnection({
+    stream: socketTo(host),
+    ssl: tls ? tlsOptions : false,
+  })
+  const send = () => connection.cancel(processID, secretKey)
+  const giveUp = AbortSignal.timeout(timeoutMs)
+  try {
+    await new Promise<void>((resolve, reject) => {
+      connection.on('error', reject)
+      connection.on('end', resolve)
+      connection.on('connect', () => (tls ? connection.requestSsl() : send()))
+      connection.on('sslconnect', send)
+      giveUp.addEventListener('abort', () =>
+        reject(new DOMException(`no answer in ${timeoutMs}ms`, 'TimeoutError')),
+      )
+      connection.connect(port, servername)
+    })
+  } finally {
+    connection.stream.destroy()
   }
 }
 
@@ -39,6 +80,7 @@ async function open(
   config: ConnectionConfig,
   applicationName: string,
   tls: TlsClientOptions | undefined,
+  signal: AbortSignal | undefined,
 ): Promise<pg.Client> {
   const { host, port, database, user, password } = config
   const { servername = host, ...tlsOptions } = tls ?? {}
@@ -46,7 +88,7 @@ async function open(
     // The client checks the certificate against its `host`, so behind a tunnel this is not where the
     // socket goes.
     host: servername,
-    stream: () => socketTo(host),
+    stream: () => socketTo(host, signal),
     port,
     database,
     user,
@@ -68,8 +110,18 @@ async function open(
   }
 }
 
-function socketTo(host: string): Socket {
-  const socket = new Socket()
+// What the client's connection takes and can do beyond its published types.
+const CancelConnection = pg.Connection as unknown as new (options: {
+  stream: Socket
+  ssl: object | false
+}) => pg.Connection & {
+  connect(port: number, host: string): void
+  requestSsl(): void
+  cancel(processId: number, secretKey: number): void
+}
+
+function socketTo(host: string, signal?: AbortSignal): Socket {
+  const socket = new Socket({ ...(signal && { signal }) })
   const connect = socket.connect.bind(socket) as (port: number, host: string) => Socket
   socket.connect = ((port: number) => connect(port, host)) as Socket['connect']
   return socket

@@ -18,7 +18,7 @@ export async function runExplain<Plan>(
   read: (explainSql: string) => Promise<Plan>,
 ): Promise<Plan> {
   const explainSql = buildExplainSql(sql, analyze)
-  if (!analyze) return sparingTransaction(session, () => read(explainSql))
+  if (!analyze || session.isGuarded) return sparingTransaction(session, () => read(explainSql))
   const { txnState } = session
   if (txnState === 'error') throw new Error(TRANSACTION_ABORTED)
   const isNested = txnState === 'active'

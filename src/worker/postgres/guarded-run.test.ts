@@ -39,6 +39,8 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
         COMMIT;
         INSERT INTO orders VALUES (3);
       END $$;
+      CREATE FUNCTION unlock() RETURNS text LANGUAGE sql AS
+        $$ SELECT set_config('default_transaction_read_only', 'off', false) $$;
       CREATE FUNCTION write() RETURNS void LANGUAGE plpgsql AS
         $$ BEGIN EXECUTE 'EXPLAIN ANALYZE CREATE TABLE by_function AS SELECT 1'; END $$`)
   })
@@ -75,10 +77,9 @@ describe.each(['postgres15', 'postgres18'] as const)('on %s', (server) => {
   test('no procedure and no setting opens the session to writes', async () => {
     const before = await contents()
     await expect(worker.query('CALL commit_and_write()')).rejects.toThrow('transaction termination')
-    const setting = `'SELECT set_' || 'config(''default_transaction_read_' || 'only'', ''off'', false)'`
-    await worker.query(`SELECT query_to_xml(${setting}, true, true, '')`)
+    await worker.query('SELECT unlock()')
     await expect(worker.query('DELETE FROM orders')).rejects.toThrow(REFUSED)
-    await worker.query(`SELECT query_to_xml(${setting}, true, true, '')`)
+    await worker.query('SELECT unlock()')
     await worker.query('BEGIN')
     await expect(worker.query('DELETE FROM orders')).rejects.toThrow(REFUSED)
     expect(await contents()).toEqual(before)

@@ -41,11 +41,23 @@ export async function guardRun(
       return unguarded // the server refuses everything but the end of the transaction
     case 'active':
       return guardInUsersTransaction(session)
-    case 'none':
-      if (!isUndone && !NEEDS_USERS_TRANSACTION.test(sqlSkeleton(sql))) return beginGuarded(session)
+    case 'none': {
+      const needsUsers = NEEDS_USERS_TRANSACTION.test(sqlSkeleton(sql))
+      // A setting of the session would stay behind in the pool.
+      if (session.isPooled && needsUsers) return makeReadOnlyAtOnce(session)
+      if (session.isPooled || (!isUndone && !needsUsers)) return beginGuarded(session)
       await session.run('SET default_transaction_read_only = on') // for a transaction that begins now
       return unguarded
+    }
   }
+}
+
+/** For a statement that may begin a transaction of the user. */
+function makeReadOnlyAtOnce(session: PostgresSession): GuardedRun {
+  const keep = async () => {
+    if (session.txnState === 'active') await session.run('SET TRANSACTION READ ONLY')
+  }
+  return { ...unguarded, keep }
 }
 
 // These begin a transaction of the user, or mean nothing outside one: the server says so. A cursor WITH
@@ -58,7 +70,12 @@ export async function beginGuarded(
   session: PostgresSession,
   { timeoutMs, lockTimeoutMs }: { timeoutMs?: number; lockTimeoutMs?: number | undefined } = {},
 ): Promise<GuardedRun> {
-  const limits = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
+  // The server knows the user's own limit, except behind a pooler.
+  const usersLimit = session.isPooled ? session.appliedTimeoutMs : undefined
+  const limits = Object.entries({
+    statement_timeout: timeoutMs ?? usersLimit,
+    lock_timeout: lockTimeoutMs,
+  })
     .filter(([, ms]) => ms)
     .map(([setting, ms]) => `SET LOCAL ${setting} = ${Math.floor(ms!)}`)
   let isOpen = true

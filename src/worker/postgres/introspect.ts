@@ -1,8 +1,13 @@
 // Reads the structure of a PostgreSQL database from its catalogs, one query for each kind of object.
 
+import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import { beginGuarded } from './guarded-run'
 import type { PostgresSession } from './session'
+
+const LOCK_TIMEOUT_MS = 500
+const LOCK_ATTEMPTS = 4
 
 export async function introspectPostgres(
   session: PostgresSession,
@@ -11,7 +16,7 @@ export async function introspectPostgres(
   return {
     ...(objects ? await readObjects(session) : noObjects),
     ...(columns && columnSchemas?.length !== 0
-      ? await readColumns(session, columnSchemas)
+      ? await readUnlockedColumns(session, columnSchemas)
       : { columns: [], foreignKeys: [] }),
   }
 }
@@ -26,7 +31,7 @@ const noObjects = {
 }
 
 type Objects = Pick<SchemaInfo, keyof typeof noObjects>
-type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes'>
+type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes' | 'lockedTables'>
 
 async function readObjects(session: PostgresSession): Promise<Objects> {
   const read = readerOf(session)
@@ -114,13 +119,48 @@ async function readObjects(session: PostgresSession): Promise<Objects> {
   return { schemas, tables, routines, sequences, types, extensions }
 }
 
-async function readColumns(session: PostgresSession, onlySchemas?: string[]): Promise<Columns> {
+/**
+ * To print an expression, the server waits for its table, and with an open ALTER TABLE that can take hours.
+ * What cannot be had at once is left out, and its tables are named.
+ */
+async function readUnlockedColumns(
+  session: PostgresSession,
+  onlySchemas?: string[],
+): Promise<Columns> {
+  let locked: Row[] = []
+  for (let attempt = 1; ; attempt++) {
+    const guard = await beginGuarded(session, { lockTimeoutMs: LOCK_TIMEOUT_MS })
+    try {
+      const columns = await readColumns(
+        session,
+        onlySchemas,
+        locked.map(([oid]) => Number(oid)),
+      )
+      const lockedTables = locked
+        .filter(([, schema]) => !onlySchemas || onlySchemas.includes(String(schema)))
+        .map(([, schema, name]) => ({ schema: String(schema), name: String(name) }))
+      return { ...columns, ...(lockedTables.length > 0 && { lockedTables }) }
+    } catch (error) {
+      if (errorInfoOf(error)?.code !== LOCK_NOT_AVAILABLE || attempt === LOCK_ATTEMPTS) throw error
+    } finally {
+      await guard.end()
+    }
+    locked = (await session.run(LOCKED_TABLES)).rows
+  }
+}
+
+async function readColumns(
+  session: PostgresSession,
+  onlySchemas: string[] | undefined,
+  lockedTables: readonly number[],
+): Promise<Columns> {
   const read = readerOf(session, onlySchemas && [onlySchemas])
+  const isFree = `c.oid <> ALL ('{${lockedTables.join()}}'::oid[])`
   const isWanted = onlySchemas ? `${isUserSchema} AND n.nspname = ANY ($1::text[])` : isUserSchema
   const columns = await read(
     `SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
-       a.attnum = ANY (k.conkey), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
-       pg_get_expr(d.adbin, d.adrelid), a.attidentity,
+       array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
+       CASE WHEN ${isFree} THEN pg_get_expr(d.adbin, d.adrelid) END, a.attidentity,
        -- Servers before version 12 have no such column.
        CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' <> '' END
      FROM pg_attribute a
@@ -131,7 +171,18 @@ async function readColumns(session: PostgresSession, onlySchemas?: string[]): Pr
      WHERE a.attnum > 0 AND NOT a.attisdropped AND c.relkind IN ('r', 'v', 'm', 'f', 'p')
        AND ${isWanted}
      ORDER BY 1, 2, 5`,
-    ([schema, table, name, dataType, ordinal, inKey, isNullable, hasDefault, expr, ...more]) => {
+    ([
+      schema,
+      table,
+      name,
+      dataType,
+      ordinal,
+      keyPosition,
+      isNullable,
+      hasDefault,
+      expr,
+      ...more
+    ]) => {
       const [identity, isGenerated] = more
       return {
         schema,
@@ -139,7 +190,8 @@ async function readColumns(session: PostgresSession, onlySchemas?: string[]): Pr
         name,
         dataType,
         ordinal,
-        isPrimaryKey: inKey ?? false,
+        isPrimaryKey: keyPosition !== null,
+        ...(keyPosition !== null && { keyPosition }),
         isNullable,
         hasDefault,
         defaultExpr: expr,
@@ -181,7 +233,7 @@ async function readColumns(session: PostgresSession, onlySchemas?: string[]): Pr
      JOIN pg_class i ON i.oid = x.indexrelid
      JOIN pg_class c ON c.oid = x.indrelid
      JOIN pg_namespace n ON n.oid = c.relnamespace
-     WHERE c.relkind IN ('r', 'p', 'm') AND ${isWanted}
+     WHERE c.relkind IN ('r', 'p', 'm') AND ${isWanted} AND ${isFree}
      ORDER BY 1, 2, 3`,
     ([schema, table, name, definition, unique, primary]) =>
       ({ schema, table, name, definition, unique, primary }) as NonNullable<
@@ -195,6 +247,18 @@ function readerOf(session: PostgresSession, params?: unknown[]) {
   return async <Item>(sql: string, toItem: (row: Row) => Item): Promise<Item[]> =>
     (await session.run(sql, params)).rows.map(toItem)
 }
+
+const LOCK_NOT_AVAILABLE = '55P03'
+
+// Also those that somebody waits to lock: whoever asks now comes after them. A lock may be on the index alone.
+const LOCKED_TABLES = `
+  SELECT DISTINCT c.oid, n.nspname, c.relname
+  FROM pg_locks l
+  JOIN pg_database d ON d.oid = l.database AND d.datname = current_database()
+  LEFT JOIN pg_index x ON x.indexrelid = l.relation
+  JOIN pg_class c ON c.oid = COALESCE(x.indrelid, l.relation)
+  JOIN pg_namespace n ON n.oid = c.relnamespace
+  WHERE l.mode = 'AccessExclusiveLock'`
 
 const isUserSchema = `n.nspname <> 'information_schema' AND n.nspname !~ '^pg_(catalog$|toast|temp_)'`
 

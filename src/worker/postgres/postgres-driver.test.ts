@@ -12,6 +12,7 @@ import {
 } from '../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
 import { openRows } from '../../shared/results/open-rows'
+import type { SchemaInfo } from '../../shared/schema/schema-info'
 
 let worker: TestWorker
 let database: string
@@ -46,12 +47,12 @@ afterAll(() => worker.stop())
 describe('reading', () => {
   test('cells keep what a number cannot hold', async () => {
     const { rows, columns } = await worker.query(`
-      SELECT 1::int4, 9007199254740993::int8, 1.10::numeric, 0.5::float8, 'NaN'::float8, true,
+      SELECT 1::int4, 9007199254740993::int8, 1.10::numeric, '-0'::float8, 'NaN'::float8, true,
         '\\x00ff'::bytea, '{1,2}'::int[], '2024-01-02'::date, NULL,
         '{"id": 12345678901234567890}'::jsonb, '{"n": 1.5}'::jsonb`)
     expect(rows).toEqual([
       [
-        ...[1, '9007199254740993', '1.10', 0.5, NaN, true, '\\x00ff', '{1,2}', '2024-01-02', null],
+        ...[1, '9007199254740993', '1.10', '-0', NaN, true, '\\x00ff', '{1,2}', '2024-01-02', null],
         ...['{"id": 12345678901234567890}', { n: 1.5 }],
       ],
     ])
@@ -182,14 +183,72 @@ describe('reading', () => {
     await blocked
   })
 
-  test('a side read can give up on a locked table, and those behind it go on', async () => {
+  test('a side read gives up on a locked table, and those behind it go on', async () => {
     await worker.query('BEGIN')
     await worker.query('LOCK TABLE items')
     const sql = `SELECT pg_relation_size('items'::regclass)`
-    const limits = { timeoutMs: 20_000, lockTimeoutMs: 100 }
+    const limits = { timeoutMs: 20_000 }
     await expect(worker.ask('sidebandQuery', { sql, ...limits })).rejects.toThrow('lock timeout')
     await worker.ask('rollbackTxn', {})
     await worker.ask('sidebandQuery', { sql, ...limits })
+  })
+})
+
+describe('a login with limits', () => {
+  const login = async (options: string) => {
+    const user = `limited_${crypto.randomUUID().slice(0, 8)}`
+    await onServer(`CREATE ROLE ${user} LOGIN PASSWORD 'pw' ${options}`)
+    await onServer(`GRANT ALL ON ALL TABLES IN SCHEMA public TO ${user}`)
+    return { user, password: 'pw' }
+  }
+
+  test('the limit of an administrator holds until the user has one, and again after it', async () => {
+    const settings = await login('')
+    await onServer(`ALTER ROLE ${settings.user} SET statement_timeout = '700ms'`)
+    const limit = () => rowsOf('SHOW statement_timeout')
+    await connect(settings)
+    expect(await limit()).toEqual([['700ms']])
+    const filePath = join(tmpdir(), `${database}.csv`)
+    const sql = 'SELECT pg_sleep(0.9)'
+    await worker.ask('exportQuery', { sql, format: 'csv', filePath })
+    const request = { transactional: [sql], concurrent: [sql], connectionGen }
+    expect((await worker.ask('applyDdl', { request })).result).toEqual({ executed: 2 })
+    expect(await limit()).toEqual([['700ms']])
+    await worker.ask('setStatementTimeout', { timeoutMs: 30_000 })
+    expect(await limit()).toEqual([['30s']])
+    await worker.ask('setStatementTimeout', { timeoutMs: 0 })
+    expect(await limit()).toEqual([['700ms']])
+    await expect(worker.query(sql)).rejects.toThrow('statement timeout')
+  })
+
+  test.each([2, 1])('%i sessions are enough', async (sessions) => {
+    await connect(await login(`CONNECTION LIMIT ${sessions}`))
+    const sideRead = (sql: string) => worker.ask('sidebandQuery', { sql, timeoutMs: 9_000 })
+    const [own, { result }] = await Promise.all([
+      worker.query(`SELECT 'sad'::mood`),
+      sideRead('SELECT count(*) FROM items'),
+      worker.query('UPDATE items SET id = id + 10'),
+      worker.ask('introspect', {}),
+    ])
+    expect(own.columns[0]!.dataTypeName).toBe('mood')
+    expect(openRows(result).rows).toEqual([['3']])
+
+    const slow = expect(sideRead('SELECT pg_sleep(5)')).rejects.toThrow('user request')
+    await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+    const behind = worker.query('DELETE FROM items')
+    await worker.ask('ping', { message: 'it waits by now' })
+    await worker.ask(sessions === 1 ? 'cancel' : 'cancelAux', {})
+    await slow
+    if (sessions === 1) await expect(behind).rejects.toThrow('user request')
+    else await behind
+
+    await worker.query('BEGIN')
+    await worker.query('INSERT INTO items VALUES (7)')
+    const beside = sideRead('SELECT 1')
+    if (sessions === 1) await expect(beside).rejects.toThrow('Commit or roll back first')
+    else await beside
+    await worker.ask('commitTxn', {})
+    expect(await onServer('SELECT FROM items WHERE id = 7')).toHaveLength(1)
   })
 })
 
@@ -420,6 +479,32 @@ describe('reads of the assistant and of comparisons', () => {
 })
 
 describe.each<PostgresServer>(['postgres15', 'postgres18'])('the structure on %s', (server) => {
+  test('does not wait for a table that is being changed, but names it', async () => {
+    const name = await createPostgresDatabase(server)
+    await runOnPostgres(
+      server,
+      name,
+      `CREATE TABLE free (id int PRIMARY KEY DEFAULT 1); CREATE TABLE busy (id int PRIMARY KEY DEFAULT 2)`,
+    )
+    const config = postgresConfig(server, name)
+    await worker.ask('connect', { config })
+    await worker.query('BEGIN')
+    await worker.query('ALTER TABLE busy ADD COLUMN more int')
+    const read = async () => (await worker.ask('introspect', {})).info as SchemaInfo
+    const info = await read()
+    expect(info.lockedTables).toEqual([{ schema: 'public', name: 'busy' }])
+    expect(info.columns.map(({ table, defaultExpr }) => [table, defaultExpr])).toEqual([
+      ['busy', null],
+      ['free', '1'],
+    ])
+    expect(info.indexes?.map(({ table }) => table)).toEqual(['free'])
+    await expect(worker.ask('compareSchema', { config })).rejects.toThrow('public.busy is being')
+    await worker.query('COMMIT')
+    const again = await read()
+    expect(again.lockedTables).toBeUndefined()
+    expect(again.columns).toHaveLength(3)
+  })
+
   test('lists what belongs to the user', async () => {
     const name = await createPostgresDatabase(server)
     await runOnPostgres(
@@ -471,8 +556,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('the structure on %s
     expect(info.extensions).toMatchObject([{ name: 'plpgsql', schema: 'pg_catalog' }])
     const orders = info.columns.filter(({ table }) => table === 'orders')
     expect(orders).toMatchObject([
-      { name: 'id', dataType: 'integer', isPrimaryKey: true, hasDefault: true, identity: 'always' },
-      { name: 'region', isPrimaryKey: true, isNullable: false, defaultExpr: `'eu'::text` },
+      { name: 'id', dataType: 'integer', keyPosition: 2, hasDefault: true, identity: 'always' },
+      { name: 'region', keyPosition: 1, isNullable: false, defaultExpr: `'eu'::text` },
       { name: 'size', dataType: 'shop.size', ordinal: 4, isPrimaryKey: false, identity: null },
     ])
     expect(info.foreignKeys).toMatchObject([

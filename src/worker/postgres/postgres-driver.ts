@@ -1,6 +1,8 @@
 // What Ketrel does on PostgreSQL.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
 import type { ImportJobSpec, ImportResult } from '../../shared/jobs/import'
@@ -8,6 +10,7 @@ import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
+import { runnerOfHiddenSql } from '../../shared/sql/lasting-calls'
 import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
@@ -25,6 +28,7 @@ import { AI_NEEDS_ONE_STATEMENT, ONLY_READS_HERE, TRANSACTION_ABORTED } from '..
 import { applyDdl } from './apply-ddl'
 import { commit } from './atomic-change'
 import { PostgresConnection } from './connection'
+import { editSession } from './edit-session'
 import { runExplain, sparingTransaction } from './explain'
 import { withFailureDetails } from './failure-details'
 import { guarded } from './guarded-run'
@@ -33,10 +37,13 @@ import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
 import { Notices } from './notices'
 import { readBounded, streamRows } from './reads'
+import { withFullNames } from './with-full-names'
 import { SafeRuns } from './safe-run/safe-runs'
 import type { PostgresSession } from './session'
 
 const AI_TIMEOUT_MS = 30_000
+// All side reads wait in one queue, so one that waits for another transaction would hold up the rest.
+const SIDE_LOCK_TIMEOUT_MS = 2_000
 
 export class PostgresDriver implements SqlEngineDriver {
   constructor(
@@ -45,13 +52,21 @@ export class PostgresDriver implements SqlEngineDriver {
     readonly safeRuns = new SafeRuns(connection),
   ) {}
 
-  async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    statementTimeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.listener.close()
-    return this.connection.connect(config, statementTimeoutMs)
+    return this.connection.connect(config, statementTimeoutMs, signal)
   }
 
   async disconnect(): Promise<void> {
     await Promise.all([this.connection.disconnect(), this.listener.close()])
+  }
+
+  get pooling(): Pooling | undefined {
+    return this.connection.pooling
   }
 
   getTxnState(): TxnState {
@@ -70,20 +85,29 @@ export class PostgresDriver implements SqlEngineDriver {
     this.connection.setStatementTimeout(timeoutMs)
   }
 
-  async query(
+  query(sql: string, params?: unknown[], options: QueryOptions = {}): Promise<QueryResult> {
+    const takesRole = options.internal === true && isSetRoleSql(sql)
+    const query = (primary: PostgresSession) =>
+      this.#query(primary, sql, params, options, takesRole)
+    return this.connection.usePrimary(query, { takesRole })
+  }
+
+  async #query(
+    primary: PostgresSession,
     sql: string,
-    params?: unknown[],
-    { maxRows, maxBytes, autoBegin, internal, onRows }: QueryOptions = {},
+    params: unknown[] | undefined,
+    { maxRows, maxBytes, autoBegin, internal, fullNames, onRows }: QueryOptions,
+    takesRole: boolean,
   ): Promise<QueryResult> {
     const { connection } = this
-    const takesRole = internal === true && isSetRoleSql(sql)
-    const primary = await connection.checkOutForUser({ takesRole })
     primary.keptRole.noteStatement(sql)
     const begins = autoBegin === true && !isTxnExemptSql(sql)
     const guard = await connection.guard(primary, sql, { begins })
     connection.notices.take()
     const startedAt = performance.now()
-    const read = () => readBounded(connection, primary, sql, params, { maxRows, maxBytes, onRows })
+    const limits = { maxRows, maxBytes, onRows }
+    const readRows = () => readBounded(connection, primary, sql, params, limits)
+    const read = fullNames ? () => withFullNames(primary, readRows) : readRows
     try {
       const result = await guarded(guard, () =>
         internal ? sparingTransaction(primary, read) : read(),
@@ -105,9 +129,9 @@ export class PostgresDriver implements SqlEngineDriver {
   sidebandQuery(
     sql: string,
     params?: unknown[],
-    { timeoutMs, lockTimeoutMs, isChange }: SidebandOptions = {},
+    { timeoutMs, lockTimeoutMs = SIDE_LOCK_TIMEOUT_MS, isChange }: SidebandOptions = {},
   ): Promise<QueryResult> {
-    return this.connection.withAux(async (aux) => {
+    const run = async (aux: PostgresSession) => {
       const startedAt = performance.now()
       // An index that the limit stops half-built stays behind as an invalid one.
       if (isChange) await this.connection.liftTimeout(aux)
@@ -130,7 +154,8 @@ export class PostgresDriver implements SqlEngineDriver {
       } finally {
         aux.client.off('notice', hear)
       }
-    })
+    }
+    return this.connection.withAux(run, { isRead: timeoutMs !== undefined })
   }
 
   async aiQuery(
@@ -141,20 +166,31 @@ export class PostgresDriver implements SqlEngineDriver {
     if (!isSingleSqlStatement(sql)) throw new Error(AI_NEEDS_ONE_STATEMENT)
     const reason = pgReadOnlyEscapeReason(sql)
     if (reason !== null) throw new Error(`${ONLY_READS_HERE} (${reason} is not allowed)`)
-    return this.connection.withAux(async (aux) => {
+    const read = async (aux: PostgresSession) => {
       const startedAt = performance.now()
-      const guard = await this.connection.guardRead(aux, sql, AI_TIMEOUT_MS)
+      const runner = aux.reachesFiles ? runnerOfHiddenSql(sql) : null
+      if (runner !== null) throw new Error(`${ONLY_READS_HERE} (${runner} is not allowed)`)
+      const guard = await this.connection.guardRead(aux, sql, AI_TIMEOUT_MS, SIDE_LOCK_TIMEOUT_MS)
       const limits = { maxRows, rowCeiling: maxRows }
       const result = await guarded(guard, () =>
         readBounded(this.connection, aux, sql, params, limits),
       )
       return { ...result, durationMs: performance.now() - startedAt }
-    })
+    }
+    return this.connection.withAux(read, { isRead: true })
   }
 
-  async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
+  explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {
+    return this.connection.usePrimary((primary) => this.#explain(primary, sql, analyze, params))
+  }
+
+  async #explain(
+    primary: PostgresSession,
+    sql: string,
+    analyze: boolean,
+    params: unknown[] | undefined,
+  ): Promise<QueryResult> {
     const { connection } = this
-    const primary = await connection.checkOutForUser()
     const guard = await connection.guard(primary, sql, { isUndone: true })
     const startedAt = performance.now()
     connection.notices.take()
@@ -172,13 +208,21 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
-    const primary = await this.connection.checkOutForUser()
-    const guard = await this.connection.guard(primary, sql)
+    const { connection } = this
+    const endTurn = await connection.takePrimary()
     try {
-      yield* streamRows(this.connection, primary, sql, params)
-      await guard.keep()
+      const primary = await connection.checkOut()
+      // A file takes as long as it takes, and can be cancelled.
+      await connection.liftTimeout(primary)
+      const guard = await connection.guard(primary, sql)
+      try {
+        yield* streamRows(connection, primary, sql, params)
+        await guard.keep()
+      } finally {
+        await guard.end()
+      }
     } finally {
-      await guard.end()
+      endTurn()
     }
   }
 
@@ -206,33 +250,43 @@ export class PostgresDriver implements SqlEngineDriver {
 
   async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
     const outcome = await this.connection.writeOnPrimary('edit batch', generation, (primary) =>
-      runEditBatch(
-        async (sql, params) => (await primary.run(sql, params)).rowCount,
-        primary.txnState,
-        updates,
-      ),
+      runEditBatch(editSession(primary, updates), primary.txnState, updates),
     )
     return { state: this.connection.txnState, ...outcome }
   }
 
   applyDdl({ connectionGen, ...statements }: DdlApplyRequest): Promise<DdlApplyResult> {
-    return this.connection.writeOnPrimary('structure change', connectionGen, (primary) =>
-      applyDdl(primary, statements),
-    )
+    const { connection } = this
+    return connection.writeOnPrimary('structure change', connectionGen, async (primary) => {
+      await connection.liftTimeout(primary) // a half-built index would stay behind as an invalid one
+      return applyDdl(primary, statements)
+    })
   }
 
-  runImport(job: ImportJobSpec, hooks: ImportHooks): Promise<Omit<ImportResult, 'jobId'>> {
-    return this.connection.writeOnPrimary('import', job.connectionGen, (primary) =>
-      runImport(primary, job, hooks),
-    )
+  async runImport(job: ImportJobSpec, hooks: ImportHooks): Promise<Omit<ImportResult, 'jobId'>> {
+    const { connection } = this
+    let hasBegun = false
+    try {
+      return await connection.writeOnPrimary('import', job.connectionGen, async (primary) => {
+        await connection.liftTimeout(primary)
+        hasBegun = true
+        return runImport(primary, job, hooks)
+      })
+    } catch (error) {
+      const isOurs = error instanceof ConnectionLostError && !connection.lostInTxn
+      if (hasBegun || !isOurs) throw error
+      // Not as a lost answer: nobody has to look for rows that were never sent.
+      return { ok: false, rowsRead: 0, rowsImported: 0, error: { message: error.message } }
+    }
   }
 
   introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
-    return this.connection.withAux((aux) => introspectPostgres(aux, opts))
+    return this.connection.withAux((aux) => introspectPostgres(aux, opts), { isRead: true })
   }
 
   async listen(channel: string): Promise<void> {
     if (!this.connection.isOpen) throw new Error('not connected')
+    if (this.pooling === 'transaction') throw new Error(`LISTEN: ${POOLED_BY_TRANSACTION}`)
     await this.listener.listen(channel)
   }
 
@@ -254,7 +308,7 @@ export class PostgresDriver implements SqlEngineDriver {
   }
 
   async #control(run: (primary: PostgresSession) => Promise<unknown>): Promise<TxnState> {
-    await run(await this.connection.checkOutForUser())
+    await this.connection.usePrimary(run)
     return this.connection.txnState
   }
 }

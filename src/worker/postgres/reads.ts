@@ -165,10 +165,12 @@ async function describeColumns(
     if (tables.length > 0) await sourceNames.learn(aux, tables)
   }
   if (session.role === 'aux') await learn(session).catch(() => {})
-  else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
+  else if (connection.hasOneSession) {
+    if (!session.isInTransaction) await learn(session).catch(() => {}) // a failure would abort it
+  } else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
     customTypes.isAwaited = true // once is enough: later reads would only wait as long again
     const learnt = connection
-      .withAux(learn)
+      .withAux(learn, { isRead: true })
       .catch(() => {})
       .finally(() => (customTypes.isAwaited = false))
     await settledWithin(NAMES_WAIT_MS, learnt)

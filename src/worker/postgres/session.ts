@@ -1,16 +1,20 @@
 // One of our sessions on a PostgreSQL server. Every statement goes through `run` or `open`, so the session
 // knows whether it is busy and its owner hears of every sign of life and of every farewell.
 
-import type pg from 'pg'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { settledWithin } from '../settled-within'
+import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
+import type { DialedSession } from './dial'
 import { KeptRole } from './kept-role'
 import { Statement, whole } from './statement'
 
+const GOODBYE_TIMEOUT_MS = 2_000
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
 
-export type SessionRole = 'primary' | 'control' | 'aux'
+export type SessionRole = 'primary' | 'aux'
 
 export interface RunResult {
   readonly rows: Row[]
@@ -18,25 +22,45 @@ export interface RunResult {
   readonly rowCount: number
 }
 
+export interface SessionOwner {
+  /** Hears how each statement ended, and gives the error that its reader gets. */
+  hear(session: PostgresSession, error: unknown): unknown
+  /** A statement has run for as long as it may. */
+  stop(session: PostgresSession): void
+}
+
 export class PostgresSession {
-  /** The server process behind the session: what a cancel is aimed at. */
-  backendPid: number | undefined
-  /** The statement timeout that the session is known to have. */
-  appliedTimeoutMs: number | undefined
+  /** The server process behind the session and when it began, by which others recognise it. */
+  backend: { readonly pid: number; readonly startedAt: string } | undefined
+  /** A pooler gives the server's sessions to other programs too, so no setting of ours may stay behind there. */
+  isPooled = false
+  /** The user's time limit, as far as the session has it. */
+  appliedTimeoutMs = 0
+  /** The limit that holds without one of the user. */
+  ownTimeout = '0'
+  /** The limit that the session had before it was lifted. */
+  liftedTimeout: string | undefined
+  lastAnswerAt = Date.now()
   readonly keptRole: KeptRole = new KeptRole(this)
   /** In a transaction that is there to guard one statement: for everybody else, none is open. */
   isGuarded = false
   /** The server tells whether a transaction has written, which very old and similar servers do not. */
   tellsWrites = false
+  /** The login may write files or start programs on the server, which no transaction holds back. */
+  reachesFiles = false
   readonly #openStatements = new Set<Statement>()
   readonly #onIdle: (() => void)[] = []
+  #cancel: Promise<unknown> | undefined
 
-  /** `onAnswer` hears how each statement ended, and gives the error that its reader gets. */
   constructor(
     readonly role: SessionRole,
-    readonly client: pg.Client,
-    private readonly onAnswer: (session: PostgresSession, error: unknown) => unknown,
+    readonly dialed: DialedSession,
+    private readonly owner: SessionOwner,
   ) {}
+
+  get client(): DialedSession['client'] {
+    return this.dialed.client
+  }
 
   get isBusy(): boolean {
     return this.#openStatements.size > 0
@@ -60,6 +84,11 @@ export class PostgresSession {
     }
   }
 
+  /** Also in one of ours, which `txnState` leaves out. */
+  get isInTransaction(): boolean {
+    return this.client.getTransactionStatus() !== 'I'
+  }
+
   /** For our own statements with few rows; for the user's see `readBounded`. */
   async run(sql: string, params?: readonly unknown[]): Promise<RunResult> {
     const { rows, completed } = whole(await this.open(sql, params).read())
@@ -76,6 +105,14 @@ export class PostgresSession {
     return this.#open(sql, params)
   }
 
+  /** Until the server has taken a cancel, nothing is sent: it would hit that instead. */
+  awaitCancel(cancel: Promise<unknown>): void {
+    const taken = Promise.allSettled([this.#cancel, cancel]).then(() => {
+      if (this.#cancel === taken) this.#cancel = undefined
+    })
+    this.#cancel = taken
+  }
+
   async whenIdle(): Promise<void> {
     if (this.isBusy) await new Promise<void>((resolve) => this.#onIdle.push(resolve))
   }
@@ -87,7 +124,9 @@ export class PostgresSession {
 
   /** Says good-bye to the server; a statement that still runs loses its socket. Never fails. */
   async end(): Promise<void> {
-    await this.client.end().catch(() => {})
+    // On a line that fell silent, the good-bye is never answered.
+    const isAnswered = await settledWithin(GOODBYE_TIMEOUT_MS, this.client.end())
+    if (!isAnswered) this.client.connection.stream.destroy()
   }
 
   /** For a connection that is known to be dead: nothing is awaited from the server. */
@@ -97,12 +136,36 @@ export class PostgresSession {
   }
 
   #open(sql: string, params: readonly unknown[] | undefined): Statement {
-    const statement: Statement = new Statement(this.client, sql, params, (error) => {
+    const limit = this.#limitTime()
+    const end = (error: unknown): unknown => {
+      clearTimeout(limit?.timer)
       this.#openStatements.delete(statement)
       if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
-      return this.onAnswer(this, error)
-    })
+      return this.owner.hear(this, limit?.isOver ? asTimeout(error) : error)
+    }
+    const statement: Statement = new Statement(this.client, sql, params, end, () => this.#cancel)
     this.#openStatements.add(statement)
     return statement
   }
+
+  /** Behind a pooler the server knows nothing of the user's limit, unless the statement's transaction has it. */
+  #limitTime(): { timer: NodeJS.Timeout; isOver: boolean } | undefined {
+    if (!this.isPooled || this.isGuarded || this.appliedTimeoutMs === 0) return undefined
+    const limit = {
+      isOver: false,
+      timer: setTimeout(() => {
+        limit.isOver = true
+        this.owner.stop(this)
+      }, this.appliedTimeoutMs),
+    }
+    return limit
+  }
+}
+
+const QUERY_CANCELED = '57014'
+
+/** The server only knows that the statement was cancelled. */
+function asTimeout(error: unknown): unknown {
+  if (errorInfoOf(error)?.code !== QUERY_CANCELED) return error
+  return Object.assign(new Error(STOPPED_BY_TIMEOUT, { cause: error }), { code: QUERY_CANCELED })
 }

@@ -54,12 +54,14 @@ export class Statement implements pg.Submittable {
   /**
    * `onEnd` is told of the failure, if any, and gives the error that the reader gets. Without `params`
    * the text may hold several statements, which run until one fails and have to be read at once.
+   * `mayBeSent` says what to wait for first.
    */
   constructor(
     private readonly client: pg.Client,
     readonly sql: string,
     private readonly params: readonly unknown[] | undefined,
     private readonly onEnd: (error: unknown) => unknown,
+    private readonly mayBeSent: () => Promise<unknown> | undefined = () => undefined,
   ) {}
 
   /**
@@ -73,8 +75,11 @@ export class Statement implements pg.Submittable {
       this.#batchSize = maxRows
       this.#bytesLeft = maxBytes
       this.#state = 'running'
-      if (isNew) this.client.query(this)
-      else this.#send((connection) => this.#execute(connection))
+      if (isNew) {
+        const wait = this.mayBeSent()
+        if (wait) await wait
+        this.client.query(this)
+      } else this.#send((connection) => this.#execute(connection))
       await answered
     }
     if (this.#error !== undefined) throw this.#error // the connection broke between two batches

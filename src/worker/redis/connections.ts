@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Cluster, Redis } from 'ioredis'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { answerInTime } from '../patient-connect'
 import { clientOptions, clusterOptions } from './client-options'
 import { isLost, send, type RedisClient } from './commands'
 import { parseRedisEndpoint, type Address, type Endpoint } from './endpoint'
@@ -52,7 +53,7 @@ export class RedisConnections {
       this.#rejoinCluster(session, error),
     )
     if (!client) return
-    if (endpoint.kind !== 'tcp' || !(await isOfCluster(client))) return
+    if (endpoint.kind !== 'tcp' || !(await answerInTime(isOfCluster(client)))) return
     const nodes = await readAnnouncedNodes(client, endpoint.address.host).catch(() => [])
     if (!reachesAnnouncedNodes(endpoint.address, nodes)) return
     try {

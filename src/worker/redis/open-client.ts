@@ -72,12 +72,14 @@ function isRefusedSelect(error: Error & { command?: { name?: string } }): boolea
   return error.name === 'ReplyError' && error.command?.name === 'select'
 }
 
-/** Something may listen there that never answers what it is told. */
-function hangUpOnSilence({ stream }: Redis): void {
-  const silence = setTimeout(() => {
+/** Something may listen there that never answers what it is told, or stops before the client is ready. */
+function hangUpOnSilence(client: Redis): void {
+  const { stream } = client
+  stream.setTimeout(SILENCE_MS, () => {
     const message = 'The server took the connection, but did not answer.'
     stream.destroy(Object.assign(new Error(message), { code: 'ETIMEDOUT' }))
-  }, SILENCE_MS)
-  const isHeard = () => clearTimeout(silence)
-  stream.once('data', isHeard).once('close', isHeard)
+  })
+  const allowSilence = () => stream.setTimeout(0)
+  client.once('ready', allowSilence)
+  stream.once('close', () => client.off('ready', allowSilence))
 }

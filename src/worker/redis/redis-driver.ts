@@ -16,6 +16,7 @@ import type {
 } from '../../shared/redis/records'
 import type { RedisWriteOp } from '../../shared/redis/write-op'
 import type { EngineDriver } from '../driver'
+import { answerInTime, unlessGivenUp } from '../patient-connect'
 import { analyzeMemory } from './analyze-memory'
 import { BlockingCommand } from './blocking-command'
 import type { RedisClient } from './commands'
@@ -39,11 +40,11 @@ export class RedisDriver implements EngineDriver {
   readonly #subscriptions = new Subscriptions(this.#connections)
   #walks = new AbortController() // those that go over all keys
 
-  async connect(config: ConnectionConfig): Promise<string> {
+  async connect(config: ConnectionConfig, _timeoutMs?: number, signal?: AbortSignal): Promise<string> {
     await this.disconnect()
     try {
-      await this.#connections.connect(config)
-      return (await this.overview()).redisVersion
+      await unlessGivenUp(this.#connections.connect(config), signal)
+      return (await answerInTime(this.overview(), signal)).redisVersion
     } catch (error) {
       await this.disconnect()
       throw error

@@ -8,10 +8,10 @@ export interface ScanPosition {
 
 /** When the server has left the cluster, the walk goes on with the one that came after it. */
 export function readScanPosition(text: string, ids: readonly string[]): ScanPosition {
-  const [, id, cursor] = /^(?:(.*)\|)?(.*)$/s.exec(text) ?? []
-  const own = cursor || '0'
-  if (id === undefined)
-    return ids.length > 1 ? numberedPosition(own, ids) : { node: 0, cursor: own }
+  const end = text.lastIndexOf('|')
+  const own = text.slice(end + 1) || '0'
+  if (end < 0) return ids.length > 1 ? numberedPosition(own, ids) : { node: 0, cursor: own }
+  const id = text.slice(0, end)
   const node = ids.indexOf(id)
   if (node >= 0) return { node, cursor: own }
   return {

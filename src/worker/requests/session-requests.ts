@@ -13,7 +13,11 @@ import {
   type RequestHandlers,
 } from '../request-handlers'
 
-export function sessionRequests({ session }: HandlerContext) {
+export function sessionRequests({ session, emit }: HandlerContext) {
+  const tellLoss = () => emit({ kind: 'transactionLost', id: 'transaction-lost-event' })
+  session.driver('postgres').connection.onTransactionLost = tellLoss
+  session.driver('mysql').onTransactionLost = tellLoss
+
   return {
     ping: async ({ message }) => ({ kind: 'ping', echo: message, timestamp: Date.now() }),
 

@@ -12,6 +12,7 @@ import type {
   SchemaTable,
   SchemaTrigger,
 } from '../../shared/schema/schema-info'
+import { madeNames } from '../made-names'
 
 const SCHEMA = 'main'
 
@@ -30,7 +31,8 @@ export function introspectSqlite(
      WHERE schema = 'main' AND type IN ('table', 'view', 'virtual') AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'
      ORDER BY name`,
   ).map((table) => ({ ...table, columns: readColumns(table) }))
-  const keysOf = new Map(tables.map((table) => [table.name.toLowerCase(), keyColumns(table)]))
+  const tableName = madeNames(tables.map(({ name }) => name))
+  const tableOf = new Map(tables.map((table) => [table.name, table]))
   const realTables = tables.filter(({ type }) => type === 'table')
   return {
     schemas: objects ? [{ name: SCHEMA }] : [],
@@ -41,8 +43,9 @@ export function introspectSqlite(
     triggers: read<Pick<SchemaTrigger, 'table' | 'name'> & { definition: string | null }>(
       `SELECT tbl_name AS "table", name, sql AS definition FROM sqlite_schema
        WHERE type = 'trigger' ORDER BY tbl_name, name`,
-    ).map(({ definition, ...trigger }) => ({
+    ).map(({ definition, table, ...trigger }) => ({
       schema: SCHEMA,
+      table: tableName(table),
       ...trigger,
       ...(definition !== null && { definition }),
     })),
@@ -71,13 +74,18 @@ export function introspectSqlite(
       table,
       column,
       refSchema: SCHEMA,
-      refTable,
-      // Without a column the key means the primary key of the other table.
-      refColumn: refColumn ?? keysOf.get(refTable.toLowerCase())?.[seq]?.name ?? '',
+      refTable: tableName(refTable),
+      refColumn: referencedColumn(tableOf.get(tableName(refTable)), refColumn, seq),
       constraint: `fk_${table}_${id}`,
       onDelete: keyAction(onDelete),
       onUpdate: keyAction(onUpdate),
     }))
+  }
+
+  /** Without a column the key means the primary key of the other table. */
+  function referencedColumn(table: Table | undefined, typed: string | null, at: number): string {
+    if (typed === null) return (table && keyColumns(table)[at]?.name) ?? ''
+    return madeNames(table?.columns.map(({ name }) => name) ?? [])(typed)
   }
 
   function readIndexes({ name: table }: Table): SchemaIndex[] {
@@ -191,6 +199,7 @@ function toColumns(table: Table): SchemaColumn[] {
       dataType: type.trim() || 'any',
       ordinal: index + 1,
       isPrimaryKey: pk > 0,
+      ...(pk > 0 && { keyPosition: pk }),
       isNullable: isRequired === 0 && !isRowid,
       hasDefault: defaultExpr !== null || isRowid || isGenerated,
       defaultExpr,

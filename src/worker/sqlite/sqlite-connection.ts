@@ -11,7 +11,7 @@ import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import type { ExportBatch, GridEdit } from '../driver'
-import { runEditBatch, type AppliedEdits } from '../edit-batch'
+import { runEditBatch, type AppliedEdits, type EditSession, type RunResult } from '../edit-batch'
 import { keepRows, type ReadOptions } from '../keep-rows'
 import { sqlitePlanToJson, type SqlitePlanRow } from '../plans/sqlite-plan'
 import {
@@ -145,8 +145,10 @@ export class SqliteConnection {
   }
 
   applyEdits(edits: readonly GridEdit[]): Promise<AppliedEdits> {
-    const run = async (sql: string, params: readonly unknown[] = []) => this.#execute(sql, params)
-    return runEditBatch(run, this.state.txnState, edits)
+    const run: EditSession['run'] = async (sql, params) => this.#execute(sql, params)
+    const insertReturning: EditSession['insertReturning'] = async (sql, params, columns) =>
+      this.#execute(`${sql} RETURNING ${columns}`, params)
+    return runEditBatch({ run, insertReturning }, this.state.txnState, edits)
   }
 
   introspect(opts?: IntrospectOpts): SchemaInfo {
@@ -291,14 +293,17 @@ export class SqliteConnection {
     return statement.reader ? statement.raw() : statement
   }
 
-  /** For our own statements and edits; gives the number of rows changed. */
-  #execute(sql: string, params: readonly unknown[] = []): number {
+  /** For our own statements and edits. */
+  #execute(sql: string, params: readonly unknown[] = []): RunResult {
     const statement = this.#prepare(sql, params)
     const command = commandOf(sql)
     try {
-      const { changes } = statement.run()
+      const rows = statement.reader
+        ? statement.all().map((row) => row.map(normalizeSqliteCell))
+        : []
+      const changed = statement.reader ? rows.length : statement.run().changes
       this.#keeper.noteSuccess(sql, command)
-      return changes
+      return { changed, rows }
     } finally {
       this.#keeper.noteEnd(command, statement.readonly)
     }

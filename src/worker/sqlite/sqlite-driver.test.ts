@@ -315,6 +315,36 @@ test('a process that dies is a lost connection, with the changes it held', async
   expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
 })
 
+test.each(['delete', 'wal'])(
+  'a file made anew is opened in place of the old one: %s',
+  async (mode) => {
+    const replace = (name: string) => {
+      for (const file of readdirSync(folder)) rmSync(join(folder, file))
+      const database = new Database(path)
+      database.pragma(`journal_mode = ${mode}`)
+      database.exec(`CREATE TABLE items (id INTEGER PRIMARY KEY, name TEXT);
+      INSERT INTO items VALUES (1, '${name}')`)
+      return database
+    }
+    await worker.query(`PRAGMA journal_mode = ${mode}`)
+    const second = replace('second')
+    const updates = [{ sql: `UPDATE items SET name = name || '!' WHERE id = 1` }]
+    await worker.ask('commitEditBatch', { connectionGen, updates })
+    expect(await rowsOf('SELECT name FROM items')).toEqual([['second!']])
+    expect(second.prepare('SELECT name FROM items').pluck().all()).toEqual(['second!'])
+    second.close()
+
+    await worker.query('BEGIN; DELETE FROM items')
+    const third = replace('third')
+    await expect(worker.query('COMMIT')).rejects.toMatchObject({ loss: 'undone' })
+    await connect()
+    expect(await rowsOf('SELECT name FROM items')).toEqual([['third']])
+    third.close()
+    rmSync(path)
+    await expect(worker.query('DELETE FROM items')).rejects.toThrow('database file not found')
+  },
+)
+
 describe('transactions', () => {
   test('their state is that of SQLite', async () => {
     for (let times = 0; times < 2; times++) {
@@ -520,13 +550,13 @@ test('the structure is that which SQLite sees', async () => {
   await worker.query(`
     CREATE TABLE plain ("ROWID" text, size REAL DEFAULT 1.5, twice AS (size * 2), loose);
     CREATE TABLE pairs (a INT, b VARCHAR(9) NOT NULL, PRIMARY KEY (b, a)) WITHOUT ROWID;
-    CREATE TABLE links (id INT PRIMARY KEY, item REFERENCES items ON DELETE CASCADE, x, y,
-      UNIQUE (x, y), FOREIGN KEY (x, y) REFERENCES pairs);
+    CREATE TABLE links (id INT PRIMARY KEY, item REFERENCES ITEMS ON DELETE CASCADE, x, y,
+      UNIQUE (x, y), FOREIGN KEY (x, y) REFERENCES Pairs (B, a));
     CREATE VIRTUAL TABLE notes USING fts5(body);
     CREATE TABLE gone (a); CREATE VIEW broken AS SELECT a FROM gone; DROP TABLE gone;
     CREATE VIEW cheap AS SELECT id FROM items WHERE price < 2;
     CREATE INDEX by_name ON items (lower(name));
-    CREATE TRIGGER tidy AFTER DELETE ON items BEGIN DELETE FROM links; END;`)
+    CREATE TRIGGER tidy AFTER DELETE ON Items BEGIN DELETE FROM links; END;`)
   const introspect = async (opts?: { columnSchemas: string[] }) => {
     const { info } = await worker.ask('introspect', { opts })
     if (!('schemas' in info)) throw new Error('this is no schema')
@@ -547,6 +577,7 @@ test('the structure is that which SQLite sees', async () => {
     ...{ name: 'id', isPrimaryKey: true, isNullable: false, hasDefault: true },
     identity: 'by default',
   })
+  expect(columns('pairs')).toMatchObject([{ keyPosition: 2 }, { keyPosition: 1 }])
   expect(columns('links')[0]).toMatchObject({
     isPrimaryKey: true,
     isNullable: true,

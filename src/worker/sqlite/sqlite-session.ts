@@ -3,6 +3,7 @@
 
 import { fork, type ChildProcess } from 'node:child_process'
 import { on, once } from 'node:events'
+import { existsSync, statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { CancelFailedError, type ExportBatch } from '../driver'
@@ -42,6 +43,8 @@ interface RunningCall {
 
 export const NOT_CONNECTED = 'not connected to a SQLite database'
 const ENDED = 'the SQLite process ended'
+const REPLACED =
+  'the database file was replaced by another one, and the changes of the open transaction are gone'
 // A process whose channel we closed ourselves never reports 'close', and answers no more.
 const LET_GO = 'letGo'
 const fresh: ConnectionState = {
@@ -53,6 +56,7 @@ export class SqliteSession {
   /** As the process last told it. */
   state = fresh
   #process: ChildProcess | undefined
+  #identity: string | undefined // of the file that the process has open
   #ready: Promise<void> = Promise.resolve()
   #closed: Promise<void> = Promise.resolve()
   #running: RunningCall | undefined
@@ -101,6 +105,7 @@ export class SqliteSession {
     try {
       await this.#ready // else a short timeout would pass before the call begins
       if (this.#isClosed) throw new Error(NOT_CONNECTED)
+      await this.#followFile()
       if (!this.#process) throw new ConnectionLostError(ENDED)
       const call = newCall(this.#process, this.#closed, caller)
       this.#running = call
@@ -132,7 +137,7 @@ export class SqliteSession {
     this.#process = undefined
     this.#isClosed = true
     if (!child) return
-    if (!call) return leaveAlone(child)
+    if (!call) return this.#letGo(child)
     if (!survivesKill || isSaving) {
       tell(child, { kind: 'stop', reason: 'the connection was closed' })
       // Its caller should learn how it went.
@@ -145,6 +150,32 @@ export class SqliteSession {
     await call.closed
     // Opening the file once more undoes the half of a change that may be in it, before anybody copies it.
     if (!this.readOnly) await leaveAlone(this.#fork())
+  }
+
+  /**
+   * A file that was deleted and made anew is another one, and what is written to the old one is lost. The new one
+   * is opened in its place.
+   */
+  async #followFile(): Promise<void> {
+    const child = this.#process
+    if (!child) return
+    const found = fileIdentity(this.path)
+    if (found === this.#identity) return
+    if (found === undefined) throw new Error(`database file not found: ${this.path}`)
+    this.#process = undefined
+    await this.#letGo(child)
+    if (this.state.hasChanges) throw new ConnectionLostError(REPLACED)
+    this.#start()
+    await this.#ready
+  }
+
+  async #letGo(child: ChildProcess): Promise<void> {
+    const isReplaced = fileIdentity(this.path) !== this.#identity
+    // Closing the old file would delete the log of the new one, which has the same name.
+    if (!isReplaced || !existsSync(`${this.path}-wal`)) return leaveAlone(child)
+    const exited = once(child, 'exit')
+    child.kill('SIGKILL')
+    await exited
   }
 
   async *#exchange<Name extends CallName>(
@@ -202,6 +233,7 @@ export class SqliteSession {
   }
 
   #start(): void {
+    this.#identity = fileIdentity(this.path)
     const child = this.#fork(this.state.restoreWith)
     this.#process = child
     child.on('message', (message: FromSqliteProcess) => {
@@ -246,6 +278,11 @@ export class SqliteSession {
       finish()
     }
   }
+}
+
+function fileIdentity(path: string): string | undefined {
+  const stats = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return stats && `${stats.dev} ${stats.ino}`
 }
 
 function newCall(

@@ -3,7 +3,7 @@
 /** Empty for a column without a type. */
 export function sqliteTypeName(declared: string | null | undefined): string {
   const type = (declared ?? '').trim().toLowerCase()
-  const base = type.replace(/\(.*\)/s, '').trim()
+  const base = type.replace(/^([^(]*)\(.*\)/s, '$1').trim()
   if (/^bool(ean)?$/.test(base)) return 'boolean'
   if (/^jsonb?$/.test(base)) return base
   if (/^(datetime|timestamp)/.test(base)) return 'timestamp'

@@ -1,9 +1,11 @@
 // Says what kind of error a database gave, without a word of its text, which may quote values.
 
+import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { isSqlStateCode } from './sql-state-codes'
 
 /** With the SQLSTATE code that the message names, or else the usual one. */
-export function describeDbErrorSafely(message: string): string {
+export function describeDbErrorSafely(wholeMessage: string): string {
+  const message = beginningOf(wholeMessage)
   const named = NAMED_CODE.exec(message)?.[1]?.toUpperCase()
   const explicit = named !== undefined && isSqlStateCode(named) ? named : undefined
   const rule = RULES.find(([words]) => words.test(message))

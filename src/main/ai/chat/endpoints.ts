@@ -62,7 +62,7 @@ function localBase(localUrl: string): LocalAddress<'base'> {
   if (url.username || url.password) {
     return refusal('The local model URL must not contain a user name or password.')
   }
-  const path = url.pathname.replace(/\/+$/, '').replace(/\/chat\/completions$/, '')
+  const path = url.pathname.replace(/(?<!\/)\/+$/, '').replace(/\/chat\/completions$/, '')
   return { ok: true, base: url.origin + path }
 }
 

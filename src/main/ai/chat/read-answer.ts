@@ -153,7 +153,7 @@ class AnswerInProgress {
 /** The server's own words in a text that may be JSON, or the title of a whole page; otherwise the text. */
 export function failureInText(text: string): string {
   if (/^<(?:!doctype|html|\?xml|head)\b/i.test(text)) {
-    return /<title[^>]*>([^<]*)/i.exec(text)?.[1]?.trim().replace(/\s+/g, ' ') ?? ''
+    return /<title[^<>]*>([^<]*)/i.exec(text)?.[1]?.trim().replace(/\s+/g, ' ') ?? ''
   }
   try {
     const sent: unknown = JSON.parse(text)

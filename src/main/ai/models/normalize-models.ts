@@ -62,7 +62,7 @@ function describeModel(raw: RawModel, expires: number | null): AiModelSchema {
   const completionPrice = perMillion(raw.pricing?.completion)
   return {
     id,
-    name: fullName.replace(/\s*\(free\)\s*$/i, '') || fullName,
+    name: fullName.replace(/(?<!\s)\s*\(free\)\s*$/i, '') || fullName,
     vendor,
     vendorName: vendorName(vendor, prefix),
     created: raw.created ?? 0,

@@ -2,6 +2,7 @@
 
 import { isServerAnswer } from '../../../shared/errors/server-answer'
 import { errorInfoOf } from '../../../shared/errors/error-info'
+import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { redactSecrets } from '../../../shared/redaction/redact-secrets'
 import type { ConnectDiagnosisSchema } from '../../../shared/connections/connect-test'
 import type { ConnectionFailure } from '../connection-services'
@@ -28,7 +29,8 @@ export function diagnose(
 ): ConnectDiagnosisSchema {
   const config = { ...given, host: given.host.replace(CREDENTIALS, '') }
   const info = errorInfoOf(error) ?? {}
-  const message = messageOf(error)
+  const whole = messageOf(error)
+  const message = beginningOf(whole)
   const code = failureCode(info, message)
   const found = findCause({ config, ssh, info, message, code, forwardError, reached })
   const clean = cleaner(given, ssh)
@@ -36,7 +38,7 @@ export function diagnose(
   const codes = [...new Set([info.code, info.sqlstate, errno, info.status])]
     .filter((value) => value !== undefined)
     .join(', ')
-  const raw = clean(message || code || 'connection failed') + (codes && `\n(${codes})`)
+  const raw = clean(whole || code || 'connection failed') + (codes && `\n(${codes})`)
   if (found) return { ...found, raw } // in our own words, which hold no secret
   const [firstLine = ''] = raw.split('\n')
   return {

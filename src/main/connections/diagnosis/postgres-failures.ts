@@ -38,7 +38,10 @@ export function diagnosePostgres(failure: Failure): Diagnosis | undefined {
         field: 'database',
       }
     case '53300':
-      return serverFull(failure, FULL, 'max_connections, or a pooler before the server')
+      return (
+        ownLimitReached(failure) ??
+        serverFull(failure, FULL, 'max_connections, or a pooler before the server')
+      )
     case '57P03':
     case '57P01':
     case '57P02':
@@ -48,6 +51,21 @@ export function diagnosePostgres(failure: Failure): Diagnosis | undefined {
   }
   // The client gives up by itself when it has no password to answer with.
   return /client password must be/i.test(message) ? wrongPassword(failure) : undefined
+}
+
+/** The server has room, but the role or the database has as many connections as it may. */
+function ownLimitReached({ message }: Failure): Diagnosis | undefined {
+  const [, kind, name] = /too many connections for (role|database) "(.*)"/i.exec(message) ?? []
+  if (kind === undefined) return undefined
+  return {
+    cause: 'server-full',
+    title: `The ${kind} “${name}” has all the connections that it may have`,
+    detail: 'The server has room for others. This limit was set on purpose.',
+    fixes: [
+      `Close connections of this ${kind} that nobody needs, here and in other programs.`,
+      `Ask for a higher limit: ALTER ${kind.toUpperCase()} … CONNECTION LIMIT …`,
+    ],
+  }
 }
 
 function refusedLogin(failure: Failure): Diagnosis {

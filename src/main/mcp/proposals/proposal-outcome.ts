@@ -40,7 +40,7 @@ export function proposalOutcome(
         const message = memoryId ? `Remembered as ${memoryRef(memoryId)}.` : 'Remembered.'
         return { status: 'applied', message }
       }
-      const counted = /(\d+)\s+rows?\b/.exec(note ?? '')?.[1]
+      const counted = /(?<!\d)(\d+)\s+rows?\b/.exec(note ?? '')?.[1]
       const rowsAffected = counted === undefined ? data?.rowCount : Number(counted)
       return { status: 'applied', message: shortNote || 'Applied.', rowsAffected }
     }

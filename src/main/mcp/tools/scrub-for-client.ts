@@ -3,6 +3,7 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
+import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 
 const SHORTEST_VALUE = 3 // a shorter one would be found in every other word
@@ -12,7 +13,7 @@ export function scrubForClient(text: string, knownValues: readonly string[]): st
   // A value that is part of another one must not tear it apart.
   const longestFirst = [...knownValues].sort((a, b) => b.length - a.length)
   const unknown = longestFirst.reduce((scrubbed, value) => scrubbed.replaceAll(value, '…'), text)
-  return hideRowValues(unknown).replace(PATH, '…')
+  return hideRowValues(beginningOf(unknown)).replace(PATH, '…')
 }
 
 export function knownValuesOf(

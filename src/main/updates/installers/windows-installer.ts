@@ -14,7 +14,11 @@ export function windowsInstaller(start = startDetached): Installer {
 
 /** Whether all users of the machine share this installation, so that replacing it takes an administrator. */
 export function isPerMachineInstall(program: string, env: NodeJS.ProcessEnv): boolean {
-  const normal = (path: string) => path.replaceAll('/', '\\').replace(/\\+$/, '').toLowerCase()
+  const normal = (path: string) =>
+    path
+      .replaceAll('/', '\\')
+      .replace(/(?<!\\)\\+$/, '')
+      .toLowerCase()
   return [env.ProgramFiles, env['ProgramFiles(x86)'], env.ProgramW6432].some(
     (folder) => folder && normal(program).startsWith(`${normal(folder)}\\`),
   )

@@ -12,4 +12,5 @@ export function showHiddenText(text: string): string {
 }
 
 const DIRECTIONS = /[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g
+// eslint-disable-next-line regexp/no-super-linear-move -- the second half only meets gaps below 200
 const LONG_GAP = /\s{200,}|(?:[^\S\n]*\n){6,}/g

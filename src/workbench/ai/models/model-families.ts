@@ -33,6 +33,7 @@ export function groupForVendor(models: readonly AiModelSchema[], now: number): V
 /** The name without what tells its versions apart: "Gemini 2.5 Flash Preview 05-20" is a Gemini Flash. */
 export function modelFamily(name: string): string {
   const family = name
+    // eslint-disable-next-line regexp/no-super-linear-move -- the name of a model fits in a menu
     .replace(/\([^)]*\)/g, ' ')
     .replace(/\b(?:preview|latest)\b/gi, ' ')
     .replace(/([a-z])\d+(?:\.\d+)*(?=$|[\s-])/gi, '$1') // Qwen3

@@ -179,6 +179,47 @@ describe('words', () => {
   ])('nothing within %s', (marked) => expect(offers(marked)).toEqual([]))
 })
 
+describe('what Tab writes', () => {
+  const first = (marked: string, more?: Partial<CompletionRequest>) => {
+    const { suggestions, start } = complete(marked, more)
+    return bestMatches(suggestions, marked.slice(start, marked.indexOf('|')))[0]?.insert
+  }
+
+  test.each([
+    ['select * from customers C join orders o on C.id = o.customer_id where na|', 'name'],
+    ['select * from customers C join orders o on id| = o.customer_id', 'c.id'],
+    ['select * from orders o, customers c where id|', 'o.id'],
+    ['select * from (select * from orders where cust|) o', 'customer_id'],
+    ['with o as (select * from orders where cust|) select * from orders, o', 'customer_id'],
+    ['select * from customers c, lateral (select * from orders where na|) o', 'name'],
+    ['select (select na| from orders o) from customers c', 'name'],
+    ['insert into customers select id| from audit.events', 'id'],
+    ['insert into customers (id) values (1) on conflict (id) do update set na| = 1', 'name'],
+    ['select * from customers c join orders o on o.id = na| join audit.events e on true', 'name'],
+    ['select * from customers join orders using (i|)', 'id'],
+    ['update customers c set na| = 1 from orders o', 'name'],
+    ['update customers c set name = id| from orders o', 'c.id'],
+    ['select id from customers union select id from orders order by i|', 'id'],
+    ['select count(*) as amount from orders order by am|', 'amount'],
+    ['select tot| from f(1) as x (total, n)', 'total'],
+    ['with recursive t (depth) as (select 1 union all select dep| from t) select 1', 'depth'],
+  ])('%s: %s', (marked, expected) => expect(first(marked)).toBe(expected))
+
+  test.each([
+    ['postgres', 'current_user', '"current_user"'],
+    ['postgres', 'key', 'key'],
+    ['mysql', 'condition', '`condition`'],
+    ['mysql', 'read', '`read`'],
+    ['sqlite', 'index', '"index"'],
+    ['duckdb', 'pivot', '"pivot"'],
+    ['clickhouse', 'format', '`format`'],
+  ] as const)('on %s the column %s is %s', (engine, name, written) => {
+    const columns = [{ schema: 'public', table: 'orders', name, dataType: 'int', ordinal: 1 }]
+    const more = { engine, schema: SchemaInfo.parse({ ...schema, columns }) }
+    expect(first(`select o.${name}| from orders o`, more)).toBe(written)
+  })
+})
+
 test('variables that the text already uses follow a colon, but not a cast', () => {
   expect(offers('select :from_day, :to_day; select :|')).toEqual(['from_day', 'to_day'])
 })

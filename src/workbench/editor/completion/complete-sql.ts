@@ -4,6 +4,7 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
+import { placesOfWord } from '../../base/places-of-word'
 import type { Snippet } from '../snippets/snippet'
 import { listVariables } from '../../store/variables/find-variables'
 import { sqlWords } from '../sql-words'
@@ -31,23 +32,30 @@ export interface Completions {
   readonly suggestions: readonly Suggestion[] // the likeliest first
   /** Schemas whose columns are needed but not loaded. The caller loads them and asks again. */
   readonly schemasToLoad: readonly string[]
+  /** What was typed may be a name that we do not know, such as a column of a function's rows. */
+  readonly mayBeAnyName: boolean
   /** What was typed cannot be meant as it stands, and a suggestion carries it on. */
   readonly isUnfinished: boolean
 }
+
+// A statement is read anew at each key. A longer one is made of data, and typing in it matters more.
+const MOST_CHARS = 100_000
 
 export function completeSql(request: CompletionRequest): Completions {
   const { text, offset, engine, schema } = request
   const statement = statementAround(text, offset, engine)
   const at = offset - statement.start
-  const allTokens = readTokens(statement.text, engine)
-  const around = allTokens.find(({ start, end }) => start < at && at <= end)
   const none = {
     start: offset,
     end: offset,
     suggestions: [],
     schemasToLoad: [],
+    mayBeAnyName: false,
     isUnfinished: false,
   }
+  if (statement.text.length > MOST_CHARS) return none
+  const allTokens = readTokens(statement.text, engine)
+  const around = allTokens.find(({ start, end }) => start < at && at <= end)
   if (around && isInside(around, at)) return none
 
   const variable = /(?:^|[^:\w$]):(\w*)$/.exec(statement.text.slice(0, at))
@@ -73,14 +81,20 @@ export function completeSql(request: CompletionRequest): Completions {
     at === caret.end &&
     (place.expects === 'statement' || !occursTwice(caret.text, text)) &&
     carriesOn(suggestions, caret.text, place)
-  return { ...range, suggestions, schemasToLoad: [...reach.schemasToLoad], isUnfinished }
+  return {
+    ...range,
+    suggestions,
+    schemasToLoad: [...reach.schemasToLoad],
+    mayBeAnyName,
+    isUnfinished,
+  }
 }
 
 /** Such a word may name what the text itself makes: an alias, or a table that is not there yet. */
 function occursTwice(word: string, text: string): boolean {
   if (!/^\w+$/.test(word)) return false
-  const whole = new RegExp(String.raw`\b${word}\b`, 'gi')
-  return whole.test(text) && whole.test(text)
+  const places = placesOfWord(text, word, /\w/)
+  return !places.next().done && !places.next().done
 }
 
 function carriesOn(suggestions: readonly Suggestion[], typed: string, place: CaretPlace): boolean {
@@ -88,14 +102,19 @@ function carriesOn(suggestions: readonly Suggestion[], typed: string, place: Car
   let isBeginning = false
   for (const { label, name: ownName = label, kind } of suggestions) {
     if (kind === 'snippet' && place.expects !== 'statement') continue
-    // A column that two tables have is offered with its table.
-    const name = (kind === 'column' ? label.replace(/^\w+\.(?=\w+$)/, '') : ownName).toLowerCase()
+    const name = ownName.toLowerCase()
     if (name === letters && kind !== 'snippet') return false
     isBeginning ||= name.startsWith(letters)
   }
   return isBeginning
 }
 
+const VALUE_WORDS = new Set(
+  (
+    'all any array binary case cast current_date current_time current_timestamp default distinct exists false ' +
+    'interval not null row select some true values with'
+  ).split(' '),
+)
 const TABLE_MODIFIERS = ['lateral', 'only', 'if', 'not', 'exists', 'select']
 
 function suggest(
@@ -147,7 +166,7 @@ function suggest(
       const tables = place.mayBeNewName ? [] : writer.allTables(schema)
       return done(joins, common, tables, schemas, modifiers.map(writer.keyword))
     }
-    case 'insert-columns':
+    case 'column-list':
       return done(reach.columns().map(({ column }) => writer.column(column)))
     case 'expression': {
       const conditions = place.clause === 'on' ? reach.conditions().map(writer.condition) : []
@@ -157,7 +176,9 @@ function suggest(
         columns,
         reach.aliases().map(writer.alias),
         words.functions.map(writer.function),
-        keywords(),
+        place.startsValue
+          ? words.keywords.filter((word) => VALUE_WORDS.has(word)).map(writer.keyword)
+          : keywords(),
         routines(),
         snippets.map(writer.snippet),
       )
@@ -186,7 +207,7 @@ function completeVariable({ text, offset, engine }: CompletionRequest, typed: st
   const start = offset - typed.length
   const names = listVariables(text.slice(0, start - 1) + text.slice(offset), engine)
   return {
-    ...{ start, end: offset, schemasToLoad: [], isUnfinished: false },
+    ...{ start, end: offset, schemasToLoad: [], mayBeAnyName: false, isUnfinished: false },
     suggestions: names.map((name) => ({
       ...{ label: name, kind: 'variable', insert: name, detail: 'variable' },
     })),

@@ -1,12 +1,13 @@
 // Which names may be written as they are, and which need quotes?
 
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
+import { isReservedWord } from '../../../shared/sql/reserved-words'
 import { sqlWords } from '../sql-words'
 
 export function needsQuotes(name: string, engine: SqlEngine): boolean {
   // Elsewhere a plain name keeps its capitals; PostgreSQL would look for one without.
   const isPlain = engine === 'postgres' ? /^[a-z_][a-z0-9_$]*$/ : /^[A-Za-z_][A-Za-z0-9_]*$/
-  return !isPlain.test(name) || keywordSet(engine).has(name.toLowerCase())
+  return !isPlain.test(name) || isReservedWord(name, engine)
 }
 
 const keywordSets = new Map<SqlEngine, ReadonlySet<string>>()

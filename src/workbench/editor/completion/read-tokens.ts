@@ -13,6 +13,7 @@ import {
 export interface SqlToken {
   readonly kind: 'word' | 'name' | 'value' | 'sign' | 'comment'
   readonly text: string // of a quoted name: without its quotes
+  readonly name?: string // what the server takes a word for, where that is not its text
   readonly start: number
   readonly end: number
   readonly isOpen: boolean // a comment or a string that never ends
@@ -20,6 +21,7 @@ export interface SqlToken {
 
 export function readTokens(sql: string, engine: string | null | undefined): SqlToken[] {
   const reading = sqlReading(engine)
+  const foldsCase = engine === 'postgres' // the others find a name in any case, or only as it is written
   const tokens: SqlToken[] = []
   let i = 0
   while (i < sql.length) {
@@ -43,7 +45,9 @@ export function readTokens(sql: string, engine: string | null | undefined): SqlT
     if (isWordStart(code)) end = wordEnd(sql, i)
     else if (isDigit(code)) while (/[\w.]/.test(sql[end] ?? '')) end++
     const kind = isWordStart(code) ? 'word' : isDigit(code) ? 'value' : 'sign'
-    tokens.push({ kind, text: sql.slice(i, end), start: i, end, isOpen: false })
+    const text = sql.slice(i, end)
+    const name = foldsCase && kind === 'word' ? { name: text.toLowerCase() } : undefined
+    tokens.push({ kind, text, ...name, start: i, end, isOpen: false })
     i = end
   }
   return tokens

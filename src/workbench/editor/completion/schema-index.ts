@@ -49,7 +49,9 @@ function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): Sch
     tablesIn: (schema) => bySchema().get(lower(schema)) ?? [],
     tableNamed(name, preferredSchema) {
       const named = byName().get(lower(name)) ?? []
-      return named.find(({ schema }) => schema === preferredSchema) ?? named[0]
+      const preferred = named.filter(({ schema }) => schema === preferredSchema)
+      const candidates = preferred.length > 0 ? preferred : named
+      return candidates.find((table) => table.name === name) ?? candidates[0]
     },
     columnsOf: ({ schema, name }) => columnsByTable().get(key(schema, name)) ?? [],
     keysOf({ schema, name }) {

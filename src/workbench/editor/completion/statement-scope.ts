@@ -9,9 +9,11 @@ export interface TableRef {
   readonly path: readonly string[] // schema and name, or the name alone; empty for a subquery
   readonly alias: string | undefined
   readonly columns: Query | undefined // of a subquery
+  /** What a list behind the alias calls its columns, as in `f(1) AS t (id, name)`. */
+  readonly columnNames?: readonly string[]
 }
 
-/** One SELECT with what it reads from. Queries within it see its tables too. */
+/** One SELECT with what it reads from. `parent` is what it sees beside its own tables. */
 export interface Query {
   readonly parent: Query | undefined
   readonly tables: TableRef[]
@@ -25,17 +27,24 @@ export type Expected =
   | 'table'
   | 'expression'
   | 'keyword' // a value is complete, so an operator or the next clause follows
-  | 'insert-columns'
+  | 'column-list' // bare names: INSERT INTO t (…), UPDATE t SET …, JOIN t USING (…)
   | 'type'
   | 'new-name'
 
 export interface CaretPlace {
   readonly query: Query
   readonly expects: Expected
+  readonly startsValue: boolean // of an expression; otherwise a keyword before it may want another one
   readonly clause: string // the last of FROM, JOIN, ON, WHERE, … before the caret, in lower case
   readonly qualifier: readonly string[] // the names before the dots before the caret
   readonly mayBeNewName: boolean // one that nobody can offer, such as an alias or what the statement makes
-  readonly commonTables: ReadonlyMap<string, Query> // WITH name AS (…), by lower-case name
+  readonly commonTables: ReadonlyMap<string, CommonTable> // WITH name AS (…), by lower-case name
+}
+
+export interface CommonTable {
+  readonly name: string
+  readonly columns: Query
+  readonly columnNames: readonly string[] | undefined
 }
 
 const CLAUSES = new Set(
@@ -51,9 +60,11 @@ const NOT_AN_ALIAS = new Set([
   ...(
     'as inner left right full cross natural outer lateral tablesample final prewhere sample asof ' +
     'force use ignore fetch for qualify pivot unpivot default straight_join global any semi anti ' +
-    'array not only add drop alter rename restart cascade restrict overriding'
+    'array not only add drop alter rename restart cascade restrict overriding partition do set'
   ).split(' '),
 ])
+
+const READS_TABLES = new Set(['from', 'join', 'using', 'update'])
 
 const TAKES_ALIASES = new Set(['select', 'from', 'join', 'using', 'update', 'into', 'returning'])
 
@@ -61,14 +72,19 @@ const VALUE_WORDS = new Set(['null', 'true', 'false', 'end', 'current_date', 'cu
 
 interface Frame {
   query: Query
+  result: Query | undefined // before UNION: whose columns the whole has
+  target: TableRef | undefined // of an INSERT
+  joinStart: number // how many tables stand before those that an ON may name
   clause: string
   expectsTable: boolean
   readsList: boolean // commas separate tables
   wantsAlias: boolean // it stands where a table is expected
-  commonName: string | undefined // it is the body of WITH name AS
-  insertsInto: boolean
+  common: Omit<CommonTable, 'columns'> | undefined // it is the body of WITH name AS
+  tableFunction: string | undefined // its parameters stand here
+  listsColumns: boolean // by their bare names
   isQuery: boolean // not a call or a list within one
   item: SqlToken[] // of the select list
+  openedAt: number // the token that is its parenthesis
 }
 
 /** `tokens` hold no comments; `caret` stands among them in place of the word that is being written. */
@@ -77,7 +93,7 @@ export function placeOfCaret(
   caret: SqlToken,
   isKeyword: (word: string) => boolean, // in lower case
 ): CaretPlace {
-  const commonTables = new Map<string, Query>()
+  const commonTables = new Map<string, CommonTable>()
   const stack: Frame[] = [newFrame(undefined)]
   let place: CaretPlace | undefined
   let i = 0
@@ -91,8 +107,9 @@ export function placeOfCaret(
     if (token === caret) {
       const expects = expected(frame, i)
       place = {
-        query: frame.query,
+        query: visibleTo(frame),
         expects,
+        startsValue: expects === 'expression' && startsValue(tokens[i - 1]),
         clause: frame.clause,
         qualifier: qualifierBefore(i),
         mayBeNewName: mayBeNewName(frame, expects, i),
@@ -114,8 +131,10 @@ export function placeOfCaret(
       continue
     }
     if (word && !afterDot && CLAUSES.has(word)) enterClause(frame, word, i)
-    else if (isSign(token, ',') && frame.readsList) frame.expectsTable = true
-    else if (frame.clause === 'select') {
+    else if (isSign(token, ',') && frame.readsList) {
+      frame.expectsTable = true
+      frame.joinStart = frame.query.tables.length
+    } else if (frame.clause === 'select') {
       if (isSign(token, ',')) endOutputColumn(frame)
       else frame.item.push(token)
     }
@@ -131,7 +150,7 @@ export function placeOfCaret(
     if (frame.expectsTable) return 'table'
     if (isSign(before, ':') && isSign(tokens[at - 2], ':')) return 'type'
     const word = before.kind === 'word' ? before.text.toLowerCase() : ''
-    if (word === 'as' && /^(?:try_)?cast$/i.test(callBefore(at))) return 'type'
+    if (word === 'as' && /^(?:try_)?cast$/i.test(callBefore())) return 'type'
     if (word === 'as' && ['select', 'from', 'join'].includes(frame.clause)) return 'new-name'
     const definesColumns = frame.clause === 'table' && stack.length > 1
     const opensList = isSign(before, '(') || isSign(before, ',')
@@ -139,7 +158,8 @@ export function placeOfCaret(
     const namesQuery = word === 'with' || word === 'recursive' || isSign(before, ',')
     if (frame.clause === 'with' && namesQuery) return 'new-name'
     if (isSign(before, '.')) return 'expression'
-    if (frame.insertsInto && opensList) return 'insert-columns'
+    if (frame.listsColumns && opensList) return 'column-list'
+    if (frame.clause === 'set' && (word === 'set' || isSign(before, ','))) return 'column-list'
     const isOperand =
       before.kind === 'name' ||
       before.kind === 'value' ||
@@ -167,48 +187,78 @@ export function placeOfCaret(
     )
   }
 
-  /** The name before the parenthesis in which this token stands. */
-  function callBefore(at: number): string {
-    let depth = 0
-    for (let before = at - 1; before > 0; before--) {
-      if (isSign(tokens[before], ')')) depth++
-      else if (isSign(tokens[before], '(') && depth-- === 0) return tokens[before - 1]!.text
-    }
-    return ''
+  /** The name before the parenthesis that is being read. */
+  function callBefore(): string {
+    return tokens[stack.at(-1)!.openedAt - 1]?.text ?? ''
   }
 
   function qualifierBefore(at: number): string[] {
     const names: string[] = []
     for (let dot = at - 1; isSign(tokens[dot], '.') && isName(tokens[dot - 1]); dot -= 2) {
-      names.unshift(tokens[dot - 1]!.text)
+      names.unshift(nameOfToken(tokens[dot - 1]!))
     }
     return names
   }
 
   function openParenthesis(frame: Frame, at: number): void {
-    const opened = newFrame(frame.query)
-    let before = at - 1
-    while (/^(?:not|materialized)$/i.test(tokens[before]?.text ?? '')) before--
-    if (/^as$/i.test(tokens[before]?.text ?? '') && frame.clause === 'with') {
-      before--
-      if (isSign(tokens[before], ')')) while (before > 0 && !isSign(tokens[before--], '('));
-      opened.commonName = tokens[before]?.text
+    // A call or a comparison goes on with the query around it; only SELECT begins one of its own.
+    const beginsQuery = /^(?:select|with|values)$/i.test(tokens[at + 1]?.text ?? '')
+    const common = frame.clause === 'with' ? commonTableBefore(at) : undefined
+    const isTable = frame.expectsTable && beginsQuery
+    const before = tokens[at - 1]
+    const isLateral = /^lateral$/i.test(before?.text ?? '')
+    // What a query in FROM or WITH reads is there before the query around it reads anything.
+    const looksOut =
+      common || (isTable && !isLateral) ? frame.query.parent : visibleTo(frame, isTable)
+    const opened = newFrame(looksOut)
+    opened.openedAt = at
+    if (common) {
+      opened.common = common
+      const columns = opened.query
+      commonTables.set(common.name.toLowerCase(), { ...common, columns }) // it may read itself
     }
     opened.wantsAlias = frame.expectsTable
-    opened.insertsInto = frame.clause === 'into' && !frame.expectsTable
-    // A call or a comparison goes on with the query around it; only SELECT begins one of its own.
-    const next = tokens[at + 1]
-    const beginsQuery = /^(?:select|with|values)$/i.test(next?.text ?? '')
+    opened.listsColumns =
+      (frame.clause === 'into' && !frame.expectsTable) ||
+      /^insert$/i.test(before?.text ?? '') || // of a MERGE
+      (frame.clause === 'using' && /^using$/i.test(before?.text ?? '')) ||
+      (frame.clause === 'set' && (isSign(before, ',') || /^set$/i.test(before?.text ?? '')))
     opened.isQuery = beginsQuery
-    if (!beginsQuery) opened.query = frame.query
+    if (!beginsQuery) {
+      opened.query = frame.query
+      opened.joinStart = frame.joinStart
+    }
     opened.clause = beginsQuery ? '' : frame.clause
     if (frame.expectsTable && !beginsQuery) {
       opened.expectsTable = true // FROM (a JOIN b …)
       opened.readsList = true
+      opened.joinStart = frame.query.tables.length
     }
     frame.expectsTable = false
     if (frame.clause === 'select') frame.item.push(tokens[at]!)
     stack.push(opened)
+  }
+
+  /** Of `WITH name (a, b) AS NOT MATERIALIZED (`. */
+  function commonTableBefore(at: number): Frame['common'] {
+    let before = at - 1
+    while (/^(?:not|materialized)$/i.test(tokens[before]?.text ?? '')) before--
+    if (!/^as$/i.test(tokens[before]?.text ?? '')) return undefined
+    before--
+    let columnNames: string[] | undefined
+    if (isSign(tokens[before], ')')) {
+      while (before > 0 && !isSign(tokens[before], '(')) before--
+      columnNames = columnNamesAt(before).names
+      before--
+    }
+    const named = tokens[before]
+    return named && isName(named) ? { name: nameOfToken(named), columnNames } : undefined
+  }
+
+  /** Everything that the query reads, but of a FROM that is still being read, what an ON or LATERAL may name. */
+  function visibleTo({ query, clause, joinStart }: Frame, isLateral = false): Query {
+    if (isLateral) return { ...query, tables: query.tables.slice() }
+    return clause === 'on' ? { ...query, tables: query.tables.slice(joinStart) } : query
   }
 
   function closeParenthesis(next: number): number {
@@ -216,18 +266,50 @@ export function placeOfCaret(
     const closed = stack.pop()!
     endOutputColumn(closed)
     const frame = stack.at(-1)!
-    if (closed.commonName) commonTables.set(closed.commonName.toLowerCase(), closed.query)
+    const columns = closed.result ?? closed.query
+    if (closed.common) {
+      commonTables.set(closed.common.name.toLowerCase(), { ...closed.common, columns })
+    }
     if (frame.clause === 'select') frame.item.push(tokens[next - 1]!)
+    if (closed.tableFunction !== undefined) {
+      const hasNumbers = /^with$/i.test(tokens[next]?.text ?? '') // WITH ORDINALITY
+      const {
+        alias = closed.tableFunction,
+        end,
+        columnNames = [],
+      } = readAlias(hasNumbers ? next + 2 : next)
+      frame.query.tables.push({ path: [], alias, columns: undefined, columnNames })
+      return end
+    }
     if (!closed.wantsAlias || closed.query === frame.query) return next
-    const { alias, end } = readAlias(next)
-    frame.query.tables.push({ path: [], alias, columns: closed.query })
+    const { end, ...named } = readAlias(next)
+    frame.query.tables.push({ path: [], ...named, columns })
     return end
   }
 
   function enterClause(frame: Frame, word: string, at: number): void {
     if (frame.clause === 'select') endOutputColumn(frame)
+    const { parent, tables } = frame.query
+    const startOver = (tables: TableRef[]) => {
+      frame.query = { parent, tables, output: [] }
+      frame.joinStart = 0
+    }
     if (word === 'union' || word === 'intersect' || word === 'except') {
-      frame.query = { parent: frame.query.parent, tables: [], output: frame.query.output }
+      frame.result ??= frame.query
+      startOver([])
+    } else if (word === 'select' || (word === 'values' && frame.clause === 'into')) {
+      // INSERT INTO t SELECT …, CREATE TABLE t AS SELECT …
+      if (tables.length > 0) startOver([])
+    } else if (word === 'order' && frame.result) {
+      // Of a UNION only the columns of the whole have a place in its order.
+      startOver([{ path: [], alias: undefined, columns: frame.result }])
+    } else if (frame.target && word === 'returning') startOver([frame.target])
+    else if (
+      frame.target &&
+      word === 'on' &&
+      /^(?:conflict|duplicate)$/i.test(tokens[at + 1]?.text ?? '')
+    ) {
+      startOver([frame.target, { ...frame.target, alias: 'excluded' }])
     }
     // "FOR UPDATE", "ON UPDATE" and "DO UPDATE SET" name no table, "extract(… FROM …)" neither.
     const before = tokens[at - 1]?.text.toLowerCase() ?? ''
@@ -237,13 +319,15 @@ export function placeOfCaret(
         : word === 'update'
           ? !['for', 'on', 'do', 'key', 'then'].includes(before)
           : word === 'from'
-            ? before !== 'distinct' && !/^(?:extract|substring|trim|overlay)$/i.test(callBefore(at))
+            ? before !== 'distinct' && !/^(?:extract|substring|trim|overlay)$/i.test(callBefore())
             : word === 'using' && !isSign(tokens[at + 1], '(') && frame.clause !== 'order'
     if (word === 'from' && !namesTable) return
     frame.clause = word
     frame.expectsTable = namesTable
     frame.readsList = word === 'from' || word === 'join' || word === 'using' || word === 'on'
-    frame.insertsInto = false
+    if (word === 'from' || (word === 'using' && namesTable))
+      frame.joinStart = frame.query.tables.length
+    frame.listsColumns = false
   }
 
   function readTable(frame: Frame, at: number): number {
@@ -257,22 +341,35 @@ export function placeOfCaret(
         place = {
           ...{ query, clause, commonTables, mayBeNewName: mayBeNewName(frame, 'table', next) },
           expects: 'table',
+          startsValue: false,
           qualifier: path.slice(),
         }
       }
-      path.push(tokens[next++]!.text)
+      path.push(nameOfToken(tokens[next++]!))
       if (!isSign(tokens[next], '.')) break
       next++
     }
     frame.expectsTable = false
     if (holdsCaret) return next
-    if (isSign(tokens[next], '(') && frame.clause !== 'into') return next // a function
-    const { alias, end } = readAlias(next)
-    frame.query.tables.push({ path, alias, columns: undefined })
+    if (isSign(tokens[next], '(') && frame.clause !== 'into') {
+      if (!READS_TABLES.has(frame.clause)) return next
+      openParenthesis(frame, next)
+      const called = stack.at(-1)!
+      called.tableFunction = path.at(-1)
+      called.query = visibleTo(frame, true) // the tables before it are there already
+      return next + 1
+    }
+    const { end, ...named } = readAlias(next, READS_TABLES.has(frame.clause))
+    const table = { path, ...named, columns: undefined }
+    if (frame.clause === 'into') frame.target = table
+    frame.query.tables.push(table)
     return end
   }
 
-  function readAlias(at: number): { alias: string | undefined; end: number } {
+  function readAlias(
+    at: number,
+    mayListColumns = true,
+  ): { alias: string | undefined; columnNames?: readonly string[]; end: number } {
     const hasAs = /^as$/i.test(tokens[at]?.text ?? '') && tokens[at]?.kind === 'word'
     const token = tokens[hasAs ? at + 1 : at]
     const isAlias =
@@ -280,9 +377,34 @@ export function placeOfCaret(
       token !== caret &&
       isName(token) &&
       (hasAs || token.kind === 'name' || !NOT_AN_ALIAS.has(token.text.toLowerCase()))
-    return isAlias
-      ? { alias: token.text, end: at + (hasAs ? 2 : 1) }
-      : { alias: undefined, end: at }
+    const behind = at + (hasAs ? 2 : 1)
+    const listsColumns =
+      mayListColumns &&
+      (isAlias || hasAs) &&
+      isSign(tokens[hasAs && !isAlias ? at + 1 : behind], '(')
+    if (!isAlias && !listsColumns) return { alias: undefined, end: at }
+    const alias = isAlias ? nameOfToken(token) : undefined
+    if (!listsColumns) return { alias, end: behind }
+    const { names, end } = columnNamesAt(isAlias ? behind : at + 1)
+    return { alias, columnNames: names, end }
+  }
+
+  /** The names in a list like `(id, name text)`, and where it ends. */
+  function columnNamesAt(open: number): { names: string[]; end: number } {
+    const names: string[] = []
+    let depth = 0
+    let at = open
+    for (; at < tokens.length; at++) {
+      const token = tokens[at]!
+      const isFirst = depth === 1 && (isSign(tokens[at - 1], '(') || isSign(tokens[at - 1], ','))
+      if (token === caret) {
+        place ??= { ...emptyPlace, expects: isFirst ? 'new-name' : 'type', commonTables }
+      }
+      if (isSign(token, '(')) depth++
+      else if (isSign(token, ')') && --depth === 0) return { names, end: at + 1 }
+      else if (isFirst && isName(token)) names.push(nameOfToken(token))
+    }
+    return { names, end: at }
   }
 
   function endOutputColumn(frame: Frame): void {
@@ -291,37 +413,62 @@ export function placeOfCaret(
     const last = item.at(-1)
     if (!last || last === caret || !frame.isQuery) return
     if (last.text === '*' && last.kind === 'sign' && item.length <= 3) {
-      query.output.push({ allOf: item.length > 1 ? item[0]!.text : undefined })
-    } else if (isName(last) && !/^end$/i.test(last.text)) query.output.push({ name: last.text })
+      query.output.push({ allOf: item.length > 1 ? nameOfToken(item[0]!) : undefined })
+    } else query.output.push({ name: outputName(item) })
   }
 }
 
 function newFrame(parent: Query | undefined): Frame {
   return {
     query: { parent, tables: [], output: [] },
+    result: undefined,
+    target: undefined,
+    joinStart: 0,
     clause: '',
     expectsTable: false,
     readsList: false,
     wantsAlias: false,
-    commonName: undefined,
-    insertsInto: false,
+    common: undefined,
+    tableFunction: undefined,
+    listsColumns: false,
     isQuery: true,
     item: [],
+    openedAt: 0,
   }
 }
 
 const emptyPlace: Omit<CaretPlace, 'commonTables'> = {
   query: newFrame(undefined).query,
   expects: 'statement',
+  startsValue: false,
   clause: '',
   qualifier: [],
   mayBeNewName: false,
+}
+
+const BEFORE_A_VALUE =
+  /^(?:select|distinct|where|and|or|not|on|by|having|when|then|else|in|like|between|returning)$/i
+
+function startsValue(before: SqlToken | undefined): boolean {
+  return before?.kind === 'sign' || BEFORE_A_VALUE.test(before?.text ?? '')
 }
 
 function isTableModifier(word: string): boolean {
   return ['only', 'lateral', 'if', 'exists', 'not', 'select', 'table', 'concurrently'].includes(
     word,
   )
+}
+
+/** Empty for a value that has no name of its own. */
+function outputName(item: readonly SqlToken[]): string {
+  const last = item.at(-1)!
+  if (isName(last) && !/^end$/i.test(last.text)) return nameOfToken(last)
+  const [first, open] = item
+  return isSign(last, ')') && isSign(open, '(') && isName(first) ? nameOfToken(first!) : ''
+}
+
+export function nameOfToken({ name, text }: SqlToken): string {
+  return name ?? text
 }
 
 function isName(token: SqlToken | undefined): boolean {

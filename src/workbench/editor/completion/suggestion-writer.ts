@@ -83,6 +83,7 @@ export function createSuggestionWriter(
 
     column: (column: ReachedColumn, owner?: string): Suggestion => ({
       label: owner ? `${owner}.${column.name}` : column.name,
+      ...(owner && { name: column.name }),
       kind: 'column',
       insert: owner ? `${name(owner)}.${name(column.name)}` : name(column.name),
       detail: [column.type, namesTables && column.table].filter(Boolean).join(' · '),

@@ -42,11 +42,23 @@ export function tablesInReachOf(
     return columns.map(({ name, dataType }) => ({ name, type: dataType, table: table.name }))
   }
 
-  function columnsOfRef(ref: TableRef, depth = 0): ReachedColumn[] {
-    const query = ref.columns ?? place.commonTables.get(ref.path.at(-1)?.toLowerCase() ?? '')
-    if (query) return depth > 8 ? [] : columnsOfQuery(query, nameOf(ref), depth + 1)
-    const table = realTable(ref)
-    return table ? columnsOfTable(table) : []
+  function columnsOfRef(ref: TableRef, depth = 0): readonly ReachedColumn[] {
+    const common = place.commonTables.get(ref.path.at(-1)?.toLowerCase() ?? '')
+    const query = ref.columns ?? common?.columns
+    const table = query ? undefined : realTable(ref)
+    const columns = query && depth <= 8 ? columnsOfQuery(query, nameOf(ref), depth + 1) : []
+    const own = table ? columnsOfTable(table) : columns
+    return renamed(renamed(own, common?.columnNames), ref.columnNames).filter(({ name }) => name)
+  }
+
+  function renamed(
+    columns: readonly ReachedColumn[],
+    names: readonly string[] = [],
+  ): readonly ReachedColumn[] {
+    return [
+      ...names.map((name, index) => ({ ...columns[index], name })),
+      ...columns.slice(names.length),
+    ]
   }
 
   function columnsOfQuery(query: Query, table: string, depth: number): ReachedColumn[] {
@@ -82,6 +94,15 @@ export function tablesInReachOf(
     )
   }
 
+  /** What the select list calls its values, which can be ordered and grouped by. */
+  function resultColumns(): ReachedColumn[] {
+    if (place.clause !== 'order' && place.clause !== 'group') return []
+    const names = place.query.output.flatMap((column) => ('name' in column ? [column.name] : []))
+    return names
+      .filter((name) => name && names.indexOf(name) === names.lastIndexOf(name))
+      .map((name) => ({ name }))
+  }
+
   function plainOrQuoted(name: string): string {
     return needsQuotes(name, engine) ? quoteIdent(name) : name
   }
@@ -96,18 +117,35 @@ export function tablesInReachOf(
 
     /** With the table's name where a column of another table has the same one. */
     columns(): { column: ReachedColumn; owner: string | undefined }[] {
-      const isInsert = place.expects === 'insert-columns' || place.clause === 'set'
-      const own = isInsert ? refs.slice(0, 1) : refs
-      const found = own.flatMap((ref) => columnsOfRef(ref).map((column) => ({ column, ref })))
-      const times = groupBy(found, ({ column }) => column.name)
-      return found.map(({ column, ref }) => {
-        const isShared = (times.get(column.name)?.length ?? 0) > 1
-        return { column, owner: isShared ? nameOf(ref) : undefined }
-      })
+      const bare = (columns: readonly ReachedColumn[]) =>
+        columns.map((column) => ({ column, owner: undefined }))
+      if (place.expects === 'column-list') {
+        if (place.clause !== 'using')
+          return bare(refs.slice(0, 1).flatMap((ref) => columnsOfRef(ref)))
+        const joined = place.query.tables.at(-1)
+        const others = place.query.tables.slice(0, -1).flatMap((ref) => columnsOfRef(ref))
+        const isShared = (column: ReachedColumn) => others.some(({ name }) => name === column.name)
+        return bare(joined ? columnsOfRef(joined).filter(isShared) : [])
+      }
+      const found = refs.flatMap((ref) => columnsOfRef(ref).map((column) => ({ column, ref })))
+      const times = groupBy(found, ({ column }) => column.name.toLowerCase())
+      const results = resultColumns().filter(
+        ({ name }) => place.clause === 'order' || !times.has(name.toLowerCase()),
+      )
+      const named = new Set(results.map(({ name }) => name))
+      return [
+        ...bare(results),
+        ...found
+          .filter(({ column }) => !named.has(column.name))
+          .map(({ column, ref }) => {
+            const isShared = (times.get(column.name.toLowerCase())?.length ?? 0) > 1
+            return { column, owner: isShared ? nameOf(ref) || undefined : undefined }
+          }),
+      ]
     },
 
     /** The columns of what stands before the dot; undefined when that is no table. */
-    tableCalled(qualifier: readonly string[]): ReachedColumn[] | undefined {
+    tableCalled(qualifier: readonly string[]): readonly ReachedColumn[] | undefined {
       const name = qualifier.at(-1)!
       const ref = refs.find((candidate) => isCalled(candidate, name))
       if (ref && qualifier.length === 1) return columnsOfRef(ref)
@@ -160,7 +198,10 @@ export function tablesInReachOf(
 
 function tablesInReach(query: Query): TableRef[] {
   const refs: TableRef[] = []
-  for (let at: Query | undefined = query; at; at = at.parent) refs.push(...at.tables)
+  for (let at: Query | undefined = query; at; at = at.parent) {
+    const nearer = new Set(refs.map(nameOf)) // hide what is called the same further out
+    refs.push(...at.tables.filter((ref) => nameOf(ref) === '' || !nearer.has(nameOf(ref))))
+  }
   return refs
 }
 

@@ -40,6 +40,7 @@ const setup = `
   CREATE MATERIALIZED VIEW totals AS SELECT sum(total) AS sum FROM orders;
   CREATE UNIQUE INDEX ON totals (sum);
   CREATE DOMAIN positive AS int CHECK (VALUE > 0);
+  CREATE TABLE scores (id int, score positive);
   CREATE FUNCTION token() RETURNS text LANGUAGE sql AS 'SELECT random()::text';
   CREATE FUNCTION noop() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NEW; END'`
 
@@ -119,6 +120,17 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     'CLUSTER orders USING orders_total',
     'CLUSTER orders_total ON orders',
     'REINDEX TABLE orders',
+    'REINDEX INDEX orders_total',
+    'ALTER DOMAIN positive ADD CONSTRAINT small CHECK (VALUE < 9)',
+    'ALTER DOMAIN positive ADD CONSTRAINT small CHECK (VALUE < 9) NOT VALID',
+    'ALTER DOMAIN positive SET NOT NULL',
+    'DROP DOMAIN positive CASCADE',
+    'DO $$ BEGIN DROP TABLE keyless; END $$',
+    `DO LANGUAGE plpgsql $do$ DECLARE n int; BEGIN
+       IF NOT EXISTS (SELECT 1 FROM pg_class WHERE relname = 'none') THEN
+         ALTER TABLE orders ADD n int;
+       ELSE ALTER TABLE orders ADD m int; END IF;
+     EXCEPTION WHEN duplicate_column THEN NULL; END $do$`,
     'REFRESH MATERIALIZED VIEW totals',
     'REFRESH MATERIALIZED VIEW CONCURRENTLY totals',
     'LOCK TABLE orders IN SHARE ROW EXCLUSIVE MODE',
@@ -160,6 +172,7 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
       'ALTER TABLE orders ADD a int; CREATE INDEX CONCURRENTLY ON orders (a)',
     ],
     ['missing-lock-timeout', 'BEGIN; ALTER TABLE orders ADD b int; COMMIT -- done'],
+    ['missing-lock-timeout', 'DO $$ BEGIN ALTER TABLE orders ADD d int; END $$'],
     [
       'create-index-non-concurrent',
       '/* fast */ CREATE INDEX IF NOT EXISTS o_note ON orders (note)',
@@ -250,11 +263,45 @@ describe('what is found', () => {
       "INSERT INTO orders VALUES (1, 'DROP TABLE orders; TRUNCATE orders') -- DROP TABLE orders",
       [],
     ],
+    ['DO $$ BEGIN TRUNCATE orders; END $$', ['truncate']],
+    [
+      `DO $$ BEGIN IF true THEN CREATE INDEX ON orders (note); END IF; END $$; DROP TABLE orders`,
+      ['create-index-non-concurrent', 'drop-table'],
+    ],
     ['CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $$ TRUNCATE orders; $$', []],
   ])('%s', (sql, ids) => {
     expect(idsIn(sql)).toEqual(ids)
     // One writes letter by letter, and nothing may fail meanwhile.
     for (let end = 0; end < sql.length; end++) idsIn(sql.slice(0, end))
+  })
+
+  test.each([
+    ["DO $$ BEGIN EXECUTE format('DROP TABLE %I', t); END $$", 'only put together as it runs'],
+    [
+      "DO LANGUAGE plpython3u $$ plpy.execute('DROP TABLE orders') $$",
+      'a block that cannot be read',
+    ],
+    ["DO 'BEGIN DROP TABLE orders; END'", 'a block that cannot be read'],
+    ['DROP MATERIALIZED VIEW v CASCADE', 'CASCADE reaches'],
+    ['REINDEX INDEX unheard_of', 'whose table is not known'],
+    ['WITH gone AS (DELETE FROM orders) SELECT 1', 'within WITH'],
+    ['CALL clean_up()', 'may do anything'],
+    ['IMPORT FOREIGN SCHEMA s FROM SERVER r INTO public', 'not read'],
+    ['SELECT count(*) FROM orders; CREATE TYPE mood AS ENUM (); SET search_path = a', undefined],
+    ['ALTER TABLE orders ADD FOREIGN KEY (id) REFERENCES o ON DELETE CASCADE', undefined],
+    ['DO $$ DECLARE n int; BEGIN n := 1; RAISE NOTICE $a$x$a$; END $$', undefined],
+  ])('what cannot be known is not passed over in silence: %s', (sql, reason) => {
+    const { unchecked } = checkMigration(sql, options)
+    if (reason === undefined) expect(unchecked).toEqual([])
+    else expect(unchecked).toEqual([{ statement: 1, reason: expect.stringContaining(reason) }])
+  })
+
+  test('a foreign key to a partitioned table is not offered in steps', () => {
+    const key = 'ALTER TABLE orders ADD CONSTRAINT k FOREIGN KEY (id) REFERENCES parts'
+    const fixAfter = (table: string) =>
+      checkMigration(`CREATE TABLE parts (id int PRIMARY KEY)${table}; ${key}`, options).findings[0]
+    expect(fixAfter('')?.fix).toBeDefined()
+    expect(fixAfter(' PARTITION BY HASH (id)')).toMatchObject({ fix: undefined })
   })
 
   test('TRUNCATE … CASCADE names what it empties besides', () => {

@@ -12,18 +12,27 @@ import { judgeCreateIndex, judgeDropIndex, refusedConcurrently } from './judge-i
 import type { KnownTables } from './known-tables'
 import { lintRule, type LintRule } from './lint-rules'
 import { holdsUpApplications } from './lock-mode'
-import { emptiedByCascade, reachesAllSchemas } from './other-tables'
-import { parseDdl, type DdlStatement, type Place } from './parse-ddl'
+import { emptiedByCascade, reachesAllSchemas, relation } from './other-tables'
+import { parseDdl, type DdlStatement, type Place, type TypeChange } from './parse-ddl'
+import { readBlock } from './read-block'
 import type { StatementCode } from './safer-script'
 import { ScriptContext } from './script-context'
 import { statementLocks, type TableLock } from './statement-locks'
 import type { RelationName } from './token-reader'
+import { uncheckedReason } from './unchecked-reason'
 
 export interface MigrationCheck {
   readonly findings: readonly LintFinding[]
   readonly locks: readonly MigrationLock[]
+  /** What may lock or change more than is said here. */
+  readonly unchecked: readonly UncheckedStatement[]
   /** Foreign keys of schemas that are not loaded yet may add to the locks. */
   readonly reachesAllSchemas: boolean
+}
+
+export interface UncheckedStatement {
+  readonly statement: number // as people count them, from 1
+  readonly reason: string // as the end of a sentence about it
 }
 
 export interface MigrationLock extends TableLock {
@@ -42,6 +51,7 @@ interface ParsedStatement extends Place {
   readonly text: string
   readonly codeStart: number // within the text
   readonly ddl: DdlStatement | undefined
+  readonly number: number // as people count them; those of a DO block share its number
 }
 
 export function checkMigration(sql: string, options: CheckOptions): MigrationCheck {
@@ -74,8 +84,13 @@ export async function checkLongMigration(
 
 function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined, MigrationCheck> {
   const statements: ParsedStatement[] = []
-  for (const range of splitSqlStatementRanges(sql, 'postgres')) {
-    statements.push(parseStatement(range))
+  let inTransaction = false
+  for (const [index, range] of splitSqlStatementRanges(sql, 'postgres').entries()) {
+    const statement = parseStatement(range, index + 1)
+    const block = blockOf(statement, inTransaction)
+    if (block) statements.push(...block)
+    else statements.push(statement)
+    if (statement.ddl?.kind === 'transaction') inTransaction = statement.ddl.open
     yield
   }
   const { known, lockTimeoutByDefault = false } = options
@@ -87,12 +102,14 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
   const isShown = ruleFilter(options)
   const findings: LintFinding[] = []
   const locks: MigrationLock[] = []
+  const unchecked: UncheckedStatement[] = []
   let toldTimeout = false
   for (const [index, statement] of statements.entries()) {
     yield
-    const { ddl, codeStart } = statement
+    const { ddl, codeStart, number } = statement
+    const reason = uncheckedReason(statement.text.slice(codeStart), ddl, known)
+    if (reason) unchecked.push({ statement: number, reason })
     if (!ddl) continue
-    const number = index + 1
     const code: StatementCode = {
       start: 0,
       get end() {
@@ -120,6 +137,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
   return {
     findings,
     locks,
+    unchecked,
     reachesAllSchemas: statements.some(({ ddl }) => reachesAllSchemas(ddl)),
   }
 }
@@ -131,9 +149,38 @@ function ruleFilter({ minSeverity, muted }: CheckOptions): (rule: LintRule) => b
   return ({ id, severity }) => SEVERITIES.indexOf(severity) >= least && !muted.includes(id)
 }
 
-function parseStatement({ text, start, end }: Place & { text: string }): ParsedStatement {
+function parseStatement(
+  { text, start, end }: Place & { text: string },
+  number: number,
+): ParsedStatement {
   const codeAt = codeStart(text, 'postgres')
-  return { text, start, end, codeStart: codeAt, ddl: parseDdl(codeAt ? text.slice(codeAt) : text) }
+  const ddl = parseDdl(codeAt ? text.slice(codeAt) : text)
+  return { text, start, end, codeStart: codeAt, ddl, number }
+}
+
+/** The statements of a DO block, which run in one transaction. */
+function blockOf(
+  { text, start, end, codeStart, number }: ParsedStatement,
+  inTransaction: boolean,
+): ParsedStatement[] | undefined {
+  const inner = readBlock(text.slice(codeStart))
+  if (!inner) return undefined
+  const from = start + codeStart
+  const statements = inner.map((range) => {
+    const moved = { ...range, start: from + range.start, end: from + range.end }
+    const statement = parseStatement(moved, number)
+    const { ddl } = statement
+    // Behind a condition, it may be there already.
+    return ddl?.kind === 'createTable'
+      ? { ...statement, ddl: { ...ddl, ifNotExists: true } }
+      : statement
+  })
+  if (inTransaction) return statements
+  const edge = (at: number, open: boolean): ParsedStatement => ({
+    ...{ text: '', start: at, end: at, codeStart: 0, number },
+    ddl: { kind: 'transaction', open },
+  })
+  return [edge(start, true), ...statements, edge(end, false)]
 }
 
 /** Where the last word ends: a comment may follow, which must not swallow what a fix adds. */
@@ -195,11 +242,33 @@ function judge(ddl: DdlStatement, code: StatementCode, script: ScriptContext): F
       if (!script.inTransaction) return []
       if (ddl.concurrently) return [refusedConcurrently('REINDEX')]
       return ddl.refusedInTransaction ? [refusedInTransaction(ddl.refusedInTransaction)] : []
+    case 'typeChange':
+      return judgeTypeChange(ddl, script)
     case 'createView':
     case 'transaction':
     case 'lockTimeout':
       return []
   }
+}
+
+function judgeTypeChange({ type, does }: TypeChange, script: ScriptContext): Found[] {
+  const tables = script.known.withType(type.name).map(relation)
+  if (tables.length === 0) return []
+  if (does === 'drop') {
+    const message =
+      `CASCADE drops the columns of this type in ${listed(tables)}. ` +
+      'After COMMIT only a backup brings back their values. Give them another type first.'
+    return [{ id: 'drop-column', message }]
+  }
+  const scan = `Nobody can write to ${listed(tables)} while every row is checked.`
+  return does === 'check'
+    ? [
+        {
+          id: 'add-check-not-valid',
+          message: `${scan} Add the constraint NOT VALID, and validate it at a quiet time.`,
+        },
+      ]
+    : [{ id: 'set-not-null', message: `${scan} Do it at a quiet time.` }]
 }
 
 function judgeDrop(

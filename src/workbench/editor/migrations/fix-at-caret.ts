@@ -1,9 +1,8 @@
 // What the migration linter can repair where the caret stands. Apart from the marks, which need the whole code
 // editor: the menu that offers the repair is there before it.
 
-import { replaceText } from '../replace-text'
 import type { monaco } from '../monaco'
-import { applyFix, type LintFinding, type LintFix } from './finding'
+import type { LintFinding, LintFix } from './finding'
 
 export interface EditorFix {
   readonly label: string
@@ -13,7 +12,7 @@ export interface EditorFix {
 /** What was found in a text, as long as nobody changed it. */
 export const marked = new WeakMap<
   monaco.editor.ITextModel,
-  { version: number; findings: LintFinding[] }
+  { version: number; findings: LintFinding[]; apply: (fix: LintFix) => void }
 >()
 
 export function fixAtCaret(editor: monaco.editor.ICodeEditor): EditorFix | undefined {
@@ -27,9 +26,5 @@ export function fixAtCaret(editor: monaco.editor.ICodeEditor): EditorFix | undef
       model.getPositionAt(start).lineNumber <= position.lineNumber &&
       model.getPositionAt(end).lineNumber >= position.lineNumber,
   )?.fix
-  return fix && { label: fix.label, apply: () => applyFixTo(model, fix) }
-}
-
-export function applyFixTo(model: monaco.editor.ITextModel, fix: LintFix): void {
-  replaceText(model, applyFix(model.getValue(), fix))
+  return fix && { label: fix.label, apply: () => found.apply(fix) }
 }

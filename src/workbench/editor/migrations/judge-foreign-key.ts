@@ -28,9 +28,12 @@ export function judgeForeignKey(
   const { constraint } = action
   const index = judgeMissingIndex(table, constraint.columns, action, code, script)
   if (constraint.notValid || script.isNew(table)) return index
-  const isPartitioned = script.existing(table)?.isPartitioned
+  // The partitions get constraints of their own, which would stay NOT VALID.
+  const { references } = constraint
+  const isPartitioned =
+    script.isPartitioned(table) || (references !== undefined && script.isPartitioned(references))
   const message =
-    `Nobody can write to ${table.text} or ${constraint.references?.text} while every row is checked. ` +
+    `Nobody can write to ${table.text} or ${references?.text} while every row is checked. ` +
     'Add it NOT VALID, and validate it after that.'
   const fix = isPartitioned ? undefined : validateLater(alter, constraint, code, script)
   return [{ id: 'add-foreign-key-not-valid', message, fix }, ...index]

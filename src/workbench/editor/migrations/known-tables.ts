@@ -92,6 +92,15 @@ export class KnownTables {
     )
   }
 
+  /** The tables with a column of this type, of the schemas that are loaded. */
+  withType(type: string): KnownTable[] {
+    const isMeant = ({ dataType }: SchemaColumn) =>
+      plainName(dataType.replace(/\[\]$/, '')) === type
+    const columns = (this.schema?.columns ?? []).filter(isMeant)
+    const tables = columns.flatMap(({ schema, table }) => this.find({ schema, name: table }) ?? [])
+    return [...new Set(tables)]
+  }
+
   ofIndex(name: string): KnownTable | undefined {
     const index = this.#indexesByName().get(name)?.at(-1)
     return index && this.find({ schema: index.schema, name: index.table })

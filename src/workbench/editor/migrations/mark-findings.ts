@@ -5,8 +5,9 @@ import { monaco } from '../monaco'
 import { useSession } from '../../store/use-session'
 import { checkLongMigration } from './check-migration'
 import { checkOptions, learnLockTimeout, loadMissingColumns } from './check-options'
-import type { LintFinding } from './finding'
-import { applyFixTo, marked } from './fix-at-caret'
+import { applyFix, type LintFinding, type LintFix } from './finding'
+import { replaceText } from '../replace-text'
+import { marked } from './fix-at-caret'
 
 const PAUSE_MS = 500
 const MOST_MARKS = 300
@@ -18,6 +19,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
   const marks = editor.createDecorationsCollection()
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: AbortController | undefined
+  const apply = (fix: LintFix) => replaceText(editor, applyFix(editor.getValue(), fix))
 
   function checkSoon(pauseMs = PAUSE_MS): void {
     running?.abort()
@@ -36,7 +38,7 @@ export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () =>
     const result = options && (await checkLongMigration(model.getValue(), options, signal))
     if (signal.aborted || model.isDisposed() || editor.getModel() !== model) return
     const findings = result?.findings.slice(0, MOST_MARKS) ?? []
-    marked.set(model, { version, findings })
+    marked.set(model, { version, findings, apply })
     marks.set(findings.map((finding, index) => decoration(model, finding, index)))
     if (result) loadMissingColumns(result)
   }
@@ -114,6 +116,6 @@ function registerFixCommand(): void {
     const found = model && marked.get(model)
     const fix = found?.findings[index]?.fix
     // After another change the places are others; the next pause finds them again.
-    if (model && fix && found.version === model.getVersionId()) applyFixTo(model, fix)
+    if (model && fix && found.version === model.getVersionId()) found.apply(fix)
   })
 }

@@ -18,6 +18,7 @@ import { applyFix } from './finding'
 import { FindingList } from './finding-list'
 import { LockList } from './lock-list'
 import { countFindings } from './migration-check-panel'
+import { UncheckedList } from './unchecked-list'
 import { useMigrationCheck } from './use-migration-check'
 import { useMigrationDialog } from '../../store/use-migration-dialog'
 
@@ -122,9 +123,9 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
     )
   }
   const { check, isCurrent } = running
-  const { findings, locks } = check
+  const { findings, locks, unchecked } = check
   if (!isCurrent && findings.length === 0) return <Loading>Checking…</Loading>
-  if (findings.length === 0 && locks.length === 0) {
+  if (findings.length === 0 && locks.length === 0 && unchecked.length === 0) {
     return (
       <EmptyState
         title="Nothing found"
@@ -138,8 +139,11 @@ function Outcome({ sql, onChange }: { sql: string; onChange: (sql: string) => vo
   }
   return (
     <div className="flex flex-col gap-4">
+      <UncheckedList unchecked={unchecked} />
       <section className="flex flex-col gap-2">
-        <h3 className="text-12 font-semibold">{countFindings(findings) || 'No findings'}</h3>
+        {(findings.length > 0 || unchecked.length === 0) && (
+          <h3 className="text-12 font-semibold">{countFindings(findings) || 'No findings'}</h3>
+        )}
         <FindingList
           sql={sql}
           findings={findings}

@@ -7,6 +7,7 @@ import { cn } from '../../ui/cn'
 import type { LintFinding } from './finding'
 import { FindingList } from './finding-list'
 import { LockList } from './lock-list'
+import { UncheckedList } from './unchecked-list'
 import { useMigrationCheck } from './use-migration-check'
 
 export interface MigrationCheckPanelProps {
@@ -16,10 +17,12 @@ export interface MigrationCheckPanelProps {
   className?: string
 }
 
+const nothing = { findings: [], locks: [], unchecked: [] }
+
 /** Draws nothing when there is nothing to say. */
 export function MigrationCheckPanel({ sql, onBlockedChange, className }: MigrationCheckPanelProps) {
   const running = useMigrationCheck(sql)
-  const { findings, locks } = running?.check ?? { findings: [], locks: [] }
+  const { findings, locks, unchecked } = running?.check ?? nothing
   const errors = findings.filter(({ rule }) => rule.severity === 'error')
   const asks = onBlockedChange !== undefined && errors.length > 0
 
@@ -47,6 +50,7 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
       <div className="flex max-h-65 flex-col gap-2.5 overflow-y-auto">
         {locks.length > 0 && <LockList locks={locks} />}
         {findings.length > 0 && <FindingList sql={sql} findings={findings} />}
+        <UncheckedList unchecked={unchecked} />
       </div>
       {asks && (
         <AcceptRisks checked={isAccepted} onChange={(on) => setAccepted(on ? errorsKey : '')} />

@@ -85,6 +85,8 @@ export function reachesAllSchemas(statement: DdlStatement | undefined): boolean 
     case 'truncate':
     case 'drop':
       return statement.cascade
+    case 'typeChange':
+      return true
     case 'alterTable':
       return statement.actions.some(({ kind }) => kind === 'changeType')
     default:

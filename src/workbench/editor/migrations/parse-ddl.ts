@@ -24,8 +24,16 @@ export type DdlStatement =
   | { readonly kind: 'vacuumFull' | 'cluster'; readonly tables: readonly RelationName[] }
   | { readonly kind: 'transaction'; readonly open: boolean }
   | { readonly kind: 'createView'; readonly view: RelationName }
+  | TypeChange
   | LockTimeout
   | OtherStatement
+
+/** Of a type or a domain, which reaches every table that has a column of it. */
+export interface TypeChange {
+  readonly kind: 'typeChange'
+  readonly type: RelationName
+  readonly does: 'check' | 'not null' | 'drop'
+}
 
 export interface LockTimeout {
   readonly kind: 'lockTimeout'
@@ -63,6 +71,7 @@ export interface CreateTable {
   readonly columns: readonly ColumnDefinition[]
   readonly constraints: readonly TableConstraint[]
   readonly partitionOf?: RelationName | undefined
+  readonly isPartitioned: boolean
   readonly inherits: readonly RelationName[]
 }
 
@@ -78,6 +87,7 @@ export interface AlterTable {
 export interface OtherStatement {
   readonly kind: 'other'
   readonly locks: readonly { readonly table: RelationName; readonly mode: LockMode }[]
+  readonly index?: RelationName | undefined // locks the table that it belongs to, like those above
   readonly work?: 'index' | 'rewrite' | 'scan'
   readonly concurrently?: boolean
   readonly refusedInTransaction?: string // its name, such as VACUUM
@@ -138,8 +148,9 @@ export interface TableConstraint extends Place {
 
 const READ = /^(?:create|alter|drop|truncate|vacuum|analyze|cluster|reindex|refresh|comment|lock)$/
 const QUICK = new RegExp(
-  '^(?:insert\\s+into|update|delete\\s+from|merge\\s+into)\\s+(?:only\\s+)?' +
-    '((?:"(?:[^"]|"")+"|[\\w$\\u0080-\\uffff]+)(?:\\s*\\.\\s*(?:"(?:[^"]|"")+"|[\\w$\\u0080-\\uffff]+))?)',
+  '^(?:insert[ \\t\\r\\n]+into|update|delete[ \\t\\r\\n]+from|merge[ \\t\\r\\n]+into)[ \\t\\r\\n]+(?:only[ \\t\\r\\n]+)?' +
+    '((?:"(?:[^"]|"")+"|[\\w$\\u0080-\\uffff]+)' +
+    '(?:[ \\t\\r\\n]*\\.[ \\t\\r\\n]*(?:"(?:[^"]|"")+"|[\\w$\\u0080-\\uffff]+))?)',
   'i',
 )
 
@@ -218,7 +229,7 @@ export function parseDdl(code: string): DdlStatement | undefined {
 
 function lockTimeout(code: string): LockTimeout | undefined {
   const set =
-    /^set\s+(?:(?:session|(local))\s+)?lock_timeout\s*(?:=|\bto\b)\s*'?\s*(\w+)/i.exec(code) ??
+    /^set\s+(?:(?:session|(local))\s+)?lock_timeout\s*(?:=|\bto\b)\s*(?:'\s*)?(\w+)/i.exec(code) ??
     /^select\s+(?:pg_catalog\s*\.\s*)?set_config\s*\(\s*'lock_timeout'\s*,()\s*'\s*(\w+)/i.exec(
       code,
     )
@@ -305,10 +316,18 @@ function createTable(reader: TokenReader, temporary: boolean): DdlStatement | un
     }
   }
   const inherits = reader.take('inherits') ? (reader.group()?.relations() ?? []) : []
-  return { ...emptyTable, table, ifNotExists, columns, constraints, partitionOf, inherits }
+  const isPartitioned = reader.has('partition')
+  const parts = { columns, constraints, partitionOf, isPartitioned, inherits }
+  return { ...emptyTable, table, ifNotExists, ...parts }
 }
 
-const emptyTable = { kind: 'createTable', columns: [], constraints: [], inherits: [] } as const
+const emptyTable = {
+  kind: 'createTable',
+  columns: [],
+  constraints: [],
+  isPartitioned: false,
+  inherits: [],
+} as const
 
 const COLUMN_CLAUSES = new Set(
   [
@@ -411,6 +430,7 @@ function alter(reader: TokenReader): DdlStatement | undefined {
   if (reader.take('trigger')) return onTable(reader, 'ACCESS EXCLUSIVE')
   if (reader.take('policy')) return onTable(reader, 'ACCESS EXCLUSIVE')
   if (reader.sees('system')) return refusedInTransaction('ALTER SYSTEM')
+  if (reader.take('domain')) return alterDomain(reader)
   const materialized = reader.take('materialized')
   reader.take('foreign')
   const isView = reader.take('view')
@@ -423,6 +443,20 @@ function alter(reader: TokenReader): DdlStatement | undefined {
   reader.take('*')
   const actions = reader.items().map(alterAction)
   return { kind: 'alterTable', relation, ifExists, table, actions }
+}
+
+function alterDomain(reader: TokenReader): DdlStatement | undefined {
+  const type = reader.relation()
+  if (!type) return undefined
+  if (reader.take('set', 'not', 'null')) return { kind: 'typeChange', type, does: 'not null' }
+  if (reader.take('validate')) return { kind: 'typeChange', type, does: 'check' }
+  const constraint = reader.take('add') ? tableConstraint(reader) : undefined
+  if (!constraint || constraint.notValid) return undefined
+  return {
+    kind: 'typeChange',
+    type,
+    does: constraint.kind === 'not null' ? 'not null' : 'check',
+  }
 }
 
 function alterAction(reader: TokenReader): AlterAction {
@@ -518,6 +552,12 @@ function drop(reader: TokenReader): DdlStatement | undefined {
     return onTable(reader, 'ACCESS EXCLUSIVE')
   }
   if (reader.sees('tablespace')) return refusedInTransaction('DROP TABLESPACE')
+  if (reader.take('type') || reader.take('domain')) {
+    reader.take('if', 'exists')
+    const type = reader.relation()
+    // Without CASCADE, one that a table uses stays.
+    return type && reader.take('cascade') ? { kind: 'typeChange', type, does: 'drop' } : undefined
+  }
   const what = droppedKind(reader)
   if (!what) return undefined
   reader.take('if', 'exists')
@@ -565,8 +605,9 @@ function reindex(reader: TokenReader): DdlStatement | undefined {
   }
   const concurrently = reader.take('concurrently')
   const mode = concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'SHARE'
-  const tables = isTable ? one(reader.relation()) : []
-  return { ...locking(mode, tables), work: 'index', concurrently }
+  const named = reader.relation()
+  const index = isTable ? undefined : named
+  return { ...locking(mode, isTable ? one(named) : []), index, work: 'index', concurrently }
 }
 
 function lockTable(reader: TokenReader): DdlStatement | undefined {
@@ -586,8 +627,9 @@ function commentOnColumn(reader: TokenReader): DdlStatement | undefined {
   while (reader.take('.'))
   const [name, schema] = names.slice(0, -1).reverse()
   if (!name) return undefined
-  const text = reader.sql.slice(start, reader.lastEnd).replace(/\s*\.[^.]*$/, '')
-  return locking('SHARE UPDATE EXCLUSIVE', [{ schema, name, text }])
+  const text = reader.sql.slice(start, reader.lastEnd)
+  const table = text.slice(0, text.lastIndexOf('.')).trimEnd()
+  return locking('SHARE UPDATE EXCLUSIVE', [{ schema, name, text: table }])
 }
 
 const ON = new Set(['on'])

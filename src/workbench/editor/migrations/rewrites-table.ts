@@ -1,6 +1,7 @@
 // Does PostgreSQL write the whole table anew for this change of a column? It then stands still for as long as
 // that takes.
 
+import { tokenize } from '../../../shared/sql/tokenize'
 import type { ColumnDefinition } from './parse-ddl'
 import type { KnownTables } from './known-tables'
 
@@ -26,13 +27,11 @@ const VOLATILE = new Set(
 )
 
 function volatileFunction(expression: string, known: KnownTables): string | undefined {
-  const code = expression.replace(/'(?:[^']|'')*'/g, "''")
-  const calls = code.matchAll(/((?:"(?:[^"]|"")+"|[a-z_][\w$]*)(?:\s*\.\s*[a-z_][\w$]*)?)\s*\(/gi)
-  for (const [, name = ''] of calls) {
-    const plain = name.slice(name.lastIndexOf('.') + 1).trim()
-    if (VOLATILE.has(plain.toLowerCase()) || known.isOwnFunction(name)) return plain
-  }
-  return undefined
+  const tokens = tokenize(expression) ?? []
+  const called = tokens.filter(
+    ({ type }, index) => (type === 'word' || type === 'qident') && tokens[index + 1]?.text === '(',
+  )
+  return called.find(({ text, lower }) => VOLATILE.has(lower) || known.isOwnFunction(text))?.text
 }
 
 export interface TypeChange {
@@ -94,9 +93,16 @@ const ALIASES: Readonly<Record<string, string>> = {
 }
 
 function readType(written: string): { name: string; sizes: readonly number[] } {
-  const sizes = /\(([^)]*)\)/.exec(written)?.[1]?.split(',').map(Number) ?? []
-  const name = written
-    .replace(/\([^)]*\)/, ' ')
+  const open = written.indexOf('(')
+  const close = written.indexOf(')', open)
+  const hasSizes = open >= 0 && close >= 0
+  const sizes = hasSizes
+    ? written
+        .slice(open + 1, close)
+        .split(',')
+        .map(Number)
+    : []
+  const name = (hasSizes ? `${written.slice(0, open)} ${written.slice(close + 1)}` : written)
     .replace(/^\s*pg_catalog\s*\./i, '')
     .replace(/\s+/g, ' ')
     .trim()

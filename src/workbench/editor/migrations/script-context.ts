@@ -13,6 +13,7 @@ export class ScriptContext {
   lockTimeoutIsSet: boolean
   private timeoutEndsWithTransaction = false
   private readonly newTables = new Set<string>()
+  private readonly newPartitioned = new Set<string>()
   private readonly newIndexes = new Set<string>()
   private readonly filledColumns = new Set<string>() // proven to hold no NULL
   /** Constraints that were added NOT VALID, and whether in the transaction that is open now. */
@@ -30,6 +31,10 @@ export class ScriptContext {
 
   isNew(table: RelationName): boolean {
     return this.newTables.has(this.keyOf(table))
+  }
+
+  isPartitioned(table: RelationName): boolean {
+    return this.existing(table)?.isPartitioned ?? this.newPartitioned.has(this.keyOf(table))
   }
 
   isNewIndex({ name }: RelationName): boolean {
@@ -92,6 +97,7 @@ export class ScriptContext {
       case 'createTable':
         if (statement.ifNotExists && this.known.find(statement.table)) break
         this.newTables.add(this.keyOf(statement.table))
+        if (statement.isPartitioned) this.newPartitioned.add(this.keyOf(statement.table))
         break
       case 'createIndex':
         if (statement.name !== undefined) this.newIndexes.add(statement.name)
@@ -100,6 +106,7 @@ export class ScriptContext {
         this.passAlterTable(statement)
         break
       case 'createView':
+      case 'typeChange':
       case 'drop':
       case 'dropIndex':
       case 'truncate':

@@ -54,14 +54,27 @@ export function statementLocks(statement: DdlStatement, script: ScriptContext): 
       return statement.tables.map((table) => ({
         ...{ table, mode: 'ACCESS EXCLUSIVE', work: 'rewrite' },
       }))
-    case 'other':
-      return statement.locks.map((lock) => ({ ...lock, work: statement.work }))
+    case 'typeChange': {
+      const { type, does } = statement
+      const lock = does === 'drop' ? droppedType : checkedType
+      return script.known.withType(type.name).map((table) => ({ table: relation(table), ...lock }))
+    }
+    case 'other': {
+      const { locks, index, work, concurrently } = statement
+      const indexed = index && script.known.ofIndex(index.name)
+      const mode = concurrently ? 'SHARE UPDATE EXCLUSIVE' : 'SHARE'
+      const ofIndex = indexed ? [{ table: relation(indexed), mode } as const] : []
+      return [...locks, ...ofIndex].map((lock) => ({ ...lock, work }))
+    }
     case 'createView':
     case 'transaction':
     case 'lockTimeout':
       return []
   }
 }
+
+const droppedType = { mode: 'ACCESS EXCLUSIVE' } as const
+const checkedType = { mode: 'SHARE', work: 'scan' } as const
 
 function dropLocks({ what, names }: Drop, script: ScriptContext): TableLock[] {
   if (what === 'database') return []

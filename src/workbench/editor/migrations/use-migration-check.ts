@@ -11,7 +11,12 @@ export interface RunningCheck {
   readonly isCurrent: boolean // false while a long text is still being checked
 }
 
-const nothing: MigrationCheck = { findings: [], locks: [], reachesAllSchemas: false }
+const nothing: MigrationCheck = {
+  findings: [],
+  locks: [],
+  unchecked: [],
+  reachesAllSchemas: false,
+}
 
 /** Undefined where the linter does not apply. */
 export function useMigrationCheck(sql: string): RunningCheck | undefined {

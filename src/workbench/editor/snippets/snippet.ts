@@ -9,7 +9,7 @@ export type Snippet = Pick<UserSnippetShape, 'name' | 'prefix' | 'description' |
 export function previewBody(body: string): string {
   return withoutEscapes(
     body
-      .replace(/\$\{\d+\|([^,|]*)[^|]*\|\}/g, '$1')
+      .replace(/\$\{\d+\|([^,|]*)(?:,[^|]*)?\|\}/g, '$1')
       .replace(/\$\{\d+:((?:\\.|[^\\}])*)\}/g, '$1')
       .replace(/(?<!\\)\$(?:\d+|\{\d+\})/g, ''),
   )

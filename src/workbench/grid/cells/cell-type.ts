@@ -3,6 +3,7 @@
 
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
+import { memberLabels } from '../../store/tables/member-labels'
 import { isSetByServer } from '../../store/tables/set-by-server'
 import { tableColumns } from '../../store/tables/table-key'
 import { arrayElementType, baseType } from './type-name'
@@ -46,7 +47,7 @@ export function cellTypesOf(
   return columns.map(({ name: column, dataTypeName: name }) => {
     const checkedAs = (isMysql && mysqlTypes.get(baseType(name))) || name
     const known = own.get(column)
-    const labels = isMysql ? mysqlEnumLabels(known?.dataType) : enumLabelsFor(schema, name)
+    const labels = isMysql ? memberLabels(known?.dataType) : enumLabelsFor(schema, name)
     const kind = smartEditorKind(checkedAs, labels)
     return { kind, name, checkedAs, labels, isSetByServer: !!known && isSetByServer(known) }
   })
@@ -110,9 +111,3 @@ const mysqlTypes = new Map([
   ['float', 'float4'],
   ['double', 'float8'],
 ])
-
-/** MySQL has no enum types: the labels stand in the column's own type, enum('a','it''s'). */
-function mysqlEnumLabels(columnType = ''): string[] | undefined {
-  const list = /^enum\((.*)\)$/is.exec(columnType)?.[1]
-  return list?.match(/'(?:[^']|'')*'/g)?.map((label) => label.slice(1, -1).replaceAll("''", "'"))
-}

@@ -1,12 +1,9 @@
 import { useEffect } from 'react'
-import {
-  saysMaybeApplied,
-  saysNothingSaved,
-  withoutNothingSaved,
-} from '../../../shared/errors/may-have-committed'
+import { saysNothingSaved, withoutNothingSaved } from '../../../shared/errors/may-have-committed'
 import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
 import { keyOfEdit, type EditConflictReview } from '../../store/edits/pending-edit'
 import { editsOf } from '../../store/edits/edits-by-tab'
+import { findTable } from '../../store/tables/table-key'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { useSession } from '../../store/use-session'
@@ -27,6 +24,11 @@ export function EditBars({ grid }: { grid: GridModel }) {
   )
   const review = useSession(({ editConflicts }) =>
     editConflicts?.tabId === tab.id ? editConflicts : null,
+  )
+  const savesAtOnce = useSession(
+    ({ schema, pendingEditsByTab }) =>
+      editsOf(pendingEditsByTab, tab.id).length > 0 &&
+      findTable(schema, tab.tableSchema ?? '', tab.tableName ?? '')?.savesAtOnce === true,
   )
   const isNote = message?.kind === 'note'
   useEffect(() => {
@@ -79,7 +81,15 @@ export function EditBars({ grid }: { grid: GridModel }) {
       </Bar>
     )
   }
-  return message && <Bar onDismiss={() => clearGridMessage()}>{message.text}</Bar>
+  if (message) return <Bar onDismiss={() => clearGridMessage()}>{message.text}</Bar>
+  return (
+    savesAtOnce && (
+      <Bar tone="warning">
+        <strong>This table saves each change at once.</strong> It has no transactions: when a change
+        is refused, those before it stay saved, and a rollback brings nothing back.
+      </Bar>
+    )
+  )
 }
 
 function Bar(notice: NoticeProps) {
@@ -92,9 +102,9 @@ function Bar(notice: NoticeProps) {
 
 function headline(message: string, review: EditConflictReview | null): string {
   if (review?.items.some(({ kind }) => kind === 'maybe-saved')) return 'Commit held back.'
+  if (review?.othersSaved) return 'Not all changes are saved.'
   if (review || saysNothingSaved(message)) return 'Commit failed — nothing was saved.'
-  const isUnknown = message === UNKNOWN_OUTCOME || saysMaybeApplied(message)
-  return isUnknown ? 'Outcome unknown.' : 'Commit failed.'
+  return message === UNKNOWN_OUTCOME ? 'Outcome unknown.' : 'Commit failed.'
 }
 
 function firstFailedCell(

@@ -4,7 +4,7 @@ import { baseType } from './type-name'
 import { checkTemporal } from './temporal-text'
 
 export const INT_RE = /^[+-]?\d+$/
-export const NUM_RE = /^[+-]?(?:(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?|nan|infinity)$/i
+export const NUM_RE = /^[+-]?(?:(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|nan|infinity)$/i
 export const UUID_RE = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i
 
 /** What is wrong with the text; undefined when nothing is known to be. */

@@ -1,10 +1,9 @@
 // The name of a type without what stands in parentheses, so that numeric(10,2) is told to be numeric.
 
+import { withoutSizes } from '../../base/without-sizes'
+
 export function baseType(typeName = ''): string {
-  return typeName
-    .replace(/\(.*\)/s, '')
-    .trim()
-    .toLowerCase()
+  return withoutSizes(typeName).trim().toLowerCase()
 }
 
 /** Of int4[] and _int4 it is int4; undefined for what is no array. */

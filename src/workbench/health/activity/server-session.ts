@@ -30,7 +30,7 @@ export interface PreparedTransaction {
 }
 
 // The worker opens its own sessions under these names.
-const OWN_APPLICATIONS = ['ketrel', 'ketrel-control', 'ketrel-aux']
+const OWN_APPLICATIONS = ['ketrel', 'ketrel-aux']
 
 export function isOwnSession({ isCurrent, application }: ServerSession): boolean {
   return isCurrent || OWN_APPLICATIONS.includes(application.toLowerCase())

@@ -1,9 +1,8 @@
 // The roles editor: everything is staged first, then shown as SQL, and only then run.
 
 import { useMemo, useRef, useState } from 'react'
-import { isConnectionLostMessage } from '../../../shared/errors/connection-lost'
 import { errorText } from '../../../shared/errors/error-text'
-import { isWorkerLoss } from '../../../shared/errors/may-have-committed'
+import { lossOf } from '../../../shared/errors/loss'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
@@ -124,9 +123,9 @@ export function useRolesEditor() {
       return
     }
     /** Where the user sees it: the dialog may have gone meanwhile, or be about to go with the worker. */
-    function tell(outcome: Outcome): void {
+    function tell(outcome: Outcome, isLeaving = false): void {
       const isShown = openDatabase() === database && useWorkbench.getState().overlay === 'roles'
-      if (isShown && !isWorkerLoss(outcome.text)) return setOutcome(outcome)
+      if (isShown && !isLeaving) return setOutcome(outcome)
       const { failed, text } = outcome
       useUpdateToasts.getState().push(
         {
@@ -162,14 +161,15 @@ export function useRolesEditor() {
       show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
       const message = errorText(error)
-      const isLost = isConnectionLostMessage(message) || isWorkerLoss(message) // the transaction too
+      const loss = lossOf(error)
+      const isLost = loss !== undefined // the transaction too
       if (wasOpen && !isLost && openDatabase() === database) {
         useSession.setState({ txnState: 'error' })
       }
       const note = wasOpen
         ? !isLost && ' Nothing is saved: roll the open transaction back.'
         : (done > 0 || isLost) && ` (${done} of ${count} statements were applied before the error)`
-      tell({ failed: true, text: message + (note || '') })
+      tell({ failed: true, text: message + (note || '') }, loss === 'dropped')
       if (openDatabase() === database) await load()
     } finally {
       setApplying(false)

@@ -18,10 +18,15 @@ export function withFilter(query: string, clause: string): string {
 }
 
 function isChainOfAnds(query: string): boolean {
-  let outline = query.replace(/"(?:\\.|[^"\\])*"|\[[^\]]*\]|\{[^}]*\}|\\./g, 'x')
-  for (let former = ''; former !== outline;) {
-    former = outline
-    outline = outline.replace(/\([^()]*\)/g, 'x')
+  let outline = ''
+  let depth = 0
+  // One that never closes reaches to the end.
+  for (const [part] of query.matchAll(
+    /"(?:\\.|[^"\\])*"?|\[[^\]]*\]?|\{[^}]*\}?|\\.|[()]|[^"[{\\()]+|\\/g,
+  )) {
+    if (part === ')') depth--
+    if (depth === 0) outline += /^["[{\\(]/.test(part) ? 'x' : part === ')' ? '' : part
+    if (part === '(') depth++
   }
-  return /^(?:NOT )?\S+(?: AND (?:NOT )?\S+)*$/.test(outline)
+  return depth === 0 && /^(?:NOT )?\S+(?: AND (?:NOT )?\S+)*$/.test(outline)
 }

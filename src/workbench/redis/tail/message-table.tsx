@@ -63,7 +63,7 @@ export function MessageTable({ tabId, channel, messages, isKeyevents }: MessageT
 /** Our own notices may name a server, which an audience may not know. */
 function shownNotice(presenting: boolean, row: TailedMessage): TailedMessage {
   if (!presenting || row.subscription !== undefined) return row
-  return { ...row, message: row.message.replace(/\S+:\d+\b/g, '•••') }
+  return { ...row, message: row.message.replace(/(?<!\S)\S+:\d+\b/g, '•••') }
 }
 
 function factsOf({ seq, channel, message, pattern, timestamp }: TailedMessage): InspectedFacts {

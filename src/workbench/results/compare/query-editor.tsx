@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { MAX_COMPARE_ROWS } from '../../store/compare/compare-records'
 import type { SideName } from '../../store/compare/compare-session'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 import { TextArea } from '../../ui/text-area'
@@ -74,7 +75,9 @@ function ConnectionSelect({
 }) {
   const connections = useSqlConnections()
   const labelOf = useConnectionLabel()
-  const chosen = connections.find(({ id, isOpen }) => id === value || (value === null && isOpen))
+  const openId = useSession((session) => session.activeConfig?.id)
+  const isOpenOne = value === null || value === openId
+  const chosen = connections.find(({ id, isOpen }) => id === value || (isOpenOne && isOpen))
   return (
     <Select
       value={chosen ? (chosen.id ?? OPEN_CONNECTION) : ''}

@@ -83,14 +83,15 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
   function save(format: ExportFormat) {
     const name = exportName(tab.title)
     const source = full ?? { rows: (chosenRows ? pickRows(result, chosenRows) : result).rows }
-    void useExportJob.getState().start({
+    const request = {
       format,
       defaultPath: chosenRows ? `${name}-selected` : name,
       columns: result.columns,
       ...(targetTable && { targetTable }),
       ...(rules && { insertRules: rules }),
       ...source,
-    })
+    }
+    void useExportJob.getState().start(request, { isUsersSql: tab.kind !== 'table' })
     close()
   }
 

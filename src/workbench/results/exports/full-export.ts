@@ -9,7 +9,7 @@ import type { Session } from '../../store/session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
 import { filterExceptions } from '../../store/tables/filter-exceptions'
-import { tableColumns } from '../../store/tables/table-key'
+import { shownColumns, tablePkNames } from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
 export interface FullExportSource {
@@ -49,18 +49,18 @@ export function tableTabExport(
 ): FullExportSource | undefined {
   const engine = activeConfig?.engine
   if (kind !== 'table' || !tableName) return undefined
-  const columns = tableColumns(schema, tableSchema, tableName)
+  const columns = shownColumns(schema, tableSchema, tableName).map(({ name }) => name)
   return tableFullExport({
     dialect: dialectFor(engine),
     schema: tableSchema,
     table: tableName,
     binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
     filterExceptions: filterExceptions(schema, engine, { schema: tableSchema, table: tableName }),
-    allColumns: columns.map(({ name }) => name),
+    allColumns: columns,
     hiddenColumns: tab.hiddenColumns,
     sort: tab.tableSort,
     filters: tab.filters,
-    primaryKey: columns.filter(({ isPrimaryKey }) => isPrimaryKey).map(({ name }) => name),
+    primaryKey: tablePkNames(schema, tableSchema, tableName),
   })
 }
 

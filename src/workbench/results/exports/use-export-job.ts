@@ -22,8 +22,14 @@ export interface ExportJob extends ExportProgress {
 export interface ExportJobs {
   readonly job: ExportJob | null
 
-  /** Resolves when the export has ended, to nothing when it failed. The user has read why by then. */
-  start(request: Omit<ExportSaveRequest, 'jobId'>): Promise<ExportSaveResult | undefined>
+  /**
+   * Resolves when the export has ended, to nothing when it failed. The user has read why by then.
+   * `isUsersSql`: the statement to be read again is the user's own, not that of a table's tab.
+   */
+  start(
+    request: Omit<ExportSaveRequest, 'jobId'>,
+    options?: { isUsersSql?: boolean },
+  ): Promise<ExportSaveResult | undefined>
   cancel(): Promise<void>
 }
 
@@ -32,10 +38,13 @@ const SHOWN_EVERY_MS = 200 // batches come a hundred a second, and drawing each 
 export const useExportJob = create<ExportJobs>()((set, get) => ({
   job: null,
 
-  async start(request) {
+  async start(request, { isUsersSql = false } = {}) {
     if (get().job) {
       tell('Another export is still running', 'Wait until it has ended, or cancel it below.')
       return undefined
+    }
+    if (isUsersSql && request.sql !== undefined) {
+      if (!(await mayRunAgain(request.sql)) || get().job) return undefined
     }
     const jobId = crypto.randomUUID()
     const { format } = request
@@ -80,6 +89,13 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
     }
   },
 }))
+
+async function mayRunAgain(sql: string): Promise<boolean> {
+  const { confirmUserSqlDetailed } = useSession.getState()
+  const answer = await confirmUserSqlDetailed(sql, { summary: 'Export all rows' })
+  if (!answer.ok && answer.reason === 'refused') tell('The result was not exported', answer.message)
+  return answer.ok
+}
 
 export function describeExportProgress({
   rowCount,

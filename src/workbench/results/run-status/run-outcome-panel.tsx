@@ -9,6 +9,7 @@ import { useSession } from '../../store/use-session'
 import { writeTarget } from '../../store/query/write-target'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
+import { LongText } from '../../ui/long-text'
 
 export interface RunOutcomePanelProps {
   lifecycle: QueryLifecycle | undefined
@@ -21,9 +22,10 @@ export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelP
   const phase = lifecycle?.phase ?? 'failed'
   const { Icon, title, tone } = looks[phase] ?? failed
   // The runner adds to the server's words which statement of a script they are about.
-  const [, words = '', which] = /^([^]*?)(?: \((statement \d+ of \d+)\))?$/.exec(error ?? '') ?? []
-  const [message, ...more] = words.split('\n')
-  const details = more.join('\n').replace(/^(?:[ \t]*\n)+/, '')
+  const [added = '', which] = / \((statement \d+ of \d+)\)$/.exec((error ?? '').slice(-80)) ?? []
+  const words = (error ?? '').slice(0, (error ?? '').length - added.length)
+  const [message = ''] = words.split('\n', 1)
+  const details = words.slice(message.length + 1).replace(/^(?:[ \t]*\n)+/, '')
   const elapsed =
     lifecycle?.elapsedMs !== undefined && `after ${formatElapsed(lifecycle.elapsedMs)}`
   return (
@@ -34,9 +36,15 @@ export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelP
           <span className="font-semibold">{title}</span>
           <span className="text-fg-2">{[elapsed, which].filter(Boolean).join(' · ')}</span>
         </h3>
-        <p className="font-mono wrap-anywhere">{message}</p>
+        <p className="font-mono wrap-anywhere">
+          <LongText>{message}</LongText>
+        </p>
       </div>
-      {details && <CodeBlock className="max-w-full">{details}</CodeBlock>}
+      {details && (
+        <CodeBlock className="max-w-full">
+          <LongText>{details}</LongText>
+        </CodeBlock>
+      )}
       {phase === 'disconnected' && (
         <p className="text-fg-2">Run it again once the connection is back.</p>
       )}

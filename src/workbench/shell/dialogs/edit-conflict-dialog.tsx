@@ -22,6 +22,7 @@ const SHOWN_CHARS = 200
 
 export function EditConflictDialog() {
   const items = useSession((session) => session.editConflicts?.items)
+  const othersSaved = useSession((session) => session.editConflicts?.othersSaved)
   const masked = useColumnMasking(useSession((session) => session.editConflicts?.tabId))
   const isWanted = useSession((session) => session.editConflictsOpen)
   const close = useSession((session) => session.closeEditConflicts)
@@ -34,7 +35,7 @@ export function EditConflictDialog() {
           <DialogDescription>
             {isInDoubt(items)
               ? 'The last commit was interrupted. Look into the table, then drop what is there already and keep what is missing.'
-              : 'Nothing was saved. Your changes are still staged. For each row, keep your change on top of the new values, or take what is on the server and drop your change.'}
+              : `${othersSaved ? 'The other changes are saved, since this table saves each change at once. These are still staged.' : 'Nothing was saved. Your changes are still staged.'} ${instruction(items)}`}
           </DialogDescription>
         </DialogHeader>
         <div className="-mx-5 min-h-0 overflow-y-auto border-y border-line">
@@ -62,12 +63,25 @@ function heading(items: readonly EditConflictItem[]): string {
   if (isInDoubt(items)) {
     return isOne ? 'A new row may already be saved' : 'New rows may already be saved'
   }
+  if (isKeptByServer(items)) {
+    return isOne ? 'The server kept a row as it was' : 'The server kept rows as they were'
+  }
   return isOne ? 'A row changed while you were editing' : 'Rows changed while you were editing'
 }
 
 /** All that is left to decide is what an interrupted commit has done. */
 function isInDoubt(items: readonly EditConflictItem[]): boolean {
   return items.every(({ kind }) => kind === 'maybe-saved')
+}
+
+function isKeptByServer(items: readonly EditConflictItem[]): boolean {
+  return items.every(({ kind }) => kind === 'kept')
+}
+
+function instruction(items: readonly EditConflictItem[]): string {
+  return isKeptByServer(items)
+    ? 'Drop what the server does not take, then commit the rest.'
+    : 'For each row, keep your change on top of the new values, or take what is on the server and drop your change.'
 }
 
 interface ConflictRowProps {
@@ -163,6 +177,8 @@ function headline(item: EditConflictItem, masked: ShownValue): string {
       return `${row} was changed by someone else`
     case 'gone':
       return `${row} no longer exists`
+    case 'kept':
+      return `${row} stayed as it was: a trigger, a rule or a row-level policy of the server keeps it so`
     case 'maybe-saved': {
       const cause = isRestored
         ? 'Ketrel stopped while it was being committed'

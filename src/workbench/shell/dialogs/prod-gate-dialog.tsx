@@ -2,6 +2,7 @@
 
 import { useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import {
@@ -12,7 +13,10 @@ import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import { statementFirstLine } from '../../safe-run/review-words'
 import type { ProdGate } from '../../store/safe-mode/prod-gate-slice'
 import { useSession } from '../../store/use-session'
+import { CodeBlock } from '../../ui/code-block'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
+
+const MOST_SHOWN = 5_000 // characters
 
 /** Mounted once for the window. */
 export function ProdGateDialog() {
@@ -36,7 +40,13 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
       onOpenChange={cancel}
       {...useQuestion(gate)}
       wide={isScript}
-      details={isScript && <StatementList statements={statements} />}
+      details={
+        isScript ? (
+          <StatementList statements={statements} />
+        ) : (
+          !isCommit && gate.sql.trim() !== '' && <StatementText sql={gate.sql} />
+        )
+      }
       confirmLabel={isCommit ? 'Commit' : isProd ? 'Run anyway' : 'Run'}
       variant={isProd ? 'destructive' : 'primary'}
       onConfirm={confirm}
@@ -119,6 +129,16 @@ function Name({ isProd = false, children }: { isProd?: boolean; children: string
     <span className={`font-mono font-semibold ${isProd ? 'text-danger-text' : 'text-fg'}`}>
       {children}
     </span>
+  )
+}
+
+/** What would run: after a change of the text, the caret may not be where one thinks. */
+function StatementText({ sql }: { sql: string }) {
+  const text = redactSqlSecrets(sql.slice(0, MOST_SHOWN).trim())
+  return (
+    <CodeBlock role="region" aria-label="What would run" className="max-h-60 overflow-y-auto">
+      {sql.length > MOST_SHOWN ? `${text}…` : text}
+    </CodeBlock>
   )
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import type { PendingEdit } from '../../store/edits/pending-edit'
 import type { UpdateLaunchInfo } from '../../../shared/updates/update-status'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -110,6 +111,48 @@ test('after a crash the newest work comes back, and what was discarded does not'
     ['b', false],
     ['a', false],
   ])
+})
+
+test('of restored edits only these are discarded, and the notice goes once one has changed', async () => {
+  const restoredEdit = (id: string) => ({
+    ...{ tabIndex: 0, kind: 'update', schema: 'public', table: 't', pkValues: { id } },
+    ...{ column: 'name', oldValue: 'old', newValue: 'restored' },
+  })
+  const journal = { ...journalOf('a', 1), edits: [restoredEdit('1'), restoredEdit('2')] }
+  const { session, launch, toasts, press } = await launchAfter({
+    journals: [journal as unknown as RecoveryJournal],
+  })
+  const { connectSaved } = session.getState()
+  const staged = () => [...session.getState().pendingEditsByTab.values()].flat()
+  const stage = (edits: PendingEdit[]) =>
+    session.setState(({ activeTabId }) => ({ pendingEditsByTab: new Map([[activeTabId, edits]]) }))
+  await launch()
+  await connectSaved('a')
+  const restored = staged()
+  expect(restored).toHaveLength(2)
+  const later = { ...restored[0]!, id: 'later', column: 'other' }
+  stage([...restored, later])
+
+  press('Discard edits')
+  expect(staged()).toEqual([later])
+  expect(toasts().map(({ title }) => title)).toEqual(['Discarded 2 changes.'])
+  press('Undo')
+  expect(staged()).toHaveLength(3)
+
+  vi.resetModules()
+  const again = await launchAfter({ journals: [journal as unknown as RecoveryJournal] })
+  await again.launch()
+  await again.session.getState().connectSaved('a')
+  expect(again.toasts()).toHaveLength(1)
+  again.session.setState(({ pendingEditsByTab }) => ({
+    pendingEditsByTab: new Map(
+      [...pendingEditsByTab].map(([id, [first, ...others]]) => [
+        id,
+        [{ ...first!, newValue: 'changed' }, ...others],
+      ]),
+    ),
+  }))
+  expect(again.toasts()).toEqual([])
 })
 
 test('an offer goes when its work comes back', async () => {

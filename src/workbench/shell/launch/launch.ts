@@ -2,6 +2,7 @@
 // tells what became of the previous run, and opens the connection that was open before.
 
 import { ipc } from '../../base/ipc'
+import { bringBackLostDrafts } from '../../store/notebook/notebook-draft'
 import { setPendingRecoveries } from '../../store/recovery/pending-recoveries'
 import { planRecoveryBoot } from './plan-recovery-boot'
 import { announceNothingToRestore, announceOffers } from './recovery-toasts'
@@ -22,7 +23,8 @@ import { planResume, type ResumePlan } from './plan-resume'
 
 export async function launch(): Promise<void> {
   const { loadSettings, loadSavedConnections } = useSession.getState()
-  const tabsBack = bringBackLostStrips().catch((error: unknown) => {
+  const lost = Promise.all([bringBackLostStrips(), bringBackLostDrafts()])
+  const tabsBack = lost.catch((error: unknown) => {
     console.error('[ketrel] the copies of the tabs could not be read', error)
   })
   await loadSettings()

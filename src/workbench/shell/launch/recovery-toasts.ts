@@ -2,6 +2,7 @@
 
 import { plural } from '../../../shared/plural'
 import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recovery/recovery-journal'
+import type { PendingEdit } from '../../store/edits/pending-edit'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
 import type { Toast, ToastAction, ToastStack } from '../../store/use-update-toasts'
@@ -9,14 +10,14 @@ import { isRecoveryPending, type RestoredWork } from '../../store/recovery/pendi
 import type { RecoveryOffer } from './plan-recovery-boot'
 import { recoveryNotice } from './recovery-notice'
 
-const TOAST_ID = 'crash-recovery'
+export const TOAST_ID = 'crash-recovery'
 const OFFER_ID = `${TOAST_ID}-offer`
 const TARGET_ID = `${TOAST_ID}-target`
 
 /** What the toasts can do. */
 export interface RecoveryToastDeps extends Pick<ToastStack, 'push' | 'dismiss'> {
   readonly hasLog: boolean
-  discardEdits(): void
+  discardEdits(restored: readonly PendingEdit[]): void
   discardSnapshot(connectionId: string): void
   openAsSql(journal: RecoveryJournal): void
   showLog(): void
@@ -33,14 +34,15 @@ export function announceRestored(
 ): void {
   const { txnActive, omitted } = journal
   const maybeCommitted = journal.edits.filter((edit) => edit.maybeCommitted).length
-  const notice = recoveryNotice({ cause, tabs, edits, txnActive, maybeCommitted, omitted })
+  const counts = { tabs, edits: edits.length, maybeCommitted }
+  const notice = recoveryNotice({ cause, ...counts, txnActive, omitted })
   deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits }) })
 }
 
 export function announceNothingToRestore(cause: Cause, deps: RecoveryToastDeps): void {
   const { title } = recoveryNotice({ cause, tabs: 0, edits: 0, txnActive: false })
   const notice = { title, detail: 'Nothing needed to be restored.' }
-  deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits: 0 }) })
+  deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits: [] }) })
 }
 
 /** One after the other. Closing a toast leaves the rest for another launch. */
@@ -90,10 +92,10 @@ export function announceTargetChanged(journal: RecoveryJournal, deps: RecoveryTo
 function toastFor(
   notice: { title: string; detail: string },
   { hasLog, showLog, discardEdits }: RecoveryToastDeps,
-  { edits }: { edits: number },
+  { edits }: Pick<RestoredWork, 'edits'>,
 ): Omit<Toast, 'id'> {
   const actions: ToastAction[] = []
-  if (edits > 0) actions.push({ label: 'Discard edits', run: discardEdits })
+  if (edits.length > 0) actions.push({ label: 'Discard edits', run: () => discardEdits(edits) })
   if (hasLog) actions.push({ label: 'Show crash log', run: showLog })
   return { tone: 'warn', ...notice, actions }
 }

@@ -2,7 +2,8 @@
 
 import type { RecoveryJournal } from '../../../shared/recovery/recovery-journal'
 import { setBeforeCommitHook } from '../../store/edits/commit-edits'
-import { discardAllPendingEdits } from '../../store/edits/edits-by-tab'
+import { discardOnly } from '../../store/edits/discard-edits'
+import type { PendingEdit } from '../../store/edits/pending-edit'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
@@ -17,6 +18,7 @@ import { flushRecoveryJournal, installRecoveryJournal } from '../../store/recove
 import {
   announceRestored,
   announceTargetChanged,
+  TOAST_ID,
   withdrawOffer,
   type RecoveryToastDeps,
 } from './recovery-toasts'
@@ -36,6 +38,7 @@ export function wireCrashRecovery(): RecoveryToastDeps {
     onRecoveryRestored((work) => {
       withdrawOffer(work.journal.connectionId, useUpdateToasts.getState())
       announceRestored(work, recoveryContext().cause, toastDeps())
+      dismissOnceTouched(work.edits)
       void settleRestored(work.journal)
     })
   }
@@ -48,9 +51,10 @@ function toastDeps(): RecoveryToastDeps {
     push,
     dismiss,
     hasLog: recoveryContext().hasLog,
-    discardEdits() {
-      discardAllPendingEdits(useSession.setState)
-      dismiss('crash-recovery')
+    discardEdits(restored) {
+      const ids = new Set(restored.map(({ id }) => id))
+      dismiss(TOAST_ID)
+      discardOnly(({ id }) => ids.has(id))
     },
     discardSnapshot(connectionId) {
       dropRecovery(connectionId) // or a connect later in this run would bring it back
@@ -59,6 +63,22 @@ function toastDeps(): RecoveryToastDeps {
     openAsSql,
     showLog: () => void ipc.recovery.showLog().catch(logFailure),
   }
+}
+
+/** "Discard edits" would no longer mean what the notice has told. */
+function dismissOnceTouched(restored: readonly PendingEdit[]): void {
+  if (restored.length === 0) return
+  const stop = useSession.subscribe(({ pendingEditsByTab }, previous) => {
+    if (pendingEditsByTab === previous.pendingEditsByTab) return
+    const staged = new Map([...pendingEditsByTab.values()].flat().map((edit) => [edit.id, edit]))
+    const isUntouched = restored.every(({ id, newValue, values }) => {
+      const now = staged.get(id)
+      return now?.newValue === newValue && now.values === values
+    })
+    if (isUntouched) return
+    stop()
+    useUpdateToasts.getState().dismiss(TOAST_ID)
+  })
 }
 
 /** The old copy may go once a new one is on disk; until then it is kept aside. */

@@ -7,6 +7,8 @@ import { kbd } from '../../ui/shortcut'
 import { discardEdits } from '../../store/edits/discard-edits'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { summarizeEdits } from '../../store/edits/summarize-edits'
+import { findTable } from '../../store/tables/table-key'
+import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { Notice } from '../../ui/notice'
@@ -25,6 +27,10 @@ export function ChangesCluster() {
   const conflictsAreSeen = useSession(
     (session) => engineCaps(session.activeConfig?.engine).editConflicts,
   )
+  const savesAtOnce = useSession((session) => {
+    const { tableSchema = '', tableName = '' } = activeTab(session) ?? {}
+    return findTable(session.schema, tableSchema, tableName)?.savesAtOnce === true
+  })
   const commit = useSession((session) => session.commitPendingEdits)
   const count = edits.length
   if (count === 0 && !isBusy && error === undefined) return null
@@ -49,7 +55,7 @@ export function ChangesCluster() {
         </PopoverTrigger>
         <PopoverContent className="flex w-140 max-w-[90vw] flex-col gap-3 p-3">
           <p className="px-1 text-12 text-fg-2">
-            {`${summarizeEdits(edits)} — commits as one transaction (${keys})`}
+            {`${summarizeEdits(edits)} — ${savesAtOnce ? 'saved one by one' : 'commits as one transaction'} (${keys})`}
           </p>
           {!conflictsAreSeen && (
             <Notice tone="warning">

@@ -1,7 +1,8 @@
 import { Download, RefreshCw, ShieldCheck } from 'lucide-react'
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState, type ClipboardEvent } from 'react'
 import type { AuditEntry, AuditVerification } from '../../../shared/audit/audit-log'
 import { plural } from '../../../shared/plural'
+import { markSecrets } from '../../../shared/redaction/secret-to-fill-in'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
@@ -235,13 +236,21 @@ function Detail({ entry: { id, statement, error, hash, prevHash } }: { entry: Au
       aria-label="Statement"
       className="flex max-h-1/3 shrink-0 flex-col gap-2 overflow-y-auto border-t border-line bg-surface px-4 py-3 select-text"
     >
-      <pre className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">{statement}</pre>
+      <pre onCopy={copyToRun} className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">
+        {statement}
+      </pre>
       {error !== null && <p className="text-12 wrap-anywhere text-danger-text">{error}</p>}
       <p className="font-mono text-11 text-fg-2">
         #{id} · hash {hash.slice(0, 16)}… · prev {prevHash.slice(0, 16)}…
       </p>
     </section>
   )
+}
+
+/** The log shows what it holds. What is copied may be run again, where its stars would become a password. */
+function copyToRun(event: ClipboardEvent): void {
+  event.preventDefault()
+  event.clipboardData.setData('text/plain', markSecrets(String(getSelection())))
 }
 
 function howMany(listed: number): string {

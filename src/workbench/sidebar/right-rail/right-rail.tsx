@@ -6,6 +6,7 @@ import type { RightPanelMode } from '../../store/ui-slice'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { lazyNamed } from '../../ui/lazy-named'
+import { PanelBoundary } from '../../ui/panel-boundary'
 import { Segmented } from '../../ui/segmented'
 import { shortcut } from '../../ui/shortcut'
 import { QueryPanel } from './query-panel'
@@ -24,8 +25,10 @@ export function RightRail() {
   const width = useSession((session) => session.settings.rightSidebarWidth)
   useNarrowWindow()
   useLeaveTableTools()
+  const tabId = useActiveTabSelect((tab) => tab?.id)
+  const pooling = useSession((session) => session.pooling)
   if (mode === null) return null
-  const shown = shownPanel(mode, engine)
+  const shown = shownPanel(mode, engine, pooling)
   const Panel = panels[shown]
   if (!Panel) return null
   return (
@@ -37,7 +40,13 @@ export function RightRail() {
         className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface [anchor-name:--right-rail] max-[1199px]:max-w-65"
       >
         <Head shown={shown} />
-        <Panel />
+        <PanelBoundary
+          name="This panel"
+          resetKey={`${shown} ${tabId}`}
+          onClose={() => useSession.getState().setRightPanelMode(null)}
+        >
+          <Panel />
+        </PanelBoundary>
       </aside>
     </>
   )

@@ -15,12 +15,14 @@ const TOOLS: readonly (RightPanelMode | null)[] = ['query', 'role', 'rls']
 export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
   const mode = useSession((session) => session.rightPanelMode)
   const role = useSession((session) => session.activeRole)
+  const isPooled = useSession((session) => session.pooling === 'transaction')
   const { isTable, policies } = useActiveTabSelect((tab) => ({
     isTable: tab?.kind === 'table',
     policies: tab?.kind === 'table' ? tab.rlsPolicyCount : null,
   }))
   const { setRightPanelMode } = useSession.getState()
-  const more = caps.roles ? ', role, row-level security' : ''
+  const hasRole = caps.roles && !isPooled // which would last for one transaction
+  const more = `${hasRole ? ', role' : ''}${caps.pgExtras ? ', row-level security' : ''}`
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -40,7 +42,7 @@ export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
           disabled={!isTable}
           onClick={() => setRightPanelMode('query')}
         />
-        {caps.roles && (
+        {hasRole && (
           <MenuItem
             icon={<User />}
             label="Session role"

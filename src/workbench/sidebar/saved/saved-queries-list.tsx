@@ -58,6 +58,7 @@ export function SavedQueriesList() {
       ...{ query, savableKind, folders: savedQueryFolders(queries) },
       onEdit: setState,
       onAskDelete: () => setState('deleting'),
+      onAskReplace: () => setState('replacing'),
     })
     setMenu({ x: event.clientX, y: event.clientY, entries })
   }

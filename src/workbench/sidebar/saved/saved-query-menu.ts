@@ -8,6 +8,7 @@ export interface SavedQueryMenuProps {
   readonly savableKind: SavedQuery['kind'] | null // what the active tab would be saved as
   readonly onEdit: (mode: 'rename' | 'folder') => void
   readonly onAskDelete: () => void
+  readonly onAskReplace: () => void
 }
 
 export function savedQueryMenu({
@@ -16,9 +17,10 @@ export function savedQueryMenu({
   savableKind,
   onEdit,
   onAskDelete,
+  onAskReplace,
 }: SavedQueryMenuProps): MenuEntry[] {
   const { id, kind, folder, favorite } = query
-  const { openSavedQuery, updateSavedQuery, updateSavedQueryFromTab } = useSession.getState()
+  const { openSavedQuery, updateSavedQuery } = useSession.getState()
   const item = (label: string, onSelect: () => void): MenuEntry => ({
     type: 'item',
     label,
@@ -31,7 +33,7 @@ export function savedQueryMenu({
       type: 'item',
       label: 'Update with current tab',
       disabled: savableKind !== kind,
-      onSelect: () => void updateSavedQueryFromTab(id),
+      onSelect: onAskReplace,
     },
     item(
       favorite ? 'Remove from favourites' : 'Add to favourites',

@@ -9,7 +9,7 @@ import { InlineEdit } from '../../ui/inline-edit'
 import { sidebarRowClass } from '../../ui/sidebar-row-class'
 import { qualifiedTable } from './saved-sections'
 
-export type RowState = 'rename' | 'folder' | 'deleting' | undefined
+export type RowState = 'rename' | 'folder' | 'deleting' | 'replacing' | undefined
 
 export interface SavedRowProps {
   query: SavedQuery
@@ -22,7 +22,8 @@ export interface SavedRowProps {
 export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProps) {
   const { id, name } = query
   const opener = useRef<HTMLButtonElement>(null)
-  const { openSavedQuery, deleteSavedQuery, updateSavedQuery } = useSession.getState()
+  const { openSavedQuery, deleteSavedQuery, updateSavedQuery, updateSavedQueryFromTab } =
+    useSession.getState()
   const icon = query.kind === 'table' ? <Table2 /> : <FileCode />
 
   if (state === 'rename' || state === 'folder') {
@@ -49,14 +50,19 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
     opener.current?.focus()
   }
 
-  const isDeleting = state === 'deleting'
+  function replace() {
+    keep()
+    void updateSavedQueryFromTab(id)
+  }
+
+  const isAsking = state !== undefined
   return (
     <div
       onContextMenu={onMenu}
-      onKeyDown={({ key }) => isDeleting && key === 'Escape' && keep()}
+      onKeyDown={({ key }) => isAsking && key === 'Escape' && keep()}
       className={cn(
         'group relative flex items-center gap-1',
-        isDeleting && 'rounded-sm bg-selection pr-1',
+        isAsking && 'rounded-sm bg-selection pr-1',
       )}
     >
       <button
@@ -66,21 +72,22 @@ export function SavedRow({ query, state, isOpen, onState, onMenu }: SavedRowProp
           query.kind === 'table' ? `${name}\n${qualifiedTable(query)}` : `${name}\n\n${query.sql}`
         }
         onClick={() => openSavedQuery(id)}
-        className={cn(sidebarRowClass(false), 'pl-6.5', !isDeleting && 'pr-7')}
+        className={cn(sidebarRowClass(false), 'pl-6.5', !isAsking && 'pr-7')}
       >
         {icon}
         <span className="truncate">{name}</span>
         {isOpen && <Dot className="size-1.5" title="Open in the current tab" />}
       </button>
-      {isDeleting ? (
+      {isAsking ? (
         <>
           <Button
             type="button"
             variant="destructive"
             size="xs"
-            onClick={() => void deleteSavedQuery(id)}
+            title={state === 'replacing' ? 'Replace it by the current tab' : undefined}
+            onClick={state === 'replacing' ? replace : () => void deleteSavedQuery(id)}
           >
-            Delete
+            {state === 'replacing' ? 'Replace' : 'Delete'}
           </Button>
           <Button type="button" size="xs" autoFocus onClick={keep}>
             Keep

@@ -4,6 +4,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import { pendingChangesRefusal } from '../../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../../store/use-session'
 import { tableColumns } from '../../store/tables/table-key'
 import { qualified } from '../../structure/scripts/script-names'
@@ -37,6 +38,16 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
 
   return {
     confirm,
+
+    /** Asks once it is known what exactly would be removed. */
+    confirmDrop(target: string, loading: Promise<DestructiveRequest['build']>): void {
+      const { activeConfig } = session()
+      attempt(async () => {
+        const build = await loading
+        if (session().activeConfig === activeConfig) confirm({ verb: 'Drop', target, build })
+        return undefined
+      })
+    },
 
     copy(what: string, text: string | Promise<string>): void {
       attempt(async () => {
@@ -96,6 +107,11 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
     runWrite(statement: string, title: string): void {
       if (session().activeConfig?.readOnly) {
         tell({ text: 'This connection is read-only', error: true })
+        return
+      }
+      const refusal = pendingChangesRefusal(session())
+      if (refusal !== undefined) {
+        tell({ text: refusal, error: true })
         return
       }
       openScript(`${title}.sql`, statement)

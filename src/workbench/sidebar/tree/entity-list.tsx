@@ -18,7 +18,7 @@ import { SidebarContextMenu, type SidebarMenu } from '../sidebar-context-menu'
 import { createEntityActions } from './entity-actions'
 import { EntityFilterMenu } from './entity-filter-menu'
 import { backgroundMenu, creationEntries, menuFor } from './entity-menus'
-import { buildEntityRows } from './entity-rows'
+import { buildEntityRows, schemaKey } from './entity-rows'
 import { SchemaTree } from './schema-tree'
 import { useStatusNote } from './use-status-note'
 
@@ -55,7 +55,11 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
       (activeConfig && settings.favoriteTables[activeConfig.id]) ?? NO_FAVORITES,
   )
   const [search, setSearch] = useState('')
-  const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
+  // Beside data files stands a database with a schema or two, and nothing else leads to its tables.
+  const withOtherSchemas = useSession(({ activeConfig }) => activeConfig?.engine === 'duckdb')
+  const [expanded, setExpanded] = useState<ReadonlySet<string>>(
+    () => new Set(schema.schemas.map(({ name }) => schemaKey(name))),
+  )
   const [menu, setMenu] = useState<SidebarMenu | null>(null)
   const [request, setRequest] = useState<DestructiveRequest | null>(null)
   const [note, tell] = useStatusNote()
@@ -64,8 +68,9 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
   const rows = useMemo(() => {
     if (schemaName === undefined) return []
     const favorites = new Set(favoriteNames)
-    return buildEntityRows(schema, { schemaName, kinds, search, favorites, expanded })
-  }, [schema, schemaName, kinds, search, favoriteNames, expanded])
+    const shown = { schemaName, kinds, search, favorites, expanded, withOtherSchemas }
+    return buildEntityRows(schema, shown)
+  }, [schema, schemaName, kinds, search, favoriteNames, expanded, withOtherSchemas])
   const creationSchema = schemaName ?? 'public'
   const canCreate = creationEntries(creationSchema).length > 0
 

@@ -16,7 +16,7 @@ import type { MenuEntry } from '../sidebar-context-menu'
 import { useStructureDialogs } from '../../store/structure/use-structure-dialogs'
 import { loadColumns, type EntityActions } from './entity-actions'
 import type { EntityRow, ObjectRow, RelationRow } from './entity-rows'
-import { loadDefinition, objectIdentity } from './object-identity'
+import { loadDefinition, loadDropTarget, objectIdentity } from './object-identity'
 
 export function menuFor(
   row: EntityRow,
@@ -117,8 +117,11 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
 }
 
 function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
-  const { name, qualifiedName, target } = objectIdentity(row)
-  const drop = (cascade = false) => buildDropScript(target, cascade)
+  const { name, qualifiedName } = objectIdentity(row)
+  const loadDrop = async () => {
+    const target = await loadDropTarget(row)
+    return (cascade = false) => buildDropScript(target, cascade)
+  }
   return joined(
     [item('Open definition', () => actions.openDefinition(row))],
     [
@@ -128,9 +131,14 @@ function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
         : [item('Copy qualified name', () => actions.copy('qualified name', qualifiedName))]),
       { type: 'label', label: 'Copy script as' },
       item('CREATE', () => actions.copy('CREATE script', loadDefinition(row))),
-      item('DROP', () => actions.copy('DROP script', drop())),
+      item('DROP', () =>
+        actions.copy(
+          'DROP script',
+          loadDrop().then((drop) => drop()),
+        ),
+      ),
     ],
-    [destroy('Drop…', () => actions.confirm({ verb: 'Drop', target: qualifiedName, build: drop }))],
+    [destroy('Drop…', () => actions.confirmDrop(qualifiedName, loadDrop()))],
     [refresh],
   )
 }

@@ -16,7 +16,7 @@ const table = (name: string, more: Partial<SchemaTable> = {}): SchemaTable => {
 }
 const events = { schema: 'public', name: 'events' }
 const schema: SchemaInfo = {
-  schemas: [{ name: 'public' }],
+  schemas: [{ name: 'public' }, { name: 'old' }],
   tables: [
     table('words'),
     table('events', { kind: 'partitioned' }),
@@ -54,6 +54,15 @@ const rows = (choices: Partial<TreeChoices> = {}) =>
   buildEntityRows(schema, { ...nothingChosen, ...choices })
 const names = (choices: Partial<TreeChoices> = {}) =>
   rows(choices).map((row) => '  '.repeat(row.level - 1) + rowName(row))
+
+test('other schemas have sections, where none can be chosen', () => {
+  const choices = { withOtherSchemas: true, kinds: new Set(['table'] as const) }
+  expect(names(choices).slice(-2)).toEqual(['words', 'old'])
+  expect(names({ ...choices, expanded: new Set(['schema:old']) }).slice(-2)).toEqual([
+    ...['old', '  orders'],
+  ])
+  expect(names({ ...choices, search: 'orders' })).toEqual(['orders', 'old', '  orders'])
+})
 
 test('favourites first, partitions under their table, other objects in sections', () => {
   const all = ['Customer_orders', 'elsewhere_1', 'events', 'orders', 'words']

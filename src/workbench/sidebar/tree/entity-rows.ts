@@ -1,4 +1,5 @@
-// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open.
+// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open. Where
+// no other schema can be chosen, each has a section of its own.
 
 import type {
   SchemaExtension,
@@ -52,7 +53,7 @@ export interface RelationRow extends RowPlace {
 
 export interface SectionRow extends RowPlace {
   readonly type: 'section'
-  readonly section: SectionKind
+  readonly section: SectionKind | 'schema'
   readonly label: string
   readonly count: number
   readonly expanded: boolean
@@ -76,6 +77,7 @@ export interface TreeChoices {
   readonly search: string
   readonly favorites: ReadonlySet<string> // as schema.name
   readonly expanded: ReadonlySet<string> // keys of rows
+  readonly withOtherSchemas?: boolean
 }
 
 export function buildEntityRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] {
@@ -83,7 +85,12 @@ export function buildEntityRows(schema: SchemaInfo, choices: TreeChoices): Entit
   return [
     ...relationRows(schema, choices),
     ...sections.flatMap((kind) => sectionRows(schema, kind, choices)),
+    ...(choices.withOtherSchemas ? otherSchemaRows(schema, choices) : []),
   ]
+}
+
+export function schemaKey(name: string): string {
+  return `schema:${name}`
 }
 
 export function rowName(row: EntityRow): string {
@@ -160,6 +167,22 @@ function sectionRows(schema: SchemaInfo, section: SectionKind, choices: TreeChoi
   }
   if (!heading.expanded) return [heading]
   return [heading, ...items.map((item) => ({ ...item, level: 2 as const, parentKey: key }))]
+}
+
+function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] {
+  const others = schema.schemas.filter(({ name }) => name !== choices.schemaName)
+  return others.flatMap(({ name }) => {
+    const tables = relationRows(schema, { ...choices, schemaName: name })
+    if (tables.length === 0) return []
+    const key = schemaKey(name)
+    const heading: SectionRow = {
+      ...{ type: 'section', section: 'schema', key, level: 1, parentKey: null },
+      ...{ label: name, count: tables.length },
+      expanded: choices.search.trim() !== '' || choices.expanded.has(key),
+    }
+    if (!heading.expanded) return [heading]
+    return [heading, ...tables.map((row) => ({ ...row, level: 2 as const, parentKey: key }))]
+  })
 }
 
 function sectionItems(

@@ -2,6 +2,7 @@
 
 import {
   extensionDdl,
+  loadRoutineArguments,
   loadRoutineDefinition,
   loadSequenceDdl,
   loadTypeDdl,
@@ -38,6 +39,13 @@ export function objectIdentity(row: ObjectRow): ObjectIdentity {
       return { name, qualifiedName: name, target: { kind: 'extension', name } }
     }
   }
+}
+
+/** What DROP removes: the very object of the row, on whichever session it runs. */
+export async function loadDropTarget(row: ObjectRow): Promise<ObjectTarget> {
+  const { target } = objectIdentity(row)
+  if (row.type !== 'routine' || !('args' in target)) return target
+  return { ...target, args: await loadRoutineArguments(row.routine) }
 }
 
 export async function loadDefinition(row: ObjectRow): Promise<string> {

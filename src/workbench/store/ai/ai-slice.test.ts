@@ -41,7 +41,7 @@ test('a question goes out with what is known, and the next one with what became 
   await expect(store().aiAsk('Another one')).resolves.toBe(false)
   const [first] = requests()
   expect(first).toMatchObject({ engine: 'postgres', agent: true, schema: schemaOf('public') })
-  expect(first!.context).toBe("Current tab: SQL editor\nALTER ROLE app PASSWORD '***'")
+  expect(first!.context).toBe("Current tab: SQL editor\nALTER ROLE app PASSWORD '***FILL-IN***'")
 
   hear({ kind: 'delta', text: 'I will ' })
   hear({ kind: 'delta', text: 'delete.\n' })

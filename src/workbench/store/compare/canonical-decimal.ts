@@ -38,7 +38,7 @@ export function decimalWithin(one: string, other: string, tolerance: string): bo
 
 function joined(isNegative: boolean, whole: string, fraction: string): string {
   const digits = whole.replace(/^0+(?=\d)/, '') || '0'
-  const decimals = fraction.replace(/0+$/, '')
+  const decimals = fraction.replace(/(?<!0)0+$/, '')
   const text = decimals === '' ? digits : `${digits}.${decimals}`
   return isNegative && text !== '0' ? `-${text}` : text
 }

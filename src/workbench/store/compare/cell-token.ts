@@ -44,11 +44,13 @@ export function instantToken(text: string): string | undefined {
   const time = Number(hour) * 3600 + Number(minute) * 60 + Number(second)
   const [hours = 0, minutes = 0, seconds = 0] = zone.map((part) => Number(part ?? 0))
   const offset = (hours * 3600 + minutes * 60 + seconds) * (sign === '-' ? -1 : 1)
-  return `t:${days * 86_400 + time - offset}.${fraction.replace(/0+$/, '') || '0'}`
+  return `t:${days * 86_400 + time - offset}.${fraction.replace(/(?<!0)0+$/, '') || '0'}`
 }
 
 // MySQL writes as many digits as the column has, PostgreSQL only those that count.
-const FRACTION_ZEROS = /(?<=:\d\d(?:\.\d*[1-9])?)\.?0+$/
+function withoutFractionZeros(time: string): string {
+  return time.replace(/(?<=:\d\d)\.\d+$/, (fraction) => fraction.replace(/(?<!0)\.?0+$/, ''))
+}
 
 function textToken(text: string, nature: ColumnNature, rules: TextRules): string {
   if (nature === 'number') {
@@ -62,7 +64,7 @@ function textToken(text: string, nature: ColumnNature, rules: TextRules): string
     const document = stableJsonOfText(text)
     if (document !== undefined) return `j:${document}`
   }
-  let shown = nature === 'time' ? text.replace(FRACTION_ZEROS, '') : text
+  let shown = nature === 'time' ? withoutFractionZeros(text) : text
   if (rules.trimWhitespace) shown = shown.trim().replace(/\s+/g, ' ')
   if (rules.ignoreCase) shown = shown.toLowerCase()
   return `s:${shown}`

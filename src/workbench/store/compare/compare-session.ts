@@ -53,6 +53,7 @@ export type CompareSeed =
   | {
       readonly kind: 'query'
       readonly connectionId: string | null
+      readonly connectionName?: string | undefined // for one that is gone
       readonly sql: string
       readonly tabTitle?: string | undefined
     }

@@ -43,11 +43,12 @@ export function sourceOf({ columns, rows }: QueryResult): CompareSource {
 export function connectionNameOf(
   { activeConfig, savedConnections }: Session,
   connectionId: string | null,
+  formerName = 'Unknown connection',
 ): string {
   if (connectionId === null || connectionId === activeConfig?.id) {
     return activeConfig?.name ?? 'Active connection'
   }
-  return savedConnections.find(({ id }) => id === connectionId)?.name ?? 'Unknown connection'
+  return savedConnections.find(({ id }) => id === connectionId)?.name ?? formerName
 }
 
 /** Only the open connection has a schema to look in. */
@@ -72,8 +73,8 @@ const FROM_TABLE = new RegExp(
 
 /** The one table that a simple statement reads. */
 export function singleTableOf(sql: string): { schema?: string; name: string } | undefined {
-  const text = sql.replace(/--[^\n]*|\/\*[^]*?\*\//g, ' ')
-  if (/\b(?:join|union|with)\b|,\s*\(?\s*select\b/i.test(text)) return undefined
+  const text = sql.replace(/--[^\n]*|\/\*[^]*?(?:\*\/|$)/g, ' ')
+  if (/\b(?:join|union|with)\b|,\s*(?:\(\s*)?select\b/i.test(text)) return undefined
   if (text.match(/\bfrom\b/gi)?.length !== 1) return undefined
   const [, first, second] = FROM_TABLE.exec(text) ?? []
   if (first === undefined) return undefined

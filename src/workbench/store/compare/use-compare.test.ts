@@ -68,10 +68,25 @@ test('a side says why it has no rows, and a saved comparison runs both queries a
     name: 'Comparison',
     b: { connectionId: 'b', sql: 'delete from t' },
   })
-  compare.load(tabId, { ...saved!, b: { connectionId: 'gone', sql: 'select 5' } })
-  const calls = () => bridge.calls.filter(({ name }) => name === 'compare.run')
-  ;(await bridge.held('compare.run')).answer(result(1))
+  // Each side stays with its connection, whichever is open now, and never passes for another.
+  await session.getState().connectSaved('b')
+  compare.load(tabId, {
+    ...saved!,
+    b: { connectionId: 'gone', connectionName: 'Old shop', sql: 'select 5' },
+  })
+  const a = await bridge.held('compare.run')
+  const b = await bridge.held('compare.run')
+  expect([a, b].map(({ args }) => args[0])).toMatchObject([
+    { connectionId: 'a', sql: 'select 1' },
+    { connectionId: 'gone', sql: 'select 5' },
+  ])
+  a.answer(result(1))
+  b.fail('That connection is not saved any more.')
   await vi.waitFor(() =>
-    expect(calls().at(-1)?.args[0]).toMatchObject({ sql: 'select 5', connectionId: null }),
+    expect(of(tabId)?.b).toMatchObject({
+      ...{ status: 'error', connectionName: 'Old shop' },
+      error: 'That connection is not saved any more.',
+    }),
   )
+  expect(of(tabId)?.phase).toBe('idle')
 })

@@ -74,15 +74,17 @@ export const useCompare = create<CompareStore>()((set, get) => {
   function runQuery(
     tabId: string,
     side: SideName,
-    { connectionId, sql, tabTitle }: CompareSeed & { kind: 'query' },
+    { sql, tabTitle, ...seed }: CompareSeed & { kind: 'query' },
   ): void {
     stopRun(tabId, side)
     const session = useSession.getState()
+    // Run again or loaded later, the side is still about this connection, whichever is open then.
+    const connectionId = seed.connectionId ?? session.activeConfig?.id ?? null
     const runId = crypto.randomUUID()
     const loading: CompareSide = {
       ...EMPTY_SIDE,
       ...{ status: 'loading', origin: 'query', connectionId, sql, tabTitle, runId },
-      connectionName: connectionNameOf(session, connectionId),
+      connectionName: connectionNameOf(session, connectionId, seed.connectionName),
       startedAt: Date.now(),
       primaryKeys: primaryKeysFor(session, sql, connectionId),
     }
@@ -206,8 +208,8 @@ export const useCompare = create<CompareStore>()((set, get) => {
     },
 
     rerunSide(tabId, side) {
-      const { connectionId = null, sql = '', tabTitle } = sessionOf(tabId)?.[side] ?? {}
-      if (sql.trim()) runQuery(tabId, side, { kind: 'query', connectionId, sql, tabTitle })
+      const of = sessionOf(tabId)?.[side]
+      if (of?.sql.trim()) runQuery(tabId, side, { ...of, kind: 'query' })
     },
 
     clearSide(tabId, side) {
@@ -283,14 +285,8 @@ export const useCompare = create<CompareStore>()((set, get) => {
       nextComparison(tabId)
       const cleared = { result: null, resultFor: null, phase: 'idle', error: null } as const
       patch(tabId, { options, keysChosen: options.keys.length > 0, savedId: id, ...cleared })
-      const { savedConnections, activeConfig } = useSession.getState()
-      for (const [side, { connectionId, sql }] of Object.entries({ a, b })) {
-        const isThere =
-          connectionId === activeConfig?.id ||
-          savedConnections.some((saved) => saved.id === connectionId)
-        const seed = { kind: 'query', connectionId: isThere ? connectionId : null, sql } as const
-        runQuery(tabId, side as SideName, seed)
-      }
+      runQuery(tabId, 'a', { kind: 'query', ...a })
+      runQuery(tabId, 'b', { kind: 'query', ...b })
     },
 
     remove: (savedId) =>

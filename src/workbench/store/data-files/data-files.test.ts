@@ -24,14 +24,14 @@ test('the same files and attachments find their session again', () => {
 })
 
 test('a drop asks before it ends a session, and waits for a connect under way', async () => {
-  const { session, bridge, shown, handleDroppedDataFiles, confirmPendingDrop } = await openStores()
+  const { session, bridge, shown, handleDroppedDataFiles, confirmPendingFiles } = await openStores()
   await handleDroppedDataFiles({ files: [], problems: ['a.xls: no'] })
   expect(shown().notice).toEqual({ title: 'Could not open the file', lines: ['a.xls: no'] })
 
   await session.getState().connectSaved('a')
   await handleDroppedDataFiles({ files: ['/a.csv'], problems: [] })
   expect(session.getState().activeConfig?.id).toBe('a')
-  await confirmPendingDrop()
+  await confirmPendingFiles()
   expect(session.getState().activeConfig).toMatchObject({ engine: 'duckdb', name: 'a.csv' })
 
   delete bridge.answers['vault.connectById']
@@ -59,6 +59,34 @@ test('a missing extension is downloaded only after a yes', async () => {
   shown().download?.answer(true)
   await agreed
   expect(session.getState().connectionState).toBe('connected')
+})
+
+test('SQL on data files is left only after a question, and comes back with the same files', async () => {
+  const picked = { files: ['/a.csv'], problems: [] }
+  const { session, bridge, shown, pickAndOpenDataFiles, confirmPendingFiles } = await openStores()
+  const pick = async (...files: string[]) => {
+    bridge.answers['conn.pickDataFiles'] = () => ({ ...picked, files })
+    await pickAndOpenDataFiles()
+  }
+  const typed = () => session.getState().tabs.map(({ sql }) => sql)
+  await pick('/a.csv')
+  await pick('/b.csv') // nothing was typed yet
+  session.getState().openSqlInNewTab('select * from b')
+  await pick('/a.csv')
+  expect(shown().pendingFiles?.files).toEqual(['/a.csv'])
+  expect(typed()).toContain('select * from b')
+  await confirmPendingFiles()
+  expect(typed()).not.toContain('select * from b')
+  await pick('/b.csv')
+  expect(typed()).toContain('select * from b')
+
+  await session.getState().connectSaved('a')
+  expect(session.getState()).toMatchObject({
+    connectionActionGate: { leavesSql: true },
+    activeConfig: { name: 'b.csv' },
+  })
+  await session.getState().resolveConnectionAction('discard')
+  expect(session.getState().activeConfig?.id).toBe('a')
 })
 
 test('attaching a connection keeps the tabs', async () => {

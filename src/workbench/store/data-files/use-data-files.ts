@@ -17,12 +17,13 @@ import {
   restoreTabsOnceFor,
   savePersistedTabs,
 } from '../tabs/tab-persistence'
+import { sqlBesideFiles } from '../tabs/sql-beside-files'
 import { useSession } from '../use-session'
 import { dataFileSessionConfig, sqliteConfig } from './data-file-session-config'
 
 export interface DataFilesState {
   readonly notice: { readonly title: string; readonly lines: readonly string[] } | null
-  readonly pendingDrop: DataFilePickResult | null // waits until the user gives up the open connection
+  readonly pendingFiles: DataFilePickResult | null // wait until the user gives up what is open
   readonly attachOpen: boolean
   readonly download: DownloadQuestion | null
 }
@@ -34,7 +35,7 @@ export interface DownloadQuestion {
 
 export const useDataFiles = create<DataFilesState>()(() => ({
   notice: null,
-  pendingDrop: null,
+  pendingFiles: null,
   attachOpen: false,
   download: null,
 }))
@@ -42,7 +43,10 @@ export const useDataFiles = create<DataFilesState>()(() => ({
 export async function pickAndOpenDataFiles(target: 'files' | 'database' = 'files'): Promise<void> {
   try {
     const picked = await ipc.conn.pickDataFiles(target)
-    if (picked && !offeredAsDatabase(picked)) await openDataFiles(picked)
+    if (!picked || offeredAsDatabase(picked)) return
+    const leavesSql = picked.files.length > 0 && sqlLeftBy(picked.files).length > 0
+    if (leavesSql) useDataFiles.setState({ pendingFiles: picked })
+    else await openDataFiles(picked)
   } catch (error) {
     tell('Could not open the file', [errorText(error)])
   }
@@ -52,7 +56,7 @@ export async function handleDroppedDataFiles(dropped: DataFilePickResult): Promi
   const { connectionState, activeConfig } = useSession.getState()
   if (offeredAsDatabase(dropped)) return
   const isConnected = connectionState === 'connected' && activeConfig !== null
-  if (isConnected && dropped.files.length > 0) useDataFiles.setState({ pendingDrop: dropped })
+  if (isConnected && dropped.files.length > 0) useDataFiles.setState({ pendingFiles: dropped })
   else await openDataFiles(dropped)
 }
 
@@ -69,10 +73,15 @@ function offeredAsDatabase({ files: [file = '', ...others] }: DataFilePickResult
   return true
 }
 
-export async function confirmPendingDrop(): Promise<void> {
-  const { pendingDrop } = useDataFiles.getState()
-  useDataFiles.setState({ pendingDrop: null })
-  if (pendingDrop) await openDataFiles(pendingDrop)
+export async function confirmPendingFiles(): Promise<void> {
+  const { pendingFiles } = useDataFiles.getState()
+  useDataFiles.setState({ pendingFiles: null })
+  if (pendingFiles) await openDataFiles(pendingFiles)
+}
+
+/** The tabs whose SQL stays with the files that are open now. */
+export function sqlLeftBy(files: readonly string[]) {
+  return sqlBesideFiles(useSession.getState(), dataFileSessionConfig(files).id)
 }
 
 /** The same files with exactly these saved connections beside them. */
@@ -107,7 +116,7 @@ export async function openDataFiles(
   const agreed = Object.fromEntries(consents.map((consent) => [consent, true]))
   await useSession
     .getState()
-    .connect({ ...config, duckdb: { files: [], ...config.duckdb, ...agreed } })
+    .connect({ ...config, duckdb: { files: [], ...config.duckdb, ...agreed } }, { isAsked: true })
 
   const { connectionState, connectionError, connectionActionGate } = useSession.getState()
   // With edits to decide about first, nothing was opened yet.
@@ -156,7 +165,10 @@ function tell(title: string, lines: readonly string[]): void {
 function copyTabs(fromId: string, toId: string): void {
   void flushPersistedTabs()
   const strip = loadPersistedTabs(fromId)
-  if (fromId === toId || !strip || loadPersistedTabs(toId)) return
-  void savePersistedTabs(toId, strip)
+  if (fromId === toId || !strip) return
+  const taken = new Set(strip.tabs.map((tab) => JSON.stringify(tab)))
+  const others =
+    loadPersistedTabs(toId)?.tabs.filter((tab) => !taken.has(JSON.stringify(tab))) ?? []
+  void savePersistedTabs(toId, { ...strip, tabs: [...strip.tabs, ...others] })
   restoreTabsOnceFor(toId)
 }

@@ -1,22 +1,26 @@
 // The staged edits of a table as statements. Each names its row by the key and compares the values that the
 // user saw, so that a row which someone else changed meanwhile matches nothing and is shown instead.
 
-import type { EditStatementKind } from '../../../shared/edits/edit-batch'
+import type { EditStatement, EditStatementKind } from '../../../shared/edits/edit-batch'
 import type { EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
-import { buildDeleteSql, buildInsertSql, buildUpdateSql } from '../tables/row-sql'
+import { ownValue } from '../tables/own-value'
+import {
+  buildDeleteSql,
+  buildInsertSql,
+  buildRowLookupSql,
+  buildUpdateSql,
+} from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
 import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
-import type { ColumnTypes } from '../tables/table-key'
+import { findTable, tablePkNames, type ColumnTypes } from '../tables/table-key'
 
-export interface BatchStatement {
-  readonly sql: string
+export interface BatchStatement extends EditStatement {
   readonly params: (string | null)[]
   readonly kind: EditStatementKind
-  readonly label: string
 }
 
 export interface EditBatch {
@@ -26,38 +30,74 @@ export interface EditBatch {
 
 export interface BatchOptions {
   readonly dialect?: SqlDialect
-  readonly serverVersion?: string | null
   readonly schema?: SchemaInfo | null
+  readonly watched?: ReadonlySet<string> // edits that found no row before, whose server is asked why
 }
 
 /** Deletes come first and inserts last, so that a new row may take the key of a deleted one. */
 export function buildEditBatch(
   edits: readonly PendingEdit[],
-  { dialect = POSTGRES_DIALECT, serverVersion, schema = null }: BatchOptions = {},
+  { dialect = POSTGRES_DIALECT, schema = null, watched }: BatchOptions = {},
 ): EditBatch {
   const updates: BatchStatement[] = []
   const editIds: string[][] = []
 
-  function add(kind: EditStatementKind, from: readonly PendingEdit[], { sql, params }: BuiltSql) {
-    const [edit] = from
-    const label = `${kind} ${dialect.qualify(edit?.schema, edit?.table ?? '')}`.slice(0, 500)
-    updates.push({ sql, params: params as (string | null)[], kind, label })
+  function add(
+    kind: EditStatementKind,
+    from: readonly [PendingEdit, ...PendingEdit[]],
+    { sql, params }: BuiltSql,
+    more?: Pick<EditStatement, 'returning' | 'watch'>,
+  ) {
+    const [{ schema, table }] = from
+    const label = `${kind} ${dialect.qualify(schema, table)}`.slice(0, 500)
+    const about = { kind, label, table: { schema, name: table } }
+    updates.push({ sql, params: params as (string | null)[], ...about, ...more })
     editIds.push(from.map(({ id }) => id))
   }
 
-  const binaryByTable = new Map<string, ColumnTypes>()
+  /** A change or removal of one row. Under watch the statement names it by the key alone. */
+  function addGuarded(
+    kind: 'update' | 'delete',
+    from: readonly [PendingEdit, ...PendingEdit[]],
+    guards: readonly EditGuard[],
+    buildSql: (row: ReturnType<typeof rowOf> & { guards: readonly EditGuard[] }) => BuiltSql,
+  ) {
+    const row = rowOf(from[0])
+    if (!from.some(({ id }) => watched?.has(id)))
+      return add(kind, from, buildSql({ ...row, guards }))
+    const lookUp = (guarded: readonly EditGuard[], select?: string[]) =>
+      buildRowLookupSql({ ...row, guards: guarded, currentRead: true, ...(select && { select }) })
+    const mayMove = findTable(schema, row.schema, row.table)?.implicitRowid !== undefined
+    const watch = {
+      ...{ asLoaded: lookUp(guards, ['1']), row: lookUp([]) },
+      ...(mayMove && { mayMove }),
+    } as EditStatement['watch']
+    add(kind, from, buildSql({ ...row, guards: [] }), { watch })
+  }
+
+  const known = new Map<string, { binary: ColumnTypes; key: string[] }>()
+  function columnsOf(edit: PendingEdit) {
+    const table = JSON.stringify([edit.schema, edit.table])
+    const columns = known.get(table) ?? {
+      binary: binaryColumns(schema, dialect.engine, edit),
+      key: tablePkNames(schema, edit.schema, edit.table),
+    }
+    known.set(table, columns)
+    return columns
+  }
   function tableOf(edit: PendingEdit) {
-    const key = JSON.stringify([edit.schema, edit.table])
-    const binary = binaryByTable.get(key) ?? binaryColumns(schema, dialect.engine, edit)
-    binaryByTable.set(key, binary)
+    const binary = columnsOf(edit).binary
     return { dialect, schema: edit.schema, table: edit.table, binaryColumns: binary }
   }
 
-  const guardOf = (guard: EditGuard): EditGuard =>
-    isInexactFloat(dialect, serverVersion, guard.type) ? { ...guard, noEquality: true } : guard
+  const rowOf = (edit: PendingEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
+
+  /** What the row must still hold in the columns that are not its key. */
+  const guardsOf = ({ originalRow = [], pkValues, unguarded }: PendingEdit): EditGuard[] =>
+    unguarded ? [] : originalRow.filter(({ column }) => !(column in pkValues))
 
   const deletedRows = new Set<string>()
-  const updatedRows = new Map<string, PendingEdit[]>()
+  const updatedRows = new Map<string, [PendingEdit, ...PendingEdit[]]>()
   const inserts: PendingEdit[] = []
   for (const edit of edits) {
     const kind = editKind(edit)
@@ -72,24 +112,28 @@ export function buildEditBatch(
       else updatedRows.set(row, [edit])
     } else if (!deletedRows.has(row)) {
       deletedRows.add(row)
-      const { pkValues } = edit
-      const compared = edit.unguarded ? [] : (edit.originalRow ?? [])
-      const guards = compared.filter(({ column }) => !(column in pkValues)).map(guardOf)
-      add('delete', [edit], buildDeleteSql({ ...tableOf(edit), pkValues, guards }))
+      addGuarded('delete', [edit], guardsOf(edit), buildDeleteSql)
     }
   }
 
   for (const [row, ofRow] of updatedRows) {
-    const [first] = ofRow
-    if (!first || deletedRows.has(row)) continue
-    const { pkValues } = first
+    if (deletedRows.has(row)) continue
+    const [{ pkValues }] = ofRow
     const set = Object.fromEntries(ofRow.map(({ column, newValue }) => [column, newValue]))
-    const guards = ofRow
+    const edited = ofRow
       .filter(({ column, unguarded }) => !unguarded && !(column in pkValues))
-      .map(({ column, oldValue, oldType: type, oldNoEquality: noEquality }) =>
-        guardOf({ column, type, value: cellToText(oldValue), noEquality }),
-      )
-    add('update', ofRow, buildUpdateSql({ ...tableOf(first), pkValues, set, guards }))
+      .map(({ column, oldValue, oldType: type, oldNoEquality: noEquality }) => ({
+        column,
+        type,
+        value: cellToText(oldValue),
+        noEquality,
+      }))
+    // On either side of a reload, the same row id may have stood for two rows.
+    const all = [...edited, ...ofRow.flatMap(guardsOf)]
+    const guards = [
+      ...new Map(all.map((guard) => [JSON.stringify([guard.column, guard.value]), guard])).values(),
+    ]
+    addGuarded('update', ofRow, guards, (rest) => buildUpdateSql({ ...rest, set }))
   }
 
   for (const edit of inserts) {
@@ -100,18 +144,10 @@ export function buildEditBatch(
     const built = isEmpty
       ? { sql: defaults(), params: [] }
       : buildInsertSql({ ...table, values, copied })
-    add('insert', [edit], built)
+    const { key } = columnsOf(edit)
+    const isMade = key.some((name) => (ownValue(values, name) ?? null) === null)
+    const returning = isMade && { returning: key.map(dialect.quoteIdent).join(', ') }
+    add('insert', [edit], built, { ...returning })
   }
   return { updates, editIds }
-}
-
-/** Before version 12, PostgreSQL rounded such numbers when it wrote them. */
-function isInexactFloat(
-  { engine }: SqlDialect,
-  serverVersion: string | null | undefined,
-  type = '',
-): boolean {
-  const major = Number(/(\d+)\./.exec(serverVersion ?? '')?.[1] ?? Infinity)
-  const isFloat = /^_?(?:float4|float8|real|double precision)(?:\[\])?$/i.test(type)
-  return engine === 'postgres' && major < 12 && isFloat
 }

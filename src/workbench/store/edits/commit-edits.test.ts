@@ -9,22 +9,8 @@ afterEach(async () => {
 
 async function open(engine: TableEngine, ...create: string[]) {
   const table = await openTable(engine, create)
-  const { server, store, tab, loaded, column } = table
-  opened.push(server)
-  return {
-    ...table,
-    edits: () => store().pendingEditsByTab.get(tab().id) ?? [],
-    edit: (rowIndex: number, name: string, value: string | null) =>
-      store().updateCell(rowIndex, column(name), value),
-    /** Resolves to what the user reads when nothing was saved. */
-    async commit() {
-      await store()
-        .commitPendingEdits()
-        .catch(() => {})
-      await loaded()
-      return store().pendingEditsError?.message
-    },
-  }
+  opened.push(table.server)
+  return table
 }
 
 const engines: TableEngine[] = ['postgres', 'mysql', 'sqlite']

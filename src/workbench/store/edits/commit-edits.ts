@@ -2,12 +2,9 @@
 // when the server has confirmed it. After a commit whose end nobody saw, new rows are looked for before they
 // are sent again.
 
+import type { EditBatchAnswer } from '../../../shared/edits/edit-batch'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
-import {
-  mayHaveCommitted,
-  saysMaybeApplied,
-  saysNothingSaved,
-} from '../../../shared/errors/may-have-committed'
+import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { errorText } from '../../../shared/errors/error-text'
 import { reloadTableTab, runTableCountQuery, runTableDataQuery } from '../tables/load-table-tab'
@@ -19,15 +16,19 @@ import { armProdGate } from '../safe-mode/prod-gate-slice'
 import type { Session, SessionGet, SessionSet } from '../session'
 import { resultPatch } from '../query/tab-results'
 import { ipc } from '../../base/ipc'
+import { cellToText } from '../tables/cell-to-text'
 import { ownValue } from '../tables/own-value'
 import { tablePkNames } from '../tables/table-key'
 import { buildEditBatch, type EditBatch } from './build-edit-batch'
 import type { StatementConflict } from './edit-conflicts'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { overlayRows, pendingInsertsFor, type OverlayRow } from './overlay-rows'
-import { editKind, type PendingEdit } from './pending-edit'
+import { findMissingMembers } from './missing-members'
+import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
+import { findRepeatedTimes } from './repeated-times'
 import { closedReview } from './resolve-edit-conflict'
 import { readCurrentRow, reviewConflicts } from './review-conflicts'
+import { noteRowsAsTyped } from './rows-as-typed'
 import { afterFailure, afterSave } from './settle-edits'
 import { summarizeEdits } from './summarize-edits'
 
@@ -58,9 +59,14 @@ export async function commitPendingEdits(
   const refusal = refusalOf(get(), edits)
   if (refusal) throw tellFailure(set, tabId, refusal)
 
-  const { activeConfig, serverVersion, schema } = get()
+  const missing = findMissingMembers(get, edits)
+  if (missing) throw tellFailure(set, tabId, missing.message, missing.editIds)
+
+  const { activeConfig, schema } = get()
   const dialect = dialectFor(activeConfig?.engine)
-  const batch = buildEditBatch(edits, { dialect, serverVersion, schema })
+  const build: BuildBatch = (of, watched) =>
+    buildEditBatch(of, { dialect, schema, ...(watched && { watched }) })
+  const batch = build(edits)
   const decision = evaluateGate(get, '', true)
   if (decision.kind === 'refuse') {
     tellFailure(set, tabId, decision.message)
@@ -75,8 +81,10 @@ export async function commitPendingEdits(
 
   isCommitting = true
   try {
+    const repeated = await findRepeatedTimes(get, edits)
+    if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
     const conflicts = await findSavedInserts(get, edits, batch)
-    if (conflicts.length === 0) return await send(set, get, tabId, edits, batch)
+    if (conflicts.length === 0) return await send(set, get, tabId, edits, build)
     void reloadTableTab(set, get, tabId) // the user is told to look there, and the rows are from before
     await reviewConflicts(set, get, tabId, batch, conflicts)
   } finally {
@@ -84,54 +92,122 @@ export async function commitPendingEdits(
   }
 }
 
+type BuildBatch = (edits: Edits, watched?: ReadonlySet<string>) => EditBatch
+
 async function send(
   set: SessionSet,
   get: SessionGet,
   tabId: string,
-  edits: readonly PendingEdit[],
-  batch: EditBatch,
+  edits: Edits,
+  build: BuildBatch,
 ): Promise<void> {
   const { activeConfig, connectionGen, txnState } = get()
   const editIds = edits.map(({ id }) => id)
   set({ pendingEditsBusy: true, pendingEditsError: null, commitInFlightIds: editIds })
-  const settle = (change: (present: Edits, sent: Edits) => Edits) =>
+  let left = edits // not saved yet
+  const watched = new Set<string>()
+  let batch = build(left)
+  const settle = (change: (present: Edits) => Edits) =>
     set(({ pendingEditsByTab }) => {
       const present = editsOf(pendingEditsByTab, tabId)
-      return { pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, change(present, edits)) }
+      return { pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, change(present)) }
     })
   try {
     await beforeCommit().catch(() => {})
-    const request = { connectionGen, updates: [...batch.updates] }
-    const answer = await sendForTab(get, tabId, () => ipc.query.commitEditBatch(request))
-    if (get().activeConfig === activeConfig && get().connectionGen === connectionGen) {
-      set({ txnState: answer.state })
+    for (;;) {
+      const request = { connectionGen, updates: [...batch.updates] }
+      const answer = await sendForTab(get, tabId, () => ipc.query.commitEditBatch(request))
+      if (get().activeConfig === activeConfig && get().connectionGen === connectionGen) {
+        set({ txnState: answer.state })
+      }
+      const { conflicts = [], failure } = answer
+      const saved = savedEdits(get, left, batch, answer)
+      if (saved.length > 0) {
+        showSaved(set, get, tabId, saved)
+        settle((present) => afterSave(present, saved, (edit) => pkNamesOf(get(), edit)))
+        noteChange(
+          set,
+          get,
+          (tab) => tab.id !== tabId && saved.some((edit) => isTableOf(tab, edit)),
+        )
+        void runTableDataQuery(set, get, tabId)
+        if (saved.some((edit) => editKind(edit) !== 'update')) {
+          void runTableCountQuery(set, get, tabId)
+        }
+        const savedIds = new Set(saved.map(({ id }) => id))
+        left = left.filter(({ id }) => !savedIds.has(id))
+      }
+      if (failure) throw new SomeSavedError(failure, saved.length)
+      if (conflicts.length === 0) {
+        set(closedReview)
+        return
+      }
+      // A row may be missed because the batch itself removed it, or because the server keeps it as it is.
+      const { updates, editIds: idsOf } = batch
+      const unclear = conflicts.filter(({ index, reason }) => {
+        return reason === 'no-match' && !updates[index]?.watch
+      })
+      if (unclear.length === 0) {
+        settle((present) => afterFailure(present, left))
+        const othersSaved = left.length < edits.length
+        await reviewConflicts(set, get, tabId, batch, conflicts, { othersSaved })
+        return
+      }
+      for (const { index } of unclear) for (const id of idsOf[index] ?? []) watched.add(id)
+      batch = build(left, watched)
     }
-    if (answer.conflicts?.length) {
-      settle(afterFailure)
-      await reviewConflicts(set, get, tabId, batch, answer.conflicts)
-      return
-    }
-    showSaved(set, get, tabId, edits)
-    settle((present, sent) => afterSave(present, sent, (edit) => pkNamesOf(get(), edit)))
-    set(closedReview)
-    noteChange(set, get, (tab) => tab.id !== tabId && edits.some((edit) => isTableOf(tab, edit)))
-    void runTableDataQuery(set, get, tabId)
-    if (edits.some((edit) => editKind(edit) !== 'update')) void runTableCountQuery(set, get, tabId)
   } catch (error) {
     const message = errorText(error)
     // Within a transaction of the user nothing is saved before that transaction is.
-    const isUnknown = txnState === 'none' && !saysNothingSaved(message) && mayHaveCommitted(message)
+    const isUnknown = txnState === 'none' && mayHaveCommitted(error)
     // An earlier review would go on saying that nothing was saved.
     if (get().editConflicts?.tabId === tabId) set(closedReview)
-    settle((present, sent) => afterFailure(present, sent, isUnknown))
+    settle((present) => afterFailure(present, left, isUnknown))
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
     if (isUnknown && isBack) void reloadTableTab(set, get, tabId)
     const failed = batch.editIds[failedStatementIndex(error) ?? -1]
-    const explains = !isUnknown || saysMaybeApplied(message)
-    throw tellFailure(set, tabId, explains ? message : UNKNOWN_OUTCOME, failed)
+    throw tellFailure(set, tabId, isUnknown ? UNKNOWN_OUTCOME : message, failed)
   } finally {
     set({ pendingEditsBusy: false, commitInFlightIds: [] })
   }
+}
+
+/** They were saved one by one, and this one was not. */
+class SomeSavedError extends Error {
+  readonly index: number
+
+  constructor({ index, message }: NonNullable<EditBatchAnswer['failure']>, saved: number) {
+    const rest = saved === 1 ? 'One change is saved' : `${saved} changes are saved`
+    super(`${message} ${rest} all the same, since this table cannot undo any. The others are not.`)
+    this.index = index
+  }
+}
+
+/** What is saved now, new rows with the keys that the server gave them. */
+function savedEdits(
+  get: SessionGet,
+  edits: Edits,
+  { editIds, updates }: EditBatch,
+  { conflicts = [], created = [], savedAlone }: EditBatchAnswer,
+): Edits {
+  const indexes = savedAlone ?? (conflicts.length > 0 ? [] : updates.keys())
+  const ids = new Set([...indexes].flatMap((index) => editIds[index] ?? []))
+  const pkNames = edits[0] ? pkNamesOf(get(), edits[0]) : [] // all are of one table
+  const madeFor = new Map(created.map(({ index, values }) => [editIds[index]?.[0], values]))
+  // An edit of a row that is deleted has no statement of its own.
+  const deleted = new Set(
+    edits.filter((edit) => ids.has(edit.id) && editKind(edit) === 'delete').map(rowIdOf),
+  )
+  return edits
+    .filter(
+      (edit) => ids.has(edit.id) || (editKind(edit) !== 'insert' && deleted.has(rowIdOf(edit))),
+    )
+    .map((edit) => {
+      const made = madeFor.get(edit.id)
+      if (!made) return edit
+      const key = pkNames.map((name, at) => [name, cellToText(made[at])] as const)
+      return { ...edit, values: { ...edit.values, ...Object.fromEntries(key) } }
+    })
 }
 
 function isTableOf({ tableSchema, tableName }: WorkbenchTab, { schema, table }: PendingEdit) {
@@ -230,6 +306,8 @@ function showSaved(
     columns.map(({ name }) => ownValue(values, name) ?? null),
   )
   const shown = { ...tab.queryResult, rows: [...kept.map(({ row }) => row), ...inserted] }
+  const changed = kept.flatMap(({ row, status }) => (status === 'edited' ? [row] : []))
+  noteRowsAsTyped([...changed, ...inserted])
   // The selection stays with its row, so that the next key does not change another one.
   const { selectedCell: cell } = tab
   const row = cell ? cell.row - overlaid.slice(0, cell.row).filter(isDeleted).length : -1

@@ -1,29 +1,48 @@
-// Gives up a tab's staged edits. One press may throw away an hour of work, so it can be taken back for a while.
+// Gives up staged edits. One press may throw away an hour of work, so it can be taken back for a while.
 
 import { counted } from '../../../shared/plural'
 import { sameTarget } from '../recovery/pending-recoveries'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'
+import type { PendingEdit } from './pending-edit'
+import { withReturned } from './stage-edits'
 
 const UNDO_WITHIN_MS = 10_000
 const TOAST = 'discarded-edits'
 
 export function discardEdits(tabId = useSession.getState().activeTabId): void {
+  discardOnly((_, holder) => holder === tabId)
+}
+
+/** Gives up some edits, whichever tabs hold them. */
+export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boolean): void {
   const { pendingEditsByTab, revertPendingEdits } = useSession.getState()
-  const discarded = editsOf(pendingEditsByTab, tabId)
-  const { length: count } = discarded
+  let count = 0
+  const discarded = new Map<string, readonly PendingEdit[]>()
+  for (const [tabId, edits] of pendingEditsByTab) {
+    const given = edits.filter((edit) => isMeant(edit, tabId))
+    if (given.length === 0) continue
+    count += given.length
+    discarded.set(tabId, given)
+    revertPendingEdits({ tabId })
+    const kept = edits.filter((edit) => !given.includes(edit))
+    useSession.setState(({ pendingEditsByTab: now }) => ({
+      pendingEditsByTab: withTabEdits(now, tabId, kept),
+    }))
+  }
   if (count === 0) return
-  revertPendingEdits({ tabId })
   const { push, dismiss } = useUpdateToasts.getState()
   const undo = () => {
     dismiss(TOAST)
-    useSession.setState(({ tabs, pendingEditsByTab: now, connectionGen }) => {
-      // What was staged since then is about the same cells, perhaps.
-      const isFree = editsOf(now, tabId).length === 0 && tabs.some(({ id }) => id === tabId)
-      if (!isFree) return {}
-      const restored = discarded.map((edit) => ({ ...edit, connectionGen })) // reconnected since, perhaps
-      return { pendingEditsByTab: withTabEdits(now, tabId, restored) }
+    useSession.setState(({ tabs, pendingEditsByTab, connectionGen }) => {
+      let now = pendingEditsByTab
+      for (const [tabId, edits] of discarded) {
+        if (!tabs.some(({ id }) => id === tabId)) continue
+        const restored = edits.map((edit) => ({ ...edit, connectionGen })) // reconnected since, perhaps
+        now = withTabEdits(now, tabId, withReturned(editsOf(now, tabId), restored))
+      }
+      return { pendingEditsByTab: now }
     })
   }
   push(

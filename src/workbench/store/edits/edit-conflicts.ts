@@ -45,7 +45,7 @@ export function buildConflicts({
     const { id, schema, table, pkValues, values = {} } = first
     const op = editKind(first)
     const about = { op, schema, table, pkValues, editIds: concerned.map((edit) => edit.id) }
-    if (op === 'insert' || reason !== 'no-match') {
+    if (op === 'insert') {
       const kind = reason === 'maybe-saved' ? reason : 'duplicate'
       const columns = Object.entries(values).map(([column, mine]) => ({
         ...{ column, mine, changedByOther: false },
@@ -60,7 +60,7 @@ export function buildConflicts({
         ...about,
         id: `row:${keyOfEdit(first)}`,
         rowLabel: rowLabel(pkValues),
-        kind: row ? 'changed' : lookup ? 'gone' : 'unknown',
+        kind: reason === 'kept' ? 'kept' : row ? 'changed' : lookup ? 'gone' : 'unknown',
         columns: op === 'update' ? updatedColumns(concerned, row) : deletedColumns(first, row),
         ...(row && { theirsRow: row }),
       },
@@ -86,6 +86,7 @@ export function conflictSummary(items: readonly EditConflictItem[]): string {
   const parts = [
     part(count('changed', 'unknown'), 'row was', 'rows were', 'changed by someone else'),
     part(count('gone'), 'row was', 'rows were', 'deleted'),
+    part(count('kept'), 'row was', 'rows were', 'kept as before by the server'),
     mayBeSaved(restored, 'from before Ketrel stopped'),
     mayBeSaved(count('maybe-saved') - restored, 'by an interrupted commit'),
     part(count('duplicate'), 'new row uses', 'new rows use', 'a key that already exists'),

@@ -7,8 +7,9 @@ import { effectiveSafeMode } from '../safe-mode/safe-mode-level'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet } from '../session'
 import { columnsSetByServer } from '../tables/set-by-server'
-import { tablePkNames } from '../tables/table-key'
+import { findTable, tablePkNames } from '../tables/table-key'
 import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
+import { isAsTyped } from './rows-as-typed'
 
 export const COLUMNS_NOT_READ =
   'the columns of this table are still being read — try again in a moment'
@@ -20,6 +21,7 @@ export interface EditTarget {
   readonly columns: readonly ColumnMeta[]
   readonly rows: readonly Row[]
   readonly pkNames: readonly string[]
+  readonly hasOnlyRowId: boolean // which may come to stand for another row
   readonly hasColumnsLoaded: boolean // until then the key is not known
   readonly setByServer: ReadonlySet<string> // columns that take no other value
 }
@@ -42,6 +44,7 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
     columns: queryResult.columns,
     rows: queryResult.rows,
     pkNames: tablePkNames(info, schema, table),
+    hasOnlyRowId: findTable(info, schema, table)?.implicitRowid !== undefined,
     hasColumnsLoaded: columnSchemas.has(schema),
     setByServer: columnsSetByServer(info, schema, table),
   }
@@ -59,6 +62,9 @@ export function requirePk(
     throw new Error(`table has no primary key — cannot ${verb} rows safely`)
   }
   const pkValues = pkValuesFromRow(columns, row, pkNames)
+  if (isAsTyped(row) && pkNames.some((name) => pkValues?.[name] === null)) {
+    throw new Error('the key of this new row is still being read — try again in a moment')
+  }
   if (!pkValues) {
     throw new Error(`primary-key column is not in the result — cannot ${verb} rows safely`)
   }

@@ -16,7 +16,7 @@ export interface PendingEdit {
   readonly oldValue: unknown // update: the loaded cell as text or null; delete: the loaded row
   readonly oldType?: string
   readonly oldNoEquality?: true
-  readonly originalRow?: readonly ColumnValue[] // delete: the row as loaded
+  readonly originalRow?: readonly ColumnValue[] // the row as loaded: for a delete, and where only a row id names it
   readonly newValue: string | null
   readonly values?: Readonly<Record<string, string | null>> // insert: an absent column takes its default
   readonly copied?: Readonly<Record<string, StoredValue>> // insert: the row of which it is a copy
@@ -59,6 +59,7 @@ export interface PendingEditsError {
 export interface EditConflictReview {
   readonly tabId: string
   readonly items: readonly EditConflictItem[]
+  readonly othersSaved?: boolean // by a table that cannot undo them
 }
 
 export interface EditConflictItem {
@@ -69,7 +70,7 @@ export interface EditConflictItem {
   readonly rowLabel: string
   readonly pkValues: PendingEdit['pkValues'] // what the label says, for masking it
   readonly editIds: readonly string[]
-  readonly kind: 'changed' | 'gone' | 'duplicate' | 'maybe-saved' | 'unknown'
+  readonly kind: 'changed' | 'gone' | 'kept' | 'duplicate' | 'maybe-saved' | 'unknown'
   readonly columns: readonly ConflictColumn[]
   readonly theirsRow?: readonly ColumnValue[]
   readonly isRestored?: boolean // maybe-saved: from a commit during which the application stopped

@@ -8,6 +8,7 @@ import type { SessionGet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql, type StoredValue } from '../tables/row-sql'
+import { assertSingleTimes } from './repeated-times'
 import type { KeyValues } from './row-key-of'
 
 export interface RowPlace {
@@ -22,6 +23,7 @@ export async function readExactRow(
   place: RowPlace,
   columns: readonly SchemaColumn[],
 ): Promise<Record<string, StoredValue> | undefined> {
+  await assertSingleTimes(get, place)
   const { activeConfig, schema } = get()
   const dialect = dialectFor(activeConfig?.engine)
   const { engine, quoteIdent } = dialect

@@ -23,7 +23,7 @@ export function resolveEditConflict(
   const left = review.items.filter((other) => other !== item)
   set({
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, resolved),
-    ...(left.length > 0 ? openReview(tabId, left) : closedReview),
+    ...(left.length > 0 ? openReview(tabId, left, review.othersSaved) : closedReview),
   })
   void reloadTableTab(set, get, tabId) // does nothing for other tabs
 }
@@ -34,10 +34,14 @@ export const closedReview = {
   pendingEditsError: null,
 }
 
-export function openReview(tabId: string, items: readonly EditConflictItem[]) {
+export function openReview(
+  tabId: string,
+  items: readonly EditConflictItem[],
+  othersSaved: boolean | undefined,
+) {
   const editIds = items.flatMap((item) => item.editIds)
   return {
-    editConflicts: { tabId, items },
+    editConflicts: { tabId, items, ...(othersSaved && { othersSaved }) },
     editConflictsOpen: true,
     pendingEditsError: { message: conflictSummary(items), editIds, tabId },
   }

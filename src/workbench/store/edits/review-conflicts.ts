@@ -21,6 +21,7 @@ export async function reviewConflicts(
   tabId: string,
   batch: EditBatch,
   conflicts: readonly StatementConflict[],
+  { othersSaved = false } = {},
 ): Promise<void> {
   const stagedEdits = () => editsOf(get().pendingEditsByTab, tabId)
   const byId = new Map(stagedEdits().map((edit) => [edit.id, edit]))
@@ -38,7 +39,7 @@ export async function reviewConflicts(
     }
   }
   const items = buildConflicts({ edits: stagedEdits(), batch, conflicts, lookups })
-  if (items.length > 0) set(openReview(tabId, items))
+  if (items.length > 0) set(openReview(tabId, items, othersSaved))
 }
 
 /** The row as it is now, seen from the user's own transaction. */

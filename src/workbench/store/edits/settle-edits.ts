@@ -14,13 +14,24 @@ export function afterSave(
 ): PendingEdit[] {
   const sentById = new Map(sent.map((edit) => [edit.id, edit]))
   const newKeys = changedKeys(sent)
+  const savedValues = new Map<string, Map<string, string | null>>()
+  for (const edit of sent) {
+    if (editKind(edit) !== 'update') continue
+    const row = rowIdOf(edit)
+    savedValues.set(row, (savedValues.get(row) ?? new Map()).set(edit.column, edit.newValue))
+  }
   return present.flatMap((edit) => {
     const saved = sentById.get(edit.id)
     if (saved && isUnchanged(edit, saved)) return []
     if (saved && editKind(edit) === 'insert') return changesOfNewRow(edit, saved, pkNamesOf(edit))
     const pkValues = newKeys.get(rowIdOf(edit))
-    const moved = pkValues ? { ...edit, pkValues, rowKey: rowKeyOf(pkValues) } : edit
-    return [saved ? { ...withoutMarks(moved), oldValue: saved.newValue } : moved]
+    const renamed = pkValues ? { ...edit, pkValues, rowKey: rowKeyOf(pkValues) } : edit
+    const moved = withSavedValues(renamed, savedValues.get(rowIdOf(edit)))
+    if (!saved) return [moved]
+    // The server may write differently what was typed, so its text is not known before the next load.
+    const isExact = moved.originalRow !== undefined
+    const next = { ...withoutMarks(moved), oldValue: saved.newValue }
+    return [isExact ? next : { ...next, unguarded: true }]
   })
 }
 
@@ -84,6 +95,19 @@ function changesOfNewRow(
       ...{ oldValue: savedValues[column] ?? null, newValue: values[column] ?? null },
       unguarded: true, // the types of the columns are not known here
     }))
+}
+
+/** The whole row is compared where only a row id names it. */
+function withSavedValues(
+  edit: PendingEdit,
+  saved: ReadonlyMap<string, string | null> | undefined,
+): PendingEdit {
+  if (!saved || !edit.originalRow) return edit
+  const originalRow = edit.originalRow.map((cell) => {
+    const value = saved.get(cell.column)
+    return value === undefined ? cell : { ...cell, value }
+  })
+  return { ...edit, originalRow }
 }
 
 function withoutMarks({ unguarded: _, maybeCommitted: __, ...edit }: PendingEdit): PendingEdit {

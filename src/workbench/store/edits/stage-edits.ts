@@ -4,6 +4,7 @@
 // A tab holds at most one edit for each place: a cell, a row to delete, a new row. Editing a place again
 // replaces its edit and keeps the value as loaded, which the commit compares.
 
+import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
@@ -11,8 +12,9 @@ import { cellToText } from '../tables/cell-to-text'
 import { requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
-import { editKind, keyOfEdit, type PendingEdit } from './pending-edit'
+import { editKind, keyOfEdit, type ColumnValue, type PendingEdit } from './pending-edit'
 import { rowKeyOf } from './row-key-of'
+import { isAsTyped } from './rows-as-typed'
 
 export interface CellChange {
   readonly rowIndex: number
@@ -95,12 +97,8 @@ export function queueRowDeletes(
         ...{ id: freshId(), tabId, schema, table, kind: 'delete', pkValues, rowKey },
         ...{ column: '', newValue: null, rowIndex, columnIndex: -1, connectionGen },
         oldValue: row,
-        originalRow: columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
-          column: name,
-          value: cellToText(row[index]),
-          type,
-          ...(noEquality && { noEquality }),
-        })),
+        originalRow: wholeRow(columns, row),
+        ...(isAsTyped(row) && { unguarded: true }),
       })
     }
   }
@@ -239,9 +237,27 @@ function applyCellEdit(
     columnIndex,
     connectionGen,
     ...(noEquality && { oldNoEquality: true }),
-    ...(existing?.unguarded && { unguarded: true }),
+    ...((existing?.unguarded || isAsTyped(row)) && { unguarded: true }),
+    ...(target.hasOnlyRowId && {
+      originalRow: existing?.originalRow ?? wholeRow(target.columns, row),
+    }),
   })
   return 'queued'
+}
+
+const wholeRows = new WeakMap<Row, ColumnValue[]>()
+
+function wholeRow(columns: readonly ColumnMeta[], row: Row): ColumnValue[] {
+  const known = wholeRows.get(row)
+  if (known) return known
+  const values = columns.map(({ name, dataTypeName: type, noEquality }, index) => ({
+    column: name,
+    value: cellToText(row[index]),
+    type,
+    ...(noEquality && { noEquality }),
+  }))
+  wholeRows.set(row, values)
+  return values
 }
 
 function stagingOf(get: SessionGet) {
@@ -251,6 +267,21 @@ function stagingOf(get: SessionGet) {
 
 function stagedOf(get: SessionGet, tabId: string): Staged {
   return new Map(editsOf(get().pendingEditsByTab, tabId).map((edit) => [placeOf(edit), edit]))
+}
+
+/** What was given up comes back. Where something else is staged by now, that stays. */
+export function withReturned(
+  present: readonly PendingEdit[],
+  returned: readonly PendingEdit[],
+): PendingEdit[] {
+  const places = new Set(present.map(placeOf))
+  const rows = new Set(present.filter((edit) => editKind(edit) !== 'insert').map(keyOfEdit))
+  const kept = returned.filter((edit) => {
+    // The mark on a row would take the new edits of its cells along.
+    const isOverruled = editKind(edit) === 'delete' && rows.has(keyOfEdit(edit))
+    return !places.has(placeOf(edit)) && !isOverruled
+  })
+  return [...kept, ...present]
 }
 
 function placeOf(edit: PendingEdit): string {

@@ -28,7 +28,8 @@ export async function runScript(
     const refusal = (index > 0 ? stopReason() : null) ?? unsupportedStatementReason(sql)
     if (refusal !== null) return { results, error: refusal + place }
     try {
-      results.push(await run(sql))
+      const { further = [], ...result } = await run(sql)
+      results.push(result, ...further.map((next) => ({ ...next, durationMs: 0 })))
     } catch (error) {
       return { results, error: errorText(error) + place }
     }

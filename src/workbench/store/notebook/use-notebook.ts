@@ -7,7 +7,11 @@ import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { looksLikeDdl } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
+import { safeRunPending } from '../safe-run/safe-run-state'
+import { SAFE_RUN_BLOCKED_NOTE } from '../safe-run/safe-run-slice'
+import { runsAsSafeRun } from '../safe-run/should-auto-safe-run'
 import { noteStatements } from '../tables/outdated-tables'
+import { stripOwner } from '../tabs/tab-persistence'
 import { freshId } from '../tabs/workbench-tab'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
@@ -36,29 +40,29 @@ interface Notebook {
   /** Whose cells these are. Undefined before the notebook is first shown. */
   readonly connectionId: string | null | undefined
   readonly cells: readonly NotebookCell[]
-  readonly isKept: boolean // a restart brings the cells back
 }
 
 export const useNotebook = create<Notebook>()(() => ({
   connectionId: undefined,
   cells: [],
-  isKept: true,
 }))
 
 const { getState, setState } = useNotebook
 
 /** Shows the notebook of the open connection. Without one, the former stays: somebody may be typing. */
 export function showNotebook(): void {
-  const openId = useSession.getState().activeConfig?.id ?? null
+  const { activeConfig, savedConnections } = useSession.getState()
   const { connectionId } = getState()
-  if (connectionId === openId || (openId === null && connectionId !== undefined)) return
-  setState({ connectionId: openId, cells: shownCells(loadDraft(openId)), isKept: true })
+  if (!activeConfig && connectionId !== undefined) return
+  // A connection that is not saved gets another id the next time, under which nobody would find its cells.
+  const id = activeConfig ? stripOwner({ tabsConnectionId: activeConfig.id, savedConnections }) : null
+  if (id !== connectionId) setState({ connectionId: id, cells: shownCells(loadDraft(id)) })
 }
 
-useSession.subscribe(({ activeConfig }, previous) => {
-  if (activeConfig !== previous.activeConfig && getState().connectionId !== undefined) {
-    showNotebook()
-  }
+useSession.subscribe(({ activeConfig, savedConnections }, previous) => {
+  const isSame =
+    activeConfig === previous.activeConfig && savedConnections === previous.savedConnections
+  if (!isSame && getState().connectionId !== undefined) showNotebook()
 })
 
 /** Puts other cells in the place of all there are. */
@@ -102,12 +106,18 @@ export async function runCell(id: string): Promise<void> {
   const cell = getState().cells.find((candidate) => candidate.id === id)
   if (cell?.kind !== 'sql' || cell.content.trim() === '' || isRunning(cell)) return
   const session = useSession.getState
+  if (safeRunPending(session().safeRun)) return refuse(id, SAFE_RUN_BLOCKED_NOTE)
+  if (runsAsSafeRun(session(), cell.content)) {
+    openInTab(cell.content, { runs: true }) // where the change is shown before it is kept
+    return
+  }
   const allowed = await session().confirmUserSqlDetailed(cell.content)
   if (!allowed.ok) {
     if (allowed.reason === 'refused') refuse(id, allowed.message)
     return
   }
 
+  scripts.set(id, 'runs')
   patchCell(id, { run: { state: 'running' } })
   const { connectionGen, activeConfig } = session()
   const isSameSession = () => session().connectionGen === connectionGen
@@ -131,10 +141,10 @@ export async function runCell(id: string): Promise<void> {
     },
     stopReason() {
       if (!isSameSession()) return 'stopped — the connection changed while the script was running'
-      const running = getState().cells.find((candidate) => candidate.id === id)
-      return running && running.run.state !== 'running' ? 'stopped' : null
+      return scripts.get(id) === 'stops' ? 'stopped' : null
     },
   })
+  scripts.delete(id)
   if (isSameSession()) {
     if (changedSchema) void session().refreshSchema()
     const ran = outcome.results.map(({ sql = '' }) => sql)
@@ -143,21 +153,35 @@ export async function runCell(id: string): Promise<void> {
   patchCell(id, { run: settled(outcome) })
 }
 
+/** The text of a cell in an editor of its own, which takes the notebook's place. */
+export function openInTab(sql: string, { runs }: { runs: boolean }): void {
+  const { openSqlInNewTab, runQuery } = useSession.getState()
+  useWorkbench.getState().setOverlay(null)
+  openSqlInNewTab(sql)
+  if (runs) void runQuery({ all: true })
+}
+
+/** The cells whose statements are being sent. A cell may be removed meanwhile. */
+const scripts = new Map<string, 'runs' | 'stops'>()
+
 /** Asks the server to give up the statement that runs; those after it are not sent. */
 export async function stopCell(id: string): Promise<void> {
+  if (!scripts.has(id)) return
+  scripts.set(id, 'stops')
   patchCell(id, { run: { state: 'stopping' } })
   for (let asked = 0; asked < MOST_CANCELS; await delay(CANCEL_PAUSE_MS)) {
-    const cell = getState().cells.find((candidate) => candidate.id === id)
-    if (cell?.run.state !== 'stopping') return
+    if (!scripts.has(id)) return
     // A statement that waits behind another tab's is stopped when its turn comes.
     if (executingTabId(useSession.getState) !== id) continue
     asked++
     const outcome = await ipc.query.cancel().catch(() => 'failed')
     if (outcome === 'unsupported') break
   }
-  const cell = getState().cells.find((candidate) => candidate.id === id)
-  if (cell?.run.state !== 'stopping') return
-  patchCell(id, { run: { state: 'running' } })
+  if (!scripts.has(id)) return
+  if (getState().cells.some((cell) => cell.id === id)) {
+    scripts.set(id, 'runs')
+    patchCell(id, { run: { state: 'running' } })
+  }
   useUpdateToasts.getState().push({
     id: 'notebook',
     tone: 'warn',
@@ -174,7 +198,7 @@ function delay(ms: number): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve, ms))
 }
 
-export function isRunning({ run }: NotebookCell): boolean {
+export function isRunning({ run }: Pick<NotebookCell, 'run'>): boolean {
   return run.state === 'running' || run.state === 'stopping'
 }
 
@@ -182,7 +206,7 @@ const IDLE = { state: 'idle' } as const
 
 /** A file edited by hand or merged may hold an id twice, and typing in one cell would change them all. */
 function shownCells(cells: readonly StoredCell[]): NotebookCell[] {
-  const taken = new Set<string>()
+  const taken = new Set(scripts.keys()) // whose results are still to come
   return cells.map(({ id: written, kind, content }) => {
     const id = taken.has(written) ? freshId() : written
     taken.add(id)
@@ -190,11 +214,16 @@ function shownCells(cells: readonly StoredCell[]): NotebookCell[] {
   })
 }
 
-/** Changes the cells and keeps them. */
+/** Changes the cells and keeps them. Those that go while they run are stopped. */
 function change(next: (cells: readonly NotebookCell[]) => readonly NotebookCell[]): void {
   const { connectionId = null, cells } = getState()
   const changed = next(cells)
-  if (changed !== cells) setState({ cells: changed, isKept: saveDraft(connectionId, changed) })
+  if (changed === cells) return
+  setState({ cells: changed })
+  saveDraft(connectionId, changed)
+  for (const { id, ...cell } of cells) {
+    if (isRunning(cell) && !changed.some((other) => other.id === id)) void stopCell(id)
+  }
 }
 
 /** For what is not kept. The cell may have gone meanwhile. */

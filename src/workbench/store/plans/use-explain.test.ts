@@ -42,6 +42,20 @@ test('timings of a write are asked for first, and never replaced by a late estim
   expect(shown().title).toBe('Timed')
 })
 
+test('safe mode refuses timings of what it would not let run', async () => {
+  const { explain, bridge, session, shown } = await openPlan()
+  const { settings } = session.getState()
+  session.setState({ settings: { ...settings!, safeModeDefault: 'read-only' } })
+  const calls = () => bridge.calls.filter(({ name }) => name === 'query.explain').length
+  for (const sql of ["SELECT nextval('ids')", 'SELECT pg_terminate_backend(5)']) {
+    void explain.getState().open({ sql, values: {} })
+    ;(await bridge.held('query.explain')).answer(answer('Estimate'))
+    const before = calls()
+    await explain.getState().analyze()
+    expect([shown().error, calls()]).toEqual([expect.stringContaining('Safe mode'), before])
+  }
+})
+
 test('closing stops the analysis, but not the statement that it waits for', async () => {
   const { explain, bridge, session } = await openPlan()
   const { sendForTab } = await import('../query/primary-requests')

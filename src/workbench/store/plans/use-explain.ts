@@ -2,8 +2,8 @@
 // what is shown: a slow estimate must not replace the timings that came after it.
 
 import { create } from 'zustand'
-import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { errorText } from '../../../shared/errors/error-text'
+import { statementWrites } from '../safe-mode/safe-mode-decision'
 import type { Session } from '../session'
 import { useSession } from '../use-session'
 import { inlineVariables } from '../variables/bind-variables'
@@ -57,17 +57,16 @@ export const useExplain = create<Explain>()((set, get) => {
       const signal = supersede()
       set({ error: null, running: null })
       const session = useSession.getState()
-      if (explainedWrites(target, session)) {
-        if (session.activeConfig?.readOnly) return set({ error: READ_ONLY })
-        const outcome = await session.confirmUserSqlDetailed(effectiveSql(target, session), {
-          force: true,
-          summary: 'EXPLAIN ANALYZE (rolled back)',
-        })
-        if (signal.aborted) return
-        if (!outcome.ok) {
-          if (outcome.reason === 'refused') set({ error: outcome.message })
-          return
-        }
+      const writes = explainedWrites(target, session)
+      if (writes && session.activeConfig?.readOnly) return set({ error: READ_ONLY })
+      const outcome = await session.confirmUserSqlDetailed(effectiveSql(target, session), {
+        force: writes,
+        summary: 'EXPLAIN ANALYZE (rolled back)',
+      })
+      if (signal.aborted) return
+      if (!outcome.ok) {
+        if (outcome.reason === 'refused') set({ error: outcome.message })
+        return
       }
       await run(target, true, signal)
     },
@@ -84,7 +83,7 @@ const READ_ONLY = 'This connection is read-only, so ANALYZE is off for data-chan
 type Connected = Pick<Session, 'activeConfig'>
 
 export function explainedWrites(target: ExplainTarget, session: Connected): boolean {
-  return looksLikeWriteSql(effectiveSql(target, session), session.activeConfig?.engine)
+  return statementWrites(effectiveSql(target, session), session.activeConfig?.engine)
 }
 
 function effectiveSql({ sql, values }: ExplainTarget, { activeConfig }: Connected): string {

@@ -7,26 +7,16 @@ import {
   type QueryPhase,
 } from './query-lifecycle'
 
-const LOST = 'Connection terminated unexpectedly'
-
 test.each<[string, Parameters<typeof classifyFailure>[1], QueryPhase, string]>([
-  [LOST, { isWrite: false }, 'disconnected', 'Nothing was changed by a read'],
-  [LOST, { isWrite: true }, 'unknown', 'may or may not have been applied'],
-  [LOST, { isWrite: true, commitLike: true }, 'unknown', 'may or may not have been committed'],
-  [
-    'Connection lost — the statement was not re-run; it may or may not have been applied.',
-    {},
-    'unknown',
-    'it may or may not have been applied',
-  ],
-  [
-    'Connection lost during an open transaction — the transaction was rolled back by the server and nothing was re-run.',
-    { isWrite: true },
-    'disconnected',
-    'rolled back by the server',
-  ],
+  ['reset', { loss: 'dropped' }, 'disconnected', 'Nothing was changed by a read'],
+  ['reset', { loss: 'dropped', isWrite: true }, 'unknown', 'may or may not have been applied'],
+  ['reset', { loss: 'dropped', commitLike: true }, 'unknown', 'may or may not have been committed'],
+  ['not re-run', { loss: 'maybe-applied' }, 'unknown', 'not re-run'],
+  ['rolled back', { loss: 'undone', isWrite: true, commitLike: true }, 'disconnected', 'rolled'],
+  // The server has answered, whatever its words.
+  ['relation "econnreset" does not exist', { isWrite: true }, 'failed', 'econnreset'],
+  ['it may or may not have been applied', { isWrite: true }, 'failed', 'may or may not'],
   ['canceling statement due to user request', { wasCancelling: true }, 'cancelled', 'Cancelled'],
-  ['relation "salepipeline" does not exist', { isWrite: true }, 'failed', 'salepipeline'],
 ])('%s (%o) ends as %s', (message, options, phase, words) => {
   const outcome = classifyFailure(message, options)
   expect(outcome.phase).toBe(phase)

@@ -1,8 +1,7 @@
 // Where a tab's run stands: waiting, running, being cancelled, or how it ended. A pure state machine,
 // so that a late answer to a run that was already settled cannot move the tab again.
 
-import { isConnectionLostMessage } from '../../../shared/errors/connection-lost'
-import { saysMaybeApplied, saysRolledBack } from '../../../shared/errors/may-have-committed'
+import type { Loss } from '../../../shared/errors/loss'
 
 export type BusyPhase = 'queued' | 'running' | 'cancelling'
 export type SettledPhase = 'succeeded' | 'failed' | 'cancelled' | 'disconnected' | 'unknown' // the statement may or may not have taken effect
@@ -25,6 +24,7 @@ export type LifecycleEvent = { readonly now: number } & (
   | {
       readonly type: 'fail'
       readonly message: string
+      readonly loss?: Loss | undefined
       readonly isWrite?: boolean
       readonly commitLike?: boolean
       readonly sql?: string
@@ -73,32 +73,35 @@ export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent)
 
 export function classifyFailure(
   message: string,
-  options: { isWrite?: boolean; commitLike?: boolean; wasCancelling?: boolean } = {},
+  options: {
+    loss?: Loss | undefined
+    isWrite?: boolean
+    commitLike?: boolean
+    wasCancelling?: boolean
+  } = {},
 ): FailureOutcome {
-  const lost = isConnectionLostMessage(message)
-  const rolledBack = saysRolledBack(message)
-  const maybeApplied = saysMaybeApplied(message)
-  if (options.commitLike && (lost || maybeApplied)) {
+  const { loss } = options
+  if (loss === 'undone') return { phase: 'disconnected', message }
+  if (loss && options.commitLike) {
     return {
       phase: 'unknown',
       message:
         'The connection dropped while this statement was committing. The transaction may or may not have been committed.',
     }
   }
-  if (maybeApplied) return { phase: rolledBack ? 'disconnected' : 'unknown', message }
-  if (lost && options.isWrite && !rolledBack) {
+  if (loss === 'maybe-applied') return { phase: 'unknown', message }
+  if (loss && options.isWrite) {
     return {
       phase: 'unknown',
       message:
         'The connection dropped after this statement was sent. It may or may not have been applied.',
     }
   }
-  if (lost) {
+  if (loss) {
     return {
       phase: 'disconnected',
-      message: rolledBack
-        ? message
-        : 'The connection dropped while this query was running. Nothing was changed by a read.',
+      message:
+        'The connection dropped while this query was running. Nothing was changed by a read.',
     }
   }
   if (options.wasCancelling) return { phase: 'cancelled', message: CANCELLED_NOTE }

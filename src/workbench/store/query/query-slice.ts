@@ -4,26 +4,29 @@ import type { PgNotice } from '../../../shared/results/query-result'
 import { rememberVariableValues } from '../../../shared/settings/variable-values'
 import type { TxnState } from '../../../shared/history/txn-state'
 import { ipc } from '../../base/ipc'
+import { placeAfterEdits, textEdits } from '../../base/text-edits'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending } from '../safe-run/safe-run-state'
-import { shouldAutoSafeRun } from '../safe-run/should-auto-safe-run'
+import { runsAsSafeRun } from '../safe-run/should-auto-safe-run'
 import { inlineVariables, variableProblem } from '../variables/bind-variables'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
 import { errorText } from '../../../shared/errors/error-text'
+import { lossOf } from '../../../shared/errors/loss'
 import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
+import { sendForTab } from './primary-requests'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
-import { holdsPrimary } from './query-lifecycle'
+import { classifyFailure, holdsPrimary, phaseLabel } from './query-lifecycle'
 import { FRESH_GRID, runStatements } from './run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget, type RunMode } from './run-target'
 import type { SliceOf } from '../session'
 import { reloadTableTab } from '../tables/load-table-tab'
 import { resultPatch } from './tab-results'
 import { useUpdateToasts } from '../use-update-toasts'
-import { useWorkbench } from '../use-workbench'
+import { useWorkbench, type Caret } from '../use-workbench'
 import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
 
 export interface QuerySlice {
@@ -49,6 +52,9 @@ export interface RunQueryOptions {
 }
 
 const MAX_TAB_NOTICES = 2_000
+const TOAST_MS = 6_000
+const KEPT_LAYOUT =
+  'The text stays as it is: it is laid out already, or holds something that Beautify cannot read.'
 
 export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   const lane = createPrimaryLane(store)
@@ -87,7 +93,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     const sql = inlineVariables(target.sql, values, engine)
     if (options.sql === undefined && !mayRunAtOnce(tab, target, sql)) return
     if (get().safeRun) set({ safeRun: null })
-    if (runsAsSafeRun(sql)) {
+    if (runsAsSafeRun(get(), sql)) {
       void get().runSafeRun({ sql, base: target.base, gated: true })
       return
     }
@@ -115,13 +121,6 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         })
         return false
     }
-  }
-
-  function runsAsSafeRun(sql: string): boolean {
-    const { settings, activeConfig } = get()
-    if (!activeConfig) return false
-    const { id: connectionId, engine, readOnly } = activeConfig
-    return shouldAutoSafeRun({ settings, connectionId, engine, readOnly, sql })
   }
 
   async function start(tab: WorkbenchTab, target: RunTarget): Promise<void> {
@@ -157,6 +156,14 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     })
   }
 
+  /** The editor may be hidden, and the next run is still about the statement at its caret. */
+  function replaceSql(tab: WorkbenchTab, sql: string): void {
+    const { carets, setCaret } = useWorkbench.getState()
+    const caret = trustedCaret(tab, carets)
+    if (caret && sql !== tab.sql) setCaret(tab.id, caretAfterEdits(caret, tab.sql, sql))
+    patchTabById(set, tab.id, editedText(tab, sql))
+  }
+
   function showResult(tab: WorkbenchTab, index: number): void {
     const results = tab.queryResults
     const shown = Math.max(0, Math.min(index, results.length - 1))
@@ -172,12 +179,16 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     const isSameSession = () =>
       get().activeConfig === activeConfig && get().connectionGen === connectionGen
     try {
-      const state: TxnState = await ipc.txn[verb]()
+      const state = await sendForTab<TxnState>(get, 'transaction', () => ipc.txn[verb]())
       if (isSameSession()) set({ txnState: state })
     } catch (error) {
       console.error(`[ketrel] ${verb}Txn failed`, error)
-      const detail = errorText(error)
-      useUpdateToasts.getState().push({ tone: 'warn', title: failureTitle, detail, actions: [] })
+      const commit = { loss: lossOf(error), commitLike: true }
+      const { phase, message } = classifyFailure(errorText(error), commit)
+      const isUnknown = verb === 'commit' && phase === 'unknown'
+      const title = isUnknown ? phaseLabel(phase) : failureTitle
+      const detail = isUnknown ? message : errorText(error)
+      useUpdateToasts.getState().push({ tone: 'warn', title, detail, actions: [] })
     }
   }
 
@@ -189,7 +200,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     setSql(sql, tabId) {
       const { tabs, activeTabId } = get()
       const tab = tabs.find(({ id }) => id === (tabId ?? activeTabId))
-      if (tab) patchTabById(set, tab.id, editedText(tab, sql))
+      if (tab) replaceSql(tab, sql)
     },
 
     setActiveResultIndex(index) {
@@ -227,7 +238,11 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
         const current = get().tabs.find(({ id }) => id === tab.id)
         // Whoever has typed meanwhile keeps what was typed.
         if (!formatted || current?.sql !== tab.sql) return
-        patchTabById(set, tab.id, editedText(current, formatted))
+        if (formatted === tab.sql) {
+          useUpdateToasts
+            .getState()
+            .push({ tone: 'info', title: KEPT_LAYOUT, actions: [] }, TOAST_MS)
+        } else replaceSql(current, formatted)
       } catch (error) {
         console.error('[ketrel] formatActiveSql failed', error)
       }
@@ -244,6 +259,17 @@ function targetOf(
   if (sql !== undefined) return sql.trim() ? { sql, base } : undefined
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   return resolveRunTarget(tab.sql, mode, caret, engine)
+}
+
+function caretAfterEdits(caret: Caret, before: string, after: string): Caret {
+  const edits = textEdits(before, after)
+  const place = (offset: number) => placeAfterEdits(before, edits, offset)
+  return {
+    cursorOffset: place(caret.cursorOffset),
+    selectionStart: place(caret.selectionStart),
+    selectionEnd: place(caret.selectionEnd),
+    bufferLength: after.length,
+  }
 }
 
 /** The marked places are no longer where they were, and a run that waits was meant for another text. */

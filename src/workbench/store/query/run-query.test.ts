@@ -203,6 +203,22 @@ test('formatting gives way to what was typed meanwhile', async () => {
   expect(activeTab(session.getState())?.sql).toBe('select 12')
 })
 
+test('a new layout does not move the caret to another statement, not even in a hidden editor', async () => {
+  const { session, bridge, open } = await connected()
+  const { useWorkbench } = await import('../use-workbench')
+  const sql = 'update t set a = 1; select 2'
+  const id = open(sql)
+  const cursorOffset = sql.indexOf('select')
+  const caret = { cursorOffset, selectionStart: cursorOffset, selectionEnd: cursorOffset }
+  useWorkbench.getState().setCaret(id, { ...caret, bufferLength: sql.length })
+  const formatting = session.getState().formatActiveSql()
+  const call = await bridge.held('sql.format')
+  call.answer('UPDATE t\nSET\n  a = 1;\n\nSELECT\n  2')
+  await formatting
+  session.getState().runQuery().catch(console.error)
+  expect((await bridge.held('query.run')).args[0]).toBe('SELECT\n  2')
+})
+
 test('what still waits while the user connects elsewhere never runs there', async () => {
   const { session, bridge, open, tab, countOf } = await connected()
   const script = open('select 1; select 2')

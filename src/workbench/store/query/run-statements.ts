@@ -7,11 +7,12 @@
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
-import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sql/split-statements'
+import type { StatementRange } from '../../../shared/sql/split-statements'
 import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
 import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from '../../../shared/errors/error-text'
+import { lossOf, type Loss } from '../../../shared/errors/loss'
 import { holdProgress } from './held-progress'
 import { patchTabById } from '../tabs/patch-tab'
 import {
@@ -20,7 +21,7 @@ import {
   reduceLifecycle,
   type QueryLifecycle,
 } from './query-lifecycle'
-import type { RunTarget } from './run-target'
+import { writtenStatements, type RunTarget } from './run-target'
 import { sendStatement } from './send-statement'
 import type { SessionGet, SessionSet } from '../session'
 import { defaultActiveResultIndex, mergeNotices, resultPatch } from './tab-results'
@@ -42,7 +43,7 @@ const SHOWN_ONE_BY_ONE = 3 // statements: a short script is not worth a wait
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
   const { tabId, generation, session, target, values } = run
   const engine = session?.engine
-  const statements = splitSqlStatementRanges(target.sql, engine)
+  const statements = writtenStatements(target.sql, engine)
   const total = statements.length
   const results: QueryResult[] = []
   const startedAt = Date.now()
@@ -90,7 +91,8 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         keep(await sendStatement(set, get, tabId, statement.text, values), statement, index)
       } catch (error) {
         publish((tab) => {
-          const queryLifecycle = failedLifecycle(tab, statement.text, errorText(error))
+          const loss = lossOf(error)
+          const queryLifecycle = failedLifecycle(tab, statement.text, errorText(error), loss)
           const queryError = failureText(queryLifecycle, index)
           return { ...failure(tab, statement), queryLifecycle, queryError }
         })
@@ -129,26 +131,34 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     return tab?.queryGeneration === generation ? tab : undefined
   }
 
-  function keep(result: QueryResult, { text }: StatementRange, index: number): void {
+  function keep(
+    { further = [], ...result }: QueryResult,
+    { text }: StatementRange,
+    index: number,
+  ): void {
     const streamed = ownTab()?.queryNotices.filter(({ statementIndex }) => statementIndex === index)
     const notices = mergeNotices(
       result.notices,
       streamed?.map(({ notice }) => notice),
     )
     const boundSql = inlineVariables(text, values, engine)
-    results.push({
-      ...result,
-      sql: text,
-      ...(boundSql !== text && { boundSql }),
-      ...(notices.length > 0 && { notices }),
-    })
+    const source = { sql: text, ...(boundSql !== text && { boundSql }) }
+    results.push({ ...result, ...source, ...(notices.length > 0 && { notices }) })
+    const { command } = result
+    for (const next of further) results.push({ ...next, ...source, command, durationMs: 0 })
   }
 
-  function failedLifecycle(tab: WorkbenchTab, sql: string, message: string): QueryLifecycle {
+  function failedLifecycle(
+    tab: WorkbenchTab,
+    sql: string,
+    message: string,
+    loss?: Loss,
+  ): QueryLifecycle {
     return reduceLifecycle(tab.queryLifecycle, {
       type: 'fail',
       now: Date.now(),
       message,
+      loss,
       isWrite: looksLikeWriteSql(sql, engine),
       // MySQL commits before and after such a statement.
       commitLike: endsTransaction(sql) || (engine === 'mysql' && looksLikeDdl(sql, engine)),
@@ -182,7 +192,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     const message = 'connection lost: the connection changed while the query was running'
     return {
       ...SETTLED,
-      queryLifecycle: failedLifecycle(tab, sent || target.sql, message),
+      queryLifecycle: failedLifecycle(tab, sent || target.sql, message, 'dropped'),
       queryError: tab.queryError ?? 'connection changed while query was running — result discarded',
     }
   }

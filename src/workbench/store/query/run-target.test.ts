@@ -29,6 +29,20 @@ test('in the indentation before a statement, that one runs and not the one above
   expect(runs(script.indexOf(';  s') + 2)).toBe('select 1')
 })
 
+test.each([
+  ['delete from a; -- the first|\ndelete from b', 'delete from a'],
+  ['delete from a; /* the */ -- first|\n\ndelete from b', 'delete from a'],
+  ['delete from a; -- the first\n-- all| of it\ndelete from b', '-- all of it\ndelete from b'],
+  ['delete from a; /* all| */ delete from b', '/* all */ delete from b'],
+  ['delete from a; -- the first\n|delete from b', 'delete from b'],
+  ['select 1; /*!40101 set|  @a = 1 */;\nselect 2', '/*!40101 set  @a = 1 */'],
+])('a remark behind a statement on its line is about that one: %s', (marked, expected) => {
+  const sql = marked.replace('|', '')
+  const found = statementPosition(sql, marked.indexOf('|'), 'mysql')
+  expect(found?.statement.text).toBe(expected)
+  expect(sql.slice(found?.statement.start, found?.statement.end)).toBe(expected)
+})
+
 test('a caret of an older text is not trusted, and statements are counted from 1', () => {
   const tab = { ...createEmptyTab(50), sql: `${text} ` }
   expect(trustedCaret(tab, new Map([[tab.id, caret(12)]]))).toBeUndefined()

@@ -1,6 +1,13 @@
 // Which part of an editor's text runs? The selection, the statement at the caret, or all of it.
 
 import { splitSqlStatementRanges, type StatementRange } from '../../../shared/sql/split-statements'
+import {
+  isComment,
+  isExecutedComment,
+  isSpace,
+  spanEnd,
+  sqlReading,
+} from '../../../shared/sql/sql-reading'
 import type { Caret } from '../use-workbench'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
 
@@ -53,7 +60,7 @@ export function statementPosition(
   offset: number,
   engine?: string | null,
 ): { index: number; total: number; statement: StatementRange } | undefined {
-  const statements = splitSqlStatementRanges(sql, engine)
+  const statements = writtenStatements(sql, engine)
   const at = behindIndent(sql, offset)
   const index = Math.max(
     0,
@@ -61,6 +68,35 @@ export function statementPosition(
   )
   const statement = statements[index]
   return statement && { index: index + 1, total: statements.length, statement }
+}
+
+/**
+ * The statements as their writer sees them. A remark behind one on its line is about that one, though a server
+ * that reads on after the semicolon finds it before the next.
+ */
+export function writtenStatements(sql: string, engine?: string | null): StatementRange[] {
+  return splitSqlStatementRanges(sql, engine).map((statement, index) => {
+    const start = index === 0 ? statement.start : behindRemarks(sql, statement.start, engine)
+    return start === statement.start
+      ? statement
+      : { text: sql.slice(start, statement.end), start, end: statement.end }
+  })
+}
+
+/** `start` follows a semicolon and blanks. What shares its line with code belongs to that code. */
+function behindRemarks(sql: string, start: number, engine?: string | null): number {
+  const reading = sqlReading(engine)
+  let isNewLine = sql.slice(sql.lastIndexOf(';', start - 1), start).includes('\n')
+  let at = start
+  while (!isNewLine) {
+    const end =
+      isComment(sql, at) && !isExecutedComment(sql, at, reading) ? spanEnd(sql, at, reading) : at
+    if (end <= at) return start
+    at = end
+    while (isSpace(sql.charCodeAt(at))) at++
+    isNewLine = sql.slice(end - 1, at).includes('\n') // the end of a line belongs to its comment
+  }
+  return at
 }
 
 /** Before an indented statement its own line is meant. The statement above might be a second DELETE. */

@@ -22,10 +22,13 @@ export function mergeNotices(
   first: readonly PgNotice[] = [],
   second: readonly PgNotice[] = [],
 ): PgNotice[] {
-  const merged = new Map<string, PgNotice>()
+  const merged: PgNotice[] = []
+  const seen = new Map<string, Set<string>>() // by message: one of megabytes is not copied into a key
   for (const notice of [...first, ...second]) {
-    const key = JSON.stringify([notice.severity ?? '', notice.code ?? '', notice.message])
-    if (!merged.has(key)) merged.set(key, notice)
+    const kinds = seen.get(notice.message) ?? new Set()
+    const kind = `${notice.severity ?? ''} ${notice.code ?? ''}`
+    if (!kinds.has(kind)) merged.push(notice)
+    seen.set(notice.message, kinds.add(kind))
   }
-  return [...merged.values()]
+  return merged
 }

@@ -24,7 +24,7 @@ export function writeTarget(sql: string): WriteTarget | undefined {
 export function endsTransaction(sql: string): boolean {
   const text = sql
     .replace(/--[^\n]*/g, '')
-    .replace(/\/\*[^]*?\*\//g, '')
+    .replace(/\/\*[^]*?(?:\*\/|$)/g, '')
     .trim()
   return /^(?:commit|end|prepare\s+transaction|release)\b/i.test(text)
 }

@@ -2,6 +2,7 @@
 // back once, when that connection is opened.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import type { PendingEdit } from '../edits/pending-edit'
 import type {
   LaunchRecoveryInfo,
   RecoveryJournal,
@@ -11,7 +12,7 @@ import type {
 export interface RestoredWork {
   readonly journal: RecoveryJournal
   readonly tabs: number // in the strip after the restore
-  readonly edits: number // put back
+  readonly edits: readonly PendingEdit[] // put back
 }
 
 type LaunchContext = Pick<LaunchRecoveryInfo, 'cause' | 'hasLog'>

@@ -1,6 +1,7 @@
-// What the safe mode of the open connection says to a text, before it is sent.
+// May the user's text be sent to the open connection? Its safe mode decides, unless a secret is still missing.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { unfilledSecretReason } from '../../../shared/redaction/secret-to-fill-in'
 import type { SessionGet } from '../session'
 import { clickhouseMutation } from './clickhouse-mutation'
 import { safeModeDecision, type SafeModeDecision } from './safe-mode-decision'
@@ -8,6 +9,8 @@ import { effectiveSafeMode, isProdTagged } from './safe-mode-level'
 
 /** `force` says that the text is a write, or stands for one. */
 export function evaluateGate(get: SessionGet, sql: string, force = false): SafeModeDecision {
+  const unfilled = unfilledSecretReason(sql)
+  if (unfilled) return { kind: 'refuse', message: unfilled }
   const { activeConfig, settings } = get()
   const engine = activeConfig?.engine
   const level = effectiveSafeMode(settings, activeConfig?.id)

@@ -65,6 +65,19 @@ test.each([
   expect(verdict(sql, 'read-only')).toBe(expected)
 })
 
+test.each([
+  ['prod', '/*!40000 drop table t */'],
+  ['prod', '/*! truncate table t */'],
+  ['prod', "/*M!100100 /* it's */ DELETE FROM t */"],
+  ['prod', 'ALTER TABLE t /*!50000 DROP */ COLUMN a'],
+  ['prod', 'SET STATEMENT max_statement_time = 1 FOR DROP TABLE t'],
+  ['prod', 'ANALYZE FORMAT=JSON DELETE FROM t'],
+  ['run', '/*!40101 SET NAMES utf8 */'],
+  ['run', "SELECT '/*! drop table t */'"],
+])('on production MySQL: %s for %s', (expected, sql) => {
+  expect(verdict(sql, 'off', { engine: 'mysql', prodTagged: true })).toBe(expected)
+})
+
 test('a name in backquotes is a call too, and a long word takes no time', () => {
   expect(verdict('SELECT `my_func`()', 'read-only', { engine: 'mysql' })).toBe('safe-mode')
   const spent = processorTime()

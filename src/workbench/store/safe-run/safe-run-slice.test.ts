@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import type { Loss } from '../../../shared/errors/loss'
 import { SAFE_RUN_BLOCKED_MESSAGE } from '../../../shared/safe-run/safe-run-records'
 import { SAFE_RUN_BLOCKED_NOTE } from './safe-run-slice'
 
@@ -100,7 +101,7 @@ test('a script that stopped keeps what ran before, and its last statement can be
 })
 
 // What the user reads must say "nothing was saved" only when that is certain.
-test.each<[string, object, object]>([
+test.each<[string, object, object, Loss?]>([
   ['Safe Run still open: a cursor is open', {}, { phase: 'review', notice: 'a cursor is open' }],
   [
     'deferred constraint violated',
@@ -111,23 +112,19 @@ test.each<[string, object, object]>([
       outcomeUnknown: false,
     },
   ],
-  ['worker exited unexpectedly (code 1)', {}, { phase: 'failed', outcomeUnknown: true }],
-  [
-    'worker request timed out after 120000ms (safeRunFinish)',
-    {},
-    { phase: 'failed', outcomeUnknown: true },
-  ],
-  ['connection lost: reset', {}, { phase: 'failed', outcomeUnknown: true }],
+  ['worker exited', {}, { phase: 'failed', outcomeUnknown: true }, 'dropped'],
+  ['not re-run', {}, { phase: 'failed', outcomeUnknown: true }, 'maybe-applied'],
   [
     'connection lost: reset',
     { nested: true },
     { phase: 'rolledBack', endReason: 'disconnect', outcomeUnknown: false },
+    'maybe-applied',
   ],
-])('a commit that fails with "%s" %o', async (message, changes, expected) => {
+])('a commit that fails with "%s" %o', async (message, changes, expected, loss) => {
   const { store, bridge, run, review } = await connected()
   await review({ ...report, ...changes })
   const committed = store().commitSafeRun()
-  ;(await bridge.held('query.safeRunFinish')).fail(message)
+  ;(await bridge.held('query.safeRunFinish')).fail(message, loss)
   await committed
   expect(run()).toMatchObject({ ...expected, finishing: null })
 })

@@ -141,7 +141,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       }
     } catch (error) {
       const message = errorText(error)
-      patchFinishing(run, stillOpen(message) ?? failedCommit(message, nested))
+      patchFinishing(run, stillOpen(message) ?? failedCommit(error, nested))
     }
   }
 
@@ -314,9 +314,9 @@ function stillOpen(message: string): Patch | undefined {
   return { phase: 'review', finishing: null, notice: message.slice(SAFE_RUN_STILL_OPEN.length) }
 }
 
-function failedCommit(message: string, nested: boolean): Patch {
-  if (mayHaveCommitted(message)) return nested ? lostWithTransaction : unknownCommit
-  const error = `Commit failed: ${message.replace(/\.$/, '')}. Nothing was saved.`
+function failedCommit(thrown: unknown, nested: boolean): Patch {
+  if (mayHaveCommitted(thrown)) return nested ? lostWithTransaction : unknownCommit
+  const error = `Commit failed: ${errorText(thrown).replace(/\.$/, '')}. Nothing was saved.`
   return { phase: 'failed', finishing: null, error }
 }
 

@@ -4,6 +4,7 @@ import type { SettingsShape } from '../../../shared/settings/settings-shape'
 import { parseDml } from '../../../shared/sql/parse-dml'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { isProdTagged } from '../safe-mode/safe-mode-level'
+import type { Session } from '../session'
 
 export interface AutoSafeRunQuestion {
   readonly settings: Pick<SettingsShape, 'connectionAlwaysSafeRun' | 'connectionTags'>
@@ -19,6 +20,13 @@ export function shouldAutoSafeRun(question: AutoSafeRunQuestion): boolean {
   const isWanted =
     settings.connectionAlwaysSafeRun[connectionId] ?? isProdTagged(settings, connectionId)
   return isWanted && (isPlainDml(sql) || isScript(sql))
+}
+
+/** The same for the open connection. */
+export function runsAsSafeRun({ settings, activeConfig }: Session, sql: string): boolean {
+  if (!activeConfig) return false
+  const { id: connectionId, engine, readOnly } = activeConfig
+  return shouldAutoSafeRun({ settings, connectionId, engine, readOnly, sql })
 }
 
 /** Not a writing WITH alone: what it changes cannot always be shown. */

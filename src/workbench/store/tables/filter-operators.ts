@@ -1,6 +1,7 @@
 // Which comparisons does a filter offer for a column of this type?
 
 import { isNumericTypeName, isTemporalTypeName } from '../../base/column-type-class'
+import { withoutSizes } from '../../base/without-sizes'
 import type { TableFilter } from '../tabs/workbench-tab'
 
 export type FilterOperator = TableFilter['op']
@@ -13,10 +14,7 @@ export interface OperatorGroup {
 
 export function categorize(typeName: string | undefined): TypeClass {
   if (typeName === undefined) return 'other'
-  const base = typeName
-    .replace(/\(.*\)/s, '')
-    .trim()
-    .toLowerCase()
+  const base = withoutSizes(typeName).trim().toLowerCase()
   if (base.endsWith('[]')) return 'array'
   if (base === 'money' || isNumericTypeName(typeName)) return 'numeric'
   if (TEXT.has(base)) return 'text'
@@ -52,7 +50,7 @@ export function operatorsFor(typeName: string | undefined): readonly OperatorGro
 export function operatorLabel(operator: string): string {
   const all = [ORDER, PATTERN, RANGE, NULLABILITY].flatMap(({ operators }) => operators)
   const label = all.find(({ value }) => value === operator)?.label ?? operator
-  return label.replace(/\s*\([^()]*\)$/, '')
+  return label.replace(/ \([^()]*\)$/, '')
 }
 
 export function defaultOperatorFor(typeName: string | undefined): FilterOperator {

@@ -9,15 +9,18 @@ import { ipc } from '../../base/ipc'
 import { binaryColumns } from './binary-columns'
 import { filterExceptions } from './filter-exceptions'
 import { buildRlsCountSql } from './postgres-table-sql'
-import { findTable, tableColumns, tablePkNames } from './table-key'
+import { rowOrder } from './row-order'
+import { fittingPage } from './fitting-page'
+import { findTable, shownColumns, tablePkNames } from './table-key'
 import { buildCountSql, buildDataSql, type BuiltSql } from './table-page-sql'
 import { errorText } from '../../../shared/errors/error-text'
+import { lossOf } from '../../../shared/errors/loss'
 import { lookUp } from './look-up'
 import { patchTabById } from '../tabs/patch-tab'
 import { sendForTab } from '../query/primary-requests'
-import { CANCELLED_NOTE } from '../query/query-lifecycle'
+import { CANCELLED_NOTE, IDLE_LIFECYCLE, reduceLifecycle } from '../query/query-lifecycle'
 import type { Session, SessionGet, SessionSet } from '../session'
-import { widthsFor } from './table-column-state'
+import { saveColumnState, widthsFor } from './table-column-state'
 import { claimTableRequest } from './table-requests'
 import { resultPatch } from '../query/tab-results'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
@@ -70,15 +73,19 @@ export async function runTableDataQuery(
     await get().ensureSchemaColumns(asked.tableSchema)
     if (!isNewest()) return
   }
-  const { sql, params } = pageQuery(get(), findTableTab(get, tabId) ?? asked)
+  const { filters, tableSort, hiddenColumns, ...shown } = findTableTab(get, tabId) ?? asked
+  const view = { filters, tableSort, hiddenColumns }
+  const { sql, params } = pageQuery(get(), { ...shown, ...view })
   start(sql)
   try {
-    const result = await sendForTab(get, tabId, () =>
+    const answer = await sendForTab(get, tabId, () =>
       ipc.query.run(sql, params, { internal: true }),
     )
     if (!isNewest()) return
+    const { result, page, pageSize } = fittingPage(shown, answer)
     const tab = findTableTab(get, tabId) ?? asked
     patchTabById(set, tabId, {
+      ...{ page, pageSize },
       ...resultPatch([result], 0),
       columnWidths: widthsFor(get(), tab, result.columns),
       queryRunState: 'idle',
@@ -89,15 +96,23 @@ export async function runTableDataQuery(
       ),
       selectedRows: new Set(),
       queryNotices: [],
+      acceptedView: view,
+      isViewRefused: false,
     })
   } catch (error) {
     if (!isNewest()) return
-    const isCancelled = findTableTab(get, tabId)?.queryLifecycle.phase === 'cancelling'
+    const { queryLifecycle = IDLE_LIFECYCLE } = findTableTab(get, tabId) ?? {}
+    const message = errorText(error)
+    const failure = { type: 'fail', now: Date.now(), message, loss: lossOf(error) } as const
+    const isViewRefused = queryLifecycle.phase !== 'cancelling' && failure.loss === undefined
     patchTabById(set, tabId, {
-      queryError: isCancelled ? CANCELLED_NOTE : errorText(error),
+      queryLifecycle: reduceLifecycle(queryLifecycle, failure),
+      queryError: queryLifecycle.phase === 'cancelling' ? CANCELLED_NOTE : message,
       queryErrorSql: sql,
       queryRunState: 'idle',
+      isViewRefused,
     })
+    if (isViewRefused) void saveColumnState(get, tabId)
   }
 }
 
@@ -184,15 +199,14 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
     binaryColumns: binaryColumns(schema, activeConfig?.engine, target),
     filterExceptions: filterExceptions(schema, activeConfig?.engine, target),
     implicitKey: table?.implicitRowid,
-    allColumns: tableColumns(schema, tableSchema, tableName).map(({ name }) => name),
+    allColumns: shownColumns(schema, tableSchema, tableName).map(({ name }) => name),
     // Without its key a row could not be edited.
     hiddenColumns: new Set([...hiddenColumns].filter((name) => !primaryKey.includes(name))),
     sort: tableSort,
     filters,
     page,
     pageSize,
-    primaryKey,
-    ctidFallback: primaryKey.length === 0 && table?.kind === 'table',
+    ...rowOrder(schema, activeConfig?.engine, target, tableSort),
   })
 }
 

@@ -1,6 +1,6 @@
 // Statements on a single row, found by its key: what staged edits become when they are saved.
 
-import { guardPredicate, planGuard, type EditGuard } from '../../../shared/edits/edit-guard'
+import { guardPredicate, type EditGuard } from '../../../shared/edits/edit-guard'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
@@ -62,7 +62,7 @@ export function buildDeleteSql(row: GuardedRowRef): BuiltSql {
 
 /** Two rows would mean that the key does not name one. `currentRead` sees what others have committed. */
 export function buildRowLookupSql(
-  row: RowRef & { readonly currentRead?: boolean; readonly select?: readonly string[] },
+  row: GuardedRowRef & { readonly currentRead?: boolean; readonly select?: readonly string[] },
 ): BuiltSql {
   return build(row, (target, write, dialect) => {
     const lock = row.currentRead && dialect.engine === 'mysql' ? ' LOCK IN SHARE MODE' : ''
@@ -121,11 +121,8 @@ function whereRow(
     throw new Error(`cannot ${verb} a row without primary-key columns`)
   }
   for (const guard of guards) {
-    const { column, value } = guard
-    const plan = planGuard(dialect.engine, guard)
-    if (plan !== 'skip') {
-      conditions.push(guardPredicate(dialect, column, plan, write(column, value)))
-    }
+    const condition = guardPredicate(dialect, guard, (value) => write(guard.column, value))
+    if (condition !== undefined) conditions.push(condition)
   }
   return `WHERE ${conditions.join(' AND ')}`
 }

@@ -4,7 +4,7 @@
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { ColumnStateEntry } from '../../../shared/settings/settings-shape'
 import type { Session, SessionGet } from '../session'
-import type { TabPatch, WorkbenchTab } from '../tabs/workbench-tab'
+import { viewToRemember, type TabPatch, type WorkbenchTab } from '../tabs/workbench-tab'
 
 type Widths = ColumnStateEntry['widths']
 
@@ -49,7 +49,9 @@ export async function saveColumnState(get: SessionGet, tabId: string): Promise<v
     const { [key]: saved, ...others } = tableColumnState
     const entry: ColumnStateEntry = {
       widths: { ...saved?.widths, ...widthsByName(tab) }, // hidden columns keep theirs
-      hidden: [...tab.hiddenColumns].filter((name) => !tab.agentHiddenColumns?.has(name)),
+      hidden: [...viewToRemember(tab).hiddenColumns].filter(
+        (name) => !tab.agentHiddenColumns?.has(name),
+      ),
       sticky: [...tab.stickyColumns],
     }
     if (JSON.stringify(entry) === JSON.stringify(saved ?? NOTHING)) return {}

@@ -1,10 +1,11 @@
 // Which columns find one row of a table?
 
+import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 
-/** The primary key, else the row id that SQLite gives such a table; empty when there is neither. */
+/** The primary key in its order, else the row id that SQLite gives such a table; empty without either. */
 export function tablePkNames(schema: SchemaInfo | null, name: string, table: string): string[] {
-  const keys = tableColumns(schema, name, table).filter(({ isPrimaryKey }) => isPrimaryKey)
+  const keys = keyColumns(tableColumns(schema, name, table))
   if (keys.length > 0) return keys.map((column) => column.name)
   const rowId = findTable(schema, name, table)?.implicitRowid
   return rowId === undefined ? [] : [rowId]
@@ -30,6 +31,15 @@ export function columnTypes(
   if (!isWanted) return new Map()
   const columns = tableColumns(schema, name, table).filter(({ dataType }) => isWanted(dataType))
   return new Map(columns.map((column) => [column.name, column.dataType]))
+}
+
+/** Those that SELECT * gives. */
+export function shownColumns(
+  schema: SchemaInfo | null,
+  name: string,
+  table: string,
+): SchemaColumn[] {
+  return tableColumns(schema, name, table).filter(({ isLeftOut }) => !isLeftOut)
 }
 
 /** In their order in the table; empty while they are not loaded. */

@@ -61,12 +61,12 @@ test.each(engines)('%s filters, sorts and pages', async (engine) => {
   })
 })
 
-test('rows without a key keep their order where the engine can tell one', () => {
+test('rows without a key are told by their place', () => {
   const query = (engine: string) =>
     buildDataSql({
       ...{ dialect: dialectFor(engine), schema: 's', table: 't', sort: [], filters: [] },
       ...{ allColumns: ['a'], hiddenColumns: new Set(['a']), page: 2, pageSize: 10 },
-      ...{ ctidFallback: true, ...(engine === 'sqlite' && { implicitKey: 'rowid' }) },
+      ...(engine === 'sqlite' ? { implicitKey: 'rowid' } : { lastTerms: ['ctid'] }),
     }).sql.split('\n')
   expect(query('postgres')).toEqual([
     'SELECT * FROM "s"."t"',

@@ -11,6 +11,7 @@ import type { TableFilter, TableSort } from '../tabs/workbench-tab'
 import { bytesLiteral } from './binary-columns'
 import { betweenBounds, escapeLikePattern, splitFilterList } from './filter-values'
 import { exceptionClause } from './filter-exceptions'
+import type { RowOrder } from './row-order'
 import type { ColumnTypes } from './table-key'
 
 export interface BuiltSql {
@@ -31,7 +32,8 @@ interface TableRef {
 
 type FilteredTable = TableRef & { readonly filters: readonly TableFilter[] }
 
-export interface PageQuery extends TableRef, RowOrder {
+export interface PageQuery extends TableRef, Partial<RowOrder> {
+  readonly sort: readonly TableSort[]
   readonly implicitKey?: string | undefined // the row id of a SQLite table without a key
   readonly allColumns: readonly string[]
   readonly hiddenColumns: ReadonlySet<string>
@@ -39,12 +41,6 @@ export interface PageQuery extends TableRef, RowOrder {
   readonly page: number // from 0
   readonly pageSize: number
   readonly unpaged?: boolean
-}
-
-export interface RowOrder {
-  readonly sort: readonly TableSort[]
-  readonly primaryKey?: readonly string[]
-  readonly ctidFallback?: boolean // the table has no key, and its rows do have a place
 }
 
 export function buildDataSql(query: PageQuery): BuiltSql {
@@ -56,7 +52,7 @@ export function buildDataSql(query: PageQuery): BuiltSql {
   const lines = [
     `SELECT ${rowId}${columns} FROM ${dialect.qualify(schema, table)}`,
     whereLine(query, params, dialect),
-    buildOrderBy(query, dialect),
+    orderByLine(query, dialect),
     query.unpaged ? '' : `LIMIT ${limit} OFFSET ${Math.max(0, query.page * query.pageSize)}`,
   ]
   return { sql: lines.filter((line) => line !== '').join('\n'), params }
@@ -70,20 +66,21 @@ export function buildCountSql(query: FilteredTable): BuiltSql {
   return { sql: where ? `${sql}\n${where}` : sql, params }
 }
 
-/** Ends with the key, or pages would overlap wherever the sorted values are equal. */
-export function buildOrderBy(
-  { sort, primaryKey = [], ctidFallback }: RowOrder,
-  dialect: SqlDialect = POSTGRES_DIALECT,
+function orderByLine(
+  { sort, primaryKey = [], lastTerms = [], filterExceptions }: PageQuery,
+  dialect: SqlDialect,
 ): string {
-  const terms = sort.map(
-    ({ column, direction }) =>
-      `${dialect.quoteIdent(column)} ${direction === 'asc' ? 'ASC' : 'DESC'}`,
-  )
+  const terms = sort.map(({ column, direction }) => {
+    const name = dialect.quoteIdent(column)
+    // PostgreSQL has no order for documents and shapes, only for their texts.
+    const isOrdered = dialect.engine !== 'postgres' || !filterExceptions?.has(column)
+    return `${isOrdered ? name : dialect.textCast(name)} ${direction === 'asc' ? 'ASC' : 'DESC'}`
+  })
   const sorted = new Set(sort.map(({ column }) => column))
   for (const column of primaryKey) {
     if (!sorted.has(column)) terms.push(`${dialect.quoteIdent(column)} ASC`)
   }
-  if (primaryKey.length === 0 && ctidFallback && dialect.rowLocator) terms.push(dialect.rowLocator)
+  terms.push(...lastTerms)
   return terms.length > 0 ? `ORDER BY ${terms.join(', ')}` : ''
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore, schemaOf } from '../../../../tests/support/session-store'
 import { activeTab } from '../tabs/patch-tab'
+import { serializeTabs } from '../tabs/persisted-tab-strip'
 import { applyTableView, restoreTableView } from './table-view'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -122,6 +123,28 @@ test('large tables are estimated until a filter is set, views are not counted', 
   session.getState().refreshTable()
   await vi.waitFor(() => expect(tab().queryError).toContain('does not exist'))
   expect(tab().queryResult?.rows).toEqual([[1]])
+})
+
+test('a view that the server refuses is not remembered, and can be reset', async () => {
+  const { session, bridge, open, tab, loaded, settings } = await connected()
+  const remembered = () => serializeTabs([tab()], tab().id).tabs[0]
+  await open('a')
+  session.getState().setSort(1)
+  await loaded()
+  const answer = bridge.answers['query.run']!
+  bridge.answers['query.run'] = () => Promise.reject(new Error('no ordering operator'))
+  session.getState().setSort(2)
+  session.getState().toggleColumnHidden('x')
+  await vi.waitFor(() => expect(tab().queryError).toContain('ordering operator'))
+  expect(tab()).toMatchObject({ tableSort: [{ column: 'y' }], hiddenColumns: new Set(['x']) })
+  expect(remembered()).toMatchObject({ tableSort: [{ column: 'x' }] })
+  await vi.waitFor(() => expect(settings.tableColumnState).toEqual({}))
+
+  bridge.answers['query.run'] = answer
+  session.getState().resetTableView()
+  await vi.waitFor(() => expect(tab()).toMatchObject({ queryError: null, queryRunState: 'idle' }))
+  expect(tab().sql).not.toMatch(/"[xy]"/)
+  expect(remembered()).toMatchObject({ tableSort: [] })
 })
 
 test('a view of the assistant is not saved as the choice of the user, and can be taken back', async () => {

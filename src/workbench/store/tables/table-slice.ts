@@ -16,7 +16,7 @@ import {
 } from '../edits/stage-edits'
 import { filterForValue } from './filter-draft'
 import { insertValues } from './insert-values'
-import { tableColumns } from './table-key'
+import { findTable, tableColumns } from './table-key'
 import { isPreviewTab } from '../tabs/is-preview-tab'
 import { loadTableTab, reloadTableTab, runTableDataQuery } from './load-table-tab'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
@@ -70,6 +70,7 @@ export interface TableSlice {
   toggleStickyColumn(column: string): void
   clearStickyColumns(): void
   refreshTable(): void
+  resetTableView(): void
 
   updateCell(rowIndex: number, columnIndex: number, value: string | null): void
   updateCells(cells: readonly CellChange[]): {
@@ -278,8 +279,24 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     clearStickyColumns: () => changeSticky(() => new Set()),
 
     refreshTable() {
-      const tab = activeTab(get())
-      if (tab?.kind === 'table') void reloadTableTab(set, get, tab.id)
+      const { schema, refreshSchema } = get()
+      const { id, kind, tableSchema = '', tableName = '' } = activeTab(get()) ?? {}
+      if (id === undefined || kind !== 'table') return
+      const reload = () => void reloadTableTab(set, get, id)
+      // Whoever reads the structure gets a new copy of a file that has changed.
+      const isCopy = findTable(schema, tableSchema, tableName)?.copiedAt !== undefined
+      if (isCopy) void refreshSchema().then(reload)
+      else reload()
+    },
+
+    resetTableView() {
+      const tabId = changeTable(() => ({
+        ...{ filters: [], tableSort: [], page: 0, ...NO_SELECTION },
+        ...{ hiddenColumns: new Set(), agentHiddenColumns: new Set(), isViewRefused: false },
+      }))
+      if (!tabId) return
+      void saveColumnState(get, tabId)
+      void reloadTableTab(set, get, tabId)
     },
 
     updateCell: (row, column, value) => queueCellEdit(set, get, row, column, value),

@@ -1,7 +1,7 @@
 // A way to look at a table that the assistant proposes: columns, order and filters at once. The user can
 // go back to what was there before.
 
-import { tableColumns } from './table-key'
+import { shownColumns } from './table-key'
 import { reloadTableTab } from './load-table-tab'
 import { patchTabById } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
@@ -72,7 +72,7 @@ function snapshotOf(tab: WorkbenchTab): TableViewSnapshot {
 /** Hides all other columns, and keeps apart which of them the user had hidden. */
 function hiddenBeside(get: SessionGet, tab: WorkbenchTab, shown: readonly string[]) {
   const { tableSchema = '', tableName = '', hiddenColumns, agentHiddenColumns } = tab
-  const hidden = tableColumns(get().schema, tableSchema, tableName)
+  const hidden = shownColumns(get().schema, tableSchema, tableName)
     .map(({ name }) => name)
     .filter((name) => !shown.includes(name))
   const isUsersChoice = (name: string) => hiddenColumns.has(name) && !agentHiddenColumns?.has(name)

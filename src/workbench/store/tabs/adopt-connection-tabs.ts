@@ -63,7 +63,8 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   void flushPersistedTabs() // whether they are safe must be known before the window can close
   get().setActiveTab(activeTabId)
   if (journal && (restored || edits?.newTabs.length)) {
-    notifyRecoveryRestored({ journal, tabs: tabs.length, edits: journal.edits.length })
+    const restoredEdits = [...(edits?.byTab.values() ?? [])].flat()
+    notifyRecoveryRestored({ journal, tabs: tabs.length, edits: restoredEdits })
   }
 }
 

@@ -49,6 +49,7 @@ export function settleOnReset(tab: WorkbenchTab, now: number): TabPatch | undefi
     message: wasQueued
       ? 'connection lost: the connection changed before this query started'
       : 'connection lost: the connection changed while the query was running',
+    loss: 'dropped',
     isWrite: sent !== undefined && looksLikeWriteSql(sent),
     commitLike: sent !== undefined && endsTransaction(sent),
     ...(sql && { sql }),

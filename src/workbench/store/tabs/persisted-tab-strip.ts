@@ -6,6 +6,7 @@ import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved
 import {
   createEmptyTab,
   createTableTab,
+  viewToRemember,
   type TabViewMode,
   type WorkbenchTab,
 } from './workbench-tab'
@@ -103,13 +104,14 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
   if (tab.kind === 'sql') {
     return { kind: 'sql', title, sql, ...(cleanSql && { cleanSql }), ...(fileName && { fileName }) }
   }
+  const { filters, tableSort } = viewToRemember(tab)
   return {
     kind: 'table',
     title,
     tableSchema: tableSchema ?? '',
     tableName: tableName ?? '',
-    filters: [...tab.filters],
-    tableSort: [...tab.tableSort],
+    filters: [...filters],
+    tableSort: [...tableSort],
     viewMode: tab.viewMode,
     pageSize: tab.pageSize,
   }

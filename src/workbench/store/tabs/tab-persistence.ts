@@ -172,7 +172,10 @@ export function tabsToSetAside(session: Session): TabsSetAside | undefined {
  * opened again. They are its tabs after a disconnect too: what is typed then must not be lost by opening
  * another connection.
  */
-export function stripOwner({ tabsConnectionId: id, savedConnections }: Session): string | null {
+export function stripOwner({
+  tabsConnectionId: id,
+  savedConnections,
+}: Pick<Session, 'tabsConnectionId' | 'savedConnections'>): string | null {
   if (id === null) return null
   const saved = savedConnections.find((connection) => connection.id === id)
   if (saved) return engineCaps(saved.engine).sql ? id : null

@@ -40,6 +40,9 @@ export interface StreamedNotice {
   readonly notice: PgNotice
 }
 
+/** What of a table's view the server may refuse, such as an order by documents. */
+export type AcceptedView = Pick<WorkbenchTab, 'filters' | 'tableSort' | 'hiddenColumns'>
+
 export interface WorkbenchTab {
   readonly id: string
   readonly title: string
@@ -76,6 +79,8 @@ export interface WorkbenchTab {
   readonly tableName?: string
   readonly structureEdits?: StructureEdits // staged and not yet applied
   readonly isOutdated?: boolean // the table was changed elsewhere since its rows were read
+  readonly acceptedView?: AcceptedView // with which the table was last read
+  readonly isViewRefused?: boolean // the server reads the table only with another view
 
   readonly runStartedAt?: number
   readonly queryRunningSql?: string | undefined
@@ -146,6 +151,11 @@ export function createTableTab(
 ): WorkbenchTab {
   const title = tableSchema === 'public' ? tableName : `${tableSchema}.${tableName}`
   return { ...createEmptyTab(pageSize, title), kind: 'table', tableSchema, tableName }
+}
+
+/** What is remembered: a refused view would keep the table from being read after each start. */
+export function viewToRemember(tab: WorkbenchTab): AcceptedView {
+  return (tab.isViewRefused && tab.acceptedView) || tab
 }
 
 export function freshId(): string {

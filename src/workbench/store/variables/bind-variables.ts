@@ -22,12 +22,11 @@ export function variableProblem(
   if (names.length > 0 && hasPositionalParams(sql, engine)) {
     return 'This statement uses $1-style parameters; variables cannot be mixed with them.'
   }
-  const given = names.filter((name) => Object.hasOwn(values, name))
-  for (const name of given) {
-    const problem = validateVariableValue(values[name]!)
+  for (const name of names) {
+    const problem = Object.hasOwn(values, name) && validateVariableValue(values[name]!)
     if (problem) return `:${name} — ${problem}`
   }
-  const missing = names.filter((name) => !given.includes(name))
+  const missing = names.filter((name) => !Object.hasOwn(values, name))
   return missing.length > 0 ? `Fill in ${missing.map((name) => `:${name}`).join(', ')} first` : null
 }
 
@@ -39,33 +38,37 @@ export function bindVariables(
   isInline: (name: string) => boolean,
 ): BoundStatement {
   const params: (string | null)[] = []
-  const paramNames: string[] = []
-  let bound = ''
+  const numbers = new Map<string, number>() // of the parameters, by name
+  const bound: string[] = []
+  let before = '' // the end of what is bound: to look at the whole each time would take for ever
   let copied = 0
+  const add = (text: string) => {
+    bound.push(text)
+    before = (before + text).slice(-MOST_BEFORE)
+  }
   for (const { name, start, end } of findVariables(sql, engine)) {
     const value = values[name]!
-    bound += sql.slice(copied, start)
+    add(sql.slice(copied, start))
     copied = end
-    if (engine === 'mysql' && isRowCount(bound, value)) {
-      bound += value.value.trim()
+    if (engine === 'mysql' && isRowCount(before, value)) {
+      add(value.value.trim())
       continue
     }
     if (value.mode === 'raw' || isInline(name)) {
       const text = value.mode === 'raw' ? value.value.trim() : sqlLiteral(value, engine)
       // A cast binds before the sign does.
       const isCast = value.mode === 'number' && /^[+-]/.test(text) && sql.startsWith('::', end)
-      if (isCast) bound += `(${text})`
-      else bound += joinsOperator(bound.at(-1), text) ? ` ${text}` : text
+      if (isCast) add(`(${text})`)
+      else add(joinsOperator(before.at(-1), text) ? ` ${text}` : text)
       continue
     }
-    if (!paramNames.includes(name)) {
-      paramNames.push(name)
-      params.push(paramText(value))
-    }
-    bound += `$${paramNames.indexOf(name) + 1}`
+    if (!numbers.has(name)) numbers.set(name, params.push(paramText(value)))
+    add(`$${numbers.get(name)}`)
   }
-  return { sql: bound + sql.slice(copied), params, paramNames }
+  return { sql: bound.join('') + sql.slice(copied), params, paramNames: [...numbers.keys()] }
 }
+
+const MOST_BEFORE = 200 // characters, for LIMIT and its first number
 
 /** The text with every value written in; unchanged when some value has a problem. */
 export function inlineVariables(

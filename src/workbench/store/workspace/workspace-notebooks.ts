@@ -79,6 +79,14 @@ async function writeNotebook(overwrite: boolean): Promise<void> {
   void refreshWorkspace()
 }
 
+/** What is typed into an emptied notebook is about something else, and not meant for the file of the former one. */
+useNotebook.subscribe(({ connectionId, cells }, before) => {
+  const isEmptied = cells.length === 0 && before.cells.length > 0
+  if (!isEmptied || connectionId !== before.connectionId) return
+  const { notebookLink } = useWorkspace.getState()
+  if (notebookLink?.connectionId === connectionId) useWorkspace.setState({ notebookLink: null })
+})
+
 function link(notebookLink: NotebookLink): void {
   useWorkspace.setState({ notebookLink })
 }

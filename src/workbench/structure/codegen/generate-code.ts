@@ -1,6 +1,7 @@
 // Tables as source text: types, models or DDL, from what the schema says of them.
 
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
+import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 import { columnsByRelation, relationKey } from '../columns-by-relation'
 import {
@@ -93,7 +94,7 @@ const languages: Readonly<Record<CodeTarget, Language>> = {
     block(table, columns) {
       const names = columns.map(({ name }) => name)
       const fields = uniqueIdentifiers(names, prismaIdentifier)
-      const keyFields = fields.filter((_, at) => columns[at]!.isPrimaryKey)
+      const keyFields = keyColumns(columns).map((column) => fields[columns.indexOf(column)]!)
       const hasOneKey = keyFields.length === 1 // Prisma takes a key of several fields apart from them
       return lines(
         `model ${prismaIdentifier(pascal(table.name))} {`,
@@ -160,7 +161,7 @@ const languages: Readonly<Record<CodeTarget, Language>> = {
 
   sql: {
     block({ schema, name }, columns, { qualify, quoteIdent }) {
-      const key = columns.filter(({ isPrimaryKey }) => isPrimaryKey)
+      const key = keyColumns(columns)
       const keyNames = key.map((column) => quoteIdent(column.name)).join(', ')
       return lines(
         `CREATE TABLE ${qualify(schema, name)} (`,

@@ -12,7 +12,7 @@ export interface CreateViewSpec {
 
 export function buildCreateView(spec: CreateViewSpec): string {
   const { materialized = false, orReplace = false, withNoData = false } = spec
-  const query = spec.query.trim().replace(/\s*;$/, '')
+  const query = spec.query.trim().replace(/;$/, '').trimEnd()
   if (query === '') throw new DdlError('The view needs a query')
   if (!/^(select|with|values|table)\b/i.test(query)) {
     throw new DdlError('The view query must start with SELECT, WITH, VALUES or TABLE')

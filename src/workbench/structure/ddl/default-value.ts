@@ -12,7 +12,7 @@ const KEPT_WORDS = new Set(
     'current_user session_user'
   ).split(' '),
 )
-const NUMBER = /^[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?$/i
+const NUMBER = /^[+-]?(\d+(?:\.\d*)?|\.\d+)(e[+-]?\d+)?$/i
 const NUMBER_AS_WRITTEN = /^-?(0|[1-9]\d*)(\.\d+)?$/ // the server would shorten 0049 and +49
 const READ_FROM_TEXT = ['text', 'datetime', 'uuid', 'json']
 

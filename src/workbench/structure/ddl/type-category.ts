@@ -39,7 +39,7 @@ export function suggestUsing(column: string, from: string, to: string): string |
 
 const isArray = (type: string) => ARRAY_ENDS.test(type)
 const elementType = (type: string) => type.replace(ARRAY_ENDS, '')
-const ARRAY_ENDS = /(\s*\[\d*\])+\s*$/
+const ARRAY_ENDS = /(?<![\]\s])(?:\s*\[\d*\])+\s*$/
 
 /** Without lengths and precisions: these are changed without a conversion. */
 function baseType(type: string): string {

@@ -1,6 +1,7 @@
 // The lines that make a relation which only the new schema has, or that say why they cannot.
 
 import { errorText } from '../../../shared/errors/error-text'
+import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaTable } from '../../../shared/schema/schema-info'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import type { ConstraintSpec } from '../../store/structure/structure-parts'
@@ -74,9 +75,8 @@ function tableStatements(
   columns: readonly SchemaColumn[],
 ): string[] {
   const names = new Set(columns.map((column) => column.name))
-  const keyColumns = columns.filter(({ isPrimaryKey }) => isPrimaryKey).map(({ name }) => name)
-  const constraints: ConstraintSpec[] =
-    keyColumns.length > 0 ? [{ type: 'primary', columns: keyColumns }] : []
+  const key = keyColumns(columns).map((column) => column.name)
+  const constraints: ConstraintSpec[] = key.length > 0 ? [{ type: 'primary', columns: key }] : []
   const specs = columns.map((column) => columnSpecFor(column, names))
   const table = qualifiedName(schema, name)
   return [

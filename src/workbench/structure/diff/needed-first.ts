@@ -15,7 +15,7 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
     ].map(({ dataType }) => dataType),
   )
   for (const { to: type } of diff.changes.flatMap(({ typeChanges }) => typeChanges)) types.add(type)
-  const elements = new Set([...types].map((type) => type.replace(/(\[\])+$/, '')))
+  const elements = new Set([...types].map((type) => type.replace(/(?<!\[\])(?:\[\])+$/, '')))
 
   const schemasBefore = new Set(from.schemas.map(({ name }) => name))
   const typesBefore = new Set(from.types.map(relationKey))

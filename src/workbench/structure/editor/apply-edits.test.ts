@@ -1,7 +1,9 @@
 // A conversion such as `price * 100` must not run twice, so nobody may be left with it staged once it is made.
+// What a real server answers about a lost commit, tests/table-structure.test.ts asks one.
 
 import { afterEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
+import { errorWithLoss } from '../../../shared/errors/loss'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -13,31 +15,49 @@ const columnRow = (type: string) => [
 test.each([
   ['made', 'bigint', 0],
   ['not made', 'numeric', 2],
-])('after a commit whose answer was lost, a change that was %s', async (_, typeNow, staged) => {
-  let type = 'numeric'
-  const { session } = await openSessionStore({
-    'query.run': () => ({ rows: [columnRow(type)], columns: [], rowCount: 1 }),
-    'structure.apply': () => {
-      type = typeNow
-      throw new Error('Connection lost — the statement was not re-run.')
-    },
-  })
-  await session.getState().connectSaved('a')
-  void session.getState().openTable('public', 't')
-  const id = session.getState().activeTabId
-  const table = { id, schema: 'public', name: 't' }
-  const { applyEdits } = await import('./apply-edits')
-  const { editColumn } = await import('./edit-column')
-  const { loadStructure, structureTab } = await import('./structure-tabs')
-  const { stageEdits } = await import('./stage-edits')
-  const { structureEditCount } = await import('../../store/structure/structure-edits')
+])(
+  'a change that may have run is not sent again before a read has told that it was %s',
+  async (_, typeNow, staged) => {
+    let type: string | undefined = 'numeric'
+    const { session, bridge } = await openSessionStore({
+      'query.run': () => {
+        if (type === undefined) throw errorWithLoss('No connection', 'dropped')
+        return { rows: [columnRow(type)], columns: [], rowCount: 1 }
+      },
+      'structure.apply': () => {
+        type = undefined
+        throw errorWithLoss('The worker is gone.', 'dropped')
+      },
+    })
+    await session.getState().connectSaved('a')
+    void session.getState().openTable('public', 't')
+    const id = session.getState().activeTabId
+    const table = { id, schema: 'public', name: 't' }
+    const { applyEdits, checkOutcome } = await import('./apply-edits')
+    const { editColumn } = await import('./edit-column')
+    const { loadStructure, structureTab } = await import('./structure-tabs')
+    const { stageEdits } = await import('./stage-edits')
+    const { structureEditCount } = await import('../../store/structure/structure-edits')
+    const stagedCount = () => {
+      const tab = session.getState().tabs.find((tab) => tab.id === id)
+      return structureEditCount(tab?.structureEdits)
+    }
 
-  await loadStructure(table)
-  const { loaded } = structureTab(id)
-  const column = loaded?.state === 'loaded' && loaded.structure.columns[0]
-  stageEdits(id, (edits) => editColumn(edits, column || expect.fail(), { type: 'bigint' }))
-  stageEdits(id, (edits) => editColumn(edits, column || expect.fail(), { using: 'price * 100' }))
-  await applyEdits(table, { transactional: ['ALTER TABLE t ADD a int'], concurrent: [] })
-  const tab = session.getState().tabs.find((tab) => tab.id === id)
-  expect(structureEditCount(tab?.structureEdits)).toBe(staged)
-})
+    await loadStructure(table)
+    const { loaded } = structureTab(id)
+    const column = loaded?.state === 'loaded' && loaded.structure.columns[0]
+    stageEdits(id, (edits) => editColumn(edits, column || expect.fail(), { type: 'bigint' }))
+    stageEdits(id, (edits) => editColumn(edits, column || expect.fail(), { using: 'price * 100' }))
+    const apply = () =>
+      applyEdits(table, { transactional: ['ALTER TABLE t ADD a int'], concurrent: [] })
+    await apply()
+    await apply()
+    await checkOutcome(table)
+    await apply()
+    expect(bridge.calls.filter(({ name }) => name === 'structure.apply')).toHaveLength(1)
+    expect(stagedCount()).toBe(2)
+    type = typeNow
+    await checkOutcome(table)
+    expect(stagedCount()).toBe(staged)
+  },
+)

@@ -4,24 +4,46 @@
 import { NO_EDITS, type StructureEdits } from '../../store/structure/structure-edits'
 import { reloadTableTab } from '../../store/tables/load-table-tab'
 import { useSession } from '../../store/use-session'
-import { applyStructurePlan } from '../apply-structure-plan'
+import { applyStructurePlan, askOutcome, type ApplyOutcome } from '../apply-structure-plan'
 import type { StructurePlan } from '../ddl/structure-plan'
 import { followColumns, type ColumnChanges } from '../follow-columns'
 import { readStructure, type LoadedStructure } from '../read-structure'
+import { refusalElsewhere } from '../refusal-elsewhere'
 import { showFailure, stageEdits } from './stage-edits'
-import { patchStructureTab, structureTab, type ShownTable } from './structure-tabs'
+import {
+  patchStructureTab,
+  structureTab,
+  type ShownTable,
+  type UndecidedApply,
+} from './structure-tabs'
 
 export async function applyEdits(table: ShownTable, plan: StructurePlan): Promise<void> {
   const { id, schema, name } = table
   const { loaded: before, connection = null, apply } = structureTab(id)
-  if (apply?.state === 'running') return
+  if (apply?.state === 'running' || apply?.state === 'undecided') return
   patchStructureTab(id, { apply: { state: 'running' } })
   const outcome = await applyStructurePlan(plan, {
     summary: `alter table ${schema}.${name}`,
     connection,
     sender: id,
   })
+  await showOutcome(table, { plan, before }, outcome)
+}
 
+/** Asks once more what became of a commit that the server did not answer. */
+export async function checkOutcome(table: ShownTable): Promise<void> {
+  const { connection = null, apply } = structureTab(table.id)
+  if (apply?.state !== 'undecided') return
+  patchStructureTab(table.id, { apply: { state: 'running' } })
+  await showOutcome(table, apply, await askOutcome(apply.plan, connection, apply.outcome))
+}
+
+async function showOutcome(
+  table: ShownTable,
+  { plan, before }: Pick<UndecidedApply, 'plan' | 'before'>,
+  outcome: ApplyOutcome,
+): Promise<void> {
+  const { id } = table
   switch (outcome.state) {
     case 'declined':
       patchStructureTab(id, { apply: undefined })
@@ -38,24 +60,39 @@ export async function applyEdits(table: ShownTable, plan: StructurePlan): Promis
       return
     }
     case 'unknown': {
-      await showChanged(table, (edits, now) =>
-        hasChanged(before, now) ? indexesLeft(edits, 0) : edits,
-      )
-      showFailure(id, { state: 'failed', message: outcome.message })
+      const { message, transactionId } = outcome
+      const undecided = { state: 'undecided', outcome, plan, before } as const
+      if (transactionId !== undefined) return showFailure(id, undecided)
+      // The server cannot tell, but the table may.
+      const now = await readHere(table)
+      if (now?.state !== 'loaded') return showFailure(id, undecided)
+      const isMade = JSON.stringify(before) !== JSON.stringify(now)
+      await showChanged(table, (edits) => (isMade ? indexesLeft(edits, 0) : edits), now)
+      const found = isMade
+        ? 'The table has changed, so the change was made.'
+        : 'The table has the structure it had. Check its data before you apply this again.'
+      showFailure(id, { state: 'failed', message: `${message} ${found}` })
     }
   }
+}
+
+/** Undefined while another database is open, which may have a table of this name too. */
+async function readHere({ id, schema, name }: ShownTable): Promise<LoadedStructure | undefined> {
+  const { connection = null } = structureTab(id)
+  return refusalElsewhere(connection) === undefined ? readStructure(schema, name) : undefined
 }
 
 /** The new structure and what is left of the edits appear together. */
 async function showChanged(
   { id, schema, name }: ShownTable,
-  left: (edits: StructureEdits, now: LoadedStructure) => StructureEdits,
+  left: (edits: StructureEdits) => StructureEdits,
+  read?: LoadedStructure,
 ): Promise<void> {
-  const loaded = await readStructure(schema, name)
+  const loaded = read ?? (await readStructure(schema, name))
   const newestRead = structureTab(id).newestRead + 1 // an older answer may still be on its way
   patchStructureTab(id, { loaded, newestRead, isReading: false })
   const edits = useSession.getState().tabs.find((tab) => tab.id === id)?.structureEdits ?? NO_EDITS
-  const rest = left(edits, loaded)
+  const rest = left(edits)
   if (rest !== edits) followColumns(schema, name, columnChanges(edits))
   stageEdits(id, () => rest)
   void reloadTableTab(useSession.setState, useSession.getState, id) // its rows have other columns now
@@ -72,9 +109,4 @@ function columnChanges({ columnEdits, droppedColumns }: StructureEdits): ColumnC
 function indexesLeft({ addedIndexes }: StructureEdits, built: number): StructureEdits {
   const concurrent = addedIndexes.filter(({ concurrently }) => concurrently)
   return { ...NO_EDITS, addedIndexes: concurrent.slice(built) }
-}
-
-/** The transaction changes the structure or, undone, leaves it as it was. */
-function hasChanged(before: LoadedStructure | undefined, now: LoadedStructure): boolean {
-  return now.state === 'loaded' && JSON.stringify(before) !== JSON.stringify(now)
 }

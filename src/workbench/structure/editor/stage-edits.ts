@@ -15,7 +15,7 @@ export function stageEdits(tabId: string, change: EditChange): void {
   const structureEdits = structureEditCount(edits) > 0 ? edits : undefined
   patchTabById(useSession.setState, tabId, { structureEdits, preview: false })
   const { apply } = structureTab(tabId)
-  if (apply?.state === 'failed') showFailure(tabId, apply)
+  if (apply && apply.state !== 'running') showFailure(tabId, apply)
 }
 
 export function discardEdits(tabId: string): void {

@@ -5,7 +5,7 @@ import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { SqlText } from '../inputs/sql-text'
 import { cancelStructurePlan } from '../apply-structure-plan'
-import { applyEdits } from './apply-edits'
+import { applyEdits, checkOutcome } from './apply-edits'
 import type { EditPlan } from './plan-of-edits'
 import { discardEdits } from './stage-edits'
 import type { ApplyState, ShownTable } from './structure-tabs'
@@ -42,6 +42,12 @@ export function StagedPanel({
           {apply.statement && `\n\nStatement: ${apply.statement}`}
         </FieldError>
       )}
+      {apply?.state === 'undecided' && (
+        <FieldError className="max-h-27 shrink-0 overflow-y-auto px-4 pt-2 wrap-anywhere">
+          {apply.outcome.message} These changes may be made already, so they can be applied again
+          only when the server has said that they are not.
+        </FieldError>
+      )}
       <div className="flex h-13 shrink-0 items-center gap-2 px-4">
         <span className="font-medium">{counted(count, 'staged change')}</span>
         <Button type="button" variant="link" onClick={() => setShowsSql(!showsSql)}>
@@ -54,15 +60,21 @@ export function StagedPanel({
         >
           {isRunning ? 'Cancel' : 'Discard'}
         </Button>
-        <Button
-          type="button"
-          variant="primary"
-          disabled={isRunning || isBlocked || plan.state !== 'ready'}
-          title={isBlocked ? 'Accept the risks of the migration check first' : undefined}
-          onClick={() => plan.state === 'ready' && void applyEdits(table, plan.plan)}
-        >
-          {isRunning ? 'Applying…' : 'Apply'}
-        </Button>
+        {apply?.state === 'undecided' ? (
+          <Button type="button" variant="primary" onClick={() => void checkOutcome(table)}>
+            Check again
+          </Button>
+        ) : (
+          <Button
+            type="button"
+            variant="primary"
+            disabled={isRunning || isBlocked || plan.state !== 'ready'}
+            title={isBlocked ? 'Accept the risks of the migration check first' : undefined}
+            onClick={() => plan.state === 'ready' && void applyEdits(table, plan.plan)}
+          >
+            {isRunning ? 'Applying…' : 'Apply'}
+          </Button>
+        )}
       </div>
     </section>
   )

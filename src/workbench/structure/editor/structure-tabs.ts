@@ -6,6 +6,8 @@ import { create } from 'zustand'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
+import type { UnknownOutcome } from '../apply-structure-plan'
+import type { StructurePlan } from '../ddl/structure-plan'
 import { readStructure, type LoadedStructure } from '../read-structure'
 
 export interface StructureTab {
@@ -19,6 +21,15 @@ export interface StructureTab {
 export type ApplyState =
   | { readonly state: 'running' }
   | { readonly state: 'failed'; readonly message: string; readonly statement?: string | undefined }
+  | UndecidedApply
+
+/** It may have taken effect. Until the server has said whether, nothing is applied again. */
+export interface UndecidedApply {
+  readonly state: 'undecided'
+  readonly outcome: UnknownOutcome
+  readonly plan: StructurePlan
+  readonly before: LoadedStructure | undefined
+}
 
 export interface ShownTable {
   readonly id: string // of its tab

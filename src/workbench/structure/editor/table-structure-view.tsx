@@ -2,7 +2,7 @@
 // as a whole.
 
 import { Plus, RefreshCw } from 'lucide-react'
-import { useCallback, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useState } from 'react'
 import { counted } from '../../../shared/plural'
 import { NO_EDITS, structureEditCount } from '../../store/structure/structure-edits'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
@@ -20,6 +20,7 @@ import { AddConstraintDialog } from './add-constraint-dialog'
 import { AddIndexDialog } from './add-index-dialog'
 import { ColumnsSection } from './columns-section'
 import { ConstraintsSection } from './constraints-section'
+import { checkOutcome } from './apply-edits'
 import { columnNamesAfter } from './edit-column'
 import { IndexesSection } from './indexes-section'
 import { planOfEdits } from './plan-of-edits'
@@ -45,6 +46,10 @@ function Structure({ table }: { table: ShownTable }) {
   const [filter, setFilter] = useState('')
   const [adding, setAdding] = useState<'index' | 'constraint' | null>(null)
   const stage = useCallback((change: EditChange) => stageEdits(id, change), [id])
+  // Whatever has been read was answered by the server, which can then be asked about a lost commit too.
+  useEffect(() => {
+    if (loaded?.state === 'loaded') void checkOutcome({ id, schema, name })
+  }, [loaded, id, schema, name])
 
   const structure = loaded?.state === 'loaded' ? loaded.structure : undefined
   const canEdit = structure?.isTable === true && !isReadOnly
@@ -55,6 +60,7 @@ function Structure({ table }: { table: ShownTable }) {
   )
   const count = structureEditCount(edits)
   const isApplying = apply?.state === 'running'
+  const isUndecided = apply?.state === 'undecided'
   const section = { edits, canEdit, stage }
   const dialog = {
     ...{ schema, table: name, columns: columnNamesAfter(columns ?? [], edits) },
@@ -91,13 +97,13 @@ function Structure({ table }: { table: ShownTable }) {
         )}
         {canEdit && (
           <>
-            <Pill disabled={isApplying} onClick={addColumn}>
+            <Pill disabled={isApplying || isUndecided} onClick={addColumn}>
               <Plus /> Column
             </Pill>
-            <Pill disabled={isApplying} onClick={() => setAdding('index')}>
+            <Pill disabled={isApplying || isUndecided} onClick={() => setAdding('index')}>
               <Plus /> Index
             </Pill>
-            <Pill disabled={isApplying} onClick={() => setAdding('constraint')}>
+            <Pill disabled={isApplying || isUndecided} onClick={() => setAdding('constraint')}>
               <Plus /> Constraint
             </Pill>
           </>
@@ -127,7 +133,7 @@ function Structure({ table }: { table: ShownTable }) {
       )}
       {structure && (
         // What is typed while the changes are made would be taken for made.
-        <div className="min-h-0 flex-1 overflow-auto" inert={isApplying}>
+        <div className="min-h-0 flex-1 overflow-auto" inert={isApplying || isUndecided}>
           <ColumnsSection
             schema={schema}
             columns={structure.columns}

@@ -8,7 +8,7 @@ export function columnNameFrom(label: string, position: number, taken: Set<strin
     .trim()
     .toLowerCase()
     .replace(/[^\p{L}\p{N}_]+/gu, '_')
-    .replace(/^_+|_+$/g, '')
+    .replace(/^_+|(?<!_)_+$/g, '')
   const base = shortened(plain === '' ? `column_${position + 1}` : plain.replace(/^\d/, '_$&'))
   let name = base
   for (let count = 2; taken.has(name); count++) name = `${base}_${count}`

@@ -7,7 +7,7 @@ import type { ImportPreviewResult } from '../../../shared/jobs/import'
 export function scriptText(preview: ImportPreviewResult): string {
   const statements = (preview.statements ?? []).map((statement) => {
     if (isCut(statement)) return `${statement} …`.replace(/^/gm, '-- ')
-    const endsInComment = /--[^\n]*$/.test(statement)
+    const endsInComment = statement.slice(statement.lastIndexOf('\n') + 1).includes('--')
     return `${statement}${endsInComment ? '\n' : ''};`
   })
   return [...statements, ...(holdsAllStatements(preview) ? [] : ['-- …'])].join('\n\n')

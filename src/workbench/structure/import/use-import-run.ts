@@ -82,7 +82,7 @@ export function useImportRun() {
       )
     } catch (error) {
       const message = errorText(error)
-      outcome = { state: mayHaveCommitted(message) ? 'unknown' : 'refused', message }
+      outcome = { state: mayHaveCommitted(error) ? 'unknown' : 'refused', message }
     } finally {
       stopListening()
       whenClosed.current = undefined
@@ -149,6 +149,6 @@ function outcomeOf(result: ImportResult): ImportRun {
   if (ok) return { state: 'done', rows, statements, leftOut }
   if (cancelled) return { state: 'cancelled', rowsRead }
   const error = result.error ?? { message: 'The import failed.' }
-  if (mayHaveCommitted(error.message)) return { state: 'unknown', message: error.message }
+  if (error.mayBeCommitted) return { state: 'unknown', message: error.message }
   return { state: 'failed', error }
 }

@@ -1,8 +1,9 @@
 // Puts made-up rows into a table: all of them or none. In a transaction that the user has open they stay
-// pending like everything else in it.
+// pending like everything else in it. They go in as the edits of a grid do, so a value that the server would
+// have to bend is refused.
 
 import { errorText } from '../../../shared/errors/error-text'
-import type { TxnState } from '../../../shared/history/txn-state'
+import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { sendForTab } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
@@ -15,10 +16,11 @@ export type MockRun =
 
 export async function insertMockRows(
   batches: readonly InsertBatch[],
+  table: { readonly schema: string; readonly name: string },
   summary: string, // what the confirmation calls them
 ): Promise<MockRun> {
   const session = useSession.getState
-  const { activeConfig, confirmUserSqlDetailed } = session()
+  const { activeConfig, connectionGen, confirmUserSqlDetailed } = session()
   if (activeConfig?.readOnly) return { state: 'failed', message: 'This connection is read-only.' }
   const answer = await confirmUserSqlDetailed(batches[0]?.sql ?? '', { force: true, summary })
   if (!answer.ok) {
@@ -27,33 +29,32 @@ export async function insertMockRows(
       : { state: 'declined' }
   }
 
-  const isSameSession = () => session().activeConfig === activeConfig
-  const noteState = (txnState: TxnState | undefined) => {
-    if (txnState && isSameSession()) useSession.setState({ txnState })
-  }
-  const run = async (sql: string, params?: unknown[]) => {
-    if (!isSameSession()) throw new Error('The connection changed, so no more rows were inserted.')
-    const { txnState } = await ipc.query.run(sql, params, { internal: true })
-    noteState(txnState)
-    return txnState
-  }
-
+  const updates = batches.map(({ sql, params, rows }) => ({
+    ...{ sql, params: [...params], rows, table, label: LABEL },
+  }))
   try {
-    const insertAll = async () => {
-      // A statement that still runs may begin or end a transaction. This one waits until it has ended.
-      const isOwn = (await run('SELECT 1')) === 'none'
-      if (isOwn) noteState(await ipc.txn.begin())
-      try {
-        for (const { sql, params } of batches) await run(sql, [...params])
-        if (isOwn) noteState(await ipc.txn.commit())
-      } catch (error) {
-        if (isOwn && isSameSession()) await ipc.txn.rollback().then(noteState, () => {})
-        throw error
-      }
-    }
-    await sendForTab(session, 'mock rows', insertAll, 'write')
-    return { state: 'done' }
+    const request = { connectionGen, updates }
+    const outcome = await sendForTab(
+      session,
+      'mock rows',
+      () => ipc.query.commitEditBatch(request),
+      'write',
+    )
+    if (session().activeConfig === activeConfig) useSession.setState({ txnState: outcome.state })
+    const { applied, conflicts, failure } = outcome
+    if (conflicts) return { state: 'failed', message: 'The server added no row.' }
+    if (!failure) return { state: 'done' }
+    // Each row is a statement of its own there.
+    const stayed = `${counted(applied, 'row')} before it stayed, since this table cannot undo anything.`
+    return { state: 'failed', message: `${withoutLabel(failure.message)} ${stayed}` }
   } catch (error) {
-    return { state: 'failed', message: errorText(error) }
+    return { state: 'failed', message: withoutLabel(errorText(error)) }
   }
+}
+
+const LABEL = 'mock rows'
+
+function withoutLabel(message: string): string {
+  const [before, after] = message.split(` (${LABEL}) failed: `, 2)
+  return after ?? before!
 }

@@ -5,7 +5,7 @@ import { useEffect, useMemo, useState, type FormEvent } from 'react'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { plural } from '../../../shared/plural'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
-import { tableColumns } from '../../store/tables/table-key'
+import { findTable, tableColumns } from '../../store/tables/table-key'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
@@ -97,9 +97,16 @@ function MockForm({
     const dialect = dialectFor(useSession.getState().activeConfig?.engine)
     const names = included.map(({ name }) => name)
     const cell = (column: number, row: number) => mockValue(included[column]!, row, dialect.engine)
-    const batches = buildMockInserts({ schema, table, columns: names, count, cell }, dialect)
+    // What a table without transactions refuses must be one row, and not the rest of a thousand.
+    const isOneByOne = findTable(useSession.getState().schema, schema, table)?.savesAtOnce
+    const maxParams = isOneByOne && names.length
+    const batches = buildMockInserts(
+      { schema, table, columns: names, count, cell, ...(maxParams && { maxParams }) },
+      dialect,
+    )
     const rows = `${count} mock ${plural(count, 'row')}`
-    const run = await insertMockRows(batches, `Insert ${rows} into ${schema}.${table}`)
+    const target = { schema, name: table }
+    const run = await insertMockRows(batches, target, `Insert ${rows} into ${schema}.${table}`)
     onBusyChange(false)
     if (run.state === 'failed') setError(run.message)
     if (run.state !== 'done') return

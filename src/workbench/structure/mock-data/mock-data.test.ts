@@ -1,7 +1,7 @@
 // Made-up rows have to be taken by the tables of every engine, and leave a transaction as it was found.
 
 import { afterEach, expect, test, vi } from 'vitest'
-import { openSessionStore } from '../../../../tests/support/session-store'
+import { openTable } from '../../../../tests/support/table-server'
 import { withSqlEngine, type SqlEngineName } from '../../../../tests/support/sql-engines'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { defaultGenerator, mockValue, type Generator } from './generators'
@@ -98,36 +98,30 @@ test.each([
   expect(defaultGenerator({ name, dataType })).toBe(generator)
 })
 
-const batches = [1, 2].map((n) => ({ sql: `INSERT ${n}`, params: [], rows: 1 }))
-
-test.each([
-  ['none', false, ['begin', 'INSERT 1', 'INSERT 2', 'commit']],
-  ['none', true, ['begin', 'INSERT 1', 'INSERT 2', 'rollback']],
-  ['active', true, ['INSERT 1', 'INSERT 2']],
-])('in a transaction that is %s, refused: %s', async (txnState, isRefused, steps) => {
-  const done: string[] = []
-  const step = (name: string) => () => {
-    done.push(name)
-    return name === 'begin' ? 'active' : 'none'
+test('a lenient MariaDB refuses what it would have to bend, and all rows with it', async () => {
+  const { server, store } = await openTable('mysql', [
+    'CREATE TABLE t (id int PRIMARY KEY, size enum("small", "large") NOT NULL, day date NOT NULL)',
+  ])
+  try {
+    await server.run(`SET sql_mode = ''`)
+    const { insertMockRows } = await import('./insert-mock-rows')
+    const insert = async (...sizes: string[]) => {
+      const table = { schema: server.schema, name: 't' }
+      const cell = (column: number, row: number) => [row, sizes[row]!][column]
+      const rows = { schema: server.schema, table: 't', columns: ['id', 'size'], maxParams: 4 }
+      const batches = buildMockInserts({ ...rows, count: sizes.length, cell }, dialectFor('mysql'))
+      return insertMockRows(batches, table, 'Insert mock rows')
+    }
+    expect(await insert('small', 'small', 'huge')).toEqual({
+      state: 'failed',
+      message: `Data truncated for column 'size' at row 1. Nothing was saved.`,
+    })
+    expect(await server.elsewhere('SELECT id FROM t')).toEqual([])
+    await server.run('BEGIN')
+    expect(await insert('small', 'large', 'small')).toEqual({ state: 'done' })
+    expect(store().txnState).toBe('active')
+    expect(await server.elsewhere('SELECT id FROM t')).toEqual([])
+  } finally {
+    await server.close()
   }
-  const { session } = await openSessionStore({
-    'query.run': (sql: string) => {
-      // What ran before has begun a transaction by now, or has not; the store does not know yet.
-      if (sql === 'SELECT 1') return { rows: [], txnState }
-      done.push(sql)
-      if (isRefused && sql === 'INSERT 2') throw new Error('duplicate key')
-      return { rows: [] }
-    },
-    ...{
-      'txn.begin': step('begin'),
-      'txn.commit': step('commit'),
-      'txn.rollback': step('rollback'),
-    },
-  })
-  await session.getState().connectSaved('a')
-  const { insertMockRows } = await import('./insert-mock-rows')
-  expect(await insertMockRows(batches, 'Insert 2 mock rows')).toEqual(
-    isRefused ? { state: 'failed', message: 'duplicate key' } : { state: 'done' },
-  )
-  expect(done).toEqual(steps)
 })

@@ -5,7 +5,7 @@ import { dialectFor, POSTGRES_DIALECT } from '../../../shared/engines/sql-dialec
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { useSession } from '../../store/use-session'
 import { loadPostgresTableScript } from './postgres-create-table'
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { cellText, run, runForScript } from '../../store/tables/run-catalog-query'
 import { comment, finished, qualified } from './script-names'
 
 type RelationKind = SchemaTable['kind']
@@ -34,7 +34,7 @@ const storedStatements: Record<
   async sqlite(schema, name) {
     const catalog = dialectFor('sqlite').qualify(schema, 'sqlite_schema')
     const rows = await run(
-      `SELECT type, sql FROM ${catalog} WHERE tbl_name = $1 AND sql IS NOT NULL ` +
+      `SELECT type, sql FROM ${catalog} WHERE tbl_name = $1 COLLATE NOCASE AND sql IS NOT NULL ` +
         `ORDER BY CASE type WHEN 'table' THEN 0 WHEN 'view' THEN 0 WHEN 'index' THEN 1 ELSE 2 END, name`,
       [name],
     )
@@ -71,7 +71,7 @@ WHERE name = $1 AND schema_name = $2
   AND database_name = COALESCE(CAST($3 AS VARCHAR), current_database())`
 
 async function loadPostgresView(schema: string, name: string, kind: RelationKind): Promise<string> {
-  const [row] = await run(
+  const [row] = await runForScript(
     `SELECT pg_get_viewdef(oid, true), array_to_string(reloptions, ', ')
      FROM pg_class WHERE oid = $1::regclass`,
     [POSTGRES_DIALECT.qualify(schema, name)],

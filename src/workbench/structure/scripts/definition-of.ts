@@ -7,17 +7,28 @@ import type {
   SchemaSequence,
   SchemaType,
 } from '../../../shared/schema/schema-info'
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { cellText, runForScript } from '../../store/tables/run-catalog-query'
 import { collationOf } from './postgres-column-extras'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadRoutineDefinition({ oid }: Pick<SchemaRoutine, 'oid'>): Promise<string> {
-  const [row] = await run('SELECT pg_get_functiondef($1::oid)::text', [oid])
+  const [row] = await runForScript('SELECT pg_get_functiondef($1::oid)::text', [oid])
   return finished(cellText(row?.[0]))
 }
 
+/** The argument types as DROP wants them, since those of the tree may name other types on another session. */
+export async function loadRoutineArguments({
+  oid,
+  name,
+}: Pick<SchemaRoutine, 'oid' | 'name'>): Promise<string> {
+  const [row] = await runForScript('SELECT pg_get_function_identity_arguments($1::oid)', [oid])
+  const found = row?.[0] ?? null
+  if (found === null) throw new Error(`${name} was not found. Refresh the tree.`)
+  return cellText(found)
+}
+
 export async function loadSequenceDdl({ schema, name }: SchemaSequence): Promise<string> {
-  const [row] = await run(
+  const [row] = await runForScript(
     `SELECT data_type::text, increment_by::text, min_value::text, max_value::text, start_value::text,
        cache_size::text, cycle::text,
        (SELECT relpersistence = 'u' FROM pg_class WHERE oid = format('%I.%I', schemaname, sequencename)::regclass)::text
@@ -41,7 +52,7 @@ export async function loadSequenceDdl({ schema, name }: SchemaSequence): Promise
 export async function loadTypeDdl(type: SchemaType): Promise<string> {
   const { schema, name } = type
   const target = qualified(schema, name)
-  const ask = (sql: string) => run(sql, [schema, name])
+  const ask = (sql: string) => runForScript(sql, [schema, name])
   switch (type.kind) {
     case 'enum': {
       const labels = (type.values ?? []).map(POSTGRES_DIALECT.quoteText)
@@ -100,7 +111,7 @@ SELECT format_type(r.rngsubtype, NULL),
 
 async function domainDdl(
   { schema, name }: SchemaType,
-  ask: (sql: string) => ReturnType<typeof run>,
+  ask: (sql: string) => ReturnType<typeof runForScript>,
 ): Promise<string> {
   const [domain] = await ask(
     `SELECT concat_ws(' ', format_type(ty.typbasetype, ty.typtypmod),

@@ -17,14 +17,14 @@ import {
   IS_INHERITED_CONSTRAINT,
   TABLE_TAIL,
 } from './postgres-table-traits'
-import { cellText, run } from '../../store/tables/run-catalog-query'
+import { cellText, runForScript } from '../../store/tables/run-catalog-query'
 import { finished, ident, qualified } from './script-names'
 
 export async function loadPostgresTableScript(schema: string, name: string): Promise<string> {
   return composeCreateTable(
     schema,
     name,
-    await run(DEFINITION, [POSTGRES_DIALECT.qualify(schema, name)]),
+    await runForScript(DEFINITION, [POSTGRES_DIALECT.qualify(schema, name)]),
   )
 }
 

@@ -96,7 +96,7 @@ const relations: Record<
       `CREATE TABLE "Order" (id INTEGER PRIMARY KEY, "group" TEXT DEFAULT 'x' NOT NULL, at TEXT
            DEFAULT (datetime('now')), twice INT AS (id * 2))`,
       `CREATE INDEX by_group ON "Order" ("group")`,
-      `CREATE TRIGGER log AFTER INSERT ON "Order" BEGIN UPDATE "Order" SET at = 1; DELETE FROM "Order"
+      `CREATE TRIGGER log AFTER INSERT ON "ORDER" BEGIN UPDATE "Order" SET at = 1; DELETE FROM "Order"
            WHERE id < 0; END`,
       `CREATE VIEW totals AS SELECT count(*) FROM "Order" -- all of them`,
     ],
@@ -128,7 +128,10 @@ test.each(engines)('%s: tables and views come back from their scripts', async (n
     const dialect = dialectFor(engine)
     for (const [name, kind] of Object.entries(kinds)) {
       const script = await loadRelationCreateScript(schema, name, kind)
-      const catalog = () => (engine === 'postgres' ? catalogOf(run, `"${name}"`) : undefined)
+      const catalog = () => {
+        if (engine === 'sqlite') return run('SELECT type, name FROM sqlite_schema ORDER BY name')
+        return engine === 'postgres' ? catalogOf(run, `"${name}"`) : undefined
+      }
       const before = await catalog()
       // PostgreSQL refuses to drop what others refer to, unless it may cascade.
       await run(buildDropScript({ kind, schema, name }, true, dialect))

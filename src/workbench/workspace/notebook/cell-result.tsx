@@ -1,13 +1,17 @@
 import { useMemo } from 'react'
 import { maskValue } from '../../../shared/masking/mask-value'
 import type { QueryResult, Row } from '../../../shared/results/query-result'
+import { hasUnknownCall } from '../../../shared/sql/function-calls'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { isNumericTypeName } from '../../base/column-type-class'
 import { cellTitle, MAX_CELL_CHARS, onOneLine } from '../../grid/cell-display'
 import { commandDetail, commandTitle } from '../../results/statement-summary'
-import { MAX_SHOWN_ROWS } from '../../store/notebook/use-notebook'
+import { MAX_SHOWN_ROWS, openInTab } from '../../store/notebook/use-notebook'
 import { detectMaskedColumns, NO_MASKS } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
+import { statementWrites } from '../../store/safe-mode/safe-mode-decision'
 import { cellToText } from '../../store/tables/cell-to-text'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 
@@ -22,12 +26,15 @@ const COLUMN_PX = 160
 export interface CellResultProps {
   result: QueryResult
   resultCount: number // of the whole run
-  onOpenInTab: () => void
+  sql: string // of the cell
 }
 
 /** The first rows of what a cell read. */
-export function CellResult({ result, resultCount, onOpenInTab }: CellResultProps) {
+export function CellResult({ result, resultCount, sql: script }: CellResultProps) {
   const { columns, rows, rowCount, command, sql, truncated } = result
+  const engine = useSession((session) => session.activeConfig?.engine)
+  // What has written once must not do so again for a look at its result.
+  const runs = useMemo(() => !mayWrite(script, engine), [script, engine])
   const shownColumns = useShownColumns(result)
   const note = [
     resultCount > 1 && `Last of ${resultCount} results.`,
@@ -69,14 +76,22 @@ export function CellResult({ result, resultCount, onOpenInTab }: CellResultProps
             type="button"
             variant="link"
             className="text-12"
-            title="Run this cell in a new editor tab"
-            onClick={onOpenInTab}
+            title={`${runs ? 'Run' : 'Open'} this cell in a new editor tab`}
+            disabled={script.trim() === ''}
+            onClick={() => openInTab(script, { runs })}
           >
             Open in a tab
           </Button>
         </div>
       )}
     </div>
+  )
+}
+
+/** Nobody knows what a function of the user's own does. */
+function mayWrite(script: string, engine: string | undefined): boolean {
+  return splitSqlStatements(script, engine).some(
+    (statement) => statementWrites(statement, engine) || hasUnknownCall(statement, engine),
   )
 }
 

@@ -25,13 +25,12 @@ export interface CellViewProps {
   isLast: boolean
   isNew: boolean // takes the focus
   onAdd: (kind: StoredCell['kind'], belowId: string) => void
-  onOpenInTab: (sql: string) => void
 }
 
 const kindWords = { sql: 'SQL', md: 'Markdown' }
 
 export const CellView = memo(function CellView(props: CellViewProps) {
-  const { cell, number, isLast, isNew, onAdd, onOpenInTab } = props
+  const { cell, number, isLast, isNew, onAdd } = props
   const { id, kind, content, preview, run } = cell
   const isReading = kind === 'md' && preview
   const section = useRef<HTMLElement>(null)
@@ -115,7 +114,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
           <CellResult
             result={run.result}
             resultCount={run.resultCount}
-            onOpenInTab={() => onOpenInTab(content)}
+            sql={content}
           />
         )}
       </div>

@@ -6,7 +6,12 @@ import { counted, plural } from '../../../shared/plural'
 import { downloadFile } from '../../base/download-file'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import { notebookDocument } from '../../store/notebook/notebook-document'
-import { hasContent, type StoredCell } from '../../store/notebook/notebook-draft'
+import {
+  draftId,
+  hasContent,
+  useUnkeptDrafts,
+  type StoredCell,
+} from '../../store/notebook/notebook-draft'
 import {
   addCell,
   replaceCells,
@@ -33,7 +38,8 @@ export interface NotebookDialogProps {
 
 export function NotebookDialog({ open, onOpenChange }: NotebookDialogProps) {
   const cells = useNotebook((notebook) => notebook.cells)
-  const isKept = useNotebook((notebook) => notebook.isKept)
+  const connectionId = useNotebook((notebook) => notebook.connectionId)
+  const isKept = useUnkeptDrafts(({ ids }) => !ids.has(draftId(connectionId ?? null)))
   const [newId, setNewId] = useState<string>()
   useLayoutEffect(() => {
     if (open) showNotebook()
@@ -43,15 +49,6 @@ export function NotebookDialog({ open, onOpenChange }: NotebookDialogProps) {
   const add = useCallback(
     (kind: StoredCell['kind'], belowId?: string) => setNewId(addCell(kind, belowId)),
     [],
-  )
-  const openInTab = useCallback(
-    (sql: string) => {
-      if (sql.trim() === '') return
-      useSession.getState().openSqlInNewTab(sql)
-      onOpenChange(false)
-      void useSession.getState().runQuery({ all: true })
-    },
-    [onOpenChange],
   )
 
   return (
@@ -94,7 +91,6 @@ export function NotebookDialog({ open, onOpenChange }: NotebookDialogProps) {
                   isLast={index === cells.length - 1}
                   isNew={cell.id === newId}
                   onAdd={add}
-                  onOpenInTab={openInTab}
                 />
               ))}
               <div className="mt-4 flex justify-center gap-1">

@@ -186,7 +186,8 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     const before = await worker.query(settings)
     const body = `BEGIN PERFORM set_config('a.b', 'c', false); END`
     const padding = `-- ${'x'.repeat(1_100_000)};\n`
-    const text = `BEGIN;
+    const text = `--\n-- Database dump\n--\n\n\\restrict k9\n\n-- from version 15
+      BEGIN;
       SET client_encoding = 'LATIN1'; SET statement_timeout = 0; SET SESSION work_mem = '9MB';
       SET SESSION CHARACTERISTICS AS TRANSACTION READ ONLY;
       SELECT pg_catalog.set_config('search_path', 'app', false);
@@ -194,7 +195,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       INSERT INTO notes ${padding} VALUES (1), (2);
       RESET work_mem; RESET ALL; SET search_path TO app;
       INSERT INTO public."Items" VALUES (1, 'é; set_config(''a'', ''b'', false)');
-      COMMIT;`
+      COMMIT;\n--\n\n\\unrestrict k9\n\n`
     expect(await run('sql', text)).toMatchObject({
       ...{ ok: true, statements: 10, rowsRead: 10, rowsImported: 3 },
     })

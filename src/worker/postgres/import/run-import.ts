@@ -68,7 +68,7 @@ export async function runImport(
       const message =
         `${serverErrorText(error)}. This was during the commit, so check whether the rows are there ` +
         'before you import them again.'
-      return { ...outcome(false), error: { message } }
+      return { ...outcome(false), error: { message, mayBeCommitted: true } }
     }
     if (hooks.isCancelled()) return { ...outcome(false), cancelled: true }
     return { ...outcome(false), error: failureOf(error) }

@@ -41,10 +41,12 @@ export async function runSqlFile(
 
 async function runStatement(
   session: PostgresSession,
-  sql: string,
+  text: string,
   progress: ImportProgress,
 ): Promise<void> {
   progress.step()
+  const sql = withoutRestriction(text)
+  if (codeStart(sql) === sql.length) return
   const { statements = 0 } = progress
   const fail = (message: string, cause?: unknown) =>
     new RowError(message, statements + 1, sampleOfText(sql), { cause })
@@ -75,6 +77,13 @@ async function runStatement(
     throw error instanceof ConnectionLostError ? error : fail(messageWithDetail(error), error)
   }
   progress.statements = progress.rowsRead = statements + 1
+}
+
+/** The first and the last line of a dump forbid psql its own commands, and mean nothing here. */
+function withoutRestriction(sql: string): string {
+  const start = codeStart(sql)
+  const line = /^\\(?:un)?restrict[ \t]+\w+[ \t]*\r?(?:\n|$)/.exec(sql.slice(start))?.[0]
+  return line === undefined ? sql : sql.slice(start + line.length)
 }
 
 const CONTROL_HEADS = new Set([

@@ -297,6 +297,31 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     }
   })
 
+  test('on a silent line the server ends it, but not the transaction that it became a part of', async () => {
+    const connection = new PostgresConnection()
+    try {
+      await connection.connect(postgresConfig(server, database))
+      const safeRuns = new SafeRuns(connection)
+      const request = { sql: 'DELETE FROM items', connectionGen: connection.generation }
+      const primary = await connection.checkOut()
+      const limit = async () =>
+        (await primary.run('SHOW idle_in_transaction_session_timeout')).rows[0]![0]
+      await safeRuns.start('alone', { ...request, timeoutSec: 60 })
+      expect(await limit()).toBe('90s')
+      await safeRuns.finish('alone', 'rollback')
+      expect(await limit()).toBe('0')
+
+      await primary.run('BEGIN')
+      await safeRuns.start('within', { ...request, timeoutSec: 60 })
+      expect(await limit()).toBe('90s')
+      await safeRuns.finish('within', 'commit')
+      expect(await limit()).toBe('0')
+      await primary.run('ROLLBACK')
+    } finally {
+      await connection.disconnect()
+    }
+  })
+
   test('a commit that nobody answered is neither a commit nor a rollback', async () => {
     await runOnPostgres(
       server,
@@ -326,7 +351,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
       const safeRuns = new SafeRuns(connection)
       const request = { sql: 'DELETE FROM items', connectionGen: connection.generation }
       await safeRuns.start('aborted', request)
-      const primary = await connection.checkOut('primary')
+      const primary = await connection.checkOut()
       await expect(primary.run('SELECT 1 / 0')).rejects.toThrow('division by zero')
       await expect(safeRuns.finish('aborted', 'commit')).rejects.toThrow('committed nothing')
       expect(connection.txnState).toBe('none')

@@ -24,6 +24,9 @@ import { runStatement } from './run-statement'
 import { CANCELLED_MESSAGE, doneSteps, runScript, scriptBody, undoLastStep } from './script'
 import type { Script } from './script'
 
+// On a silent line our own timer reaches nobody, and the rows would stay locked for hours.
+const SERVERS_MARGIN_MS = 30_000
+
 const READ_ONLY_MESSAGE =
   'Read-only connection: Safe Run is not allowed. Edit the connection to turn off read-only.'
 const ABORTED_MESSAGE =
@@ -38,6 +41,7 @@ interface HeldRun extends PrimaryHolder {
   state: 'starting' | 'waiting' | 'undoing' | 'ending'
   isCancelled: boolean
   change: AtomicChange | undefined
+  usersIdleLimit: string | undefined // of the transaction that it is a part of
   script: Script | undefined
   expiresAt: number
   timer: NodeJS.Timeout | undefined
@@ -101,9 +105,12 @@ export class SafeRuns {
     run.state = 'ending'
     clearTimeout(run.timer)
     try {
-      await this.connection.checkOut('primary')
+      const primary = await this.connection.checkOut()
       if (action === 'rollback') await run.change?.undo()
-      else await run.change?.keep()
+      else {
+        if (run.usersIdleLimit !== undefined) await limitIdleTime(primary, run.usersIdleLimit)
+        await run.change?.keep()
+      }
     } catch (error) {
       await run.change?.undoQuietly()
       throw error
@@ -132,7 +139,7 @@ export class SafeRuns {
     run.state = 'undoing'
     clearTimeout(run.timer)
     try {
-      await this.connection.checkOut('primary')
+      await this.connection.checkOut()
       await undoLastStep(script)
     } finally {
       run.state = 'waiting'
@@ -148,6 +155,7 @@ export class SafeRuns {
       state: 'starting',
       isCancelled: false,
       change: undefined,
+      usersIdleLimit: undefined,
       script: undefined,
       expiresAt: 0,
       timer: undefined,
@@ -192,6 +200,9 @@ export class SafeRuns {
     const change = await AtomicChange.begin(session, 'ketrel_safe_run')
     run.change = change
     try {
+      const limitMs = run.timeoutSec * 1_000 + SERVERS_MARGIN_MS
+      const before = await limitIdleTime(session, `${limitMs}`)
+      if (change.isNested) run.usersIdleLimit = before
       let body: SafeRunBodyFields
       if (isScript && plan.ok) {
         run.script = await runScript(how, sql, plan.statements)
@@ -234,6 +245,17 @@ export class SafeRuns {
     const { txnState } = this.connection
     this.#unaskedEnd = { runId, outcome: 'rolledBack', reason, txnState }
   }
+}
+
+/** Until the transaction ends or is undone. Resolves to the limit that held before. */
+async function limitIdleTime(session: PostgresSession, limit: string): Promise<string | undefined> {
+  const name = `'idle_in_transaction_session_timeout'`
+  // Very old and similar servers have no such setting.
+  const { rows } = await session.run(
+    `SELECT setting, set_config(name, $1, true) FROM pg_settings WHERE name = ${name}`,
+    [limit],
+  )
+  return rows[0] ? String(rows[0][0]) : undefined
 }
 
 /** The run stays open, and can still be decided. */

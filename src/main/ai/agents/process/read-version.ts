@@ -11,5 +11,5 @@ export async function readVersion(agent: AgentPlace): Promise<string | undefined
 }
 
 function versionIn({ ok, stdout }: CommandResult): string | undefined {
-  return ok ? /\d+\.\d+\.\d+[\w.+-]*/.exec(stdout)?.[0] : undefined
+  return ok ? /(?<!\d)\d+\.\d+\.\d+[\w.+-]*/.exec(stdout)?.[0] : undefined
 }

@@ -4,7 +4,7 @@
 const SECRETS: readonly [shape: RegExp, replacement: string][] = [
   [/\b(Bearer)\s+[\w.~+/=-]{8,}/gi, 'Bearer [redacted]'],
   [/\b(?:sk|rk|pk)-[\w-]{12,}/g, '[redacted]'],
-  [/\beyJ[\w-]{10,}\.[\w-]{5,}\.[\w-]*/g, '[redacted]'],
+  [/\beyJ[\w-]{10,}(?:\.[\w-]*){0,2}/g, '[redacted]'],
   [/(?<![\w.+-])[\w.+-]+@[\w.-]+\.[a-z]{2,}\b/gi, '[redacted]'], // an e-mail address
 ]
 const MAX_LENGTH = 600

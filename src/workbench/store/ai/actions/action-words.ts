@@ -28,7 +28,7 @@ export function actionSubject(action: AgentAction): string {
     case 'run_query':
     case 'propose_change':
     case 'open_in_editor':
-      return clipped(/^.*\S.*$/m.exec(action.sql)?.[0].trim() ?? '')
+      return clipped(/\S.*/.exec(action.sql)?.[0].trimEnd() ?? '')
   }
 }
 

@@ -2,6 +2,7 @@
 // any other run, and Cancel there stops only this.
 
 import { errorText } from '../../../../shared/errors/error-text'
+import { lossOf, type Loss } from '../../../../shared/errors/loss'
 import { ipc } from '../../../base/ipc'
 import { reduceLifecycle } from '../../query/query-lifecycle'
 import { FRESH_GRID } from '../../query/run-statements'
@@ -48,7 +49,7 @@ export async function readInSandbox(
     else desk.settle(id, 'applied', affectedNote(result), { data: resultData(result) })
   } catch (error) {
     const message = errorText(error)
-    publish((tab) => failed(tab, message, sql))
+    publish((tab) => failed(tab, message, sql, lossOf(error)))
     desk.fail(id, message)
   }
 }
@@ -56,10 +57,10 @@ export async function readInSandbox(
 const CONNECTION_CHANGED =
   'The connection changed while the query was running, so its result is gone. Run it again.'
 
-function failed(tab: WorkbenchTab, message: string, sql: string): TabPatch {
+function failed(tab: WorkbenchTab, message: string, sql: string, loss?: Loss): TabPatch {
   const queryLifecycle = reduceLifecycle(tab.queryLifecycle, {
     ...{ type: 'fail', now: Date.now() },
-    message,
+    ...{ message, loss },
   })
   const queryError = queryLifecycle.message ?? message // "cancelled" is no fault of the server
   return { queryRunState: 'idle', queryLifecycle, queryError, queryErrorSql: sql }

@@ -41,13 +41,21 @@ function textOf(value: unknown): string {
 
 /** The first object that can be read, whatever stands around it. */
 export function jsonObject(answer: string): Record<string, unknown> | undefined {
-  for (let start = answer.indexOf('{'); start >= 0; start = answer.indexOf('{', start + 1)) {
-    const end = endOfObject(answer, start)
-    const value = end === undefined ? undefined : parsed(answer.slice(start, end))
+  const read = answer.slice(0, MOST_READ)
+  let start = -1
+  for (let tries = 0; tries < MOST_TRIES; tries++) {
+    start = read.indexOf('{', start + 1)
+    if (start < 0) break
+    const end = endOfObject(read, start)
+    const value = end === undefined ? undefined : parsed(read.slice(start, end))
     if (isRecord(value)) return value
   }
   return undefined
 }
+
+// Each try may read to the end. A view is described in a few lines.
+const MOST_READ = 50_000 // characters
+const MOST_TRIES = 50
 
 function endOfObject(text: string, start: number): number | undefined {
   let depth = 0

@@ -1,0 +1,19 @@
+// SQL whose secrets were hidden may come back to be run: from the history, or in the assistant's answer. With
+// mere stars in their place it would set those as the password. The mark says what to do, and keeps a text
+// from running wherever it was copied to.
+
+import { redactSqlSecrets } from './redact-error-text'
+
+/** Without blanks, quotes and signs of URLs, so that it is hidden as a whole wherever a secret is. */
+export const SECRET_TO_FILL_IN = '***FILL-IN***'
+
+/** Also marks the stars that an earlier hiding left. */
+export function markSecrets(sql: string): string {
+  return redactSqlSecrets(sql, SECRET_TO_FILL_IN)
+}
+
+/** Why the text must not run yet; null when it may. */
+export function unfilledSecretReason(sql: string): string | null {
+  if (!sql.includes(SECRET_TO_FILL_IN)) return null
+  return `A secret was hidden here. Write it in place of ${SECRET_TO_FILL_IN}, then run the statement again.`
+}

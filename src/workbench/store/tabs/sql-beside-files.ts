@@ -1,0 +1,19 @@
+// Which SQL would leave the window with the data files that are open? It is stored under them, and nobody who does
+// not choose the same files again sees it any more.
+
+import { DATA_FILE_SESSION_PREFIX } from '../../../shared/data-files/is-data-file-session'
+import type { Session } from '../session'
+import { isTabDirty } from './is-tab-dirty'
+import { loadPersistedTabs } from './tab-persistence'
+import type { WorkbenchTab } from './workbench-tab'
+
+/** `nextId` is the connection that is about to open; its own tabs may hold the same SQL. */
+export function sqlBesideFiles(
+  { tabs, tabsConnectionId: id }: Session,
+  nextId?: string,
+): readonly WorkbenchTab[] {
+  if (!id?.startsWith(DATA_FILE_SESSION_PREFIX) || id === nextId) return []
+  const next = nextId === undefined ? undefined : loadPersistedTabs(nextId)
+  const comes = new Set(next?.tabs.flatMap((tab) => (tab.kind === 'sql' ? tab.sql : [])))
+  return tabs.filter((tab) => isTabDirty(tab) && tab.sql.trim() !== '' && !comes.has(tab.sql))
+}

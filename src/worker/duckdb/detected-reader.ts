@@ -1,0 +1,91 @@
+// How does DuckDB read a file whose format it has detected once? Left to itself it looks at the file again each
+// time a query names it, and checking a query names it several times.
+
+import type { DuckDBConnection } from '@duckdb/node-api'
+import type { DataFileKind } from '../../shared/data-files/data-file-kind'
+import { singleQuoted } from '../../shared/engines/text-literals'
+
+const COMPARED_ROWS = 1_000
+
+interface Column {
+  readonly name: string
+  readonly type: string
+}
+
+/** What stands behind FROM in place of `reader`; undefined where only detection reads the file. */
+export async function detectedReader(
+  connection: DuckDBConnection,
+  { reader, path, kind }: { reader: string; path: string; kind: DataFileKind },
+): Promise<string | undefined> {
+  switch (kind) {
+    case 'csv':
+    case 'tsv':
+      return csvReader(connection, path, kind)
+    case 'json':
+    case 'ndjson':
+      return jsonReader(connection, reader, path, kind)
+    default:
+      return undefined
+  }
+}
+
+async function csvReader(
+  connection: DuckDBConnection,
+  path: string,
+  kind: 'csv' | 'tsv',
+): Promise<string | undefined> {
+  const file = singleQuoted(path) + (kind === 'tsv' ? `, delim = '\\t'` : '')
+  const [found] = await rowsOf(
+    connection,
+    `SELECT Delimiter, Quote, Escape, NewLineDelimiter, Comment, DateFormat, TimestampFormat,
+       SkipRows, HasHeader, Columns
+     FROM sniff_csv(${file})`,
+  )
+  if (!found) return undefined
+  const [delim, quote, escape, newLine, comment, dateFormat, timestampFormat, ...more] = found
+  const [skip, hasHeader, columns] = more
+  const text = (value: unknown) => singleQuoted(value === '(empty)' ? '' : String(value))
+  const options = [
+    `delim = ${text(delim)}, quote = ${text(quote)}, escape = ${text(escape)}`,
+    `new_line = ${text(newLine)}, comment = ${text(comment)}`,
+    `skip = ${Number(skip)}, header = ${hasHeader === true}`,
+    ...(dateFormat ? [`dateformat = ${text(dateFormat)}`] : []),
+    ...(timestampFormat ? [`timestampformat = ${text(timestampFormat)}`] : []),
+    `columns = ${columnList(columns as unknown as Column[])}`,
+  ]
+  return `read_csv(${singleQuoted(path)}, auto_detect = false, ${options.join(', ')})`
+}
+
+/** Detection also finds dates in other forms and tells apart names that differ in case: then it has to stay. */
+async function jsonReader(
+  connection: DuckDBConnection,
+  detecting: string,
+  path: string,
+  kind: 'json' | 'ndjson',
+): Promise<string | undefined> {
+  const described = await rowsOf(connection, `DESCRIBE FROM ${detecting}`)
+  const columns = described.map(([name, type]) => ({ name: String(name), type: String(type) }))
+  const names = new Set(columns.map(({ name }) => name.toLowerCase()))
+  const isRenamed = ({ name }: Column) =>
+    /_\d+$/.test(name) && names.has(name.slice(0, name.lastIndexOf('_')).toLowerCase())
+  if (columns.some(isRenamed)) return undefined
+  const formats = kind === 'json' ? ['array', 'auto'] : ['newline_delimited']
+  const firstRows = (source: string) =>
+    rowsOf(connection, `SELECT * FROM ${source} LIMIT ${COMPARED_ROWS}`).then(JSON.stringify)
+  const expected = await firstRows(detecting)
+  for (const format of formats) {
+    const options = `format = '${format}', auto_detect = false, columns = ${columnList(columns)}`
+    const reader = `read_json(${singleQuoted(path)}, ${options})`
+    if ((await firstRows(reader).catch(() => undefined)) === expected) return reader
+  }
+  return undefined
+}
+
+function columnList(columns: readonly Column[]): string {
+  const entries = columns.map(({ name, type }) => `${singleQuoted(name)}: ${singleQuoted(type)}`)
+  return `{${entries.join(', ')}}`
+}
+
+async function rowsOf(connection: DuckDBConnection, sql: string) {
+  return (await connection.runAndReadAll(sql)).getRowsJson()
+}

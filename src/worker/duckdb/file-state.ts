@@ -1,0 +1,12 @@
+// Has a file changed since it was last looked at? Its size and time tell, and for a SQLite file those of the log
+// beside it, where the newest changes lie.
+
+import { stat } from 'node:fs/promises'
+
+/** Another text after each change; empty for a file that has gone. */
+export async function fileState(path: string): Promise<string> {
+  const parts = await Promise.all(
+    [path, `${path}-wal`].map((file) => stat(file, { bigint: true }).catch(() => undefined)),
+  )
+  return parts[0] ? parts.map((found) => found && `${found.size} ${found.mtimeNs}`).join() : ''
+}

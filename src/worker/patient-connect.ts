@@ -1,0 +1,41 @@
+// How long is a connect worth waiting for? A server that takes the connection and then stays silent, be it behind
+// the login, would hold it for ever, and so would one that the user has given up.
+
+const SILENCE_MS = 10_000
+
+/** Fails when the server is silent for too long, and at once when the signal gives the connect up. */
+export async function answerInTime<Answer>(
+  answer: Promise<Answer>,
+  signal?: AbortSignal,
+): Promise<Answer> {
+  let timer: NodeJS.Timeout | undefined
+  const silence = new Promise<never>((_resolve, reject) => {
+    const message = 'The server took the connection, but did not answer.'
+    const error = Object.assign(new Error(message), { code: 'ETIMEDOUT' })
+    timer = setTimeout(() => reject(error), SILENCE_MS)
+  })
+  try {
+    return await Promise.race([unlessGivenUp(answer, signal), silence])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** For work that has time limits of its own. */
+export async function unlessGivenUp<Outcome>(
+  work: Promise<Outcome>,
+  signal: AbortSignal | undefined,
+): Promise<Outcome> {
+  if (!signal) return work
+  let giveUp = () => {}
+  const end = new Promise<never>((_resolve, reject) => {
+    giveUp = () => reject(signal.reason as Error)
+    if (signal.aborted) giveUp()
+    signal.addEventListener('abort', giveUp)
+  })
+  try {
+    return await Promise.race([work, end])
+  } finally {
+    signal.removeEventListener('abort', giveUp)
+  }
+}

@@ -1,0 +1,36 @@
+import { randomUUID } from 'node:crypto'
+import { expect, test } from 'vitest'
+import { createPostgresDatabase, runOnPostgres } from '../../../tests/support/servers'
+import { postgresConfig, startWorker } from '../../../tests/support/worker'
+
+// Each runs SQL that its text does not show.
+const runners = [
+  `SELECT query_to_xml(format('SELECT lo_%s(1, %L)', 'export', '/nowhere/x'), true, true, '')`,
+  `SELECT (format('SELECT to_tsvector(lo_%s(1, %L)::text)', 'export', '/nowhere/x')).ts_stat`,
+  'DO $$ BEGIN PERFORM 1; END $$',
+]
+
+test('a login that may write files runs no hidden SQL on a read-only connection', async () => {
+  const database = await createPostgresDatabase('postgres15')
+  const member = `member_${randomUUID().slice(0, 8)}`
+  const reader = `reader_${randomUUID().slice(0, 8)}`
+  await runOnPostgres(
+    ...(['postgres15', database] as const),
+    `CREATE ROLE ${member} LOGIN NOINHERIT PASSWORD 'x' IN ROLE pg_execute_server_program;
+     CREATE ROLE ${reader} LOGIN PASSWORD 'x';`,
+  )
+  const worker = await startWorker()
+  const connect = (login: object) => {
+    const config = { ...postgresConfig('postgres15', database), readOnly: true, ...login }
+    return worker.ask('connect', { config })
+  }
+  for (const login of [{}, { user: member, password: 'x' }]) {
+    await connect(login)
+    for (const sql of runners) {
+      await expect(worker.query(sql)).rejects.toThrow('This login may write files')
+    }
+  }
+  await connect({ user: reader, password: 'x' })
+  await expect(worker.query(runners[0]!)).rejects.toThrow('permission denied')
+  await worker.query(runners[2]!)
+})

@@ -212,6 +212,16 @@ test('nothing but the workbench loads in the window', async () => {
   await leave(`file://${dataFolder}/`)
   await page.waitForTimeout(500)
   expect(page.url()).toBe('https://ketrel.invalid/index.html')
+  // These load without a request that could be refused.
+  for (const address of ['about:blank', 'blob']) {
+    const back = page.waitForEvent('load', () => page.url().startsWith('https:'))
+    await page.evaluate((address) => {
+      const own = URL.createObjectURL(new Blob(['<p>Your password?</p>'], { type: 'text/html' }))
+      setTimeout(() => location.assign(address === 'blob' ? own : address))
+    }, address)
+    await back
+    await page.getByRole('heading', { name: 'New connection' }).waitFor()
+  }
   const outside = await page.evaluate(async () => {
     const status = async (address: string) => (await fetch(address).catch(() => undefined))?.status
     const frame = document.createElement('iframe')

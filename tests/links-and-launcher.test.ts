@@ -1,5 +1,6 @@
 // What comes from outside the window: a link in a browser, the `ketrel` command in a terminal, and a colleague's
 // change to the shared folder. It reaches a running Ketrel and one that has to start first.
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -34,6 +35,8 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   const database = page.getByRole('textbox', { name: 'Database' })
   await expect.poll(() => database.inputValue()).toBe('first')
   expect(app.output()).not.toContain('geheim')
+  // Every user of the machine may read how its programs were started.
+  expect(execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })).not.toContain('geheim')
 
   // The system hands a link to a second Ketrel, which hands it on.
   const clicked = link('postgres://127.0.0.1:1/second')

@@ -144,21 +144,54 @@ test('deletes what the query matches, which may be more than the search shows', 
   await page.keyboard.press('Control+Enter')
   await page.getByText('1–50 of 120 hits').waitFor()
 
+  const counts = [5, 5_000, 5_000]
   cluster.answers.unshift(
-    [/^POST \/logs\/_count$/, { json: { count: 5_000 } }],
+    [/^POST \/logs\/_count$/, () => ({ json: { count: counts.shift() } })],
     [/^POST \/logs\/_delete_by_query$/, { json: { deleted: 4_999 } }],
   )
   await act('Delete matching documents…')
   const dialog = page.getByRole('dialog')
-  await dialog.getByText('5,000 documents in logs match the current query').waitFor()
-  expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
+  await dialog.getByText('5 documents in logs match the current query').waitFor()
   await expect
     .poll(() => dialog.getByRole('button', { name: 'Delete documents' }).isDisabled())
     .toBe(true)
   await page.keyboard.type('logs')
   await page.keyboard.press('Enter')
+  // By now there are others.
+  await dialog.getByText('5,000 documents in logs match the current query').waitFor()
+  expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
+  await page.keyboard.type('logs')
+  await page.keyboard.press('Enter')
   await page.getByText('Deleted 4,999 documents').waitFor()
   expect(cluster.lastAsked(/_delete_by_query/)!.body).toBe(`{"query":${query}}`)
+})
+
+test('deletes the documents of the minutes that were searched, not of those since', async () => {
+  const { page } = app
+  await page.getByRole('tab', { name: 'Query' }).click()
+  await button('Time range on at: all time').click()
+  await page.getByRole('menuitem', { name: 'Last 15 minutes' }).click()
+  await expect.poll(() => JSON.stringify(sent(/_search/))).toContain('"gte":"now-15m"')
+  await page.getByText('1–50 of 120 hits').waitFor()
+  const searchedAt = Date.now()
+  cluster.answers.unshift(
+    [/_count$/, { json: { count: 120 } }],
+    [/_delete_by_query$/, { json: { deleted: 120 } }],
+  )
+  await new Promise((resolve) => setTimeout(resolve, 1_500))
+  await act('Delete matching documents…')
+  await page.getByRole('dialog').getByText('120 documents in logs match').waitFor()
+  await page.keyboard.type('logs')
+  await page.keyboard.press('Enter')
+  await page.getByText('Deleted 120 documents').waitFor()
+  const { query } = sent(/_delete_by_query/)
+  const { range } = query.bool.filter.at(-1)
+  expect(range.at.gte).toBe(`${range.at.lte}||-15m`)
+  expect(Date.parse(range.at.lte)).toBeLessThanOrEqual(searchedAt)
+  const shown = cluster.asked.filter(({ path }) => path === '/logs/_search').map(({ body }) => body)
+  expect(shown.map((body) => JSON.parse(body).query)).toContainEqual(query)
+  await button('Time range on at: Last 15 minutes').click()
+  await page.getByRole('menuitem', { name: 'All time' }).click()
 })
 
 test('finds a document that was stored with a routing of its own', async () => {

@@ -196,6 +196,7 @@ test('a key that expired or changed under an open dialog is not written over', a
   await redis.set('session', 'x', 'EX', 900)
   await redis.set('text', 'x')
   await redis.rpush('queue', 'a', 'b')
+  await redis.hset('user', 'name', 'Ada')
   await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
   await allowEdits()
   await keyRow('session').click()
@@ -225,6 +226,18 @@ test('a key that expired or changed under an open dialog is not written over', a
   await button('Save').click()
   await page.getByText('the list has changed').waitFor()
   expect(await redis.lrange('queue', 0, -1)).toEqual(['new', 'a', 'b'])
+  await button('Cancel').click()
+
+  await keyRow('user').click()
+  await cell('Ada').dblclick()
+  await fillIn('Value', 'Ada L.')
+  await redis.hset('user', 'name', 'Augusta')
+  await button('Save').click()
+  await page.getByText('has changed this to “Augusta”').waitFor()
+  expect(await redis.hget('user', 'name')).toBe('Augusta')
+  await button('Save').click() // knowing that
+  await cell('Ada L.').waitFor()
+  expect(await redis.hgetall('user')).toEqual({ name: 'Ada L.' })
 })
 
 test('a read-only connection offers no change', async () => {

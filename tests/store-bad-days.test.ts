@@ -1,6 +1,6 @@
 // What the user meets when the store or the keyring fails them, from the start of the application on.
 
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { chromium } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
@@ -10,6 +10,7 @@ import { connectInWindow } from './support/connect-in-window'
 import { startPasswordSshServer } from './support/password-ssh-server'
 import { createPostgresDatabase, servers } from './support/servers'
 import { shellScreen } from './support/shell-screen'
+import { openTestStore } from './support/store'
 
 declare const ketrel: KetrelApi
 
@@ -22,6 +23,23 @@ test('a damaged store is named in a message and left as it is', async () => {
   await answerFirstQuestion(folder, `${file} is damaged`)
   expect(await app.ended).toBe(1)
   expect(readFileSync(file, 'utf8')).toBe(content)
+})
+
+test('what another version left among the settings keeps nobody from starting', async () => {
+  const folder = newDataFolder()
+  const { settings, close } = openTestStore({ folder })
+  const unknown = { theme: { a: 1 }, windowBounds: 'large', connectionTags: { a: 'production' } }
+  for (const [key, value] of Object.entries({ ...unknown, editorFontSize: 9 })) {
+    settings.setSetting(key as 'theme', value as never)
+  }
+  close()
+  mkdirSync(join(folder, 'window'))
+  writeFileSync(join(folder, 'window/look.json'), '{"bounds":{}}')
+  const { page, output } = await startApplication(folder)
+  expect(await page.evaluate(() => ketrel.settings.set({ sidebarWidth: 300 }))).toMatchObject({
+    ...{ theme: 'light', editorFontSize: 13, sidebarWidth: 300, connectionTags: { a: 'prod' } },
+  })
+  expect(output()).toMatch(/cannot be read, and its default is used: editorFontSize/)
 })
 
 test('who stores no secrets without a keyring connects all the same, and leaves none behind', async () => {

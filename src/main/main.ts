@@ -1,6 +1,7 @@
 // Where Ketrel starts. Settles what this process is before anything is opened: the relay for outside AI
 // clients, a second launch that hands over to the first, or the application itself.
 
+import './launch/hide-arguments'
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../shared/errors/error-text'
 import { createDesktopShell } from '../desktop/create-desktop-shell'

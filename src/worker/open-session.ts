@@ -13,13 +13,37 @@ export class OpenSession {
   // Counts the successful connects, from where no earlier worker has come: what was prepared before one
   // died must not fit a connection of the next.
   #connectionGen = Date.now()
+  #connecting: AbortController | undefined
 
   async connect(config: ConnectionConfig, statementTimeoutMs?: number): Promise<ConnectResult> {
+    const connecting = new AbortController()
+    this.#connecting = connecting
+    try {
+      return await this.#connect(config, statementTimeoutMs, connecting.signal)
+    } catch (error) {
+      throw connecting.signal.aborted ? connecting.signal.reason : error
+    } finally {
+      this.#connecting = undefined
+    }
+  }
+
+  /** False when none is under way. */
+  cancelConnect(): boolean {
+    this.#connecting?.abort(new Error('The connect was cancelled.'))
+    return this.#connecting !== undefined
+  }
+
+  async #connect(
+    config: ConnectionConfig,
+    statementTimeoutMs: number | undefined,
+    signal: AbortSignal,
+  ): Promise<ConnectResult> {
     await this.disconnect()
     const { engine } = config
     if (!isKnownEngine(engine)) throw this.unsupported('connect')
     const driver = this.driver(engine)
-    const serverVersion = await driver.connect(config, statementTimeoutMs)
+    signal.throwIfAborted()
+    const serverVersion = await driver.connect(config, statementTimeoutMs, signal)
     this.#engine = engine
     this.#connectionGen++
     if (isSqlDriver(driver)) driver.setConnectionGen(this.#connectionGen)

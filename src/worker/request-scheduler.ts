@@ -30,6 +30,7 @@ const lanes: Partial<Record<WorkerRequestKind, Lane>> = {
 // They act on what already runs, or on sessions of their own.
 const immediate: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
   'cancel',
+  'connectCancel',
   'ping',
   'testConnect',
   'compareQuery',

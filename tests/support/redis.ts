@@ -85,10 +85,22 @@ export function startJsonRelay(server: Address, documents: readonly string[]): P
     const [name, key = '', ...args] = words
     if (name === 'JSON.GET') return ['GET', key]
     if (name === 'JSON.SET') return ['SET', key, ...args.slice(1)]
+    if (name === 'EVAL') {
+      return [name, jsonInScripts(documents) + key.replaceAll('redis.pcall(', 'jsonCall('), ...args]
+    }
     const asksForType = name === 'TYPE' && documents.includes(key)
     return asksForType ? ['EVAL', "return redis.status_reply('ReJSON-RL')", '0'] : words
   })
 }
+
+const jsonInScripts = (documents: readonly string[]) => `
+local isDocument = {${documents.map((key) => `['${key}'] = true`).join()}}
+local function jsonCall(name, key, ...)
+  if name == 'TYPE' and isDocument[key] then return {ok = 'ReJSON-RL'} end
+  if name == 'JSON.GET' then return redis.pcall('GET', key) end
+  if name == 'JSON.SET' then return redis.pcall('SET', key, select(2, ...)) end
+  return redis.pcall(name, key, ...)
+end`
 
 /** In Latin-1, so that every character is one byte. */
 function parseCommands(text: string): { commands: string[][]; rest: string } {

@@ -18,6 +18,8 @@ export interface BrowserPageEvents {
   /** The page, or a part of it, asks for an address; `document` when it wants to become it. */
   answer(address: string, wants: { document: boolean }): Promise<PageAnswer>
   loaded(): void
+  /** A script has led the page to a document of its own, which needs no answer of ours. */
+  ledAway(): void
   /** The page's process died; the window is still there. */
   pageGone(reason: GoneReason, exitCode: number): void
   /** The user wants the window closed; it stays until `close`. */
@@ -235,11 +237,14 @@ export class BrowserPage {
       case 'Page.frameStartedNavigating':
         if (params.frameId === this.target) this.#navigating = true
         return
-      case 'Page.frameNavigated':
-        if ((params.frame as { id: string }).id !== this.target) return
+      case 'Page.frameNavigated': {
+        const { id, url } = params.frame as { id: string; url: string }
+        if (id !== this.target) return
         this.#navigating = false
         this.#arriving = true
+        if (/^(?:about|blob):/.test(url)) this.events.ledAway()
         return
+      }
       case 'Page.frameStoppedLoading':
         if (params.frameId !== this.target) return
         // The user may reload a page that is still arriving. What then stops is not the new load.

@@ -260,6 +260,9 @@ export class Stage {
       {
         answer: (address, wants) => this.#traffic.answerLoad(address, wants),
         loaded: () => this.#hearLoaded(),
+        ledAway: () => {
+          if (this.#shows === 'workbench') this.reload()
+        },
         pageGone: (reason, exitCode) => this.#hearPageGone(reason, exitCode),
         closeAsked: () => this.#hearCloseAsked(),
         closed: () => this.#hearClosed(),

@@ -2,19 +2,21 @@
 // settings, which then have the last word.
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WindowBounds } from '../desktop-shell'
+import { z } from 'zod'
+import { WindowBounds } from '../../shared/settings/settings-shape'
 import { shellLog } from '../shell-log'
 
-export interface WindowLook {
-  readonly bounds: WindowBounds
-  readonly background: string
-}
+const WindowLook = z.object({
+  bounds: WindowBounds,
+  background: z.string().regex(/^#[\da-f]{6}$/i),
+})
+export type WindowLook = Readonly<z.infer<typeof WindowLook>>
 
 const FIRST_LOOK: WindowLook = { bounds: { width: 1440, height: 900 }, background: '#e9e9e9' }
 
 export function readWindowLook(profileFolder: string): WindowLook {
   try {
-    return JSON.parse(readFileSync(join(profileFolder, 'look.json'), 'utf8')) as WindowLook
+    return WindowLook.parse(JSON.parse(readFileSync(join(profileFolder, 'look.json'), 'utf8')))
   } catch {
     return FIRST_LOOK
   }

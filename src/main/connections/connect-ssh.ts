@@ -10,7 +10,7 @@ import { sshError } from './ssh-error'
 import { sshLogins } from './ssh-logins'
 
 const READY_TIMEOUT_MS = HOST_KEY_PROMPT_TIMEOUT_MS + 40_000
-const SERVER_KEY_TIMEOUT_MS = 20_000 // nobody is asked before the key arrives, so no need to wait longer
+const SILENCE_MS = 15_000 // of a server that waits for nobody: the user is asked for the key and the login only
 const KEEPALIVE_INTERVAL_MS = 15_000
 const KEEPALIVE_MISSES = 3
 
@@ -31,9 +31,11 @@ export async function connectSsh(
     let refused: 'unknown' | 'changed' | undefined
     let silence: NodeJS.Timeout | undefined
     await new Promise<void>((resolve, reject) => {
-      silence = setTimeout(() => {
-        reject(sshError('The server did not introduce itself.', { level: 'client-timeout' }))
-      }, SERVER_KEY_TIMEOUT_MS)
+      const expectAnswer = (complaint: string) => {
+        const giveUp = () => reject(sshError(complaint, { level: 'client-timeout' }))
+        silence = setTimeout(giveUp, SILENCE_MS)
+      }
+      expectAnswer('The server did not introduce itself.')
       const isAlive = () => !signal.aborted && !socket.destroyed
 
       client.on('error', (error) => {
@@ -42,6 +44,7 @@ export async function connectSsh(
         const { level, code } = error as { level?: string; code?: string }
         reject(sshError(error.message, { level, code, hostKey: refused }, error))
       })
+      client.once('handshake', () => clearTimeout(silence))
       client.once('ready', resolve)
       client.once('close', () => {
         reject(sshError('The SSH server closed the connection.', { level: 'client-socket' }))
@@ -56,6 +59,7 @@ export async function connectSsh(
           void hostKeys.refusal(ssh, key, isAlive).then(
             (refusal) => {
               refused = refusal
+              if (!refusal) expectAnswer('The server fell silent before the login.')
               verify(!refusal)
             },
             () => verify(false),

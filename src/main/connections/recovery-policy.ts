@@ -13,6 +13,7 @@ type JudgedByContent = 'query' | 'sidebandQuery' | 'explain' | 'redisCommand'
 const POLICY_BY_KIND: Record<Exclude<WorkerRequestKind, JudgedByContent>, RecoveryPolicy> = {
   ping: 'none',
   connect: 'none',
+  connectCancel: 'none',
   testConnect: 'none',
   disconnect: 'none',
   setStatementTimeout: 'none',

@@ -64,7 +64,7 @@ export function redisHandlers({ session }: AppContext) {
     'ketrel:redis:write': async (_sender, sent) => {
       const request = { kind: 'redisWrite', ...parseRedisWriteArgs(sent) } as const
       assertRedisWritable(session.isReadOnly, 'write')
-      await session.callWorker(request, 'redisAck')
+      return (await session.callWorker(request, 'redisAck')).conflict
     },
     'ketrel:redis:bulkDelete': async (_sender, sent) => {
       const request = { kind: 'redisBulkDelete', ...parseRedisBulkDeleteArgs(sent) } as const

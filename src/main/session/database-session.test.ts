@@ -58,6 +58,20 @@ describe('changing the connection', () => {
     expect(worker.kinds().filter((kind) => kind === 'connect')).toHaveLength(2)
   })
 
+  test('a connect gives way to the next choice, and one that still waits is never begun', async () => {
+    const silent = worker.hold('connect')
+    const [first, second] = [connect('a'), connect('b')].map((given) =>
+      expect(given).rejects.toThrow('cancelled'),
+    )
+    await expect.poll(() => worker.kinds()).toContain('connect')
+    const third = connect('c')
+    await expect.poll(() => worker.kinds()).toContain('connectCancel')
+    silent.fail({ message: 'The connect was cancelled.' })
+    await Promise.all([first, second, third])
+    expect(session.retainedSession?.id).toBe('c')
+    expect(worker.kinds().filter((kind) => kind === 'connect')).toHaveLength(2)
+  })
+
   test('a failed connect leaves no session, no tunnel, and an idle worker', async () => {
     await connect('a')
     store.settings.setSetting('connectionSsh', { b: { host: 'jump', user: 'me' } as never })

@@ -45,7 +45,7 @@ export type CallWorker = DatabaseSession['callWorker']
 
 export interface SessionParts {
   readonly worker: Pick<WorkerSupervisor, 'request'>
-  readonly settings: Pick<SettingsStore, 'read' | 'getSetting'>
+  readonly settings: Pick<SettingsStore, 'read'>
   readonly vault: Pick<Vault, 'getFullSshConfig'>
   readonly connections: ConnectionServices
   readonly push: PushToPage
@@ -67,7 +67,9 @@ export class DatabaseSession implements RecoverableSession {
   readonly #recovery = new ConnectionRecovery(this)
   #retained: RetainedSession | undefined
   #epoch = 0
-  #reopeningTunnel: string | undefined
+  #changeEpoch = 0 // of the connect or disconnect under way
+  #openingTunnel: string | undefined
+  #isConnecting = false
   #settings: SessionSettings | undefined
   /** The last session, while it is gone without the user's doing. */
   #lost:
@@ -97,16 +99,22 @@ export class DatabaseSession implements RecoverableSession {
     await this.#settled()
     if (!this.#retained) return undefined
     const { id, config, engine } = this.#retained
-    const tag = this.#parts.settings.getSetting('connectionTags', {})[id]
+    const tag = this.#parts.settings.read().connectionTags[id]
     return { connectionId: id, connectionName: config.name, user: config.user, engine, tag }
   }
 
   /** Connects and disconnects go through here. Every other request waits until they are over. */
   serializeSessionChange<Outcome>(change: () => Promise<Outcome>): Promise<Outcome> {
-    // At once, so that a recovery in progress gives way to what the user wants.
-    this.#epoch++
-    if (this.#reopeningTunnel) this.#parts.connections.tunnels.closeTunnel(this.#reopeningTunnel)
-    return this.#gate.serialize(change)
+    // At once, so that a connect or a recovery in progress gives way to what the user wants.
+    const epoch = ++this.#epoch
+    if (this.#openingTunnel) this.#parts.connections.tunnels.closeTunnel(this.#openingTunnel)
+    if (this.#isConnecting) {
+      void this.#parts.worker.request({ kind: 'connectCancel', id: randomUUID() })
+    }
+    return this.#gate.serialize(() => {
+      this.#changeEpoch = epoch
+      return change()
+    })
   }
 
   /**
@@ -154,19 +162,24 @@ export class DatabaseSession implements RecoverableSession {
   async establishSession(saved: ConnectionConfig): Promise<Connected> {
     const { settings, vault, connections } = this.#parts
     const { tunnels } = connections
+    const epoch = this.#changeEpoch
+    const assertStillWanted = () => {
+      if (this.#epoch !== epoch) throw new Error('The connect was cancelled.')
+    }
     let ssh: ReturnType<Vault['getFullSshConfig']> = null
     try {
+      assertStillWanted()
       const current = settings.read()
       ssh = vault.getFullSshConfig(saved.id, current.connectionSsh)
       if (this.#retained) tunnels.closeTunnel(this.#retained.id)
       tunnels.closeTunnel(saved.id) // every connect gets a fresh one
-      const prepared = await prepareConnection(connections, {
-        config: saved,
-        settings: current,
-        ssh,
-        tunnelId: saved.id,
-      })
+      const preparation = { config: saved, settings: current, ssh, tunnelId: saved.id }
+      const prepared = await this.#whileOpeningTunnel(saved.id, () =>
+        prepareConnection(connections, preparation),
+      )
+      assertStillWanted()
       const connected = await this.#connect(prepared.dialled)
+      assertStillWanted()
       const sshServer = ssh ? { host: ssh.host, port: ssh.port, user: ssh.user } : undefined
       this.#retain({ ...prepared, sshServer }, connected)
       const lost = this.#lost
@@ -303,17 +316,28 @@ export class DatabaseSession implements RecoverableSession {
       throw new Error(`ssh config for ${id} has changed — reconnect manually`)
     }
     connections.tunnels.closeTunnel(id)
-    this.#reopeningTunnel = id
+    return this.#whileOpeningTunnel(id, () =>
+      connections.tunnels.openTunnel({ id, ssh, host, port }),
+    )
+  }
+
+  async #whileOpeningTunnel<Outcome>(id: string, open: () => Promise<Outcome>): Promise<Outcome> {
+    this.#openingTunnel = id
     try {
-      return await connections.tunnels.openTunnel({ id, ssh, host, port })
+      return await open()
     } finally {
-      this.#reopeningTunnel = undefined
+      this.#openingTunnel = undefined
     }
   }
 
-  #connect(config: ConnectionConfig): Promise<Connected> {
-    const statementTimeoutMs = this.#parts.settings.getSetting('queryTimeoutMs', 0)
-    return this.callWorker({ kind: 'connect', config, statementTimeoutMs }, 'connected')
+  async #connect(config: ConnectionConfig): Promise<Connected> {
+    const statementTimeoutMs = this.#parts.settings.read().queryTimeoutMs
+    this.#isConnecting = true
+    try {
+      return await this.callWorker({ kind: 'connect', config, statementTimeoutMs }, 'connected')
+    } finally {
+      this.#isConnecting = false
+    }
   }
 
   #retain(

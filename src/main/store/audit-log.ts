@@ -103,9 +103,10 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
     verifyAudit: () => verifyChain(auditPages(database), (id) => exists.get(id) === undefined),
     runAuditRetention: async () => {
       try {
-        const stored = settings.get('auditRetentionDays')
-        const days = typeof stored === 'number' ? stored : DEFAULT_RETENTION_DAYS
-        return days > 0 ? await pruneAudit(Date.now() - days * DAY_MS) : 0
+        const days = settings.get('auditRetentionDays') ?? DEFAULT_RETENTION_DAYS
+        // A number that makes no sense to us, as a newer version may write, removes nothing.
+        if (typeof days !== 'number' || days < 1) return 0
+        return await pruneAudit(Date.now() - days * DAY_MS)
       } catch (error) {
         logger.error('[ketrel] audit retention failed (non-fatal):', error)
         return 0

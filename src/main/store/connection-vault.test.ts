@@ -130,9 +130,15 @@ test('what cannot be decrypted any more is missed, and never keeps a connection 
     expect(() => vault.getFullConnection('pg_1')).toThrow(/enter the secret again/)
     expect(vault.withStoredPassword({ ...postgres, password: '' }).password).toBe('')
     expect(vault.getConnectionForEdit('pg_1')).toMatchObject({ name: 'Shop' })
+    const typed = { ...postgres, name: 'Renamed', password: '' }
+    vault.saveConnection(vault.withStoredPassword(typed))
   } finally {
     decrypt.mockRestore()
   }
+  const found = vault.getFullConnection('pg_1') // the keyring is unlocked again
+  expect(found).toMatchObject({ name: 'Renamed', password: 'pg-secret' })
+  vault.saveConnection({ ...postgres, host: 'elsewhere', password: '' })
+  expect(vault.getFullConnection('pg_1')?.password).toBe('')
 })
 
 test('a tunnel under test takes the saved secrets only for the same server and login', () => {

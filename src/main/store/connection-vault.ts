@@ -4,6 +4,7 @@ import type { Database } from 'better-sqlite3'
 import type { SavedConnection } from '../../shared/bridge/bridge-methods'
 import { canReuseStoredPassword } from '../../shared/connections/can-reuse-stored-password'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { isUnreadTunnel } from '../../shared/settings/read-settings'
 import { apiKeySecret, SshSecretField, sshSecret } from '../../shared/settings/settings-secrets'
 import { logger } from '../log/logger'
 import {
@@ -19,6 +20,9 @@ import type { Secrets } from './secrets'
 import type { Vault } from './store'
 
 type Connections = Omit<Vault, 'confirmWeakSecretStorage' | 'migrateLingeringPlaintextSecrets'>
+
+const UNREAD_TUNNEL =
+  'The SSH tunnel of this connection cannot be read from the settings. Edit the connection and enter it again.'
 
 const PRESENCE_FLAG = {
   apiKey: 'hasApiKey',
@@ -95,10 +99,15 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
     },
 
     saveConnection: (config) => {
-      const password = secrets.encryptString(config.password)
+      const row = selectOne.get(config.id)
+      const isSameLogin = row && canReuseStoredPassword(fromConnectionRow(row), config)
+      // Blank means the stored one, which nobody can read while the keyring is locked.
+      const password =
+        isSameLogin && !config.password
+          ? row.password_ciphertext
+          : secrets.encryptString(config.password)
       database.transaction(() => {
-        const row = selectOne.get(config.id)
-        if (row && !canReuseStoredPassword(fromConnectionRow(row), config)) {
+        if (row && !isSameLogin) {
           secrets.deleteSecretsByPrefix(`os:${config.id}:`)
           secrets.deleteSecret(sentinelSecret(config.id))
         }
@@ -167,6 +176,7 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
     getFullSshConfig: (connectionId, tunnels) => {
       const tunnel = Object.hasOwn(tunnels, connectionId) ? tunnels[connectionId] : undefined
       if (!tunnel) return null
+      if (isUnreadTunnel(tunnel)) throw new Error(UNREAD_TUNNEL)
       const { host, port, user, privateKeyPath = '', useAgent = false } = tunnel
       const secret = (field: SshSecretField) =>
         secrets.getSecret(sshSecret(connectionId, field)) ?? ''

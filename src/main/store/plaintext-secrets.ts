@@ -26,18 +26,11 @@ export function planSecretsMigration(settings: Readonly<Record<string, unknown>>
   const cleaned = { openrouterApiKey: '', claudeApiKey: '' }
   if (!isRecord(settings.connectionSsh)) return { secrets, settings: cleaned }
 
-  const tunnels = Object.entries(settings.connectionSsh).flatMap(([connectionId, entry]) => {
-    if (!isRecord(entry) || !isText(entry.host) || !isText(entry.user)) return []
-    const { host, user, port, privateKeyPath, useAgent } = entry
+  const tunnels = Object.entries(settings.connectionSsh).map(([connectionId, entry]) => {
+    if (!isRecord(entry)) return [connectionId, entry] as const
+    const { password: _, privateKey: __, passphrase: ___, ...tunnel } = entry
     for (const field of SshSecretField.options) take(sshSecret(connectionId, field), entry[field])
-    const tunnel = {
-      host,
-      port: typeof port === 'number' ? port : 22,
-      user,
-      ...(typeof privateKeyPath === 'string' && { privateKeyPath }),
-      ...(typeof useAgent === 'boolean' && { useAgent }),
-    }
-    return [[connectionId, tunnel] as const]
+    return [connectionId, tunnel] as const
   })
   return { secrets, settings: { ...cleaned, connectionSsh: Object.fromEntries(tunnels) } }
 }
@@ -85,8 +78,4 @@ export function moveLoginsOutOfHosts(
   wipeFreedPages(database)
   logger.info('[ketrel] vault: moved sentinel logins out of the hosts of connections')
   return true
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string' && value !== ''
 }

@@ -32,7 +32,10 @@ export function createQueryHistory(database: Database): QueryHistory {
 
   const listHistory = (options: HistoryListOpts = {}) => {
     const { sql, values } = buildHistoryListQuery(options)
-    return database.prepare<unknown[], StoredEntry>(sql).all(...values).map(listedEntry)
+    return database
+      .prepare<unknown[], StoredEntry>(sql)
+      .all(...values)
+      .map(listedEntry)
   }
 
   const writeAside = createSideWriter(database, 'history')

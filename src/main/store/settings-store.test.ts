@@ -94,14 +94,36 @@ test('a patch that fails leaves settings and secrets as they were', () => {
   expect(vault.hasSecret('setting:openrouterApiKey')).toBe(false)
 })
 
-test('settings are read as they are now, also when another program corrected them', () => {
+test('settings are read as they are now, also when another program changed them', () => {
   const { settings } = store
-  settings.setSetting('connectionTags', { a: 'wrong' } as never)
-  expect(() => settings.read()).toThrow(/^The saved settings cannot be read: connectionTags\.a: /)
-  expect(settings.getSetting('theme', 'dark')).toBe('dark')
   const other = new BetterSqlite3(store.file)
-  other.exec(`UPDATE settings SET value = '{"a":"prod"}' WHERE key = 'connectionTags'`)
-  other.close()
+  const write = (key: string, value: unknown) =>
+    other.prepare('REPLACE INTO settings VALUES (?, ?)').run(key, JSON.stringify(value))
+  write('connectionTags', { a: 'prod' })
   expect(settings.read().connectionTags).toEqual({ a: 'prod' })
   expect(settings.read()).toBe(settings.read())
+  write('connectionTags', 'what a newer version writes')
+  store.vault.saveConnection(
+    ConnectionConfig.parse({ id: 'b', name: 'b', host: 'b', port: 1, user: 'b', password: '' }),
+  )
+  expect(settings.read().connectionTags).toEqual({ b: 'prod' })
+  other.close()
+})
+
+test('a tunnel that cannot be read is never left out on the way to the server', () => {
+  const { settings, vault } = store
+  settings.setSetting('connectionSsh', { a: { ...bastion, port: 70_000 } } as never)
+  const login = { host: 'localhost', port: 5432, user: 'me', password: 'db-secret' }
+  vault.saveConnection(ConnectionConfig.parse({ id: 'a', name: 'a', ...login }))
+  const open = () => vault.getFullSshConfig('a', settings.read().connectionSsh)
+  expect(open).toThrow('cannot be read')
+
+  const shown = settings.getPublicSettings().connectionSsh
+  settings.applySettingsPatch({ connectionSsh: { ...shown, b: withSecrets } })
+  expect(settings.getAllSettings().connectionSsh).toEqual({
+    ...{ a: { ...bastion, port: 70_000 }, b: bastion },
+  })
+  expect(vault.getFullConnection('a')?.password).toBe('db-secret')
+  settings.applySettingsPatch({ connectionSsh: { ...shown, a: withSecrets } })
+  expect(open()).toEqual(withSecrets)
 })

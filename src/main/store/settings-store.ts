@@ -3,9 +3,14 @@
 import type { Database } from 'better-sqlite3'
 import { z } from 'zod'
 import { describeProblems } from '../../shared/protocol/read-worker-request'
+import {
+  readSettings,
+  type ReadSettings,
+  withUnreadEntries,
+} from '../../shared/settings/read-settings'
 import { planSettingsPatch } from '../../shared/settings/settings-patch'
 import { redactSettingsWithPresence } from '../../shared/settings/settings-secrets'
-import { SettingsShape } from '../../shared/settings/settings-shape'
+import { logger } from '../log/logger'
 import { forgetPassword } from './connection-vault'
 import { movePlaintextSecrets, planSecretsMigration } from './plaintext-secrets'
 import type { Secrets } from './secrets'
@@ -17,32 +22,34 @@ export function createSettingsStore(
   rows: SettingsRows,
   secrets: Secrets,
 ): SettingsStore {
+  const connectionIds = database.prepare<[], string>('SELECT id FROM connections').pluck()
   // Every statement asks for them, and checking a long-used record takes milliseconds.
-  let latest: { readonly stored: object; readonly settings: SettingsShape } | undefined
+  let latest: (ReadSettings & { readonly stored: object }) | undefined
+  const named = new Set<string>()
+
+  function readLatest(): ReadSettings {
+    const stored = rows.all()
+    if (latest?.stored === stored) return latest
+    latest = { stored, ...readSettings(stored, () => connectionIds.all()) }
+    for (const { path } of latest.broken) {
+      const name = path.join('.')
+      if (named.has(name)) continue
+      named.add(name)
+      logger.warn('[ketrel] a stored setting cannot be read, and its default is used:', name)
+    }
+    return latest
+  }
 
   const store: SettingsStore = {
-    read: () => {
-      const stored = rows.all()
-      if (latest?.stored !== stored) {
-        const settings = inPlainWords('The saved settings cannot be read', () =>
-          SettingsShape.parse(stored),
-        )
-        latest = { stored, settings }
-      }
-      return latest.settings
+    read: () => readLatest().settings,
+    setSetting: (key, value) => {
+      rows.write({ [key]: withUnreadEntries(key, value, readLatest().broken) })
     },
-    getSetting: (key, fallback) => {
-      const stored = rows.get(key)
-      return stored === undefined ? fallback : (stored as typeof fallback)
-    },
-    setSetting: (key, value) => rows.write({ [key]: value }),
     getAllSettings: rows.all,
     getPublicSettings: () => redactSettingsWithPresence(store.read(), secrets.hasSecret),
     applySettingsPatch: (patch) => {
       const stored = rows.all()
-      const change = inPlainWords('The settings were not saved', () =>
-        planSettingsPatch(stored, patch),
-      )
+      const change = inPlainWords(() => planSettingsPatch(readLatest(), patch))
       // A tunnel gets its login from here alone: without it, it could not be opened even once.
       const held = new Map(
         [...change.secrets].filter(([name]) => name.startsWith('ssh:') && !secrets.canStore()),
@@ -65,11 +72,12 @@ export function createSettingsStore(
   return store
 }
 
-function inPlainWords<Outcome>(failure: string, work: () => Outcome): Outcome {
+function inPlainWords<Outcome>(work: () => Outcome): Outcome {
   try {
     return work()
   } catch (error) {
     if (!(error instanceof z.ZodError)) throw error
-    throw new Error(`${failure}: ${describeProblems(error)}`, { cause: error })
+    const problems = describeProblems(error)
+    throw new Error(`The settings were not saved: ${problems}`, { cause: error })
   }
 }

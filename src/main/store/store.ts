@@ -65,12 +65,11 @@ export interface Vault {
 }
 
 export interface SettingsStore {
-  /** Every setting, with defaults for what was never set. Shared by all who ask: never change it. */
+  /**
+   * Every setting, with defaults for what was never set or cannot be read. Shared by all who ask: never change
+   * it.
+   */
   read(): Readonly<SettingsShape>
-  getSetting<Key extends keyof SettingsShape>(
-    key: Key,
-    fallback: SettingsShape[Key],
-  ): SettingsShape[Key]
   setSetting<Key extends keyof SettingsShape>(key: Key, value: SettingsShape[Key]): void
   /** As stored, unchecked. */
   getAllSettings(): Readonly<Record<string, unknown>>

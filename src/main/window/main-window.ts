@@ -24,7 +24,7 @@ const LAST_REPORT_WITHIN_MS = 1_000
 
 interface Parts {
   readonly shell: DesktopShell
-  readonly settings: Pick<SettingsStore, 'getSetting' | 'setSetting'>
+  readonly settings: Pick<SettingsStore, 'read' | 'setSetting'>
   readonly page: WindowSetup['page']
   readonly bridgeScript: string
   /** The page is being replaced by another load of it, and will not answer any more. */
@@ -65,14 +65,14 @@ export class MainWindow {
 
   open(): void {
     const { shell, settings, page, bridgeScript } = this.#parts
-    const bounds = settings.getSetting('windowBounds', null) ?? { width: 1440, height: 900 }
+    const { theme, windowBounds } = settings.read()
     const icon = findIcon(shell.facts.resourcesFolder)
     const window = shell.openWindow({
       page,
       bridgeScript,
-      bounds,
+      bounds: windowBounds ?? { width: 1440, height: 900 },
       minimumSize: { width: 960, height: 600 },
-      background: BACKGROUND[settings.getSetting('theme', 'light')],
+      background: BACKGROUND[theme],
       ...(icon && { icon }),
     })
     this.#window = window

@@ -64,7 +64,7 @@ import type {
   RedisScanResult,
   RedisSlowlogEntry,
 } from '../redis/records'
-import type { RedisWriteOp } from '../redis/write-op'
+import type { RedisWriteConflict, RedisWriteOp } from '../redis/write-op'
 import type { ExplainRequest } from '../results/explain-request'
 import { openReply } from '../redis/open-reply'
 import { openRows } from '../results/open-rows'
@@ -334,9 +334,11 @@ export const bridgeMethods = {
       answer<RedisBulkDeleteResult>,
       (keys: string[], opts?: InRedisDb) => [{ keys, ...opts }],
     ),
-    write: request(IpcChannel.RedisWrite, answer<void>, (op: RedisWriteOp, opts?: InRedisDb) => [
-      { op, ...opts },
-    ]),
+    write: request(
+      IpcChannel.RedisWrite,
+      answer<RedisWriteConflict | undefined>, // only of a change that says what the value `was`
+      (op: RedisWriteOp, opts?: InRedisDb) => [{ op, ...opts }],
+    ),
     deleteByPattern: request(
       IpcChannel.RedisDeleteByPattern,
       answer<RedisPatternDeleteResult>,

@@ -72,6 +72,8 @@ export function cancelRequestFor(
   id: string,
 ): WorkerRequestInput | null {
   switch (request.kind) {
+    case 'connect':
+      return { kind: 'connectCancel', id }
     case 'query':
     case 'explain':
     case 'commitEditBatch':

@@ -33,6 +33,7 @@ const lifecycle = [
     config: ConnectionConfig,
     statementTimeoutMs: z.int().min(0).optional(), // 0 for none
   }),
+  request('connectCancel'), // gives up the connect that is under way
   request('testConnect', { config: ConnectionConfig }), // leaves the open session alone
   request('disconnect'),
   request('setStatementTimeout', { timeoutMs: z.int().min(0) }), // 0 for none

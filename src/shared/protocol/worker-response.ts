@@ -32,6 +32,7 @@ import {
   RedisScanResult,
   RedisSlowlogEntry,
 } from '../redis/records'
+import { RedisWriteConflict } from '../redis/write-op'
 import { QueryResultInTransit } from '../results/packed-rows'
 import { PgNotice } from '../results/query-result'
 import { SafeRunOutcome, SafeRunReport, SafeRunUndoResult } from '../safe-run/safe-run-records'
@@ -64,7 +65,7 @@ const replies = [
   message('redisKey', { result: RedisKeyValue }),
   message('redisOverview', { info: RedisOverview }),
   message('redisCommand', { result: RedisCommandResult }),
-  message('redisAck'),
+  message('redisAck', { conflict: RedisWriteConflict.optional() }),
   message('redisBulkDelete', { result: RedisBulkDeleteResult }),
   message('redisPatternDelete', { result: RedisPatternDeleteResult }),
   message('redisAnalyze', { result: RedisAnalyzeResult }),
@@ -138,7 +139,14 @@ interface AnsweredBy extends Record<WorkerReply['kind'], WorkerRequestKind> {
   disconnected: 'disconnect'
   statementTimeoutSet: 'setStatementTimeout'
   queryResult: 'query' | 'explain' | 'sidebandQuery' | 'aiQuery' | 'compareQuery'
-  cancelled: 'cancel' | 'cancelAux' | 'compareCancel' | 'exportCancel' | 'importCancel' | 'osCancel'
+  cancelled:
+    | 'connectCancel'
+    | 'cancel'
+    | 'cancelAux'
+    | 'compareCancel'
+    | 'exportCancel'
+    | 'importCancel'
+    | 'osCancel'
   schemaInfo: 'introspect' | 'compareSchema'
   txnState: 'beginTxn' | 'commitTxn' | 'rollbackTxn'
   editBatchResult: 'commitEditBatch'

@@ -2,9 +2,17 @@
 // runs, so that the driver can refuse to overwrite what changed in the meantime.
 
 import { z } from 'zod'
+import { RedisCell } from './records'
 
 const key = z.string()
 const textPair = z.tuple([z.string(), z.string()])
+
+/** Nothing is written over what came since the user looked. Without these, the change is made whatever is there. */
+const seen = {
+  /** The value, or that of the element, as it was on screen; null for an element that was not there. */
+  was: z.string().nullable().optional(),
+  keyExists: z.boolean().optional(), // else a change of one element would make a key of it alone
+}
 
 export const RedisWriteOp = z.discriminatedUnion('kind', [
   z.object({
@@ -13,44 +21,66 @@ export const RedisWriteOp = z.discriminatedUnion('kind', [
     value: z.string(),
     ttlSeconds: z.int().optional(),
     keepTtl: z.boolean().optional(),
+    ...seen,
   }),
-  z.object({ kind: z.literal('hashSet'), key, field: z.string(), value: z.string() }),
-  z.object({ kind: z.literal('hashDel'), key, field: z.string() }),
+  z.object({ kind: z.literal('hashSet'), key, field: z.string(), value: z.string(), ...seen }),
+  z.object({ kind: z.literal('hashDel'), key, field: z.string(), ...seen }),
   z.object({
     kind: z.literal('hashRename'),
     key,
     field: z.string(),
     newField: z.string().min(1),
+    value: z.string().optional(), // it keeps its own when absent
+    ...seen,
   }),
   z.object({
     kind: z.literal('listPush'),
     key,
     side: z.enum(['l', 'r']),
     values: z.array(z.string()).min(1),
+    ...seen,
   }),
-  z.object({ kind: z.literal('listSet'), key, index: z.int(), value: z.string() }),
+  z.object({ kind: z.literal('listSet'), key, index: z.int(), value: z.string(), ...seen }),
   z.object({
     kind: z.literal('listRem'),
     key,
     value: z.string(),
     count: z.int().optional(), // 0 removes every equal element, a negative count from the tail
+    ...seen,
   }),
-  z.object({ kind: z.literal('setAdd'), key, members: z.array(z.string()).min(1) }),
-  z.object({ kind: z.literal('setRem'), key, member: z.string() }),
-  z.object({ kind: z.literal('zsetAdd'), key, member: z.string(), score: z.number() }),
-  z.object({ kind: z.literal('zsetRem'), key, member: z.string() }),
+  z.object({ kind: z.literal('setAdd'), key, members: z.array(z.string()).min(1), ...seen }),
+  z.object({ kind: z.literal('setRem'), key, member: z.string(), ...seen }),
+  z.object({
+    kind: z.literal('setRename'),
+    key,
+    member: z.string(),
+    newMember: z.string(),
+    ...seen,
+  }),
+  z.object({ kind: z.literal('zsetAdd'), key, member: z.string(), score: z.number(), ...seen }),
+  z.object({ kind: z.literal('zsetRem'), key, member: z.string(), ...seen }),
+  z.object({
+    kind: z.literal('zsetRename'),
+    key,
+    member: z.string(),
+    newMember: z.string(),
+    score: z.number(),
+    ...seen,
+  }),
   z.object({
     kind: z.literal('streamAdd'),
     key,
     id: z.string().optional(), // the server chooses one when it is absent or empty
     fields: z.array(textPair).min(1),
+    ...seen,
   }),
-  z.object({ kind: z.literal('streamDel'), key, ids: z.array(z.string()).min(1) }),
+  z.object({ kind: z.literal('streamDel'), key, ids: z.array(z.string()).min(1), ...seen }),
   z.object({
     kind: z.literal('jsonSet'),
     key,
     path: z.string().optional(),
     value: z.string(), // a JSON document
+    ...seen,
   }),
   z.object({
     kind: z.literal('rename'),
@@ -75,3 +105,9 @@ export const RedisWriteOp = z.discriminatedUnion('kind', [
   }),
 ])
 export type RedisWriteOp = z.infer<typeof RedisWriteOp>
+
+/** The change was not made, since another client has changed the value that it `was`. */
+export const RedisWriteConflict = z.object({
+  now: RedisCell, // null when the element is gone
+})
+export type RedisWriteConflict = z.infer<typeof RedisWriteConflict>

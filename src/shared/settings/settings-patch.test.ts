@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { readSettings } from './read-settings'
 import { planSettingsPatch } from './settings-patch'
 import { redactSettingsWithPresence } from './settings-secrets'
 import { SettingsShape } from './settings-shape'
@@ -11,7 +12,7 @@ const stored = {
   aiCodexPath: '/usr/bin/codex',
 }
 
-const plan = (patch: unknown) => planSettingsPatch(stored, patch)
+const plan = (patch: unknown) => planSettingsPatch(readSettings(stored), patch)
 const secretsAfter = (patch: unknown) => Object.fromEntries(plan(patch).secrets)
 const forgotten = (id: string) => ({
   [`ssh:${id}:password`]: null,
@@ -57,13 +58,13 @@ test('no secret reaches the rows, and an empty API key keeps the stored one', ()
     claudeApiKey: '',
     connectionSsh: { a: { ...bastion, passphrase: 'pass', hasPassword: true } },
   })
-  expect(rows).toMatchObject({ openrouterApiKey: '', connectionSsh: { a: bastion } })
+  expect(rows).toEqual({ connectionSsh: { a: bastion } })
   expect(JSON.stringify(rows)).not.toMatch(/sk-new|"pass"|hasPassword/)
   expect(secrets.get('setting:openrouterApiKey')).toBe('sk-new')
   expect(secrets.has('setting:claudeApiKey')).toBe(false)
 })
 
-test('what the page may not change, or sends without a value, stays', () => {
+test('only what the page may change, and sends with a value, is written', () => {
   const { rows } = plan({
     sshKnownHosts: {},
     aiCodexPath: '/tmp/evil',
@@ -73,15 +74,12 @@ test('what the page may not change, or sends without a value, stays', () => {
     unknownKey: 1,
     sidebarWidth: 300,
   })
-  const { connectionSsh: _, ...kept } = stored
-  expect(rows).toMatchObject({ ...kept, sidebarWidth: 300 })
-  for (const key of ['connectionSsh', 'hasOpenrouterApiKey', 'unknownKey', 'aiSendSchema']) {
-    expect(rows).not.toHaveProperty(key)
-  }
+  expect(rows).toEqual({ sidebarWidth: 300 })
 })
 
 test.each([
   ['theme', { theme: 'pink', openrouterApiKey: 'sk-new' }],
+  ['connectionSafeMode.b', { connectionSafeMode: { a: 'read-only', b: 'never' } }],
   ['connectionSsh.a.user', { connectionSsh: { a: { host: 'x', user: '' } } }],
 ])('a wrong %s refuses the whole patch', (path, patch) => {
   expect(() => plan(patch)).toThrow(

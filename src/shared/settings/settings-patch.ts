@@ -5,6 +5,7 @@
 // transaction, or nothing.
 
 import { z } from 'zod'
+import { type ReadSettings, withUnreadEntries } from './read-settings'
 import { apiKeySecret, isSameTunnel, SshSecretField, sshSecret } from './settings-secrets'
 import { SettingsShape, type SshSettings } from './settings-shape'
 
@@ -26,34 +27,36 @@ export interface SettingsChange {
 type SshEntries = SettingsShape['connectionSsh']
 
 const Patch = z.record(z.string(), z.unknown()).nullish()
-const SshPatch = SettingsShape.pick({ connectionSsh: true })
 
-/** Throws the validation error when the patch, or what is stored, breaks a rule. */
-export function planSettingsPatch(storedRows: unknown, sentPatch: unknown): SettingsChange {
-  const previous = SettingsShape.parse(storedRows)
+const NEVER_SENT: readonly string[] = [
+  // Only the application's own dialogs change these, so that no page script can trust a host or choose a
+  // program to run.
+  ...['sshKnownHosts', 'aiCodexPath', 'aiClaudeCodePath'],
+  // Encrypted elsewhere.
+  ...['openrouterApiKey', 'claudeApiKey', 'hasOpenrouterApiKey', 'hasClaudeApiKey'],
+]
+
+/** Throws the validation error when the patch breaks a rule. */
+export function planSettingsPatch(
+  { settings: previous, broken }: ReadSettings,
+  sentPatch: unknown,
+): SettingsChange {
   // A key without a value changes nothing: taking its default would wipe what is stored.
   const patch = Object.fromEntries(
     Object.entries(Patch.parse(sentPatch) ?? {}).filter(([, value]) => value !== undefined),
   )
-  const sshEntries = 'connectionSsh' in patch ? SshPatch.parse(patch).connectionSsh : undefined
-  const settings: Record<string, unknown> = SettingsShape.parse({
-    ...previous,
-    ...patch,
-    connectionSsh: previous.connectionSsh,
-    // Only the application's own dialogs change these, so that no page script can trust a host or
-    // choose a program to run.
-    sshKnownHosts: previous.sshKnownHosts,
-    aiCodexPath: previous.aiCodexPath,
-    aiClaudeCodePath: previous.aiClaudeCodePath,
-    openrouterApiKey: '',
-    claudeApiKey: '',
-    hasOpenrouterApiKey: undefined,
-    hasClaudeApiKey: undefined,
-  })
-  delete settings.connectionSsh
-  if (sshEntries) settings.connectionSsh = withoutSecrets(sshEntries)
+  const sent = Object.fromEntries(
+    Object.entries(patch).filter(([key]) => !NEVER_SENT.includes(key)),
+  )
+  const settings = SettingsShape.parse(sent)
+  const sshEntries = 'connectionSsh' in sent ? settings.connectionSsh : undefined
+  const values = { ...settings, ...(sshEntries && { connectionSsh: withoutSecrets(sshEntries) }) }
   return {
-    rows: Object.fromEntries(Object.entries(settings).filter(([, value]) => value !== undefined)),
+    rows: Object.fromEntries(
+      Object.entries(values)
+        .filter(([key]) => key in sent)
+        .map(([key, value]) => [key, withUnreadEntries(key, value, broken)]),
+    ),
     // Of two entries with one name the later one holds.
     secrets: new Map([
       ...newApiKeys(patch),

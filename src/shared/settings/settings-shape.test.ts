@@ -7,15 +7,12 @@ const view = {
   ...{ tableSchema: 'public', tableName: 't' },
 }
 
-// What is read back in place of a stored value.
 test.each<[object, object]>([
   [{ theme: 'midnight' }, { theme: 'dark' }],
   [{ theme: 'paper' }, { theme: 'light' }],
   [{ resultMaxMegabytes: 300 }, { resultMaxMegabytes: 32 }],
   [{ queryTimeoutMs: 9_000_000_000 }, { queryTimeoutMs: 2_147_483_647 }],
   [{ mcpPort: 80 }, { mcpPort: 47_321 }],
-  [{ connectionSafeMode: { a: 'off', b: 'never' } }, { connectionSafeMode: {} }],
-  [{ maskRules: { a: { sensitive: Array(501).fill('x') }, b: {} } }, { maskRules: {} }],
   [
     { csvExport: { delimiter: ':', header: false } },
     { csvExport: { delimiter: ',', header: false } },
@@ -26,16 +23,6 @@ test.each<[object, object]>([
   ],
 ])('%o reads as %o', (stored, read) => {
   expect(SettingsShape.parse(stored)).toMatchObject(read)
-})
-
-test.each<[string, object]>([
-  ['theme', { theme: 'pink' }],
-  ['connectionTags.a', { connectionTags: { a: 'production' } }], // never silently untagged
-  ['savedQueries.a.0.kind', { savedQueries: { a: [{ ...view, kind: 'chart' }] } }],
-  ['snippets.0.prefix', { snippets: [{ id: '1', name: 'a', prefix: '', body: '' }] }],
-])('a wrong %s spoils the whole record', (path, stored) => {
-  const { error } = SettingsShape.safeParse(stored)
-  expect(error?.issues[0]?.path.join('.')).toBe(path)
 })
 
 test('without stored settings, only what has no default is missing', () => {

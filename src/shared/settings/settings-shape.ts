@@ -1,5 +1,5 @@
-// Every setting that outlives the application, with its bounds, its default and, where one wrong value
-// must not keep the application from starting, the value that replaces it.
+// Every setting that outlives the application, with its bounds and its default. A wrong value is refused, or
+// replaced where there is a sensible one; `readSettings` is milder with what is stored.
 //
 // Maps are keyed by the id of a saved connection unless they say otherwise; a missing entry means that
 // the connection has no choice of its own.
@@ -158,41 +158,31 @@ export const SettingsShape = z.object({
 
   // Safety
   safeModeDefault: withFallback(SafeModeLevel, 'confirm-dangerous'),
-  connectionSafeMode: mapOrEmpty(SafeModeLevel),
-  connectionAlwaysSafeRun: mapOrEmpty(z.boolean()), // missing: on for a connection tagged prod
+  connectionSafeMode: mapOf(SafeModeLevel),
+  connectionAlwaysSafeRun: mapOf(z.boolean()), // missing: on for a connection tagged prod
   safeRunRowThreshold: withFallback(z.int().min(1), SAFE_RUN_DEFAULT_ROW_THRESHOLD),
   safeRunTimeoutSec: withFallback(z.int().min(5).max(3600), SAFE_RUN_DEFAULT_TIMEOUT_SEC),
-  // Without a fallback: losing the tags would lift every protection of production connections.
-  connectionTags: z.record(z.string(), ConnectionTag).default({}),
+  connectionTags: mapOf(ConnectionTag),
   auditAllConnections: withFallback(z.boolean(), false),
   auditRetentionDays: withFallback(z.int().min(1).max(3650), 90),
 
   // Presentation masking
   presentationMode: withFallback(z.boolean(), false),
   maskStyle: withFallback(MaskStyle, 'initial'),
-  maskRules: mapOrEmpty(MaskRule),
+  maskRules: mapOf(MaskRule),
 
   // Migration linter
   migrationLintEnabled: withFallback(z.boolean(), true),
   migrationLintMinSeverity: withFallback(LintSeverity, 'info'),
-  migrationLintMuted: z
-    .array(z.string())
-    .default([])
-    .catch(() => []),
+  migrationLintMuted: z.array(z.string()).default([]),
 
   // AI assistant
   aiProvider: withFallback(AiProvider, 'openrouter'),
   openrouterApiKey: text, // always empty here, as is claudeApiKey: keys are stored encrypted elsewhere
   hasOpenrouterApiKey: z.boolean().optional(), // only in the copy for the page
   openrouterModel: z.string().default('anthropic/claude-sonnet-5.5'),
-  aiFavoriteModels: z
-    .array(z.string())
-    .default([])
-    .catch(() => []),
-  aiRecentModels: z
-    .array(z.string())
-    .default([])
-    .catch(() => []),
+  aiFavoriteModels: z.array(z.string()).default([]),
+  aiRecentModels: z.array(z.string()).default([]),
   aiLocalUrl: z.string().default('http://127.0.0.1:11434/v1'),
   aiLocalModel: text,
   aiCodexModel: text,
@@ -212,22 +202,22 @@ export const SettingsShape = z.object({
   // MCP server
   mcpEnabled: withFallback(z.boolean(), false),
   mcpPort: withFallback(z.int().min(1024).max(65_535), 47_321),
-  connectionMcpAccess: mapOrEmpty(McpAccess),
-  connectionMcpUnmasked: mapOrEmpty(z.boolean()),
+  connectionMcpAccess: mapOf(McpAccess),
+  connectionMcpUnmasked: mapOf(z.boolean()),
 
   // SSH tunnels
-  connectionSsh: z.record(z.string(), SshSettings).default({}),
+  connectionSsh: mapOf(SshSettings),
   sshKnownHosts: z.record(z.string(), KnownHostEntry).optional(), // by host:port
 
   // Tools
   pgBinDir: text,
 
   // Saved work
-  savedQueries: z.record(z.string(), z.array(SavedQuery)).default({}),
+  savedQueries: mapOf(z.array(SavedQuery)),
   savedComparisons: z.array(z.unknown()).optional(), // checked one by one where they are read
-  favoriteSchemas: z.record(z.string(), z.array(z.string())).default({}),
-  favoriteTables: z.record(z.string(), z.array(z.string())).default({}), // as schema.table
-  tableColumnState: z.record(z.string(), ColumnStateEntry).default({}), // by connection:schema.table
+  favoriteSchemas: mapOf(z.array(z.string())),
+  favoriteTables: mapOf(z.array(z.string())), // as schema.table
+  tableColumnState: mapOf(ColumnStateEntry), // by connection:schema.table
   schemaSnapshots: z.array(StoredSchemaSnapshot).default([]), // emptied when the store opens
   snippets: z.array(UserSnippetShape).default([]),
   variableHistory: VariableHistory.default({}),
@@ -247,10 +237,6 @@ function withFallback<T extends z.ZodType>(
   return schema.default(value).catch(value)
 }
 
-// One bad entry empties the whole map.
-function mapOrEmpty<T extends z.ZodType>(entry: T) {
-  return z
-    .record(z.string(), entry)
-    .default({})
-    .catch(() => ({}))
+function mapOf<T extends z.ZodType>(entry: T) {
+  return z.record(z.string(), entry).default({})
 }

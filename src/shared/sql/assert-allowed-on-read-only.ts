@@ -72,6 +72,7 @@ function isWriteKind(kind: string): boolean {
 // their own, or end what could never write on this one.
 const READ_KINDS = new Set<string>([
   'connect',
+  'connectCancel',
   'testConnect',
   'compareQuery',
   'compareSchema',

@@ -1,22 +1,42 @@
 // Saving the active editor to a file, and opening a file in an editor.
 
-import { fileNameForTitle, pickSqlFile, rememberFileHandle, saveSqlFile } from './sql-files'
+import {
+  fileNameForTitle,
+  pickSqlFile,
+  rememberFile,
+  saveSqlFile,
+  wouldReplaceChanges,
+} from './sql-files'
 import { errorText } from '../../shared/errors/error-text'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
-import { saveLinkedTab } from '../store/workspace/workspace-queries'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { ask } from '../store/workspace/use-workspace'
+import { saveLinkedTab, unlinkTab } from '../store/workspace/workspace-queries'
 import { useUpdateToasts } from '../store/use-update-toasts'
 
 /** Does nothing unless an editor is active. The tab stays modified when nothing was written. */
 export async function saveActiveSqlTab(saveAs = false): Promise<void> {
   const tab = activeTab(useSession.getState())
   if (tab?.kind !== 'sql') return
-  const { id, sql, title, fileName = fileNameForTitle(title) } = tab
-  if (!saveAs && (await saveLinkedTab(id))) return
+  const { id, sql, title, fileName: name = fileNameForTitle(title) } = tab
+  if (saveAs) return saveToFile(tab, saveAs)
+  if (await saveLinkedTab(id)) return
+  const overwrite = () => saveToFile(tab)
+  if (await wouldReplaceChanges(id, sql)) {
+    ask({ kind: 'overwrite', name, reason: 'fileChanged', overwrite })
+  } else await overwrite()
+}
+
+async function saveToFile(
+  { id, sql, title, fileName = fileNameForTitle(title) }: WorkbenchTab,
+  saveAs = false,
+): Promise<void> {
   try {
     const name = await saveSqlFile(id, sql, fileName, saveAs)
     if (name === null) return
     useSession.getState().markTabClean(id, { title: name, fileName: name, sql })
+    unlinkTab(id) // or the next save would go to the team's file
   } catch (error) {
     tell(`${fileName} was not saved`, error)
   }
@@ -26,10 +46,10 @@ export async function openSqlFileInTab(): Promise<void> {
   try {
     const file = await pickSqlFile()
     if (!file) return
-    const { name, text, handle } = file
+    const { name, text } = file
     const { openSqlInNewTab } = useSession.getState()
     const tabId = openSqlInNewTab(text, { title: name, fileName: name, clean: true })
-    rememberFileHandle(tabId, handle)
+    rememberFile(tabId, file)
   } catch (error) {
     tell('The file could not be read', error)
   }

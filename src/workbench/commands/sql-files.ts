@@ -1,6 +1,7 @@
 // SQL files of the user: opening one, and saving a tab to one. A later save of the same tab writes to the
 // same place without asking, where the browser allows it.
 
+import { onTabReturn } from '../store/tabs/returning-tabs'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { pickTextFile, saveTextFile, type PickedTextFile } from '../base/text-files'
 
@@ -8,10 +9,31 @@ const sqlFiles = { description: 'SQL files', accept: { 'text/plain': ['.sql', '.
 
 const UNREADABLE = '\uFFFD'
 
-const handles = new Map<string, FileSystemFileHandle>() // by tab id
+interface KnownFile {
+  readonly handle: FileSystemFileHandle
+  readonly text: string // as the tab last read or wrote it
+}
 
-export function rememberFileHandle(tabId: string, handle: FileSystemFileHandle | undefined): void {
-  if (handle) handles.set(tabId, handle)
+const files = new Map<string, KnownFile>() // by tab id
+let lastSave: Promise<unknown> = Promise.resolve()
+
+export function rememberFile(tabId: string, { handle, text }: Partial<KnownFile>): void {
+  if (handle && text !== undefined) files.set(tabId, { handle, text })
+}
+
+onTabReturn(({ id }, tabId) => rememberFile(tabId, files.get(id) ?? {}))
+
+/** Whether saving would replace what another program, or another tab, has written to the tab's file. */
+export async function wouldReplaceChanges(tabId: string, text: string): Promise<boolean> {
+  await lastSave
+  const known = files.get(tabId)
+  if (!known) return false
+  try {
+    const onDisk = await (await known.handle.getFile()).text()
+    return onDisk !== known.text && onDisk !== text
+  } catch {
+    return false // it is gone, or the save will say what is wrong
+  }
 }
 
 /** Null when the user chose none. */
@@ -35,11 +57,13 @@ export async function saveSqlFile(
   suggestedName: string,
   saveAs = false,
 ): Promise<string | null> {
-  const known = saveAs ? undefined : handles.get(tabId)
-  const saved = await saveTextFile(sqlFiles, text, suggestedName, known)
-  if (!saved) return null
-  rememberFileHandle(tabId, saved.handle)
-  return saved.name
+  const known = saveAs ? undefined : files.get(tabId)?.handle
+  const saving = saveTextFile(sqlFiles, text, suggestedName, known).then((saved) => {
+    if (saved) rememberFile(tabId, { ...saved, text })
+    return saved?.name ?? null
+  })
+  if (known) lastSave = saving.catch(() => {})
+  return saving
 }
 
 export function fileNameForTitle(title: string): string {

@@ -10,6 +10,7 @@ import {
   type ReactNode,
 } from 'react'
 import { useConnectionLabel } from '../store/presentation/connection-label'
+import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { IconButton } from '../ui/icon-button'
@@ -70,7 +71,7 @@ export function ConnectionEditor() {
 
   function submit(event: FormEvent) {
     event.preventDefault()
-    if (useSession.getState().connectionState !== 'connecting') start(connect)
+    if (!isOpening(useSession.getState(), editor.form.id)) start(connect)
   }
 
   return (
@@ -178,9 +179,9 @@ function Actions({
   onTest: () => void
   onSave: () => void
 }) {
-  const { saved, activity } = editor
+  const { form, saved, activity } = editor
   const requestDelete = useSession((session) => session.requestDeleteConnection)
-  const isOtherConnecting = useSession((session) => session.connectionState === 'connecting')
+  const isOpened = useSession((session) => isOpening(session, form.id)) // from elsewhere, unless we are busy
   const isBusy = activity !== 'idle'
   // A disabled button would drop the keyboard's focus.
   const waiting = (waits: boolean) =>
@@ -207,13 +208,17 @@ function Actions({
       <Button
         type="submit"
         variant="primary"
-        {...waiting(isBusy || isOtherConnecting)}
-        title={isOtherConnecting && !isBusy ? 'A connection is being opened' : undefined}
+        {...waiting(isBusy || isOpened)}
+        title={isOpened && !isBusy ? 'This connection is being opened' : undefined}
       >
         {activity === 'connecting' && <Spinner />} Connect
       </Button>
     </footer>
   )
+}
+
+function isOpening({ connectionState, tried }: Session, id: string): boolean {
+  return connectionState === 'connecting' && tried?.id === id
 }
 
 /** The problems of the form, and those among them that the user may see by now. */

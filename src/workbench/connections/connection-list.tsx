@@ -52,19 +52,13 @@ export function ConnectionList() {
 }
 
 function NothingSaved() {
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   return (
     <>
       <SidebarEmpty title="No saved connections yet" hint="The first one appears here." />
       <SidebarEmpty
         title="Only a CSV, Excel, Parquet or JSON file?"
         hint={
-          <Button
-            type="button"
-            variant="link"
-            disabled={isConnecting}
-            onClick={() => void pickAndOpenDataFiles()}
-          >
+          <Button type="button" variant="link" onClick={() => void pickAndOpenDataFiles()}>
             Open data file…
           </Button>
         }

@@ -24,6 +24,7 @@ import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
 import { Tag } from '../ui/tag'
 import { metaLine } from './meta-line'
+import { stopConnecting } from './stop-connecting'
 import { useShownFailure } from './use-shown-failure'
 
 /** `children` follow the ways to connect that are the user's own. */
@@ -157,25 +158,25 @@ function ConnectionRow({
 }) {
   const { id, engine } = connection
   const tag = useSession((session) => session.settings.connectionTags[id])
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
-  const isTried = useSession((session) => session.tried?.id === id)
+  const isOpening = useSession(
+    ({ connectionState, tried }) => connectionState === 'connecting' && tried?.id === id,
+  )
   const connectSaved = useSession((session) => session.connectSaved)
   const editConnection = useSession((session) => session.editConnection)
   const presenting = usePresenting()
   const name = connectionLabel(presenting, connection)
   const opener = useRef<HTMLButtonElement>(null)
-  // Also after a failed attempt, during which the disabled row lost the focus.
   useEffect(() => {
-    if (isOffered && !isConnecting) takeIdleFocus(opener.current)
-  }, [isOffered, isConnecting])
+    if (isOffered) takeIdleFocus(opener.current)
+  }, [isOffered])
   return (
     <div className="group relative flex items-center rounded-md hover:bg-hover">
       <button
         ref={opener}
         type="button"
-        disabled={isConnecting}
+        aria-busy={isOpening}
         onClick={() => void connectSaved(id)}
-        className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-28 pl-3 text-left outline-none focus-visible:shadow-focus disabled:cursor-not-allowed disabled:opacity-40"
+        className="flex h-12 min-w-0 flex-1 items-center gap-3 rounded-md pr-28 pl-3 text-left outline-none focus-visible:shadow-focus aria-busy:pr-44"
       >
         <ConnectionTile engine={engine} tag={tag} />
         <span className="min-w-0 flex-1">
@@ -189,43 +190,46 @@ function ConnectionRow({
           </span>
         </span>
       </button>
-      {isConnecting && isTried && (
-        <span className="pointer-events-none absolute right-3 flex items-center gap-1.5 text-12 text-fg-2 group-focus-within:hidden group-hover:hidden">
+      {isOpening ? (
+        <span className="absolute right-3 flex items-center gap-1.5 text-12 text-fg-2">
           <Spinner /> Connecting…
+          <Button type="button" size="xs" onClick={stopConnecting}>
+            Cancel
+          </Button>
+        </span>
+      ) : (
+        <span className="absolute right-3 flex gap-1 opacity-0 group-hover:opacity-100 has-focus-visible:opacity-100">
+          <IconButton
+            label={`Edit ${name}`}
+            title="Edit (delete inside)"
+            variant="plain"
+            onClick={() => void editConnection(id)}
+          >
+            <Pencil />
+          </IconButton>
+          <IconButton
+            label={`Duplicate ${name}`}
+            title="Duplicate"
+            variant="plain"
+            onClick={() => void duplicateConnection(connection)}
+          >
+            <Copy />
+          </IconButton>
+          <IconButton
+            label={`Allow AI tools on ${name}`}
+            title="Allow AI tools…"
+            variant="plain"
+            onClick={() => openSettingsSection('mcp')}
+          >
+            <Bot />
+          </IconButton>
         </span>
       )}
-      <span className="absolute right-3 flex gap-1 opacity-0 group-hover:opacity-100 has-focus-visible:opacity-100">
-        <IconButton
-          label={`Edit ${name}`}
-          title="Edit (delete inside)"
-          variant="plain"
-          onClick={() => void editConnection(id)}
-        >
-          <Pencil />
-        </IconButton>
-        <IconButton
-          label={`Duplicate ${name}`}
-          title="Duplicate"
-          variant="plain"
-          onClick={() => void duplicateConnection(connection)}
-        >
-          <Copy />
-        </IconButton>
-        <IconButton
-          label={`Allow AI tools on ${name}`}
-          title="Allow AI tools…"
-          variant="plain"
-          onClick={() => openSettingsSection('mcp')}
-        >
-          <Bot />
-        </IconButton>
-      </span>
     </div>
   )
 }
 
 function DataFilesBox() {
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   return (
     <section className="flex items-center gap-4 rounded-md border border-dashed border-line-strong px-4 py-3.5">
       <FileSpreadsheet className="size-5 text-fg-2" />
@@ -236,7 +240,7 @@ function DataFilesBox() {
           each Excel sheet) a table you can query with SQL.
         </p>
       </div>
-      <Button type="button" disabled={isConnecting} onClick={() => void pickAndOpenDataFiles()}>
+      <Button type="button" onClick={() => void pickAndOpenDataFiles()}>
         Open data file…
       </Button>
     </section>

@@ -62,7 +62,6 @@ export function FileSection() {
 }
 
 function DataFilesRow() {
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   return (
     <FormRow
       id="conn-data-files"
@@ -75,7 +74,6 @@ function DataFilesRow() {
           aria-label="Open data file…" // its own words, not those of the row
           type="button"
           size="sm"
-          disabled={isConnecting}
           onClick={() => void pickAndOpenDataFiles()}
         >
           <FileSpreadsheet /> Open data file…

@@ -63,7 +63,6 @@ function ConnectionRow({
   onMenu: (event: MouseEvent) => void
 }) {
   const { id, engine } = connection
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const presenting = usePresenting()
   const name = connectionLabel(presenting, connection)
   const Icon = ENGINE_ICON[engine]
@@ -71,10 +70,9 @@ function ConnectionRow({
     <div className="group relative" onContextMenu={onMenu}>
       <button
         type="button"
-        disabled={isConnecting}
         title={presenting ? `Connect to ${name}` : destination(connection)}
         onClick={() => void useSession.getState().connectSaved(id)}
-        className={`${sidebarRowClass(false)} disabled:cursor-not-allowed disabled:opacity-40`}
+        className={`${sidebarRowClass(false)}`}
       >
         <Icon />
         <span className="min-w-0 flex-1 truncate">{name}</span>

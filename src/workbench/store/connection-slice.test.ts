@@ -52,6 +52,26 @@ test('after a disconnect another connect begins at once, and no late answer dist
   })
 })
 
+test('a connect gives way to the choice of another one, and pressing twice changes nothing', async () => {
+  const { session, bridge } = await openSessionStore()
+  const connectById = bridge.answers['vault.connectById']!
+  delete bridge.answers['vault.connectById']
+  const first = session.getState().connectSaved('a')
+  const silent = await bridge.held('vault.connectById')
+  await session.getState().connectSaved('a')
+  expect(bridge.calls.filter(({ name }) => name === 'vault.connectById')).toHaveLength(1)
+
+  bridge.answers['vault.connectById'] = connectById
+  await session.getState().connectSaved('b')
+  silent.fail('The connect was cancelled.')
+  await first
+  expect(session.getState()).toMatchObject({
+    activeConfig: { id: 'b' },
+    connectionState: 'connected',
+    connectionError: null,
+  })
+})
+
 test('a session lost while it loads keeps the tabs, and is asked for nothing more', async () => {
   const { session, bridge } = await openSessionStore()
   await session.getState().connectSaved('a')

@@ -102,13 +102,16 @@ interface Opened {
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
   let lastOpened: ConnectionConfig | null = null // the one that staged edits were made in
+  let openingId = '' // while connecting
 
   async function open(
+    id: string,
     tried: ConnectionConfig | undefined,
     ask: () => Promise<Opened>,
   ): Promise<void> {
-    if (get().connectionState === 'connecting') return
-    const change = ++newestChange
+    if (get().connectionState === 'connecting' && openingId === id) return // pressed twice
+    openingId = id
+    const change = ++newestChange // another one that is still being opened gives way
     const isOver = () => change !== newestChange
     set({
       connectionState: 'connecting',
@@ -141,7 +144,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 
   function openConfig(config: ConnectionConfig): Promise<void> {
-    return open(config, async () => ({
+    return open(config.id, config, async () => ({
       info: await ipc.conn.connect(config),
       config,
       async isSaved() {
@@ -153,7 +156,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
 
   function openSaved(id: string): Promise<void> {
     const tried = get().savedConnections.find((saved) => saved.id === id)
-    return open(tried, async () => ({
+    return open(id, tried, async () => ({
       ...(await ipc.vault.connectById(id)),
       isSaved: () => true,
     }))

@@ -95,9 +95,11 @@ export const useReconnect = create<Reconnect>()((set, get) => {
 })
 
 // An open connection ends the run, whoever opened it. At once: while its schema still loads, the user may
-// disconnect again, which is no failure to be repeated.
-useSession.subscribe(({ connectionState }, previous) => {
-  if (connectionState !== 'connected' || previous.connectionState === 'connected') return
+// disconnect again, which is no failure to be repeated. So does the choice of another one.
+useSession.subscribe(({ connectionState, tried }, previous) => {
   const { target, cancel } = useReconnect.getState()
-  if (target) cancel()
+  if (!target) return
+  const isOpened = connectionState === 'connected' && previous.connectionState !== 'connected'
+  const isLeft = connectionState === 'connecting' && tried !== null && tried.id !== target.id
+  if (isOpened || isLeft) cancel()
 })

@@ -93,13 +93,11 @@ function Profile({
 }: {
   profile: WorkspaceProfileView
 }) {
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const presenting = usePresenting()
   const tag = ConnectionTag.safeParse(more.tag).data
   return (
     <HomeRow
       icon={<ConnectionTile engine={engine} tag={tag} />}
-      disabled={isConnecting}
       onPress={() => void connectProfile(id)}
       name={
         <>

@@ -133,7 +133,10 @@ describe('reading', () => {
     expect(await worker.query(insert)).toMatchObject({ rowCount: 10_000, truncated: true })
     expect(await worker.query('CALL list_items()')).toMatchObject({
       rowCount: 10_000,
-      further: [{ columns: [{ name: 'last' }], rows: [['ä']] }, { columns: [{}], rows: [] }],
+      further: [
+        { columns: [{ name: 'last' }], rows: [['ä']] },
+        { columns: [{}], rows: [] },
+      ],
     })
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[20_004]])
   })

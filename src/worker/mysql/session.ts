@@ -139,8 +139,7 @@ export class MysqlSession {
     const isFarewell = info?.sqlstate !== undefined && !isServerAnswer(info)
     const lost = isFarewell ? this.onLost(this, (error as Error).message) : undefined
     this.#statements.delete(statement)
-    this.#mayHaveOtherCharacters ||=
-      statement.hasChangedCharacters || setsCharacters(statement.sql)
+    this.#mayHaveOtherCharacters ||= statement.hasChangedCharacters || setsCharacters(statement.sql)
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (lost ?? error instanceof ConnectionLostError) return lost ?? error

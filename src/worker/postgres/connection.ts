@@ -24,6 +24,7 @@ import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../
 import { Turns } from '../turns'
 import { CustomTypes } from './custom-types'
 import { dial, requestCancel } from './dial'
+import { HAS_OTHER_OUTPUT } from './fixed-output'
 import {
   beginGuarded,
   guarded,
@@ -500,11 +501,13 @@ export class PostgresConnection {
   async #prepare(session: PostgresSession): Promise<string | undefined> {
     const { processID } = session.client as unknown as { processID: number | null }
     const { rows } = await answerInTime(session.run(PREPARE_SQL, [processID]))
-    const [pid, startedAt, isOwn, version, tellsWrites, reachesFiles] = rows[0] ?? []
+    const [pid, startedAt, isOwn, version, tellsWrites, reachesFiles, hasOtherOutput] =
+      rows[0] ?? []
     session.backend = { pid: pid as number, startedAt: startedAt as string }
     session.isPooled = isOwn === false
     session.tellsWrites = tellsWrites === true
     session.reachesFiles = reachesFiles === true
+    session.mayHaveOtherOutput = hasOtherOutput === true
     if (this.#config?.readOnly && !session.isPooled) {
       await session.run('SET default_transaction_read_only = on')
     }
@@ -648,6 +651,7 @@ const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LI
 // we are still there, and stop a statement that nobody waits for any more.
 const PREPARE_SQL = `
   SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(), ${TELLS_WRITES}, ${REACHES_FILES},
+    ${HAS_OTHER_OUTPUT},
     CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
     CASE WHEN is_own AND version() LIKE '%linux%' AND EXISTS (
       SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')

@@ -9,6 +9,7 @@ import {
   effectiveTlsMode,
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
+import { noteReportedSettings } from './reported-settings'
 import { useWireReader } from './wire-reader'
 
 const CONNECT_TIMEOUT_MS = 10_000
@@ -100,6 +101,7 @@ async function open(
     keepAliveInitialDelayMillis: KEEPALIVE_INITIAL_DELAY_MS,
   })
   useWireReader(client)
+  noteReportedSettings(client)
   client.on('error', () => {}) // without a listener, a socket error would end the process
   try {
     await client.connect()

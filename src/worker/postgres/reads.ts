@@ -14,8 +14,10 @@ import type { ExportBatch } from '../driver'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
+import { fixedOutput } from './fixed-output'
+import { mayWriteByFunction } from './may-write-by-function'
 import type { PostgresSession } from './session'
-import { whole, type Batch, type Field } from './statement'
+import { whole, type Batch, type Field, type Statement, type WhileFetching } from './statement'
 import { toColumn } from './type-names'
 
 const NAMES_WAIT_MS = 2_000
@@ -34,8 +36,12 @@ export async function readBounded(
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
-  // One row more than the cap tells whether there are more.
-  const wanted = { wantedRows: rowCap + 1, batchBytes: CAPPED_BATCH_BYTES }
+  const wanted = {
+    wantedRows: rowCap + 1, // one more than the cap tells whether there are more
+    batchBytes: CAPPED_BATCH_BYTES,
+    whileFetching: await fixedOutput(session, sql),
+    finishesWrites: !session.isGuarded && !connection.config?.readOnly,
+  }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
     last = batch
     kept.truncated = batch.droppedRows > 0
@@ -103,7 +109,10 @@ export async function* streamRows(
   params?: readonly unknown[],
 ): AsyncGenerator<ExportBatch> {
   let columns: ColumnMeta[] | undefined
-  for await (const batch of batches(connection, session, sql, params, { ahead: true })) {
+  const whileFetching = await fixedOutput(session, sql)
+  for await (const batch of batches(connection, session, sql, params, {
+    ...{ ahead: true, whileFetching },
+  })) {
     const { fields, rows } = whole(batch)
     const isFirst = columns === undefined
     columns ??= await describeColumns(connection, session, fields)
@@ -117,10 +126,17 @@ async function* batches(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  { ahead = false, wantedRows = Infinity, batchBytes = Infinity } = {},
+  {
+    ahead = false,
+    wantedRows = Infinity,
+    batchBytes = Infinity,
+    whileFetching,
+    finishesWrites = false,
+  }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
-  const statement = session.open(sql, params)
+  const statement = session.open(sql, params, whileFetching)
   let missingRows = wantedRows
+  let isAtRest = false
   // With one row more, a query with LIMIT 100 ends in the first batch.
   let next: Promise<Batch> | undefined = statement.read(
     Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
@@ -139,13 +155,35 @@ async function* batches(
         next = readOn()
         next.catch(() => {}) // reported when its turn comes, or not at all
       }
+      isAtRest = !batch.completed && !next
       yield batch
+      isAtRest = false
       if (!batch.completed) next ??= readOn()
     }
   } finally {
     await next?.catch(() => {})
+    if (isAtRest && finishesWrites) await finishWrites(session, sql, statement)
     await connection.closeStatement(session, statement)
   }
+}
+
+interface BatchOptions {
+  readonly ahead?: boolean
+  readonly wantedRows?: number
+  readonly batchBytes?: number
+  readonly whileFetching?: WhileFetching | undefined
+  readonly finishesWrites?: boolean
+}
+
+/** A function that is called for each row would else do its work for those that are shown, and no others. */
+async function finishWrites(
+  { tellsWrites }: PostgresSession,
+  sql: string,
+  statement: Statement,
+): Promise<void> {
+  // Similar servers run one statement at a time, and would end this one for the question.
+  const ask = (question: string, params: unknown[]) => statement.ask({ sql: question, params })
+  if (tellsWrites && (await mayWriteByFunction(sql, ask))) await statement.read(undefined, 0)
 }
 
 // What the server gives only as a number is asked for outside the user's transaction. Should the aux session

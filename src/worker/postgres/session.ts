@@ -8,8 +8,10 @@ import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { settledWithin } from '../settled-within'
 import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import type { DialedSession } from './dial'
+import { NAMES_OUTPUT } from './fixed-output'
 import { KeptRole } from './kept-role'
-import { Statement, whole } from './statement'
+import { reportedSetting } from './reported-settings'
+import { Statement, whole, type WhileFetching } from './statement'
 
 const GOODBYE_TIMEOUT_MS = 2_000
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
@@ -42,6 +44,8 @@ export class PostgresSession {
   liftedTimeout: string | undefined
   lastAnswerAt = Date.now()
   readonly keptRole: KeptRole = new KeptRole(this)
+  /** It may write fractions or bytes in other forms than we read them in. */
+  mayHaveOtherOutput = false
   /** In a transaction that is there to guard one statement: for everybody else, none is open. */
   isGuarded = false
   /** The server tells whether a transaction has written, which very old and similar servers do not. */
@@ -51,6 +55,7 @@ export class PostgresSession {
   readonly #openStatements = new Set<Statement>()
   readonly #onIdle: (() => void)[] = []
   #cancel: Promise<unknown> | undefined
+  #isSettingEncoding = false
 
   constructor(
     readonly role: SessionRole,
@@ -101,8 +106,8 @@ export class PostgresSession {
   }
 
   /** A statement to be read in batches. Whoever opens it reads it to its end or closes it. */
-  open(sql: string, params: readonly unknown[] = []): Statement {
-    return this.#open(sql, params)
+  open(sql: string, params: readonly unknown[] = [], whileFetching?: WhileFetching): Statement {
+    return this.#open(sql, params, whileFetching)
   }
 
   /** Until the server has taken a cancel, nothing is sent: it would hit that instead. */
@@ -135,7 +140,12 @@ export class PostgresSession {
     void this.end()
   }
 
-  #open(sql: string, params: readonly unknown[] | undefined): Statement {
+  #open(
+    sql: string,
+    params: readonly unknown[] | undefined,
+    whileFetching?: WhileFetching,
+  ): Statement {
+    this.mayHaveOtherOutput ||= NAMES_OUTPUT.test(sql)
     const limit = this.#limitTime()
     const end = (error: unknown): unknown => {
       clearTimeout(limit?.timer)
@@ -143,9 +153,31 @@ export class PostgresSession {
       if (!this.isBusy) for (const resolve of this.#onIdle.splice(0)) resolve()
       return this.owner.hear(this, limit?.isOver ? asTimeout(error) : error)
     }
-    const statement: Statement = new Statement(this.client, sql, params, end, () => this.#cancel)
+    const mayBeSent = () => this.#mayBeSent()
+    const statement: Statement = new Statement(this.client, sql, params, end, {
+      ...{ mayBeSent, whileFetching },
+    })
     this.#openStatements.add(statement)
     return statement
+  }
+
+  #mayBeSent(): Promise<unknown> | undefined {
+    const encoding = reportedSetting(this.client, 'client_encoding') ?? 'UTF8'
+    const isOurs = /^utf-?8$/i.test(encoding)
+    const isAborted = this.client.getTransactionStatus() === 'E' // only its end can follow
+    if (isOurs || isAborted || this.#isSettingEncoding) return this.#cancel
+    return this.#setEncoding()
+  }
+
+  /** A line of many dumps changes it, and then what we send and read would be stored and shown as other texts. */
+  async #setEncoding(): Promise<void> {
+    await this.#cancel
+    this.#isSettingEncoding = true
+    try {
+      await this.run(`SET client_encoding = 'UTF8'`)
+    } finally {
+      this.#isSettingEncoding = false
+    }
   }
 
   /** Behind a pooler the server knows nothing of the user's limit, unless the statement's transaction has it. */

@@ -27,11 +27,31 @@ export interface Completion {
   readonly rowCount: number | undefined // the count in the command tag, where it has one
 }
 
+/** A statement of ours that runs within another one, between two of its messages. */
+export interface InnerStatement {
+  readonly sql: string
+  readonly params: readonly unknown[]
+}
+
+export interface StatementOptions {
+  /** What to wait for first. */
+  readonly mayBeSent?: () => Promise<unknown> | undefined
+  readonly whileFetching?: WhileFetching | undefined // for a reader that asks for a number of rows
+}
+
+/** What is changed for the rows of a statement, and how a transaction that goes on gets back what it had. */
+export interface WhileFetching {
+  readonly change: string
+  restore(before: Row): InnerStatement
+}
+
 const ALL_ROWS = 0
 const NO_SUCH_PORTAL = 'cancelled'
+const INNER_PORTAL = 'ketrel'
 
 type State =
   | 'new'
+  | 'asking' // it works on an inner statement
   | 'running' // the server works on a batch
   | 'suspended' // it waits for us to ask for more
   | 'ending' // the last message is sent, and the server's "ready" still to come
@@ -50,18 +70,21 @@ export class Statement implements pg.Submittable {
   #connection: Connection | undefined
   #settle: ((error?: unknown) => void) | undefined
   #isCancelled = false
+  /** Which answers are still to come: the server gives them in the order of our messages. */
+  readonly #expected: ('rows' | 'inner')[] = []
+  #innerRows: Row[] = []
+  #restore: InnerStatement | undefined
 
   /**
    * `onEnd` is told of the failure, if any, and gives the error that the reader gets. Without `params`
    * the text may hold several statements, which run until one fails and have to be read at once.
-   * `mayBeSent` says what to wait for first.
    */
   constructor(
     private readonly client: pg.Client,
     readonly sql: string,
     private readonly params: readonly unknown[] | undefined,
     private readonly onEnd: (error: unknown) => unknown,
-    private readonly mayBeSent: () => Promise<unknown> | undefined = () => undefined,
+    private readonly options: StatementOptions = {},
   ) {}
 
   /**
@@ -76,9 +99,10 @@ export class Statement implements pg.Submittable {
       this.#bytesLeft = maxBytes
       this.#state = 'running'
       if (isNew) {
-        const wait = this.mayBeSent()
-        if (wait) await wait
-        this.client.query(this)
+        const wait = this.options.mayBeSent?.()
+        if (wait) await wait.catch((error: unknown) => (this.#error = error))
+        if (this.#error === undefined) this.client.query(this)
+        else this.#finish()
       } else this.#send((connection) => this.#execute(connection))
       await answered
     }
@@ -88,6 +112,21 @@ export class Statement implements pg.Submittable {
     this.#rows = []
     this.#droppedRows = 0
     return { fields: this.#fields, rows, droppedRows, completed: this.#completed }
+  }
+
+  /** Asks something between two batches, as a part of the statement: a failure ends that too. */
+  async ask(inner: InnerStatement): Promise<Row[]> {
+    if (this.#state !== 'suspended') {
+      throw this.#error ?? new Error('The statement does not wait for its reader.')
+    }
+    const answered = this.#answer()
+    this.#state = 'asking'
+    this.#send((connection) => {
+      this.#runInner(connection, inner)
+      connection.flush()
+    })
+    await answered
+    return this.#innerRows
   }
 
   /**
@@ -118,6 +157,9 @@ export class Statement implements pg.Submittable {
       connection.parse({ name: '', text: this.sql, types: [] }, true)
       connection.bind({ values: params.map(toParameter) }, true)
       connection.describe({ type: 'P' }, true)
+      // What the text means was settled by now, and nothing of it has been computed.
+      const { whileFetching } = this.options
+      if (whileFetching) this.#runInner(connection, { sql: whileFetching.change, params: [] })
       this.#execute(connection)
     })
   }
@@ -133,6 +175,10 @@ export class Statement implements pg.Submittable {
   }
 
   handleDataRow({ fields, length }: WireRow): void {
+    if (this.#expected[0] === 'inner') {
+      if (fields) this.#innerRows.push(fields)
+      return
+    }
     this.#bytesLeft -= length
     if (!fields || this.#bytesLeft < 0 || this.#droppedRows > 0) {
       this.#droppedRows++
@@ -147,11 +193,13 @@ export class Statement implements pg.Submittable {
   }
 
   handlePortalSuspended(): void {
+    this.#expected.shift()
     this.#state = 'suspended'
     this.#settle?.()
   }
 
   handleCommandComplete({ text }: { text: string }): void {
+    if (this.#expected.shift() === 'inner') return this.#takeInnerAnswer()
     const [command, ...rest] = text.split(' ')
     const count = rest.at(-1)
     this.#completed = {
@@ -162,6 +210,7 @@ export class Statement implements pg.Submittable {
   }
 
   handleEmptyQuery(): void {
+    this.#expected.shift()
     this.#completed = { command: undefined, rowCount: undefined }
     this.#endAfterLastBatch()
   }
@@ -201,7 +250,29 @@ export class Statement implements pg.Submittable {
     })
   }
 
+  /** In a portal of its own, beside the one that is being read. */
+  #runInner(connection: Connection, { sql, params }: InnerStatement): void {
+    this.#innerRows = []
+    this.#expected.push('inner')
+    const portal = INNER_PORTAL
+    connection.parse({ name: '', text: sql, types: [] }, true)
+    connection.bind({ portal, values: params.map(toParameter) }, true)
+    connection.execute({ portal, rows: ALL_ROWS }, true)
+    connection.close({ type: 'P', name: portal }, true)
+  }
+
+  #takeInnerAnswer(): void {
+    const [row] = this.#innerRows
+    if (this.#state === 'asking') {
+      this.#state = 'suspended'
+      this.#settle?.()
+    } else if (row && this.#state === 'running' && this.client.getTransactionStatus() === 'T') {
+      this.#restore = this.options.whileFetching?.restore(row)
+    }
+  }
+
   #execute(connection: Connection): void {
+    this.#expected.push('rows')
     const portal = this.#isCancelled ? NO_SUCH_PORTAL : ''
     connection.execute({ portal, rows: this.#batchSize }, true)
     if (this.#batchSize === ALL_ROWS) {
@@ -219,6 +290,8 @@ export class Statement implements pg.Submittable {
   #end(connection: Connection): void {
     this.#state = 'ending'
     connection.close({ type: 'P' }, true)
+    if (this.#restore) this.#runInner(connection, this.#restore)
+    this.#restore = undefined
     connection.sync()
   }
 
@@ -269,6 +342,6 @@ function isMissingPortal(error: unknown): boolean {
 // What the client's connection can do beyond its published types.
 interface Connection extends Omit<pg.Connection, 'execute' | 'bind'> {
   execute(options: { portal: string; rows: number }, more: boolean): void
-  bind(options: { values: (string | Buffer | null)[] }, more: boolean): void
+  bind(options: { portal?: string; values: (string | Buffer | null)[] }, more: boolean): void
   sendCopyFail(reason: string): void
 }

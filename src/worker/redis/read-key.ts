@@ -24,7 +24,7 @@ import { asNumber, asText, asTextOrNull } from './replies'
 import { remainingMs, valueType } from './value-type'
 
 const PAGE_ELEMENTS = 500
-const MAX_STRING_BYTES = 1_048_576
+export const MAX_STRING_BYTES = 1_048_576
 const PREVIEW_BYTES = 65_536
 
 export interface KeyToRead {

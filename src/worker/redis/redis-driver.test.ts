@@ -218,6 +218,76 @@ test.each<[RedisWriteOp, string]>([
   expect(await redis.keys('*')).toHaveLength(4)
 })
 
+// Accounts without scripts take another way through the same checks.
+test.each(['with scripts', 'without'])(
+  'nothing is written over what another client has stored meanwhile, %s',
+  async (way) => {
+    const user = { user: `writer-${way.length}`, password: 'pw' }
+    const rights = way === 'without' ? ['-@scripting'] : []
+    await redis.acl('SETUSER', user.user, 'on', '>pw', '~*', '+@all', ...rights)
+    await worker.ask('connect', { config: { ...connection, ...user } })
+    const fill = async () => {
+      await redis.flushdb()
+      await redis.set('text', 'theirs', 'EX', 100)
+      await redis.hset('hash', { a: 'theirs', b: '2' })
+      await redis.rpush('list', 'theirs', 'b')
+      await redis.sadd('set', 'a', 'b')
+      await redis.zadd('zset', 5, 'a', 7, 'b')
+    }
+    const found = async (op: RedisWriteOp) => (await write(op)).conflict?.now
+    const contents = async () => [
+      ...[await redis.get('text'), await redis.hgetall('hash'), await redis.lrange('list', 0, -1)],
+      ...[(await redis.smembers('set')).sort(), await redis.zrange('zset', 0, -1, 'WITHSCORES')],
+    ]
+    await fill()
+    const before = await contents()
+    const was = 'seen'
+    const hash = { key: 'hash', keyExists: true } as const
+    const zset = { key: 'zset', keyExists: true } as const
+    expect([
+      await found({ kind: 'setString', key: 'text', value: 'mine', was }),
+      await found({ kind: 'hashSet', ...hash, field: 'a', value: 'mine', was }),
+      await found({ kind: 'hashSet', ...hash, field: 'a', value: 'mine', was: null }),
+      await found({ kind: 'hashDel', ...hash, field: 'gone', was }),
+      await found({ kind: 'hashRename', ...hash, field: 'a', newField: 'c', value: 'x', was }),
+      await found({ kind: 'listSet', key: 'list', index: 0, value: 'mine', was }),
+      await found({ kind: 'zsetAdd', ...zset, member: 'a', score: 1, was: '4' }),
+    ]).toEqual(['theirs', 'theirs', 'theirs', null, 'theirs', 'theirs', '5'])
+    for (const [op, reason] of [
+      [
+        { kind: 'zsetRename', ...zset, member: 'a', newMember: 'b', score: 5 },
+        'member "b" already',
+      ],
+      [{ kind: 'setRename', key: 'set', member: 'a', newMember: 'b' }, 'member "b" already exists'],
+      [
+        { kind: 'setRename', key: 'set', member: 'x', newMember: 'y' },
+        'member "x" no longer exists',
+      ],
+      [{ kind: 'hashSet', key: 'gone', field: 'a', value: '1', keyExists: true }, 'was deleted'],
+      [{ kind: 'setString', key: 'set', value: '1', keyExists: true }, 'of the type set now'],
+    ] as [RedisWriteOp, string][]) {
+      await expect(write(op)).rejects.toThrow(reason)
+    }
+    expect(await contents()).toEqual(before)
+    expect(await redis.exists('gone')).toBe(0)
+
+    const seen = { was: 'theirs', keyExists: true }
+    for (const op of [
+      { kind: 'setString', key: 'text', value: 'mine', keepTtl: true, ...seen },
+      { kind: 'hashRename', key: 'hash', field: 'a', newField: 'c', value: 'mine', ...seen },
+      { kind: 'listSet', key: 'list', index: 0, value: 'mine', ...seen },
+      { kind: 'setRename', key: 'set', member: 'a', newMember: 'c' },
+      { kind: 'zsetRename', key: 'zset', member: 'a', newMember: 'c', score: 9, was: '5' },
+    ] as RedisWriteOp[]) {
+      expect(await found(op)).toBeUndefined()
+    }
+    expect(await contents()).toEqual([
+      ...['mine', { b: '2', c: 'mine' }, ['mine', 'b'], ['b', 'c'], ['b', '7', 'c', '9']],
+    ])
+    expect(await redis.ttl('text')).toEqual(about(100))
+  },
+)
+
 async function fillSmallKeys(): Promise<void> {
   await redis.set('text', 'old', 'EX', 100)
   await redis.hset('hash', 'a', bytes)

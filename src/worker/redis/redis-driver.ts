@@ -14,7 +14,7 @@ import type {
   RedisScanResult,
   RedisSlowlogEntry,
 } from '../../shared/redis/records'
-import type { RedisWriteOp } from '../../shared/redis/write-op'
+import type { RedisWriteConflict, RedisWriteOp } from '../../shared/redis/write-op'
 import type { EngineDriver } from '../driver'
 import { answerInTime, unlessGivenUp } from '../patient-connect'
 import { analyzeMemory } from './analyze-memory'
@@ -40,7 +40,11 @@ export class RedisDriver implements EngineDriver {
   readonly #subscriptions = new Subscriptions(this.#connections)
   #walks = new AbortController() // those that go over all keys
 
-  async connect(config: ConnectionConfig, _timeoutMs?: number, signal?: AbortSignal): Promise<string> {
+  async connect(
+    config: ConnectionConfig,
+    _timeoutMs?: number,
+    signal?: AbortSignal,
+  ): Promise<string> {
     await this.disconnect()
     try {
       await unlessGivenUp(this.#connections.connect(config), signal)
@@ -86,7 +90,7 @@ export class RedisDriver implements EngineDriver {
     return runCommand(this.#connections, this.#blocking, words, database)
   }
 
-  write(op: RedisWriteOp, database?: number): Promise<void> {
+  write(op: RedisWriteOp, database?: number): Promise<RedisWriteConflict | undefined> {
     return this.#change(op.kind, database, (client) => writeKey(client, op))
   }
 

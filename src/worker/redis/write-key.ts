@@ -1,96 +1,187 @@
 // Carries out the changes that the Redis screens ask for, and says why one could not be made.
 
-import { createKey } from './create-key'
-import { keyWord, runTransaction, send, type RedisClient, type Word } from './commands'
+import type { RedisWriteConflict, RedisWriteOp } from '../../shared/redis/write-op'
+import { changeChecked, type Check, type KeyCommand } from './checked-change'
+import { keyWord, send, type RedisClient, type Word } from './commands'
 import { alreadyExists, copyKey } from './copy-key'
-import type { RedisWriteOp } from '../../shared/redis/write-op'
+import { createKey } from './create-key'
+import { encodeCell, MAX_ELEMENT_BYTES } from './encode-cell'
 import { isRefusal } from './is-refusal'
-import { asNumber } from './replies'
+import { MAX_STRING_BYTES } from './read-key'
+import { asNumber, asText } from './replies'
+import { valueType } from './value-type'
 
-export async function writeKey(client: RedisClient, op: RedisWriteOp): Promise<void> {
+type KeyOp = Extract<RedisWriteOp, { kind: 'rename' | 'copy' | 'createKey' }>
+type ValueOp = Exclude<RedisWriteOp, KeyOp>
+
+/** Resolves to a conflict when the value is no longer what the user has seen. Nothing was changed then. */
+export async function writeKey(
+  client: RedisClient,
+  op: RedisWriteOp,
+): Promise<RedisWriteConflict | undefined> {
+  switch (op.kind) {
+    case 'rename':
+      await renameKey(client, op)
+      return undefined
+    case 'copy':
+      await copyKey(client, op)
+      return undefined
+    case 'createKey':
+      await createKey(client, op)
+      return undefined
+    default:
+      return changeValue(client, op)
+  }
+}
+
+interface ValueChange {
+  readonly type: string // as the server names it
+  readonly commands: readonly KeyCommand[]
+  readonly current?: KeyCommand // reads what the change replaces
+  readonly rename?: Rename
+}
+
+/** An element that takes a new name, which must be free. */
+interface Rename {
+  readonly noun: string
+  readonly from: string
+  readonly to: string
+  readonly ask: 'HEXISTS' | 'SISMEMBER' | 'ZSCORE'
+}
+
+async function changeValue(
+  client: RedisClient,
+  op: ValueOp,
+): Promise<RedisWriteConflict | undefined> {
+  const { type, commands, current, rename } = valueChange(op, await ownValue(client, op))
+  const isOfType: Check = { ask: ['TYPE'], expect: type }
+  const isSame: Check | false = current !== undefined &&
+    op.was !== undefined && { ask: current, expect: op.was }
+  const hasName = ({ ask }: Rename, name: string, isThere: boolean): Check => ({
+    ask: [ask, name],
+    expect: ask === 'ZSCORE' ? null : Number(isThere),
+  })
+  const mayBeGone = rename !== undefined && rename.ask !== 'ZSCORE' && op.was === undefined
+  const isThere: Check | false = mayBeGone && hasName(rename, rename.from, true)
+  const isFree: Check | false = rename !== undefined && hasName(rename, rename.to, false)
+  const checks = [op.keyExists === true && isOfType, isSame, isFree, isThere].filter(
+    (check) => !!check,
+  )
+
   const key = keyWord(op.key)
+  const outcome = await changeChecked(client, { key, checks, commands }).catch(
+    async (error: unknown) => {
+      const mayBeOld = op.kind === 'setString' && isRefusal(error, 'syntax error')
+      if (!mayBeOld) throw error
+      // Servers before 6.0 cannot keep the expiry by themselves.
+      const remaining = asNumber(await send(client, ['PTTL', key])) ?? 0
+      const set: KeyCommand = ['SET', op.value, ...(remaining > 0 ? ['PX', remaining] : [])]
+      return changeChecked(client, { key, checks, commands: [set] })
+    },
+  )
+  if ('reply' in outcome) {
+    if (op.kind !== 'listRem' || asNumber(outcome.reply) !== 0) return undefined
+    throw new Error('element not found (the list changed?) — refresh and retry')
+  }
+  const { failed, found } = outcome
+  if (failed === isOfType) throw keyChanged(asText(found))
+  if (failed === isFree) throw new Error(`${rename!.noun} "${rename!.to}" already exists`)
+  if (failed === isThere) throw new Error(`${rename!.noun} "${rename!.from}" no longer exists`)
+  const isWhole = op.kind === 'setString' || op.kind === 'jsonSet'
+  return { now: encodeCell(found, isWhole ? MAX_STRING_BYTES : MAX_ELEMENT_BYTES) }
+}
+
+/** Of a field that keeps its value under another name: it may be no text. */
+async function ownValue(client: RedisClient, op: ValueOp): Promise<Word> {
+  if (op.kind !== 'hashRename' || op.value !== undefined) return ''
+  const value = await send(client, ['HGET', keyWord(op.key), op.field])
+  return Buffer.isBuffer(value) ? value : ''
+}
+
+function keyChanged(serverType: string): Error {
+  const type = valueType(serverType)
+  return new Error(
+    type === 'none'
+      ? 'Nothing was saved: the key has expired or was deleted.'
+      : `Nothing was saved: the key holds another value of the type ${type} now. Refresh the key.`,
+  )
+}
+
+function valueChange(op: ValueOp, ownValue: Word): ValueChange {
   switch (op.kind) {
     case 'setString': {
       const { value, ttlSeconds = 0, keepTtl } = op
-      if (ttlSeconds > 0) await send(client, ['SET', key, value, 'EX', ttlSeconds])
-      else if (keepTtl) await setKeepingTtl(client, key, value)
-      else await send(client, ['SET', key, value])
-      return
+      const expiry = ttlSeconds > 0 ? ['EX', ttlSeconds] : keepTtl ? ['KEEPTTL'] : []
+      return { type: 'string', current: ['GET'], commands: [['SET', value, ...expiry]] }
     }
-    case 'hashSet':
-      await send(client, ['HSET', key, op.field, op.value])
-      return
+    case 'hashSet': {
+      const { field, value } = op
+      return { type: 'hash', current: ['HGET', field], commands: [['HSET', field, value]] }
+    }
     case 'hashDel':
-      await send(client, ['HDEL', key, op.field])
-      return
-    case 'hashRename':
-      return renameField(client, key, op)
-    case 'listPush':
-      await send(client, [op.side === 'l' ? 'LPUSH' : 'RPUSH', key, ...op.values])
-      return
-    case 'listSet':
-      await send(client, ['LSET', key, op.index, op.value])
-      return
-    case 'listRem': {
-      const removed = await send(client, ['LREM', key, op.count ?? 1, op.value])
-      if (asNumber(removed) !== 0) return
-      throw new Error('element not found (the list changed?) — refresh and retry')
+      return { type: 'hash', current: ['HGET', op.field], commands: [['HDEL', op.field]] }
+    case 'hashRename': {
+      const { field, newField, value = ownValue } = op
+      return {
+        ...{ type: 'hash', current: ['HGET', field] },
+        rename: { noun: 'field', from: field, to: newField, ask: 'HEXISTS' },
+        commands: [
+          ['HSET', newField, value],
+          ['HDEL', field],
+        ],
+      }
     }
+    case 'listPush': {
+      const command = op.side === 'l' ? 'LPUSH' : 'RPUSH'
+      return { type: 'list', commands: [[command, ...op.values]] }
+    }
+    case 'listSet': {
+      const { index, value } = op
+      return { type: 'list', current: ['LINDEX', index], commands: [['LSET', index, value]] }
+    }
+    case 'listRem':
+      return { type: 'list', commands: [['LREM', op.count ?? 1, op.value]] }
     case 'setAdd':
-      await send(client, ['SADD', key, ...op.members])
-      return
+      return { type: 'set', commands: [['SADD', ...op.members]] }
     case 'setRem':
-      await send(client, ['SREM', key, op.member])
-      return
-    case 'zsetAdd':
-      await send(client, ['ZADD', key, op.score, op.member])
-      return
+      return { type: 'set', commands: [['SREM', op.member]] }
+    case 'setRename': {
+      const { member, newMember } = op
+      return {
+        type: 'set',
+        rename: { noun: 'member', from: member, to: newMember, ask: 'SISMEMBER' },
+        commands: [
+          ['SADD', newMember],
+          ['SREM', member],
+        ],
+      }
+    }
+    case 'zsetAdd': {
+      const { member, score } = op
+      return { type: 'zset', current: ['ZSCORE', member], commands: [['ZADD', score, member]] }
+    }
     case 'zsetRem':
-      await send(client, ['ZREM', key, op.member])
-      return
+      return { type: 'zset', current: ['ZSCORE', op.member], commands: [['ZREM', op.member]] }
+    case 'zsetRename': {
+      const { member, newMember, score } = op
+      return {
+        ...{ type: 'zset', current: ['ZSCORE', member] },
+        rename: { noun: 'member', from: member, to: newMember, ask: 'ZSCORE' },
+        commands: [
+          ['ZADD', score, newMember],
+          ['ZREM', member],
+        ],
+      }
+    }
     case 'streamAdd':
-      await send(client, ['XADD', key, op.id || '*', ...op.fields.flat()])
-      return
+      return { type: 'stream', commands: [['XADD', op.id || '*', ...op.fields.flat()]] }
     case 'streamDel':
-      await send(client, ['XDEL', key, ...op.ids])
-      return
-    case 'jsonSet':
-      await send(client, ['JSON.SET', key, op.path || '$', op.value])
-      return
-    case 'rename':
-      return renameKey(client, op)
-    case 'copy':
-      return copyKey(client, op)
-    case 'createKey':
-      return createKey(client, op)
+      return { type: 'stream', commands: [['XDEL', ...op.ids]] }
+    case 'jsonSet': {
+      const set: KeyCommand = ['JSON.SET', op.path || '$', op.value]
+      return { type: 'ReJSON-RL', current: ['JSON.GET'], commands: [set] }
+    }
   }
-}
-
-async function setKeepingTtl(client: RedisClient, key: Word, value: string): Promise<void> {
-  try {
-    await send(client, ['SET', key, value, 'KEEPTTL'])
-  } catch (error) {
-    if (!isRefusal(error, 'syntax error')) throw error // of servers before 6.0
-    const remaining = asNumber(await send(client, ['PTTL', key])) ?? 0
-    await send(client, ['SET', key, value, ...(remaining > 0 ? ['PX', remaining] : [])])
-  }
-}
-
-async function renameField(
-  client: RedisClient,
-  key: Word,
-  { field, newField }: Extract<RedisWriteOp, { kind: 'hashRename' }>,
-): Promise<void> {
-  if (newField === field) return
-  if (asNumber(await send(client, ['HEXISTS', key, newField])) !== 0) {
-    throw new Error(`field "${newField}" already exists`)
-  }
-  const value = await send(client, ['HGET', key, field])
-  if (!Buffer.isBuffer(value)) throw new Error(`field "${field}" no longer exists`)
-  await runTransaction(client, [
-    ['HSET', key, newField, value],
-    ['HDEL', key, field],
-  ])
 }
 
 async function renameKey(

@@ -40,8 +40,8 @@ export function redisRequests({ session, emit }: HandlerContext) {
     },
 
     redisWrite: async ({ kind, op, db }) => {
-      await session.require('redis', kind).write(op, db)
-      return { kind: 'redisAck' }
+      const conflict = await session.require('redis', kind).write(op, db)
+      return { kind: 'redisAck', ...(conflict && { conflict }) }
     },
 
     redisSetTtl: async ({ kind, ...request }) => {

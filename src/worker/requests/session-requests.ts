@@ -26,6 +26,8 @@ export function sessionRequests({ session, emit }: HandlerContext) {
       ...(await session.connect(config, statementTimeoutMs)),
     }),
 
+    connectCancel: () => cancelled(Promise.resolve(session.cancelConnect())),
+
     disconnect: async () => {
       await session.disconnect()
       return { kind: 'disconnected' }

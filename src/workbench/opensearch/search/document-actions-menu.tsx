@@ -25,7 +25,7 @@ export function DocumentActionsMenu({ tabId }: { tabId: string }) {
 }
 
 function Actions({ tabId }: { tabId: string }) {
-  const { result, selected } = useSearchTab(tabId)
+  const { result, selected, running } = useSearchTab(tabId)
   const { canWrite, reason } = useOsWriteAccess()
   const hit = selected === null ? undefined : result?.hits[selected]
   const hasHits = result !== null && result.hits.length > 0
@@ -56,7 +56,7 @@ function Actions({ tabId }: { tabId: string }) {
         icon={<Trash2 />}
         tone="danger"
         label="Delete matching documents…"
-        disabled={!canWrite || !result}
+        disabled={!canWrite || !result || running}
         onClick={() => void deleteMatching(tabId)}
       />
       {reason !== null && <p className="py-1 pr-2 pl-6.5 text-12 text-fg-2">{reason}</p>}

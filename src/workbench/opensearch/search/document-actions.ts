@@ -9,11 +9,12 @@ import { searchTab, useOsStore } from '../../store/opensearch/use-os-store'
 import { presentationConfig } from '../../store/presentation/presentation-config'
 import { useSession } from '../../store/use-session'
 import { askCluster } from '../ask-cluster'
-import { totalLabel } from '../display-texts'
 import { deleteDocument } from '../documents/delete-document'
 import { documentMasking } from '../documents/document-masking'
 import { hitsToCsv, hitsToJson } from '../documents/hits-as-text'
+import { jsonMembers, jsonOfMembers } from '../documents/json-members'
 import { errMessage } from '../err-message'
+import { withFixedTimes } from './fixed-times'
 import { rerunPage, runSearch } from './run-search'
 import { queryOfBody } from './search-pages'
 import { shownColumns, tabOf } from './search-tab'
@@ -45,25 +46,37 @@ export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<vo
   })
 }
 
-/** Everything that the last search matched, whatever has been typed since. */
+/**
+ * Everything that the last search matched, whatever has been typed since. The number is counted when the question
+ * opens and again when it is answered: the user is asked anew if it is another one by then.
+ */
 export async function deleteMatching(tabId: string): Promise<void> {
   const index = tabOf(tabId)?.osIndex
-  const { result, baseBody } = searchTab(tabId)
-  if (!index || !result || baseBody === null) return
+  if (!index) return
   await reportDeletion(tabId, async () => {
     const { activeConfig } = useSession.getState()
-    const query = queryOfBody(baseBody) ?? '{"match_all":{}}'
-    const isPartial = result.incomplete !== undefined || countsLess(baseBody)
-    const total = isPartial ? await countMatches(index, query) : totalLabel(result)
-    if (useSession.getState().activeConfig !== activeConfig) return null
-    const confirmed = await confirmOsWrite({
-      title: 'Delete matching documents?',
-      description: `${total} documents in ${index} match the current query and will be permanently deleted (_delete_by_query).`,
-      confirmLabel: 'Delete documents',
-      destructive: true,
-      typeToConfirm: index,
-    })
-    if (!confirmed) return null
+    const isSameSession = () => useSession.getState().activeConfig === activeConfig
+    await showFixedTimes(tabId)
+    const { result, baseBody, error } = searchTab(tabId)
+    if (!result || baseBody === null || error !== null) return null
+    const query = queryOfBody(baseBody) ?? MATCH_ALL
+    let note = ''
+    for (let count = await countMatches(index, query); ;) {
+      if (!isSameSession()) return null
+      const confirmed = await confirmOsWrite({
+        title: 'Delete matching documents?',
+        description: `${count.toLocaleString()} documents in ${index} match the current query and will be permanently deleted (_delete_by_query).${note}`,
+        confirmLabel: 'Delete documents',
+        destructive: true,
+        typeToConfirm: index,
+      })
+      if (!confirmed) return null
+      const countNow = await countMatches(index, query)
+      if (!isSameSession()) return null
+      if (countNow === count) break
+      note = ` They were ${count.toLocaleString()} when you were asked before. If the number keeps changing, search a range of time that is over.`
+      count = countNow
+    }
     const { deleted } = await post(
       `/${encodeURIComponent(index)}/_delete_by_query?refresh=true&conflicts=proceed`,
       query,
@@ -103,25 +116,25 @@ function tell(tabId: string, patch: Pick<OsSearchTabState, 'notice'>): void {
 }
 
 /**
- * Whether the search may show fewer hits than its query matches, all of which would be deleted. Only the query is
- * sent along: not a filter behind it, a search for neighbours or the fields that the body defines.
+ * "The last 15 minutes" become those before the search. It is run again with them, so that the table shows what is
+ * meant even if the cluster's clock is not ours.
  */
-function countsLess(baseBody: string): boolean {
-  const body = JSON.parse(baseBody.trim() === '' ? '{}' : baseBody) as Record<string, unknown>
-  return Object.keys(body).some((name) => !KEEPS_TOTAL.has(name)) || body.track_total_hits === false
+async function showFixedTimes(tabId: string): Promise<void> {
+  const { baseBody, searchedAt } = searchTab(tabId)
+  const query = baseBody === null ? undefined : queryOfBody(baseBody)
+  if (baseBody === null || query === undefined) return
+  const fixed = withFixedTimes(query, searchedAt)
+  if (fixed === query) return
+  const body = new Map(jsonMembers(baseBody)).set('query', fixed)
+  await runSearch(tabId, 0, {}, jsonOfMembers(body))
 }
 
-const KEEPS_TOTAL = new Set(
-  (
-    'query size from sort search_after track_total_hits track_scores _source fields stored_fields ' +
-    'docvalue_fields script_fields highlight aggs aggregations collapse rescore explain profile version'
-  ).split(' '),
-)
+const MATCH_ALL = '{"match_all":{}}'
 
-async function countMatches(index: string, query: string): Promise<string> {
+async function countMatches(index: string, query: string): Promise<number> {
   const { count } = await post(`/${encodeURIComponent(index)}/_count`, query)
   if (typeof count !== 'number') throw new Error('The cluster did not count the documents.')
-  return count.toLocaleString()
+  return count
 }
 
 async function post(path: string, query: string, timeoutMs?: number) {

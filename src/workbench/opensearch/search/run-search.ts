@@ -12,14 +12,22 @@ import { countFieldsOf } from './field-stats'
 import { bodySize, newHits, pageBody } from './search-pages'
 import { discoverBody, queryEntry, tabOf } from './search-tab'
 
-/** Ignored while a search of the tab is under way. */
-export async function runSearch(tabId: string, page = 0, cursor: PageCursor = {}): Promise<void> {
+/**
+ * Ignored while a search of the tab is under way. The first page is what the user has written by now, unless there is
+ * another body for it.
+ */
+export async function runSearch(
+  tabId: string,
+  page = 0,
+  cursor: PageCursor = {},
+  body?: string,
+): Promise<void> {
   const tab = tabOf(tabId)
   const { patchSearch, addHistory } = useOsStore.getState()
   const state = searchTab(tabId)
   if (!tab?.osIndex || state.running) return
   const isFirst = page === 0
-  const baseBody = isFirst ? firstBody(tab, state) : state.baseBody
+  const baseBody = isFirst ? (body ?? firstBody(tab, state)) : state.baseBody
   if (baseBody === null) return
   const pageSize = isFirst ? (bodySize(baseBody) ?? state.size) : state.pageSize
 
@@ -27,6 +35,7 @@ export async function runSearch(tabId: string, page = 0, cursor: PageCursor = {}
   const ran = queryEntry(tab, state.view)
   const isCurrent = () => searchTab(tabId).requestId === requestId
   const ended = { running: false, requestId: null }
+  const searchedAt = isFirst ? Date.now() : state.searchedAt
   patchSearch(tabId, { running: true, requestId, error: null, selected: null, notice: null })
   try {
     const result = await ipc.os.search({
@@ -42,7 +51,7 @@ export async function runSearch(tabId: string, page = 0, cursor: PageCursor = {}
     patchSearch(tabId, {
       ...ended,
       result: { ...result, hits: newHits(result.hits, cursor, pageSize) },
-      ...{ baseBody, page, pageSize },
+      ...{ baseBody, searchedAt, page, pageSize },
       cursors: isFirst ? [{}] : [...cursors.slice(0, page), cursor],
       mode: mode === 'aggs' && !result.aggregations ? 'data' : mode,
       ...(isOther && { statsKey: baseBody, fieldStats: new Map() }),

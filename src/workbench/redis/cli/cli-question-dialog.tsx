@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { ActionDialog } from '../dialogs/action-dialog'
-import { sendCommand, type CliQuestion } from './run-line'
+import { sendCommands, type CliQuestion } from './run-lines'
 
 export interface CliQuestionDialogProps {
   tabId: string
@@ -13,24 +13,24 @@ export function CliQuestionDialog({ tabId, question, onClose }: CliQuestionDialo
   const [asked, setAsked] = useState(question)
   if (question && question !== asked) setAsked(question) // stays in view while the dialog fades
   if (!asked) return null
-  const { line, verdict, reason, typeToConfirm } = asked
+  const { commands, title, reason, isDestructive, typeToConfirm } = asked
   return (
     <ActionDialog
       open={question !== null}
       onOpenChange={onClose}
-      title={`Run ${verdict.verb}?`}
+      title={title}
       description={
         <>
           <span className="block max-h-60 overflow-y-auto font-mono whitespace-pre-wrap text-fg select-text">
-            {line}
+            {commands.map(({ line }) => line).join('\n')}
           </span>
           <span className="mt-2 block">{reason}</span>
         </>
       }
       confirmLabel="Run"
-      destructive={verdict.access === 'write' && verdict.risk !== 'expensive'}
+      destructive={isDestructive}
       typeToConfirm={typeToConfirm}
-      onConfirm={async () => void sendCommand(tabId, asked)}
+      onConfirm={async () => void sendCommands(tabId, commands)}
     />
   )
 }

@@ -3,7 +3,6 @@
 import { CornerDownLeft, Eraser, Square } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type FormEvent } from 'react'
 import { counted } from '../../../shared/plural'
-import { ipc } from '../../base/ipc'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
@@ -18,7 +17,7 @@ import type { RedisTab } from '../redis-views'
 import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
 import { CliOutput } from './cli-output'
 import { CliQuestionDialog } from './cli-question-dialog'
-import { promptText, runLine, type CliQuestion } from './run-line'
+import { cancelCommands, promptText, runLines, type CliQuestion } from './run-lines'
 import { useHistoryKeys } from './use-history-keys'
 import { shownPrompt } from './shown-prompt'
 
@@ -66,7 +65,7 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
         inputRef={input}
         tabId={id}
         isBusy={isBusy}
-        onSubmit={(line) => setQuestion(runLine(id, line))}
+        onSubmit={(text) => setQuestion(runLines(id, text))}
       />
       <CliQuestionDialog tabId={id} question={question} onClose={() => setQuestion(null)} />
     </section>
@@ -152,7 +151,7 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
           title="Cancel a blocking command"
           onClick={() => {
             inputRef.current?.focus()
-            ipc.redis.cancel().catch(() => {}) // then it goes on, as can be seen
+            cancelCommands(tabId)
           }}
         >
           <Square className="size-3 fill-current" /> Cancel

@@ -7,9 +7,9 @@ import type {
   RedisValues,
   RedisValueType,
 } from '../../../shared/redis/records'
-import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import { streamIdTime } from '../time-texts'
 import { isEditableCell } from './cell-text'
+import type { ValueOp } from './use-careful-write'
 
 const MAX_STREAM_FIELD_COLUMNS = 24
 
@@ -41,7 +41,7 @@ export interface TableModel {
   readonly total: number // of the whole key, whatever the filter finds
   readonly rowNumbers: boolean
   readonly noun: string // of one element
-  readonly removeOp: (row: KeyRow) => RedisWriteOp | undefined
+  readonly removeOp: (row: KeyRow) => ValueOp | undefined
   readonly editable?: (row: KeyRow) => boolean // absent where elements cannot be changed
 }
 
@@ -158,7 +158,10 @@ function sortedSetTable(items: ItemsOf<'zset'>, key: string): TableParts {
     rows: items,
     rowNumbers: true,
     noun: 'member',
-    removeOp: ([member]) => (isEditableCell(member) ? { kind: 'zsetRem', key, member } : undefined),
+    removeOp: ([member, score]) =>
+      isEditableCell(member)
+        ? { kind: 'zsetRem', key, member, ...(isEditableCell(score) && { was: score }) }
+        : undefined,
     editable: ([member]) => isEditableCell(member),
   }
 }
@@ -172,7 +175,10 @@ function hashTable(items: ItemsOf<'hash'>, key: string): TableParts {
     rows: items,
     rowNumbers: true,
     noun: 'field',
-    removeOp: ([field]) => (isEditableCell(field) ? { kind: 'hashDel', key, field } : undefined),
+    removeOp: ([field, value]) =>
+      isEditableCell(field)
+        ? { kind: 'hashDel', key, field, ...(isEditableCell(value) && { was: value }) }
+        : undefined,
     editable: (row) => row.every(isEditableCell),
   }
 }

@@ -1,5 +1,4 @@
 import { Eye, KeyRound, RefreshCw, Timer, Trash2 } from 'lucide-react'
-import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import type { RedisTtlMode } from '../../store/redis/redis-slice'
 import { Badge } from '../../ui/badge'
 import { cn } from '../../ui/cn'
@@ -13,6 +12,7 @@ import { TtlPopover } from './editors/ttl-popover'
 import { KeyMenu } from './key-menu'
 import { TYPE_LABEL, type KeyViewModel } from './key-model'
 import { sizeText } from './key-texts'
+import type { ValueOp } from './use-careful-write'
 import type { KeyReading } from './use-key-reading'
 
 export interface KeyToolbarProps {
@@ -23,7 +23,7 @@ export interface KeyToolbarProps {
   masked: string | null // what presentation mode shows in place of the value
   canWrite: boolean
   onReveal: () => void
-  onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
+  onWrite: (change: ValueOp) => Promise<unknown>
   onSetTtl: (value: number, mode: RedisTtlMode) => Promise<unknown>
   onDelete: () => void
 }

@@ -1,8 +1,6 @@
 // One key of a database: what it holds, how long it lives, and all that can be done with it.
 
 import { useEffect, useMemo, useRef, useState } from 'react'
-import type { RedisWriteOp } from '../../../shared/redis/write-op'
-import { ipc } from '../../base/ipc'
 import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
@@ -13,7 +11,6 @@ import { ActionDialog } from '../dialogs/action-dialog'
 import { lastPart, typeableKey } from '../key-label'
 import type { RedisTab } from '../redis-views'
 import { isBinaryCell } from './cell-text'
-import { refuseIfChanged } from './changed-since'
 import { ElementEditDialog } from './editors/element-edit-dialog'
 import { FilterBar } from './filter-bar'
 import { KeyBody } from './key-body'
@@ -22,6 +19,7 @@ import { buildModel, type KeyRow } from './key-model'
 import { KeyToolbar } from './key-toolbar'
 import { RemoveDialog, type Removal } from './remove-dialog'
 import type { StringView } from './string-body'
+import { useCarefulWrite, type ValueOp } from './use-careful-write'
 import { useInspectedKey, valueText } from './use-inspected-key'
 import { useKeyMasking, VALUE_COLUMN, VALUE_ROW } from './use-key-masking'
 import { useKeyReading, type KeyQuery } from './use-key-reading'
@@ -55,23 +53,16 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
     return shown === text ? null : shown
   }, [model, masking, redisKey])
 
-  /** What was written is read again, also when a later change of the list was refused. */
-  async function write(changes: readonly RedisWriteOp[]): Promise<void> {
-    let written = 0
-    try {
-      for (const change of changes) {
-        if (data) await refuseIfChanged(change, { data, items, db })
-        await ipc.redis.write(change, { db })
-        written++
-      }
-    } finally {
-      if (written > 0) await load()
-    }
+  const writeCarefully = useCarefulWrite(db)
+  async function write(change: ValueOp): Promise<void> {
+    await writeCarefully(change)
+    await load()
   }
 
-  async function confirmAndWrite(changes: readonly RedisWriteOp[]): Promise<void> {
-    if (changes.length > 0) await confirmRedisWrite()
-    await write(changes)
+  async function confirmAndWrite(change: ValueOp | null): Promise<void> {
+    if (!change) return
+    await confirmRedisWrite()
+    await write(change)
   }
 
   async function setTtl(value: number, mode: 'expire' | 'pexpire' | 'expireat' | 'persist') {
@@ -145,7 +136,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
       <RemoveDialog
         removal={removal}
         model={model}
-        onConfirm={(change) => write([change])}
+        onConfirm={write}
         onClose={() => setRemoval(null)}
       />
       {editedRow && data && (

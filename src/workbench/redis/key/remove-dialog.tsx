@@ -1,17 +1,17 @@
 import { useState } from 'react'
-import type { RedisWriteOp } from '../../../shared/redis/write-op'
 import { ActionDialog } from '../dialogs/action-dialog'
 import type { KeyViewModel } from './key-model'
+import type { ValueOp } from './use-careful-write'
 
 export interface Removal {
-  readonly op: RedisWriteOp
+  readonly op: ValueOp
   readonly label: string
 }
 
 export interface RemoveDialogProps {
   removal: Removal | null
   model: KeyViewModel | null
-  onConfirm: (op: RedisWriteOp) => Promise<void>
+  onConfirm: (op: ValueOp) => Promise<void>
   onClose: () => void
 }
 

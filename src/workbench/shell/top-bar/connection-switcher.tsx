@@ -6,6 +6,7 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import { connectionAddress } from '../../connections/connection-address'
 import { ConnectionTile } from '../../connections/connection-tile'
 import { openFreshSession } from '../../connections/open-fresh-session'
+import { stopConnecting } from '../../connections/stop-connecting'
 import {
   connectionLabel,
   useActiveConnectionLabel,
@@ -35,7 +36,6 @@ export function ConnectionSwitcher({ trigger }: { trigger: ReactNode }) {
 function Switcher({ onDone }: { onDone: () => void }) {
   const connections = useSession((session) => session.savedConnections)
   const activeId = useSession((session) => session.activeConfig?.id)
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const connectSaved = useSession((session) => session.connectSaved)
   const [search, setSearch] = useState('')
   const wanted = search.trim().toLowerCase()
@@ -52,7 +52,7 @@ function Switcher({ onDone }: { onDone: () => void }) {
   function connectFirst({ key, target }: KeyboardEvent) {
     const [first] = found
     if (key !== 'Enter' || !(target instanceof HTMLInputElement) || wanted === '' || !first) return
-    if (first.id !== activeId && !isConnecting) pick(first.id)
+    if (first.id !== activeId) pick(first.id)
   }
 
   return (
@@ -72,7 +72,6 @@ function Switcher({ onDone }: { onDone: () => void }) {
               key={connection.id}
               c={connection}
               active={connection.id === activeId}
-              disabled={isConnecting}
               onPick={() => pick(connection.id)}
               onEdit={onDone}
             />
@@ -95,20 +94,18 @@ function enterList(event: KeyboardEvent<HTMLElement>): void {
   const place = { ArrowDown: 0, ArrowUp: -1 }[event.key]
   if (place === undefined || !(event.target instanceof HTMLInputElement)) return
   event.preventDefault()
-  const rows = event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]:not(:disabled)')
+  const rows = event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]')
   ;[...rows].at(place)?.focus()
 }
 
 function ConnectionRow({
   c,
   active,
-  disabled,
   onPick,
   onEdit,
 }: {
   c: ConnectionConfig
   active: boolean // it is the open one
-  disabled: boolean
   onPick: () => void
   onEdit: () => void
 }) {
@@ -122,10 +119,9 @@ function ConnectionRow({
         type="button"
         role="menuitem"
         title={active ? 'Connected' : `Connect to ${name}`}
-        disabled={disabled}
         onKeyDown={moveMenuFocus}
         onClick={() => !active && onPick()}
-        className="flex h-10 min-w-0 flex-1 items-center gap-2 rounded-sm pr-9 pl-2 text-left outline-none not-disabled:group-hover:bg-hover focus-visible:bg-selection disabled:opacity-50"
+        className="flex h-10 min-w-0 flex-1 items-center gap-2 rounded-sm pr-9 pl-2 text-left outline-none group-hover:bg-hover focus-visible:bg-selection"
       >
         <ConnectionTile engine={c.engine} tag={tag} />
         <span className="min-w-0 flex-1">
@@ -183,10 +179,7 @@ function Actions({ onDone }: { onDone: () => void }) {
           icon={<Square />}
           label="Stop reconnecting"
           title="Stop the automatic reconnect attempts"
-          onClick={choose(() => {
-            useReconnect.getState().cancel()
-            void useSession.getState().disconnect()
-          })}
+          onClick={choose(stopConnecting)}
         />
       )}
       <MenuItem

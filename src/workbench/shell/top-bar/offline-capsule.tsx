@@ -2,6 +2,7 @@ import { ChevronsUpDown } from 'lucide-react'
 import { useState } from 'react'
 import { ConnectionProblem } from '../../connections/connection-problem'
 import { focusFieldOnceShown } from '../../connections/focus-field'
+import { stopConnecting } from '../../connections/stop-connecting'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { useShownFailure } from '../../connections/use-shown-failure'
 import { useReconnect } from '../../store/use-reconnect'
@@ -67,6 +68,17 @@ export function OfflineCapsule() {
         <span title={text} className="flex min-w-0 flex-1 items-center gap-2">
           {label}
         </span>
+      )}
+      {status.mark === 'busy' && (
+        <Button
+          type="button"
+          variant="ghost"
+          size="xs"
+          className="ml-2 shrink-0 rounded-pill"
+          onClick={stopConnecting}
+        >
+          Cancel
+        </Button>
       )}
       {phase === 'failed' && <ProblemButton />}
       <ConnectionSwitcher

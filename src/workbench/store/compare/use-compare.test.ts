@@ -70,7 +70,8 @@ test('a side says why it has no rows, and a saved comparison runs both queries a
   })
   // Each side stays with its connection, whichever is open now, and never passes for another.
   await session.getState().connectSaved('b')
-  compare.load(tabId, {
+  const later = compare.open()
+  compare.load(later, {
     ...saved!,
     b: { connectionId: 'gone', connectionName: 'Old shop', sql: 'select 5' },
   })
@@ -83,10 +84,10 @@ test('a side says why it has no rows, and a saved comparison runs both queries a
   a.answer(result(1))
   b.fail('That connection is not saved any more.')
   await vi.waitFor(() =>
-    expect(of(tabId)?.b).toMatchObject({
+    expect(of(later)?.b).toMatchObject({
       ...{ status: 'error', connectionName: 'Old shop' },
       error: 'That connection is not saved any more.',
     }),
   )
-  expect(of(tabId)?.phase).toBe('idle')
+  expect(of(later)?.phase).toBe('idle')
 })

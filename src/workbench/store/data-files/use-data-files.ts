@@ -107,11 +107,6 @@ export async function openDataFiles(
     tell('Could not open the file', problems)
     return
   }
-  if (useSession.getState().connectionState === 'connecting') {
-    const reason = 'Another connection is being opened. Try again when that is done.'
-    tell('Could not open the data files', [reason, ...problems])
-    return
-  }
   const config = dataFileSessionConfig(files, attachConnectionIds)
   const agreed = Object.fromEntries(consents.map((consent) => [consent, true]))
   await useSession

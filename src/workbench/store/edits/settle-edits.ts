@@ -28,10 +28,9 @@ export function afterSave(
     const renamed = pkValues ? { ...edit, pkValues, rowKey: rowKeyOf(pkValues) } : edit
     const moved = withSavedValues(renamed, savedValues.get(rowIdOf(edit)))
     if (!saved) return [moved]
-    // The server may write differently what was typed, so its text is not known before the next load.
-    const isExact = moved.originalRow !== undefined
     const next = { ...withoutMarks(moved), oldValue: saved.newValue }
-    return [isExact ? next : { ...next, unguarded: true }]
+    // The server may write differently what was typed. A row id alone, though, does not name a row for long.
+    return [next.originalRow ? next : { ...next, unguarded: true }]
   })
 }
 

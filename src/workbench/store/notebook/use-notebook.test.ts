@@ -90,3 +90,40 @@ test('leaving asks about a write that runs in a cell, and about nothing that rea
   await session.getState().disconnect()
   expect(asked()).toBeNull()
 })
+
+test('a cell that goes while it runs is stopped, and sends nothing more', async () => {
+  const { bridge, runCell, removeCell, id, cells } = await notebookWith(
+    'select 1; insert into t values (1)',
+  )
+  const run = runCell(id)
+  const first = await bridge.held('query.run')
+  removeCell(id)
+  ;(await bridge.held('query.cancel')).answer('sent')
+  first.fail('canceling statement due to user request')
+  await run
+  expect(bridge.calls.filter(({ name }) => name === 'query.run')).toHaveLength(1)
+  expect(cells()).toEqual([])
+})
+
+test('where a write is shown before it is kept, a cell opens a tab for that', async () => {
+  const { session, bridge, runCell, id, cells } = await notebookWith('insert into t values (1)')
+  await session.getState().changeSettings(() => ({ connectionAlwaysSafeRun: { a: true } }))
+  void runCell(id)
+  expect((await bridge.held('query.safeRun')).args[0]).toMatchObject({ sql: cells()[0]!.content })
+  expect(session.getState().tabs.at(-1)).toMatchObject({ sql: cells()[0]!.content })
+  expect(bridge.calls.some(({ name }) => name === 'query.run')).toBe(false)
+  await runCell(id) // would run within the change under review
+  expect(cells()[0]?.run).toMatchObject({ error: expect.stringMatching(/Safe Run/) })
+})
+
+test('the notebook of a connection that is not saved is found under the next one', async () => {
+  const { session, setCellText, id, cells } = await notebookWith('select 1')
+  await session.getState().connectSaved('a')
+  session.setState({ savedConnections: [] })
+  expect(cells()).toEqual([])
+  const { addCell } = await import('./use-notebook')
+  setCellText(addCell('sql'), 'select 2')
+  session.setState({ activeConfig: { ...session.getState().activeConfig!, id: 'another' } })
+  expect(cells()).toMatchObject([{ content: 'select 2' }])
+  expect(cells()[0]!.id).not.toBe(id)
+})

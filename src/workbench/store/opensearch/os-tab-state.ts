@@ -33,6 +33,7 @@ export interface OsSearchTabState extends OsRun {
   readonly pageSize: number // of the result
   readonly result: OsSearchResult | null
   readonly baseBody: string | null // of the first page; the later ones are made from it
+  readonly searchedAt: number // when the first page was asked for
   readonly page: number // from 0
   readonly cursors: readonly PageCursor[] // of each page so far
   readonly mode: 'data' | 'json' | 'aggs'
@@ -81,6 +82,7 @@ export function defaultSearchState(): OsSearchTabState {
     pageSize: 50,
     result: null,
     baseBody: null,
+    searchedAt: 0,
     page: 0,
     cursors: [{}],
     mode: 'data',

@@ -48,7 +48,7 @@ async function openTarget(target: ConnectionPrefill): Promise<void> {
   const { connectionState, activeConfig, savedConnections, connectSaved } = useSession.getState()
   if (connectionState === 'connected' && activeConfig && sameEndpoint(activeConfig, target)) return
   const saved = savedConnections.find((connection) => sameEndpoint(connection, target))
-  if (saved && connectionState !== 'connecting') await connectSaved(saved.id)
+  if (saved) await connectSaved(saved.id)
   else openPrefilledForm(target)
 }
 

@@ -11,7 +11,6 @@ import type {
 import { workspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import { ipc } from '../../base/ipc'
 import type { StoredCell } from '../notebook/notebook-draft'
-import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { useUpdateToasts } from '../use-update-toasts'
 import { followProfileTag } from './profile-tags'
 
@@ -20,18 +19,8 @@ export interface WorkspaceState {
   readonly recents: readonly RecentWorkspace[] // newest first
   /** The query file that a SQL tab was opened from or last saved to, by the tab's id. */
   readonly links: ReadonlyMap<string, FileVersion>
-  /** The linked tabs of connections that are not open, by connection. They come back with other ids. */
-  readonly tabsAway: ReadonlyMap<string, readonly LinkedTab[]>
   readonly notebookLink: NotebookLink | null
   readonly question: WorkspaceQuestion | null // one dialog at a time
-}
-
-/** What a tab is known by when it comes back, and what does not come back with it. */
-export interface LinkedTab extends Pick<
-  WorkbenchTab,
-  'id' | 'title' | 'fileName' | 'sql' | 'cleanSql' | 'queryVars'
-> {
-  readonly file: FileVersion
 }
 
 /** The text of a file as this page last read or wrote it. */
@@ -60,11 +49,11 @@ export type WorkspaceQuestion =
   | {
       readonly kind: 'overwrite'
       readonly name: string
-      readonly reason: 'changed' | 'otherConnection'
+      readonly reason: 'changed' | 'fileChanged' | 'otherConnection'
       readonly overwrite: () => Promise<void>
     }
 
-const closed = { links: new Map(), tabsAway: new Map(), notebookLink: null, question: null }
+const closed = { links: new Map(), notebookLink: null, question: null }
 
 export const useWorkspace = create<WorkspaceState>()(() => ({
   snapshot: null,

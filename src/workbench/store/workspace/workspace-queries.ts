@@ -7,6 +7,7 @@ import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-
 import type { WorkspaceWriteResult } from '../../../shared/workspace/workspace-files'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
+import { onTabReturn } from '../tabs/returning-tabs'
 import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { useSession } from '../use-session'
 import { listVariables } from '../variables/find-variables'
@@ -117,27 +118,16 @@ function link(tabId: string, { path, rev }: { path: string; rev: string }): void
   setState(({ links }) => ({ links: new Map(links).set(tabId, { path, rev }) }))
 }
 
-// After a look at another connection a query still belongs to its file, with the values of its variables.
-useSession.subscribe(({ tabs, tabsConnectionId: id }, previous) => {
-  const leftId = previous.tabsConnectionId
-  if (id === leftId) return
-  const { links, tabsAway } = getState()
-  if (leftId !== null) {
-    const left = previous.tabs.flatMap(({ id, title, fileName, sql, cleanSql, queryVars }) => {
-      const file = links.get(id)
-      return file ? [{ id, title, fileName, sql, cleanSql, queryVars, file }] : []
-    })
-    setState({ tabsAway: new Map(tabsAway).set(leftId, left) })
-  }
-  const free = tabs.filter((tab) => tab.kind === 'sql' && !links.has(tab.id))
-  for (const { file, queryVars, ...left } of (id !== null && tabsAway.get(id)) || []) {
-    if (tabs.some((tab) => tab.id === left.id)) continue // it was kept as it is
-    const index = free.findIndex((tab) => SAME.every((field) => tab[field] === left[field]))
-    const [tab] = index < 0 ? [] : free.splice(index, 1)
-    if (!tab) continue
-    patchTabById(useSession.setState, tab.id, { queryVars })
-    link(tab.id, file)
-  }
-})
+/** For a tab that is kept elsewhere from now on. */
+export function unlinkTab(tabId: string): void {
+  const links = new Map(getState().links)
+  if (links.delete(tabId)) setState({ links })
+}
 
-const SAME = ['title', 'fileName', 'sql', 'cleanSql'] as const
+// After a look at another connection a query still belongs to its file, with the values of its variables.
+onTabReturn(({ id, queryVars }, tabId) => {
+  const file = getState().links.get(id)
+  if (!file) return
+  patchTabById(useSession.setState, tabId, { queryVars })
+  link(tabId, file)
+})

@@ -57,6 +57,11 @@ function overwriteWords({ name, reason }: Extract<WorkspaceQuestion, { kind: 'ov
         title: 'File changed on disk',
         description: `"${name}" was edited outside Ketrel since you opened it (a teammate, git, or another editor). Overwrite it with your version?`,
       }
+    case 'fileChanged':
+      return {
+        title: 'File changed on disk',
+        description: `"${name}" was changed by another program or another tab since this tab last read or saved it. Overwrite it with the text of this tab?`,
+      }
     case 'otherConnection':
       return {
         title: 'Notebook of another connection',

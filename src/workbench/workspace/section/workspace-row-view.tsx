@@ -29,7 +29,6 @@ export interface WorkspaceRowViewProps {
   row: WorkspaceRow
   place: TreePlace
   isOpen: boolean // the connection that is open now
-  isDisabled: boolean
   isPresenting: boolean // addresses are not shown
   isDeleting: boolean // waits for the answer, with Enter too
   onActivate: () => void
@@ -39,7 +38,7 @@ export interface WorkspaceRowViewProps {
 }
 
 export function WorkspaceRowView(props: WorkspaceRowViewProps) {
-  const { row, place, isOpen, isDisabled, isPresenting, onActivate, onMenu } = props
+  const { row, place, isOpen, isPresenting, onActivate, onMenu } = props
   return (
     <div
       id={place.id}
@@ -50,7 +49,6 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
       aria-setsize={place.count}
       aria-selected={isOpen}
       aria-expanded={row.expanded}
-      aria-disabled={isDisabled || undefined}
       title={titleOf(row, isPresenting)}
       style={{ paddingLeft: 6 + INDENT_PX * (row.level - 1) }}
       onClick={(event) => isFirstClick(event) && onActivate()}
@@ -60,7 +58,6 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
         'group/row',
         row.type === 'hint' && 'hover:bg-transparent',
         row.type === 'problem' && 'rounded-none bg-box-warning hover:bg-box-warning',
-        isDisabled && 'opacity-40',
         place.focused && 'group-focus-visible/tree:shadow-focus',
       )}
     >

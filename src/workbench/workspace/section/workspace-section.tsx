@@ -86,7 +86,6 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
   const [deleting, setDeleting] = useState<string | null>(null) // the path of a query
   const [menu, setMenu] = useState<{ x: number; y: number; path: string } | null>(null)
   const openId = useSession((session) => session.activeConfig?.id)
-  const isConnecting = useSession((session) => session.connectionState === 'connecting')
   const presenting = usePresenting()
   const tree = useMemo(() => queryTree(queries), [queries])
   const rows = useMemo(() => workspaceRows(snapshot, tree, collapsed), [snapshot, tree, collapsed])
@@ -97,8 +96,7 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
       case 'folder':
         return setCollapsed(toggled(collapsed, row.key))
       case 'profile':
-        if (!isConnecting) void connectProfile(row.profile.id)
-        return
+        return void connectProfile(row.profile.id)
       case 'query':
         return openWorkspaceQuery(row.query.path)
       case 'notebook':
@@ -142,7 +140,6 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
             row={row}
             place={place}
             isOpen={row.type === 'profile' && workspaceConnectionId(id, row.profile.id) === openId}
-            isDisabled={row.type === 'profile' && isConnecting}
             isPresenting={presenting}
             isDeleting={isAsked(row)}
             onActivate={() => {

@@ -1,8 +1,8 @@
 import type { RedisValueType } from '../../../../shared/redis/records'
 import { prettyJson } from '../../../../shared/json-text'
-import type { RedisWriteOp } from '../../../../shared/redis/write-op'
-import type { KeyViewModel } from '../key-model'
+import type { KeyViewModel, TableModel } from '../key-model'
 import { isEditableCell } from '../cell-text'
+import type { ValueOp } from '../use-careful-write'
 import { FieldsPopover } from './fields-popover'
 import { ListPushPopover } from './list-push-popover'
 import { EditPill, TextEditDialog } from './text-edit-dialog'
@@ -12,7 +12,7 @@ export interface EditActionProps {
   model: KeyViewModel
   isMasked: boolean // an audience must not read the value, and so not in an editor
   keyName: string
-  onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
+  onWrite: (change: ValueOp) => Promise<unknown>
 }
 
 /** What changes or adds to a key of this type; nothing for a value that is shown in part or not at all. */
@@ -24,7 +24,8 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
         description="Saved with SET … KEEPTTL — the key keeps its current expiry."
         initial={model.cell}
         isMasked={isMasked}
-        onSubmit={(value) => onWrite([{ kind: 'setString', key, value, keepTtl: true }])}
+        stored={model.cell}
+        onSubmit={(value, was) => onWrite({ kind: 'setString', key, value, keepTtl: true, was })}
       />
     ) : (
       <EditPill title="Binary or truncated values cannot be edited as text" disabled />
@@ -38,7 +39,8 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
         initial={prettyJson(model.text) ?? model.text}
         isMasked={isMasked}
         isJson
-        onSubmit={(value) => onWrite([{ kind: 'jsonSet', key, path: '$', value }])}
+        stored={model.text}
+        onSubmit={(value, was) => onWrite({ kind: 'jsonSet', key, path: '$', value, was })}
       />
     )
   }
@@ -50,13 +52,15 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
           label="Set field"
           title="Set field (HSET)"
           fields={['field', 'value']}
-          onSubmit={([field = '', value = '']) => onWrite([{ kind: 'hashSet', key, field, value }])}
+          onSubmit={([field = '', value = '']) =>
+            onWrite({ kind: 'hashSet', key, field, value, was: seenOf(model, field) })
+          }
         />
       )
     case 'list':
       return (
         <ListPushPopover
-          onPush={(side, value) => onWrite([{ kind: 'listPush', key, side, values: [value] }])}
+          onPush={(side, value) => onWrite({ kind: 'listPush', key, side, values: [value] })}
         />
       )
     case 'set':
@@ -65,7 +69,7 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
           label="Add member"
           title="Add member (SADD)"
           fields={['member']}
-          onSubmit={([member = '']) => onWrite([{ kind: 'setAdd', key, members: [member] }])}
+          onSubmit={([member = '']) => onWrite({ kind: 'setAdd', key, members: [member] })}
         />
       )
     case 'zset':
@@ -80,7 +84,10 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
               : undefined
           }
           onSubmit={([member = '', score]) =>
-            onWrite([{ kind: 'zsetAdd', key, member, score: Number(score) }])
+            onWrite({
+              ...{ kind: 'zsetAdd', key, member, score: Number(score) },
+              was: seenOf(model, member),
+            })
           }
         />
       )
@@ -91,11 +98,18 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
           title="Add entry (XADD *)"
           fields={['field', 'value']}
           onSubmit={([field = '', value = '']) =>
-            onWrite([{ kind: 'streamAdd', key, id: '*', fields: [[field, value]] }])
+            onWrite({ kind: 'streamAdd', key, id: '*', fields: [[field, value]] })
           }
         />
       )
     default:
       return null
   }
+}
+
+/** What the element of this name holds on screen; null when it is not there, undefined when it is no text. */
+function seenOf({ rows }: TableModel, name: string): string | null | undefined {
+  const row = rows.find(([first]) => first === name)
+  if (!row) return null
+  return isEditableCell(row[1]) ? row[1] : undefined
 }

@@ -3,18 +3,19 @@ import type { RedisValueType } from '../../../../shared/redis/records'
 import { elementChange } from './element-change'
 import { ttlValue } from './ttl-value'
 
-test.each<[RedisValueType, [string, string], [string, string], string[]]>([
-  ['hash', ['f', 'v'], ['f', 'v'], []],
-  ['hash', ['f', 'v'], ['f', 'w'], ['hashSet f w']],
-  ['hash', ['f', 'v'], ['g', 'w'], ['hashRename f g', 'hashSet g w']],
-  ['zset', ['m', '1'], ['m', '2.5'], ['zsetAdd m 2.5']],
-  ['zset', ['m', '1'], ['n', '1'], ['zsetAdd n 1', 'zsetRem m']],
-  ['list', ['7', 'v'], ['w', 'v'], ['listSet 7 w']],
-  ['set', ['m', ''], ['m', ''], []],
-  ['set', ['m', ''], ['n', ''], ['setAdd n', 'setRem m']],
+test.each<[RedisValueType, [string, string], [string, string], string | null]>([
+  ['hash', ['f', 'v'], ['f', 'v'], null],
+  ['hash', ['f', 'v'], ['f', 'w'], 'hashSet f w v'],
+  ['hash', ['f', 'v'], ['g', 'w'], 'hashRename f g w v'],
+  ['zset', ['m', '1'], ['m', '2.5'], 'zsetAdd m 2.5 1'],
+  ['zset', ['m', '1'], ['n', '1'], 'zsetRename m n 1 1'],
+  ['list', ['7', 'v'], ['w', 'v'], 'listSet 7 w v'],
+  ['set', ['m', ''], ['m', ''], null],
+  ['set', ['m', ''], ['n', ''], 'setRename m n'],
 ])('%s %j changed to %j', (type, row, typed, expected) => {
-  const changes = elementChange(type, 'k', row, typed)
-  expect(changes.map(({ key: _, ...change }) => Object.values(change).join(' '))).toEqual(expected)
+  const change = elementChange(type, 'k', row, typed)
+  const { key: _, ...rest } = change ?? {}
+  expect(change && Object.values(rest).join(' ')).toEqual(expected)
 })
 
 test('a score and a time must be numbers that the server can take', () => {

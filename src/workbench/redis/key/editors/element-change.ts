@@ -1,7 +1,7 @@
-// What the editor of one element has to send: the changes that lead from its row to what was typed.
+// What the editor of one element has to send: the change that leads from its row to what was typed.
 
 import type { RedisValueType } from '../../../../shared/redis/records'
-import type { RedisWriteOp } from '../../../../shared/redis/write-op'
+import type { ValueOp } from '../use-careful-write'
 
 /** `typed` holds the field or member, and its value or score. Throws for a score that is no number. */
 export function elementChange(
@@ -9,33 +9,25 @@ export function elementChange(
   key: string,
   [first, second]: readonly [string, string],
   typed: readonly [string, string],
-): readonly RedisWriteOp[] {
+): ValueOp | null {
   const [name, value] = typed
   const isRenamed = name !== first
+  const was = second
   switch (type) {
     case 'hash':
-      return [
-        ...(isRenamed ? [{ kind: 'hashRename', key, field: first, newField: name } as const] : []),
-        ...(value === second ? [] : [{ kind: 'hashSet', key, field: name, value } as const]),
-      ]
+      if (isRenamed) return { kind: 'hashRename', key, field: first, newField: name, value, was }
+      return value === second ? null : { kind: 'hashSet', key, field: name, value, was }
     case 'zset': {
       const score = Number(value)
       if (!Number.isFinite(score)) throw new Error('Score must be a number')
-      return [
-        { kind: 'zsetAdd', key, member: name, score },
-        ...(isRenamed ? [{ kind: 'zsetRem', key, member: first } as const] : []),
-      ]
+      if (isRenamed) return { kind: 'zsetRename', key, member: first, newMember: name, score, was }
+      return value === second ? null : { kind: 'zsetAdd', key, member: name, score, was }
     }
     case 'list':
-      return [{ kind: 'listSet', key, index: Number(first), value: name }]
+      return { kind: 'listSet', key, index: Number(first), value: name, was }
     case 'set':
-      return isRenamed
-        ? [
-            { kind: 'setAdd', key, members: [name] },
-            { kind: 'setRem', key, member: first },
-          ]
-        : []
+      return isRenamed ? { kind: 'setRename', key, member: first, newMember: name } : null
     default:
-      return []
+      return null
   }
 }

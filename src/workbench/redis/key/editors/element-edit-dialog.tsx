@@ -1,6 +1,5 @@
 import { useRef, useState, type FormEvent } from 'react'
 import type { RedisValueType } from '../../../../shared/redis/records'
-import type { RedisWriteOp } from '../../../../shared/redis/write-op'
 import { ValueArea, type ValueAreaProps } from '../../../grid/cells/value-area'
 import { Button } from '../../../ui/button'
 import {
@@ -16,6 +15,7 @@ import { FieldError } from '../../../ui/field-error'
 import { Spinner } from '../../../ui/spinner'
 import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { useSending } from '../../use-sending'
+import type { ValueOp } from '../use-careful-write'
 import { elementChange } from './element-change'
 import { EntryField } from './entry-field'
 
@@ -23,7 +23,7 @@ export interface ElementEditDialogProps {
   type: RedisValueType
   row: readonly string[]
   keyName: string
-  onWrite: (changes: readonly RedisWriteOp[]) => Promise<unknown>
+  onWrite: (change: ValueOp | null) => Promise<unknown>
   onClose: () => void
 }
 
@@ -129,22 +129,22 @@ function wordsFor(type: RedisValueType, index: string): Words {
     case 'hash':
       return {
         ...{ noun: 'field', label: 'Field', valueLabel: 'Value' },
-        description: 'Renaming the field uses HSET + HDEL in one transaction.',
+        description: 'Renaming the field is HSET + HDEL in one step.',
       }
     case 'zset':
       return {
         ...{ noun: 'member', label: 'Member', valueLabel: 'Score' },
-        description: 'ZADD updates the score; renaming a member is ZADD + ZREM.',
+        description: 'ZADD updates the score; renaming a member is ZADD + ZREM in one step.',
       }
     case 'list':
       return {
         ...{ noun: 'element', label: `Element at index ${index}` },
-        description: 'LSET by index — if the list changed since loading, refresh first.',
+        description: 'LSET by index, unless the list has changed since it was loaded.',
       }
     default:
       return {
         ...{ noun: 'member', label: 'Member' },
-        description: 'SADD the new member, then SREM the old one.',
+        description: 'SADD the new member and SREM the old one, in one step.',
       }
   }
 }

@@ -24,9 +24,10 @@ export interface TextEditDialogProps {
   title: string
   description: string
   initial: string
+  stored: string // as the server has it
   isMasked: boolean // it cannot be opened then; one that is open stays
   isJson?: boolean // only a valid document can be saved
-  onSubmit: (text: string) => Promise<unknown>
+  onSubmit: (text: string, was: string) => Promise<unknown>
 }
 
 const MASKED = 'This value is masked in presentation mode. Reveal it, then edit it.'
@@ -35,14 +36,14 @@ export function TextEditDialog(props: TextEditDialogProps) {
   const { title, description, isMasked, ...editing } = props
   const [isOpen, setOpen] = useState(false)
   // The value may be read again while the dialog is open; what is typed starts from the one it opened with.
-  const [initial, setInitial] = useState('')
+  const [{ initial, stored }, setOpened] = useState({ initial: '', stored: '' })
   const [text, setText] = useState('')
   const sending = useSending()
   const isChanged = text !== initial
   const [askFirst, question] = useDiscardQuestion(isChanged && 'what you changed')
 
   function open() {
-    setInitial(editing.initial)
+    setOpened(editing)
     setText(editing.initial)
     sending.clearError()
     setOpen(true)
@@ -60,6 +61,7 @@ export function TextEditDialog(props: TextEditDialogProps) {
           <TextForm
             {...editing}
             initial={initial}
+            stored={stored}
             text={text}
             setText={setText}
             sending={sending}
@@ -103,14 +105,14 @@ interface TextFormProps extends Omit<TextEditDialogProps, 'title' | 'description
 }
 
 function TextForm(props: TextFormProps) {
-  const { initial, isJson = false, onSubmit, text, setText, close } = props
+  const { initial, stored, isJson = false, onSubmit, text, setText, close } = props
   const { isBusy, error, send } = props.sending
   const check = isJson || /^\s*[[{]/.test(text) ? parseJson(text) : undefined
   const isUnchanged = text === initial
   const isRefused = isJson && check?.ok === false
 
   async function save() {
-    if (await send(() => onSubmit(text))) close()
+    if (await send(() => onSubmit(text, stored))) close()
   }
 
   return (

@@ -13,14 +13,14 @@ async function openCommandLine(id: string) {
     'redis.scan': () => ({ cursor: '0', keys: [], scanned: 0 }),
   })
   const { useRedisTabs } = await import('../../store/redis/use-redis-tabs')
-  const { runLine } = await import('./run-line')
+  const { runLines } = await import('./run-lines')
   await session.getState().connectSaved(id)
   session.setState({ editMode: true })
   session.getState().openRedisCli()
   const tabId = session.getState().activeTabId
   return {
     ...{ session, bridge, useRedisTabs },
-    run: (line: string) => runLine(tabId, line),
+    run: (text: string) => runLines(tabId, text),
     tab: () => useRedisTabs.getState().cli.get(tabId),
     newest: () => useRedisTabs.getState().cli.get(tabId)?.entries.at(-1),
   }
@@ -61,4 +61,33 @@ test('commands go to the database that SELECT has chosen, and a late reply finds
   useRedisTabs.getState().updateCli(session.getState().activeTabId, () => ({ entries: [] }))
   get.answer({ command: 'GET', args: ['a'], reply: null, durationMs: 1 })
   await expect.poll(() => tab()).toMatchObject({ entries: [], busy: false })
+})
+
+test('pasted lines run one after the other, up to the first that fails', async () => {
+  const { run, tab, bridge } = await openCommandLine('a')
+  run('RPUSH q first\nINCR q\nRPUSH q second\nRPUSH q third')
+  const first = await bridge.held('redis.command')
+  expect(first.args[0]).toEqual(['RPUSH', 'q', 'first'])
+  first.answer({ command: 'RPUSH', args: [], reply: 1, durationMs: 1 })
+  const second = await bridge.held('redis.command')
+  expect(second.args[0]).toEqual(['INCR', 'q'])
+  expect(tab()?.busy).toBe(true)
+  second.fail('WRONGTYPE')
+  await expect.poll(() => tab()?.busy).toBe(false)
+  expect(tab()?.entries).toMatchObject([
+    { command: 'RPUSH q first', result: { reply: 1 } },
+    { command: 'INCR q', error: 'WRONGTYPE' },
+    { command: 'RPUSH q second\nRPUSH q third', notice: expect.any(String) as string },
+  ])
+  expect(bridge.calls.filter(({ name }) => name === 'redis.command')).toHaveLength(2)
+})
+
+test('one question names all lines that production has to confirm', async () => {
+  const { session, run } = await openCommandLine('a')
+  const settings = { ...session.getState().settings, connectionTags: { a: 'prod' as const } }
+  session.setState({ settings })
+  expect(run('SET a 1\nFLUSHDB\nCONFIG SET maxmemory 0')).toMatchObject({
+    commands: [{ line: 'SET a 1' }, { line: 'FLUSHDB' }, { line: 'CONFIG SET maxmemory 0' }],
+    typeToConfirm: 'FLUSHDB CONFIG',
+  })
 })

@@ -1,0 +1,8 @@
+import { useReconnect } from '../store/use-reconnect'
+import { useSession } from '../store/use-session'
+
+/** Gives up the connect that is under way, and any further attempt to bring a connection back. */
+export function stopConnecting(): void {
+  useReconnect.getState().cancel()
+  void useSession.getState().disconnect()
+}

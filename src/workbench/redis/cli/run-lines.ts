@@ -1,0 +1,171 @@
+// What happens to the lines of the command line: they are sent one after the other, or the output says why not, or the
+// user must confirm them first. The application refuses the same commands again.
+
+import {
+  classifyRedisCommand,
+  type RedisCommandVerdict,
+} from '../../../shared/redis/classify-redis-command'
+import { errorText } from '../../../shared/errors/error-text'
+import { ipc } from '../../base/ipc'
+import type { CliEntry } from '../../store/redis/redis-tab-state'
+import { redisWriteGate } from '../../store/redis/redis-write-gate'
+import { useRedisTabs } from '../../store/redis/use-redis-tabs'
+import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
+import type { Session } from '../../store/session'
+import { useSession } from '../../store/use-session'
+import { confirmReason } from './confirm-reason'
+import { tokenizeRedisCommands, type TypedCommand } from './tokenize-redis-commands'
+
+const MOST_ENTRIES = 1_000
+
+interface CliCommand extends TypedCommand {
+  readonly verdict: RedisCommandVerdict
+}
+
+export interface CliQuestion {
+  readonly commands: readonly CliCommand[]
+  readonly title: string
+  readonly reason: string
+  readonly isDestructive: boolean
+  readonly typeToConfirm: string | null
+}
+
+/** Returns the question to ask first. The caller sends the commands when the answer is yes. */
+export function runLines(tabId: string, text: string): CliQuestion | null {
+  useRedisTabs.getState().pushHistory(text)
+  const typed = tokenizeRedisCommands(text)
+  if (!typed) {
+    note(tabId, text, 'Invalid argument(s): unbalanced quotes')
+    return null
+  }
+  const commands = typed.map((command) => ({
+    ...command,
+    verdict: classifyRedisCommand(command.words),
+  }))
+  // A line that may not run stops those behind it, so only the ones before it have to be confirmed.
+  const refused = commands.findIndex(({ verdict }) => refusalOf(verdict) !== null)
+  const question = questionFor(refused < 0 ? commands : commands.slice(0, refused))
+  if (question) {
+    const [{ verdict }, ...others] = commands as [CliCommand, ...CliCommand[]]
+    const title = others.length === 0 ? `Run ${verdict.verb}?` : `Run ${commands.length} commands?`
+    return { ...question, title, commands }
+  }
+  void sendCommands(tabId, commands)
+  return null
+}
+
+function questionFor(
+  commands: readonly CliCommand[],
+): Omit<CliQuestion, 'commands' | 'title'> | null {
+  const { activeConfig, settings } = useSession.getState()
+  const { prod } = redisWriteGate(useSession.getState())
+  const safeMode = effectiveSafeMode(settings, activeConfig?.id)
+  const reasons = commands.flatMap(
+    ({ verdict }) => confirmReason(verdict, { prod, safeMode }) ?? [],
+  )
+  if (reasons.length === 0) return null
+  const isDestructive = ({ verdict }: CliCommand) => verdict.risk === 'destructive'
+  const typed = commands.filter(isDestructive).map(({ verdict }) => verdict.verb.split(' ')[0]!)
+  return {
+    reason: [...new Set(reasons)].join(' '),
+    isDestructive: commands.some(
+      ({ verdict }) => verdict.access === 'write' && verdict.risk !== 'expensive',
+    ),
+    typeToConfirm: prod && typed.length > 0 ? [...new Set(typed)].join(' ') : null,
+  }
+}
+
+const cancelledTabs = new Set<string>()
+
+/** Stops what waits on the server, and sends none of the lines behind it. */
+export function cancelCommands(tabId: string): void {
+  cancelledTabs.add(tabId)
+  ipc.redis.cancel().catch(() => {}) // then it goes on, as can be seen
+}
+
+/** In their order, up to the first that fails: the next lines may count on it. */
+export async function sendCommands(tabId: string, commands: readonly CliCommand[]): Promise<void> {
+  const { updateCli } = useRedisTabs.getState()
+  const { activeConfig } = useSession.getState()
+  const isCurrent = () =>
+    useRedisTabs.getState().cli.has(tabId) && useSession.getState().activeConfig === activeConfig
+  cancelledTabs.delete(tabId)
+  updateCli(tabId, () => ({ busy: true, db: databaseOf(tabId) }))
+  for (const [index, command] of commands.entries()) {
+    const refusal = refusalOf(command.verdict)
+    if (refusal !== null) note(tabId, command.line, refusal)
+    const isDone = refusal === null && (await sendCommand(tabId, command))
+    const rest = commands.slice(index + 1)
+    if (rest.length === 0) break
+    const isCancelled = cancelledTabs.has(tabId)
+    if (isDone && !isCancelled && isCurrent()) continue
+    if (!useRedisTabs.getState().cli.has(tabId)) return // the tab was closed
+    const why = isCancelled ? 'Cancelled.' : 'The command before it did not succeed.'
+    note(tabId, rest.map(({ line }) => line).join('\n'), why)
+    break
+  }
+  if (useRedisTabs.getState().cli.has(tabId)) updateCli(tabId, () => ({ busy: false }))
+}
+
+/** Resolves to whether it succeeded. */
+async function sendCommand(tabId: string, { words, line, verdict }: CliCommand): Promise<boolean> {
+  const db = databaseOf(tabId)
+  const entry = newEntry(tabId, line)
+  append(tabId, entry)
+  const outcome = await answerTo(words, db)
+  const { cli, updateCli } = useRedisTabs.getState()
+  if (!cli.has(tabId)) return false // the tab was closed
+  const isChosen = verdict.mode === 'select' && outcome.result
+  updateCli(tabId, ({ entries }) => ({
+    entries: entries.map((listed) => (listed.id === entry.id ? { ...listed, ...outcome } : listed)),
+    ...(isChosen && { db: Number(words[1]) }),
+  }))
+  return outcome.error === undefined
+}
+
+/** The tab follows the sidebar until something was typed into it. */
+export function databaseOf(tabId: string): number {
+  return useRedisTabs.getState().cli.get(tabId)?.db ?? useSession.getState().redisDb
+}
+
+export function promptText(config: Session['activeConfig'], db: number): string {
+  if (!config) return `redis[${db}]>`
+  const isAddress = !config.host.includes('/') // else the path of a socket, or a list with ports of its own
+  return `${config.host}${isAddress ? `:${config.port}` : ''}[${db}]>`
+}
+
+async function answerTo(words: readonly string[], db: number): Promise<Partial<CliEntry>> {
+  try {
+    const result = await ipc.redis.command([...words], { db, asText: true })
+    return { result, durationMs: Math.round(result.durationMs * 10) / 10 }
+  } catch (error) {
+    return { error: errorText(error) }
+  }
+}
+
+function refusalOf({ verb, access, mode, reason }: RedisCommandVerdict): string | null {
+  if (mode === 'refuse') return reason ?? 'Not supported in the CLI'
+  const gate = redisWriteGate(useSession.getState())
+  if (access === 'read' || gate.canWrite) return null
+  if (gate.readOnly) return `${verb} writes data — this connection is read-only.`
+  if (gate.editMode) return `${verb} writes data. ${gate.reason}.`
+  return `${verb} writes data — turn on edit mode (the pencil in the top bar) to run it.`
+}
+
+let lastId = 0
+
+function newEntry(tabId: string, command: string): CliEntry {
+  const prompt = promptText(useSession.getState().activeConfig, databaseOf(tabId))
+  return { id: String(++lastId), prompt, command, result: null, error: null, durationMs: null }
+}
+
+/** Says why it was not sent. */
+function note(tabId: string, command: string, notice: string): void {
+  append(tabId, { ...newEntry(tabId, command), notice })
+}
+
+function append(tabId: string, entry: CliEntry): void {
+  useRedisTabs
+    .getState()
+    .updateCli(tabId, ({ entries }) => ({ entries: [...entries, entry].slice(-MOST_ENTRIES) }))
+}

@@ -1,0 +1,50 @@
+// Sends the changes of a key. What another client has stored since the key was read is not written over but shown.
+// Whoever has been told of it may save again, and replaces just that.
+
+import { useRef } from 'react'
+import type { RedisCell } from '../../../shared/redis/records'
+import type { RedisWriteOp } from '../../../shared/redis/write-op'
+import { ipc } from '../../base/ipc'
+import { cellText } from './cell-text'
+
+/** The changes that the screen of a key makes. */
+export type ValueOp = Exclude<RedisWriteOp, { kind: 'rename' | 'copy' | 'createKey' }>
+
+/** The write rejects with what is there now. */
+export function useCarefulWrite(db: number): (op: ValueOp) => Promise<void> {
+  const told = useRef(new Map<string, string | null>()) // by the element, and what was seen of it before
+  return async (op) => {
+    const seen = JSON.stringify([elementOf(op), op.was])
+    const was = told.current.has(seen) ? told.current.get(seen) : op.was
+    const conflict = await ipc.redis.write({ ...op, was, keyExists: true }, { db })
+    if (!conflict) {
+      told.current.delete(seen)
+      return
+    }
+    const { now } = conflict
+    const isText = now === null || typeof now === 'string'
+    if (isText && op.kind !== 'listSet') told.current.set(seen, now)
+    throw new Error(`Nothing was saved: ${whatIsThere(op, now)}`)
+  }
+}
+
+function elementOf(op: ValueOp): string | number | undefined {
+  if ('field' in op) return op.field
+  if ('member' in op) return op.member
+  return 'index' in op ? op.index : undefined
+}
+
+function whatIsThere(op: ValueOp, now: RedisCell): string {
+  if (op.kind === 'listSet') {
+    return 'the list has changed, and another element is in this place now. Refresh the key and edit it again.'
+  }
+  const isRemoval = op.kind === 'hashDel' || op.kind === 'zsetRem'
+  if (now === null) {
+    return `another client has deleted this element.${isRemoval ? '' : ' Save again to put it back.'}`
+  }
+  if (typeof now !== 'string') {
+    return `another client has changed this to “${cellText(now)}”. Refresh the key.`
+  }
+  const what = op.was === null ? 'it is there already, as' : 'another client has changed this to'
+  return `${what} “${now}”. ${isRemoval ? 'Press Remove again to remove' : 'Save again to replace'} that.`
+}

@@ -1,0 +1,114 @@
+// Sessions whose settings write values in other forms, or texts in other bytes.
+
+import { readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import {
+  createPostgresDatabase,
+  runOnPostgres,
+  type PostgresServer,
+} from '../../../tests/support/servers'
+import { postgresConfig, startWorker, type TestWorker } from '../../../tests/support/worker'
+import { openRows } from '../../shared/results/open-rows'
+
+const OWN_FORMS = {
+  DateStyle: 'SQL, DMY',
+  IntervalStyle: 'sql_standard',
+  extra_float_digits: '0',
+  bytea_output: 'escape',
+}
+const VALUES = `SELECT d, ARRAY[d], i, f, b FROM kept`
+const FIXED = ['2026-04-03', '{2026-04-03}', '-1 days +02:03:00', 0.30000000000000004, '\\x00ff']
+
+let worker: TestWorker
+beforeAll(async () => void (worker = await startWorker()))
+afterAll(() => worker.stop())
+
+describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) => {
+  let database: string
+  let connectionGen: number
+  const connect = async (settings = {}) => {
+    const reply = await worker.ask('connect', {
+      config: postgresConfig(server, database, settings),
+    })
+    connectionGen = reply.connectionGen!
+  }
+  const rowsOf = async (sql: string) => (await worker.query(sql)).rows
+  const sideRead = async (sql: string, timeoutMs?: number) =>
+    openRows((await worker.ask('sidebandQuery', { sql, timeoutMs })).result).rows
+  const exported = async (sql: string) => {
+    const filePath = join(tmpdir(), `${database}.csv`)
+    await worker.ask('exportQuery', { sql, format: 'csv', filePath, csv: { header: false } })
+    const text = readFileSync(filePath, 'utf8')
+    rmSync(filePath)
+    return text.replace('\uFEFF', '').trimEnd()
+  }
+  const setAll = (scope: string) =>
+    Object.entries(OWN_FORMS).map(([name, value]) => `${scope} SET ${name} = '${value}'`)
+
+  beforeAll(async () => {
+    database = await createPostgresDatabase(server)
+    const sql = `CREATE TABLE kept (d date, i interval, f float8, b bytea);
+      INSERT INTO kept VALUES ('2026-04-03', '-1 day +02:03', 0.1::float8 + 0.2, '\\x00ff');
+      CREATE TABLE texts (id int PRIMARY KEY, text text);
+      CREATE FUNCTION note() RETURNS int LANGUAGE sql AS
+        $$ INSERT INTO texts SELECT 9, d::text FROM kept RETURNING id $$`
+    await runOnPostgres(server, database, sql)
+  })
+
+  test.each(['the session', 'the database', 'an open transaction'])(
+    'values come in the same forms whatever %s says',
+    async (whose) => {
+      const ofDatabase = setAll(`ALTER DATABASE ${database}`).join(';')
+      if (whose === 'the database') await runOnPostgres(server, database, ofDatabase)
+      await connect()
+      if (whose === 'an open transaction') await worker.query('BEGIN')
+      if (whose !== 'the database') for (const sql of setAll('')) await worker.query(sql)
+
+      const own = await rowsOf('SHOW DateStyle')
+      expect(own).toEqual([['SQL, DMY']])
+      expect(await rowsOf(`${VALUES} WHERE d = '03/04/2026'`)).toEqual([FIXED])
+      expect(await exported(VALUES)).toBe(
+        `2026-04-03,{2026-04-03},'-1 days +02:03:00,0.30000000000000004,\\x00ff`,
+      )
+      await worker.query('BEGIN')
+      await worker.query(`DECLARE c CURSOR WITH HOLD FOR ${VALUES}`)
+      expect(await rowsOf('FETCH ALL FROM c')).toEqual([FIXED])
+      if (whose === 'the database') {
+        expect([await sideRead(VALUES), await sideRead(VALUES, 5_000)]).toEqual([[FIXED], [FIXED]])
+      }
+
+      // What is stored follows the user's settings, and these are as they were.
+      await rowsOf('SELECT note()')
+      expect(await rowsOf(`SELECT text FROM texts WHERE id = 9`)).toEqual([['03/04/2026']])
+      await worker.ask('commitTxn', {})
+      await worker.query('DELETE FROM texts')
+      for (const [name, value] of Object.entries(OWN_FORMS).slice(0, 3)) {
+        expect(await rowsOf(`SHOW ${name}`)).toEqual([[value]])
+      }
+      await runOnPostgres(server, database, `ALTER DATABASE ${database} RESET ALL`)
+    },
+  )
+
+  test('texts stay whole when the client encoding is changed', async () => {
+    const text = 'José Müller, 5 €, łódź 🎈'
+    await connect()
+    for (const change of [
+      `SET client_encoding = 'LATIN1'`,
+      `SELECT set_config('client_encoding', 'SQL_ASCII', false)`,
+      'BEGIN',
+    ]) {
+      await worker.query(change)
+      const updates = [
+        { sql: 'INSERT INTO texts VALUES (1, $1)', params: [text], kind: 'insert' as const },
+      ]
+      await worker.ask('commitEditBatch', { connectionGen, updates })
+      await worker.query(change === 'BEGIN' ? `SET LOCAL client_encoding = 'LATIN1'` : change)
+      expect(await rowsOf('DELETE FROM texts RETURNING text, char_length(text)')).toEqual([
+        [text, [...text].length],
+      ])
+    }
+    await worker.ask('rollbackTxn', {})
+  })
+})

@@ -1,0 +1,113 @@
+// Changes a key only if it still holds what the user has seen: both in one step on the server, so that no other
+// client can come between.
+
+import { runTransaction, send, type Command, type RedisClient, type Word } from './commands'
+
+/** A command on the key, which is its first argument and is left out here. */
+export type KeyCommand = readonly [name: string, ...args: Word[]]
+
+export interface Check {
+  readonly ask: KeyCommand
+  readonly expect: Word | null
+}
+
+export interface CheckedChange {
+  readonly key: Word
+  readonly checks: readonly Check[]
+  readonly commands: readonly KeyCommand[]
+}
+
+/** Either the reply of the last command, or the check that failed, with what the server has to say there. */
+export type ChangeOutcome =
+  { readonly reply: unknown } | { readonly failed: Check; readonly found: unknown }
+
+export async function changeChecked(
+  client: RedisClient,
+  change: CheckedChange,
+): Promise<ChangeOutcome> {
+  const { key, checks, commands } = change
+  if (checks.length === 0 && commands.length === 1) return changeInSteps(client, change)
+  const words = [
+    ...[
+      checks.length,
+      ...checks.flatMap(({ ask, expect }) => [...counted(ask), ...wanted(expect)]),
+    ],
+    ...commands.flatMap(counted),
+  ]
+  let answer: unknown
+  try {
+    answer = await send(client, ['EVAL', SCRIPT, 1, key, ...words])
+  } catch (error) {
+    if (isScriptRefused(error)) return changeInSteps(client, change)
+    throw error
+  }
+  const [failed, reply] = answer as [number: string | number, reply: unknown]
+  const check = checks[Number(failed) - 1]
+  return check ? { failed: check, found: reply } : { reply }
+}
+
+// Every command comes with the number of its words, and every expected answer with whether there is one.
+const SCRIPT = `
+local at = 0
+local function word()
+  at = at + 1
+  return ARGV[at]
+end
+local function call()
+  local words = {}
+  for n = 1, tonumber(word()) do words[n] = word() end
+  local reply = redis.pcall(words[1], KEYS[1], unpack(words, 2))
+  local isRecord = type(reply) == 'table'
+  return isRecord and reply.ok or reply, isRecord and reply.err
+end
+for check = 1, tonumber(word()) do
+  local reply, failure = call()
+  if failure then return reply end
+  local isThere, expected = word() == '1', word()
+  local isAsExpected = isThere == (reply ~= false) and (not isThere or tostring(reply) == expected)
+  if not isAsExpected then return {check, reply} end
+end
+local reply, failure = false, false
+while at < #ARGV do
+  reply, failure = call()
+  if failure then return reply end
+end
+return {0, reply}`
+
+function counted(command: KeyCommand): Word[] {
+  return [command.length, ...command]
+}
+
+function wanted(answer: Word | null): Word[] {
+  return answer === null ? [0, ''] : [1, answer]
+}
+
+/** Many accounts may read and write, but run no scripts. */
+function isScriptRefused(error: unknown): boolean {
+  return (
+    error instanceof Error &&
+    error.name === 'ReplyError' &&
+    /^(NOPERM|ERR unknown command) .*['\`]eval['\`]/i.test(error.message)
+  )
+}
+
+/** For accounts without scripts, there is a moment between the last check and the change. */
+async function changeInSteps(
+  client: RedisClient,
+  { key, checks, commands }: CheckedChange,
+): Promise<ChangeOutcome> {
+  const onKey = ([name, ...args]: KeyCommand): Command => [name, key, ...args]
+  for (const check of checks) {
+    const found = await send(client, onKey(check.ask))
+    if (!isSame(found, check.expect)) return { failed: check, found }
+  }
+  const [only, ...others] = commands.map(onKey)
+  const replies = others.length > 0 ? await runTransaction(client, [only!, ...others]) : []
+  return { reply: others.length > 0 ? replies.at(-1) : await send(client, only!) }
+}
+
+function isSame(found: unknown, expected: Word | null): boolean {
+  if (found === null || expected === null) return found === expected
+  const bytes = Buffer.isBuffer(found) ? found : Buffer.from(String(found))
+  return bytes.equals(Buffer.isBuffer(expected) ? expected : Buffer.from(String(expected)))
+}

@@ -138,7 +138,7 @@ test.each(roads)('%s', async (name, slow, configOf) => {
 
   const kept = await page.evaluate(async () => ({
     history: (await ketrel.history.list()).map(({ sql, error }) => error ?? sql.split(' ')[0]),
-    audit: (await ketrel.audit.list({ limit: 8, offset: 0 })).map(({ source, outcome }) => {
+    audit: (await ketrel.audit.list({ limit: 6, offset: 0 })).map(({ source, outcome }) => {
       return `${source} ${outcome}`
     }),
     verified: await ketrel.audit.verify(),
@@ -147,9 +147,9 @@ test.each(roads)('%s', async (name, slow, configOf) => {
     history: ['SELECT', 'DELETE', /user request/, 'INSERT', 'CREATE'].map((entry) =>
       expect.stringMatching(entry),
     ),
+    // Nothing of the batch that found no row: the page sends it once more to learn why, which counts.
     audit: [
-      'editor ok',
-      ...['grid-commit error', 'grid-commit error', 'grid-commit ok'],
+      ...['editor ok', 'grid-commit ok'],
       ...['editor ok', 'editor error', 'editor ok', 'editor ok'],
     ],
     verified: { ok: true },

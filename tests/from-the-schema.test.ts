@@ -58,7 +58,8 @@ test('a snapshot is compared with the schema of today, and the script leads from
 
   await dialog.getByRole('listitem').hover()
   await dialog.getByRole('button', { name: 'Delete snapshot' }).click()
-  await dialog.getByText('no changes', { exact: true }).waitFor() // the live schema on both sides
+  // The live schema on both sides. The script says it too, in a comment.
+  await dialog.getByText('no changes', { exact: true }).first().waitFor()
   await page.keyboard.press('Escape')
 })
 

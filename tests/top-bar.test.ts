@@ -65,11 +65,16 @@ test('production asks before it loses data, and nothing runs after a Cancel', as
 
 test('a transaction that the server has aborted can still be rolled back', async () => {
   const { page } = app
+  const placesOf = (names: string[]) =>
+    Promise.all(names.map(async (name) => (await bar().getByLabel(name).boundingBox())?.x))
+  const fixed = ['Switch connection or database', 'Open anything', 'Reload schema']
+  const places = await placesOf(fixed)
   await page.keyboard.press('Control+t')
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.insertText('begin; select 1 / 0')
   await page.keyboard.press('Control+Shift+Enter')
   await bar().getByText('Transaction failed').waitFor()
+  expect(await placesOf(fixed)).toEqual(places) // a click may be on its way to them
   await expect.poll(() => bar().getByLabel('Commit transaction').count()).toBe(0)
   await bar().getByLabel('Roll back transaction').click()
   await bar().getByText('Transaction failed').waitFor({ state: 'detached' })

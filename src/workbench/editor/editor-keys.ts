@@ -4,7 +4,7 @@ import { editorKeybinding } from './editor-keybinding'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
-import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import { matchesBinding, matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
 import { guardEnter } from './enter-in-suggestions'
 import { monaco } from './monaco'
@@ -110,6 +110,10 @@ function hasSomethingToClose(editor: monaco.editor.IStandaloneCodeEditor): boole
 }
 
 function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean {
+  // On some layouts, as the French, this sign is on a digit's key.
+  if (press.key === '-' && press.code.startsWith('Digit') && matchesBinding(press, 'fontSmaller')) {
+    return runCommand('fontSmaller')
+  }
   const tab = selectTabIndex(press)
   if (tab !== undefined && useSession.getState().connectionState === 'connected') {
     selectTabAt(tab)

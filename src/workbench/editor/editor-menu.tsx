@@ -19,7 +19,7 @@ import { MenuSeparator } from '../ui/menu'
 import { MenuItem } from '../ui/menu-item'
 import { fixAtCaret } from './migrations/fix-at-caret'
 import { lastFocusedEditor } from './last-focused-editor'
-import { runRefusal } from './run-refusal'
+import { useRunRefusal } from './run-refusal'
 
 /** The menu of a right click into the text. */
 export function EditorMenu({
@@ -29,7 +29,7 @@ export function EditorMenu({
   at: { x: number; y: number } | null
   onClose: () => void
 }) {
-  const refusal = useSession(runRefusal)
+  const refusal = useRunRefusal()
   const { runQuery, formatActiveSql } = useSession.getState()
   const editor = at === null ? undefined : lastFocusedEditor()
   const hasSelection = editor !== undefined && !editor.getSelection()?.isEmpty()

@@ -3,16 +3,15 @@ import { useState } from 'react'
 import { runCommand } from '../commands/run-command'
 import { shortcut } from '../ui/shortcut'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
-import { useSession } from '../store/use-session'
 import { Pill, PillChevron, SplitPill } from '../ui/pill'
 import { Popover, PopoverTrigger } from '../ui/popover'
 import { RunMenu } from './run-menu'
-import { runRefusal } from './run-refusal'
+import { useRunRefusal } from './run-refusal'
 
 /** Runs the text; while it runs, stops it. */
 export function RunButton() {
   const [open, setOpen] = useState(false)
-  const refusal = useSession(runRefusal)
+  const refusal = useRunRefusal()
   const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
 
   if (isRunning) {

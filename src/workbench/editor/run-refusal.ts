@@ -1,10 +1,18 @@
-import { activeTab } from '../store/tabs/patch-tab'
-import type { Session } from '../store/session'
+import { useActiveTabSelect } from '../store/tabs/use-active-tab'
+import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { useSession } from '../store/use-session'
 
-/** Why the active editor's text cannot run now, in the words the user reads; undefined when it can. */
-export function runRefusal(session: Session): string | undefined {
-  const tab = activeTab(session)
-  if (session.connectionState !== 'connected') return 'Connect to a database to run SQL.'
+/**
+ * Why the text of the surrounding editor cannot run now, in the words the user reads; undefined when it can.
+ * Each half of a split window answers for its own tab.
+ */
+export function useRunRefusal(): string | undefined {
+  const isConnected = useSession((session) => session.connectionState === 'connected')
+  const refusal = useActiveTabSelect(tabRefusal)
+  return isConnected ? refusal : 'Connect to a database to run SQL.'
+}
+
+function tabRefusal(tab: WorkbenchTab | undefined): string | undefined {
   if (tab?.queryRunState === 'running') return 'A statement of this tab is running.'
   if (!tab || !/\S/.test(tab.sql)) return 'Write a statement to run it.'
   return undefined

@@ -2,7 +2,7 @@ import { ShieldCheck } from 'lucide-react'
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { runCommand } from '../commands/run-command'
 import { shortcut } from '../ui/shortcut'
-import { runRefusal } from './run-refusal'
+import { useRunRefusal } from './run-refusal'
 import type { Session } from '../store/session'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -13,7 +13,8 @@ import { safeRunPending } from '../store/safe-run/safe-run-state'
 export function SafeRunButton() {
   const isOffered = useSession((session) => engineCaps(session.activeConfig?.engine).safeRun)
   const isRunning = useActiveTabSelect((tab) => tab?.queryRunState === 'running')
-  const refusal = useSession(safeRunRefusal)
+  const refusalOfText = useRunRefusal()
+  const refusal = useSession(safeRunRefusal) ?? refusalOfText
   if (!isOffered || isRunning) return null
   return (
     <Button
@@ -36,5 +37,5 @@ export function SafeRunButton() {
 function safeRunRefusal(session: Session): string | undefined {
   if (session.activeConfig?.readOnly) return 'Safe Run is not available on a read-only connection'
   if (safeRunPending(session.safeRun)) return 'A Safe Run is waiting for your decision.'
-  return runRefusal(session)
+  return undefined
 }

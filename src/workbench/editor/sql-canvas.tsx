@@ -1,5 +1,6 @@
 import { memo, useContext, useState } from 'react'
 import { runCommand } from '../commands/run-command'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { PaneTabContext } from '../store/tabs/pane-tab-context'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -63,6 +64,7 @@ function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) 
     runningRange: tab?.queryRunningRange ?? null,
   }))
   const isActive = useSession((session) => session.activeTabId === tab.id)
+  const shown = useShownError()
   const { runQuery, setSql, formatActiveSql } = useSession.getState()
   const { setCaret, setEditorCursor } = useWorkbench.getState()
 
@@ -72,7 +74,7 @@ function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) 
       value={tab.sql}
       onChange={(sql) => setSql(sql, tab.id)}
       errorRange={tab.errorRange}
-      errorMessage={tab.errorMessage}
+      errorMessage={shown(tab.errorMessage)}
       runningRange={tab.runningRange}
       checksMigration
       onRun={() => void runQuery()}

@@ -1,4 +1,5 @@
 import { Activity } from 'react'
+import { showsSession } from '../store/connection-slice'
 import { useSession } from '../store/use-session'
 import { TopBar } from './top-bar/top-bar'
 import { AppDialogs } from './app-dialogs'
@@ -14,7 +15,7 @@ export function AppShell() {
   useDocumentKeys()
   useLostFocus()
   usePreloadedScreens()
-  const connected = useSession((session) => session.connectionState === 'connected')
+  const connected = useSession(showsSession)
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (
     <Frame

@@ -13,10 +13,13 @@ import { flushPersistedTabs } from '../store/tabs/tab-persistence'
 import { tellLostTransaction } from '../store/tell-lost-transaction'
 import { useReconnect } from '../store/use-reconnect'
 import { useSession } from '../store/use-session'
+import { useUpdateToasts } from '../store/use-update-toasts'
 import { handleLaunch } from '../store/workspace/launch-actions'
 import { showSnapshot } from '../store/workspace/use-workspace'
 import { bridgePlatform } from '../base/page-platform'
 import { answerClosing } from './report-unsaved-state'
+
+const BACK_SHOWN_MS = 8_000
 
 /** Gives back what ends it. */
 export function listenToApplication(): () => void {
@@ -64,6 +67,26 @@ function bringBackLostSession(): void {
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
   if (saved) useReconnect.getState().start(saved, 'lost')
+  if (useSession.getState().isLostScreenKept) tellKeptWork()
+}
+
+/** The dialog with it lies above whatever else says that the connection is gone. */
+function tellKeptWork(): void {
+  const { push, dismiss } = useUpdateToasts.getState()
+  const id = push({
+    ...{ id: 'kept-work', tone: 'warn', title: 'The connection was lost' },
+    detail:
+      'What you typed is not saved. It stays here, and can be saved once the connection is back.',
+    actions: [{ label: 'Reconnect now', run: () => void useReconnect.getState().reconnectNow() }],
+  })
+  const unsubscribe = useSession.subscribe(({ isLostScreenKept, connectionState }) => {
+    if (isLostScreenKept) return
+    unsubscribe()
+    dismiss(id)
+    if (connectionState !== 'connected') return
+    const back = { title: 'The connection is back', detail: 'You can save what you typed.' }
+    push({ id, tone: 'info', ...back, actions: [] }, BACK_SHOWN_MS)
+  })
 }
 
 /** The network is back. */

@@ -2,6 +2,7 @@ import { Activity, type ComponentType } from 'react'
 import { DisconnectedHome } from '../connections/disconnected-home'
 import type { CanvasMode } from '../store/ui-slice'
 import { PanelBoundary } from '../ui/panel-boundary'
+import { showsSession } from '../store/connection-slice'
 import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 import {
@@ -29,7 +30,7 @@ const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage> = {
 /** The screen that fills the main area. */
 export function MainCanvas() {
   const mode = useSession((session) => session.canvasMode)
-  const connected = useSession((session) => session.connectionState === 'connected')
+  const connected = useSession(showsSession)
   const hasLaunched = useWorkbench((view) => view.hasLaunched)
   const page = mode === 'database' ? undefined : fullPages[mode]
   const Screen = connected || page?.withoutConnection ? page?.Screen : undefined

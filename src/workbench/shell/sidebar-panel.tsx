@@ -14,11 +14,13 @@ export function SidebarPanel({
 }) {
   return (
     <aside
+      tabIndex={-1}
+      data-panel=""
       aria-hidden={collapsed}
       inert={collapsed}
       style={{ width: collapsed ? 0 : width }}
       className={cn(
-        'isolate shrink-0 overflow-hidden border-t border-t-transparent',
+        'isolate shrink-0 overflow-hidden border-t border-t-transparent outline-none',
         'transition-[width] duration-(--dur-panel) ease-(--ease)',
         !collapsed && 'border-r border-r-line',
       )}

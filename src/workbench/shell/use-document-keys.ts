@@ -1,7 +1,12 @@
 // Which keys of the whole window are commands?
 
 import { useEffect } from 'react'
-import { matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
+import {
+  matchesBinding,
+  matchesChord,
+  matchGlobalBinding,
+  selectTabIndex,
+} from '../../shared/keymap/match-chord'
 import { chooseCommand } from '../commands/choose-command'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
@@ -11,14 +16,39 @@ import { useSession } from '../store/use-session'
 export function useDocumentKeys(): void {
   useEffect(() => {
     document.addEventListener('keydown', giveCommand)
+    window.addEventListener('keydown', stopRepeated, true)
     window.addEventListener('keydown', comeLast, true)
     return () => {
+      window.removeEventListener('keydown', stopRepeated, true)
       document.removeEventListener('keydown', giveCommand)
       window.removeEventListener('keydown', comeLast, true)
       window.removeEventListener('keydown', claimShortcut)
     }
   }, [])
 }
+
+/**
+ * A key that is held goes on moving and typing, and starts nothing again: no statement, no save, no close.
+ * Heard before anything else, the editor and the application menu included.
+ */
+function stopRepeated(event: KeyboardEvent): void {
+  if (!event.repeat || !startsSomething(event)) return
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+const MOVES = ['nextTab', 'prevTab', 'nextPane', 'prevPane', 'selectTab']
+
+function startsSomething(event: KeyboardEvent): boolean {
+  const id = matchGlobalBinding(event)?.id
+  if (id !== undefined) return !MOVES.includes(id)
+  if (matchesBinding(event, 'askAi') || matchesBinding(event, 'formatSql')) return true
+  const target = event.target as Element
+  return event.key === 'Escape' || (event.key === 'Enter' && target.closest(PRESSED) !== null)
+}
+
+// Enter presses these, and a question that the first press opened would be answered by the next.
+const PRESSED = 'button, a, summary, form input, [role="menuitem"]'
 
 /** Screens listen at the window too, and later ones come after earlier ones: so this is added at each key. */
 function comeLast(): void {
@@ -69,8 +99,8 @@ function giveCommand(event: KeyboardEvent): void {
 }
 
 /** Outside a text field the browser would undo the last typing anywhere, as in the sidebar's search. */
-function isUndoOrRedo({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean {
-  return (ctrlKey || metaKey) && !altKey && /^[zy]$/i.test(key)
+function isUndoOrRedo(press: KeyboardEvent): boolean {
+  return ['z', 'y'].some((key) => matchesChord(press, { key, mod: true, shift: press.shiftKey }))
 }
 
 function isTextField(element: Element): boolean {

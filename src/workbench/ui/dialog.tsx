@@ -4,6 +4,7 @@ import { useState, type ComponentProps } from 'react'
 import { cn } from './cn'
 import { IconButton } from './icon-button'
 import { focusReturn } from './focus-return'
+import { useOpenWork } from './open-work'
 import { PanelBoundary } from './panel-boundary'
 
 /** The caller holds `open`; `onOpenChange(false)` is the dialog's cancel, whichever way it was asked. */
@@ -55,6 +56,7 @@ function Panel({
   const [returnFocus] = useState(() => focusReturn())
   const [isTyped, setTyped] = useState(false)
   const isChanged = isKnownChanged ?? isTyped
+  useOpenWork(isChanged)
   return (
     <Primitive.Content
       tabIndex={-1}

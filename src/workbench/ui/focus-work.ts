@@ -18,9 +18,25 @@ export function focusShownWork(): void {
   focusWork(pane?.checkVisibility() ? pane : document.querySelector('main'))
 }
 
+let restsOn: Element | undefined // until the user does something there
+
+/** For a focus that was lost: nobody has chosen this place, so a question that comes up may still take it. */
+export function restFocus(place: HTMLElement): void {
+  place.focus({ preventScroll: true })
+  restsOn = place
+  const settle = () => (restsOn = undefined)
+  for (const event of ['keydown', 'pointerdown', 'focusout']) {
+    place.addEventListener(event, settle, { once: true })
+  }
+}
+
 /** For what has just come up. Behind a dialog it must not take what is typed. */
-export function takeIdleFocus(work: { focus(options?: FocusOptions): void } | null): void {
-  if (document.activeElement !== document.body) return
+export function takeIdleFocus(
+  work: { focus(options?: FocusOptions): void } | null,
+  { isQuestion = false } = {},
+): void {
+  const { activeElement } = document
+  if (activeElement !== document.body && !(isQuestion && activeElement === restsOn)) return
   const dialog = openDialog()
   const isHidden = dialog && !(work instanceof Node && dialog.contains(work))
   const place = isHidden ? dialog : work

@@ -1,7 +1,8 @@
 import { Popover as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import { useState, type ComponentProps } from 'react'
 import { cn } from './cn'
 import { rememberOpener } from './focus-return'
+import { useOpenWork } from './open-work'
 import { PanelBoundary } from './panel-boundary'
 
 export const Popover = Primitive.Root
@@ -12,38 +13,52 @@ export const PopoverAnchor = Primitive.Anchor
 const ROOM_AROUND = { top: 36, right: 12, bottom: 12, left: 12 }
 
 /** A small form or a list tied to its button. For a menu, put a `Menu` inside and set `p-0 w-auto`. */
-export function PopoverContent({
+export function PopoverContent(content: ComponentProps<typeof Primitive.Content>) {
+  return (
+    <Primitive.Portal>
+      <Panel {...content} />
+    </Primitive.Portal>
+  )
+}
+
+// A component of its own, since the portal mounts it at the moment of opening: what was typed ends with it.
+function Panel({
   className,
+  onInput,
   onOpenAutoFocus,
   onCloseAutoFocus,
   children,
   ...content
 }: ComponentProps<typeof Primitive.Content>) {
+  const [isTyped, setTyped] = useState(false)
+  useOpenWork(isTyped)
   return (
-    <Primitive.Portal>
-      <Primitive.Content
-        data-popover=""
-        align="start"
-        side="bottom"
-        sideOffset={6}
-        collisionPadding={ROOM_AROUND}
-        onOpenAutoFocus={(event) => {
-          rememberOpener(event.currentTarget as Element)
-          onOpenAutoFocus?.(event)
-        }}
-        onCloseAutoFocus={(event) => {
-          onCloseAutoFocus?.(event)
-          // The focus returns a moment after the choice. What the choice has opened by then keeps it.
-          if (document.activeElement !== document.body) event.preventDefault()
-        }}
-        className={cn(
-          'z-50 w-72 animate-popover rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',
-          className,
-        )}
-        {...content}
-      >
-        <PanelBoundary name="This menu">{children}</PanelBoundary>
-      </Primitive.Content>
-    </Primitive.Portal>
+    <Primitive.Content
+      data-popover=""
+      align="start"
+      side="bottom"
+      sideOffset={6}
+      collisionPadding={ROOM_AROUND}
+      onInput={(event) => {
+        onInput?.(event)
+        if (!(event.target as Element).matches('[type="search"], [role="combobox"]')) setTyped(true)
+      }}
+      onOpenAutoFocus={(event) => {
+        rememberOpener(event.currentTarget as Element)
+        onOpenAutoFocus?.(event)
+      }}
+      onCloseAutoFocus={(event) => {
+        onCloseAutoFocus?.(event)
+        // The focus returns a moment after the choice. What the choice has opened by then keeps it.
+        if (document.activeElement !== document.body) event.preventDefault()
+      }}
+      className={cn(
+        'z-50 w-72 animate-popover rounded-md bg-raised p-4 text-13 text-fg shadow-popover outline-none',
+        className,
+      )}
+      {...content}
+    >
+      <PanelBoundary name="This menu">{children}</PanelBoundary>
+    </Primitive.Content>
   )
 }

@@ -3,6 +3,7 @@
 import { Pause, Play, RefreshCw } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -36,6 +37,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isWide = useWideWindow()
+  const presenting = usePresenting()
   const activity = useActivity({ isShown, isHeld: isPaused || ending !== null })
   const { sessions, readAt, error, refresh, dismissError } = activity
 
@@ -44,8 +46,9 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const shown = filterSessions(sessions, filter)
   const selectedIndex = shown.findIndex(({ pid }) => pid === selected)
 
-  function askToEnd(mode: SessionEnding['mode'], pid: number) {
-    setEnding({ mode, pid, connection: useSession.getState().activeConfig })
+  function askToEnd(mode: SessionEnding['mode'], { pid, query }: ServerSession) {
+    const { activeConfig: connection } = useSession.getState()
+    setEnding({ mode, pid, query: presenting ? '' : query, connection })
   }
 
   async function end(confirmed: SessionEnding) {
@@ -113,7 +116,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
       {shown.length > 0 ? (
         <DataTable
           ariaLabel="Sessions"
-          columns={[...sessionColumns(isWide), actions]}
+          columns={[...sessionColumns(isWide, presenting), actions]}
           rows={shown}
           rowKey={({ pid }) => pid}
           rowNumbers={false}

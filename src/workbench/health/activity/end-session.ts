@@ -1,6 +1,7 @@
 // Stops the query of another session, or the session itself, past the same gate as a statement of the editor.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
@@ -8,13 +9,17 @@ import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 export interface SessionEnding {
   readonly mode: 'cancel' | 'terminate'
   readonly pid: number
+  readonly query: string // what the session runs, or ran last
   readonly connection: ConnectionConfig | null // on whose server the session is
 }
 
 /** Resolves to what was done. Rejects when the gate, the user or the server did not let it happen. */
-export async function endSession({ mode, pid, connection }: SessionEnding): Promise<string> {
+export async function endSession({ mode, pid, query, connection }: SessionEnding): Promise<string> {
   const sql = `SELECT pg_${mode}_backend(${pid})`
-  const gate = { force: true, summary: `${mode} pid ${pid}` }
+  const task =
+    mode === 'terminate' ? `terminate session ${pid}` : `cancel the query of session ${pid}`
+  const statement = query && `, whose statement is “${oneLine(query)}”`
+  const gate = { force: true, summary: task + statement }
   const answer = await useSession.getState().confirmUserSqlDetailed(sql, gate)
   if (!answer.ok) throw new Error(answer.message)
   const refusal = refusalElsewhere(connection)
@@ -27,4 +32,14 @@ export async function endSession({ mode, pid, connection }: SessionEnding): Prom
     )
   }
   return mode === 'terminate' ? `Terminated pid ${pid}.` : `Sent cancel to pid ${pid}.`
+}
+
+const MOST_SHOWN = 120 // characters
+
+function oneLine(query: string): string {
+  const text = redactSqlSecrets(query.slice(0, 2 * MOST_SHOWN))
+    .split(/\s/)
+    .filter(Boolean)
+    .join(' ')
+  return text.length > MOST_SHOWN ? `${text.slice(0, MOST_SHOWN)}…` : text
 }

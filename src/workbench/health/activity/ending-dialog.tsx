@@ -1,3 +1,5 @@
+import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
+import { CodeBlock } from '../../ui/code-block'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 import type { SessionEnding } from './end-session'
 
@@ -9,7 +11,7 @@ export interface EndingDialogProps {
 
 export function EndingDialog({ ending, onClose, onConfirm }: EndingDialogProps) {
   if (!ending) return null
-  const { mode, pid } = ending
+  const { mode, pid, query } = ending
   const words =
     mode === 'terminate'
       ? {
@@ -28,6 +30,13 @@ export function EndingDialog({ ending, onClose, onConfirm }: EndingDialogProps) 
     <ConfirmDialog
       open
       {...words}
+      details={
+        query && (
+          <CodeBlock role="region" aria-label="Its statement" className="max-h-40 overflow-y-auto">
+            {redactSqlSecrets(query)}
+          </CodeBlock>
+        )
+      }
       onOpenChange={(open) => !open && onClose()}
       onConfirm={() => void onConfirm(ending)}
     />

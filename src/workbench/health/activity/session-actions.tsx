@@ -8,7 +8,7 @@ export interface SessionActionsProps {
   session: ServerSession
   isSelected: boolean // its buttons stay in sight, and are reached with Tab
   isReadOnly: boolean
-  onEnd: (mode: 'cancel' | 'terminate', pid: number) => void
+  onEnd: (mode: 'cancel' | 'terminate', session: ServerSession) => void
 }
 
 export function SessionActions({ session, isSelected, isReadOnly, onEnd }: SessionActionsProps) {
@@ -49,7 +49,7 @@ export function SessionActions({ session, isSelected, isReadOnly, onEnd }: Sessi
           'Cancel query (pg_cancel_backend)'
         }
         disabled={isOwn || isReadOnly}
-        onClick={() => onEnd('cancel', pid)}
+        onClick={() => onEnd('cancel', session)}
       >
         <CircleStop />
       </ActionButton>
@@ -62,7 +62,7 @@ export function SessionActions({ session, isSelected, isReadOnly, onEnd }: Sessi
         }
         className="not-disabled:hover:text-danger-text"
         disabled={isOwn || isReadOnly}
-        onClick={() => onEnd('terminate', pid)}
+        onClick={() => onEnd('terminate', session)}
       >
         <PowerOff />
       </ActionButton>

@@ -1,4 +1,5 @@
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
+import { hostLabel } from '../../store/presentation/host-label'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
 import { oneLine } from '../statements/one-line'
@@ -8,8 +9,9 @@ import { StateBadge } from './state-badge'
 
 type Column = DataTableColumn<ServerSession>
 
-/** The query takes the room that the others leave. */
-export function sessionColumns(isWide: boolean): readonly Column[] {
+/** The query takes the room that the others leave. An audience learns nobody's address. */
+export function sessionColumns(isWide: boolean, presenting: boolean): readonly Column[] {
+  const from = ({ address }: ServerSession) => address && hostLabel(presenting, address)
   const textColumn = (
     key: string,
     label: string,
@@ -36,8 +38,8 @@ export function sessionColumns(isWide: boolean): readonly Column[] {
     textColumn('user', 'User', 76, ({ user }) => user ?? ''),
     textColumn('database', 'Database', 76, ({ database }) => database ?? ''),
     {
-      ...textColumn('client', 'Client', 76, ({ application, address }) => application || address),
-      titleOf: ({ application, address }) => [application, address].filter(Boolean).join(' · '),
+      ...textColumn('client', 'Client', 76, (session) => session.application || from(session)),
+      titleOf: (session) => [session.application, from(session)].filter(Boolean).join(' · '),
     },
     textColumn('wait', 'Wait', 94, ({ waitsFor }) => waitsFor),
     textColumn('blocked', 'Blocked by', 88, ({ blockedBy }) => blockedBy.join(', ')),

@@ -148,7 +148,7 @@ function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
             <td className={cn(cell, column.changedByOther && 'font-semibold text-warning-text')}>
               {shown(kind === 'changed' ? masked(column.column, column.theirs) : undefined)}
             </td>
-            <td className={cell}>{yours(column)}</td>
+            <td className={cell}>{yours(column, masked)}</td>
           </tr>
         ))}
       </tbody>
@@ -158,8 +158,9 @@ function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
 
 const cell = 'py-1 pr-3 whitespace-pre-wrap wrap-anywhere select-text'
 
-function yours({ mine }: ConflictColumn) {
-  return mine === undefined ? <span className="font-sans">delete row</span> : shown(mine)
+function yours({ column, mine, isCopied }: ConflictColumn, masked: ShownValue) {
+  if (mine === undefined) return <span className="font-sans">delete row</span>
+  return shown(isCopied ? masked(column, mine) : mine)
 }
 
 function shown(text: string | null | undefined) {

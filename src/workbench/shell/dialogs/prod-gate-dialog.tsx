@@ -75,6 +75,8 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
       ),
     }
   }
+  // A screen names what it is about to do; its statement alone may tell little.
+  const task = kind === 'external' && summary && summary !== sql ? asSentence(summary) : undefined
   if (reason === 'safe-mode') {
     return {
       title: isCommit ? 'Commit changes?' : `Run this ${speaksSql ? 'statement' : 'command'}?`,
@@ -86,8 +88,8 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
           </>
         ) : (
           <>
-            Safe mode is asking before this runs on <Name>{name}</Name>. You can change the level in
-            the connection&apos;s settings.
+            {task && `${task}. `}Safe mode is asking before this runs on <Name>{name}</Name>. You
+            can change the level in the connection&apos;s settings.
           </>
         ),
     }
@@ -97,6 +99,16 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
       <Name isProd>{name}</Name> (tagged <span className="text-danger-text">prod</span>)
     </>
   )
+  if (task) {
+    return {
+      title: 'Do this on production?',
+      description: (
+        <>
+          {task}, on {target}.
+        </>
+      ),
+    }
+  }
   if (!speaksSql) {
     return {
       title: 'Run this command on production?',
@@ -122,6 +134,10 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
           </>
         ),
       }
+}
+
+function asSentence(summary: string): string {
+  return summary.charAt(0).toUpperCase() + summary.slice(1).replace(/\.$/, '')
 }
 
 function Name({ isProd = false, children }: { isProd?: boolean; children: string }) {

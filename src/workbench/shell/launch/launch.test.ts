@@ -101,7 +101,7 @@ test('after a crash the newest work comes back, and what was discarded does not'
   ])
 
   press('Discard')
-  expect(toasts().at(-1)?.detail).toMatch(/“gone”\. That connection is not saved here.*restored\.$/)
+  expect(toasts().at(-1)?.detail).toMatch(/“gone”\. That connection is not saved here, but its SQL/)
   press('Keep for later')
   expect(toasts()).toHaveLength(1)
   await session.getState().connectSaved('a')
@@ -111,6 +111,24 @@ test('after a crash the newest work comes back, and what was discarded does not'
     ['b', false],
     ['a', false],
   ])
+})
+
+test('the SQL of a connection that was never saved can be opened in any other', async () => {
+  const { session, bridge, launch, toasts, press } = await launchAfter({
+    journals: [journalOf('unsaved', 1)],
+    settings: { autoConnectOnLaunch: false },
+  })
+  await launch()
+  expect(toasts()[0]?.detail).toMatch(/Connect to any SQL database to open its SQL\.$/)
+  expect(toasts()[0]?.actions.map(({ label }) => label)).toEqual(['Discard', 'Keep for later'])
+  await session.getState().connectSaved('a')
+  const resolved = () => bridge.calls.filter(({ name }) => name === 'recovery.resolve')
+  expect(resolved()).toEqual([])
+  press('Open its SQL')
+  const { tabs, activeTabId } = session.getState()
+  expect(tabs.find(({ id }) => id === activeTabId)?.sql).toBe('from unsaved')
+  await vi.waitFor(() => expect(resolved()[0]?.args).toEqual(['unsaved', false]))
+  expect(toasts()).toEqual([])
 })
 
 test('of restored edits only these are discarded, and the notice goes once one has changed', async () => {

@@ -7,6 +7,7 @@ import {
   type LaunchRecoveryInfo,
   type RecoveryJournal,
 } from '../../../shared/recovery/recovery-journal'
+import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import { planResume, type ResumePlan } from './plan-resume'
 import { pickJournalToResume } from '../../store/recovery/pending-recoveries'
 
@@ -29,8 +30,12 @@ export function planRecoveryBoot(
   if (!info) return { resume: undefined, noticeOnly: null, offers: [] }
   const planFor = (connectionId: string) =>
     planResume({ resume: true, connectionId }, savedConnections, profileIds)
+  // Work that no connection brings back is offered at every launch, until the user has it or discards it.
+  const isStranded = (id: string) => !planFor(id) && !parseWorkspaceConnectionId(id)
   const candidates = info.journals.filter(
-    (journal) => info.announce.includes(journal.connectionId) && journalHasContent(journal),
+    (journal) =>
+      journalHasContent(journal) &&
+      (info.announce.includes(journal.connectionId) || isStranded(journal.connectionId)),
   )
   const journal = info.unclean
     ? pickJournalToResume(candidates, (id) => planFor(id) !== undefined)

@@ -5,6 +5,7 @@ import type { LaunchRecoveryInfo, RecoveryJournal } from '../../../shared/recove
 import type { PendingEdit } from '../../store/edits/pending-edit'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import { useSession } from '../../store/use-session'
+import { isOnSqlDatabase } from '../../store/workspace/workspace-queries'
 import type { Toast, ToastAction, ToastStack } from '../../store/use-update-toasts'
 import { isRecoveryPending, type RestoredWork } from '../../store/recovery/pending-recoveries'
 import type { RecoveryOffer } from './plan-recovery-boot'
@@ -23,7 +24,7 @@ export interface RecoveryToastDeps extends Pick<ToastStack, 'push' | 'dismiss'> 
   showLog(): void
 }
 
-let shownOffer: { readonly connectionId: string; moveOn(): void } | undefined
+let shownOffer: { readonly connectionId: string; moveOn(): void; show(): void } | undefined
 
 type Cause = LaunchRecoveryInfo['cause']
 
@@ -54,17 +55,43 @@ export function announceOffers(offers: readonly RecoveryOffer[], deps: RecoveryT
     deps.dismiss(OFFER_ID)
     announceOffers(others, deps)
   }
-  shownOffer = { connectionId: journal.connectionId, moveOn }
-  const howToRestore = restorable
-    ? 'It comes back when you connect to it.'
-    : 'That connection is not saved here, so it cannot be restored.'
-  deps.push({
-    id: OFFER_ID,
-    tone: 'warn',
-    title: 'Unsaved work from an earlier session',
-    detail: `${describeSnapshot(journal)}. ${howToRestore}${others.length > 0 ? ` (${others.length} more after this.)` : ''}`,
-    actions: decisions(journal, deps, moveOn),
-  })
+  const openSql = () => {
+    deps.openAsSql(journal)
+    moveOn()
+  }
+  const show = () => {
+    const isOpenable = !restorable && hasSql(journal)
+    const actions = decisions(journal, deps, moveOn)
+    deps.push({
+      id: OFFER_ID,
+      tone: 'warn',
+      title: 'Unsaved work from an earlier session',
+      detail: `${describeSnapshot(journal)}. ${howToRestore(restorable, isOpenable)}${others.length > 0 ? ` (${others.length} more after this.)` : ''}`,
+      actions:
+        isOpenable && isOnSqlDatabase()
+          ? [{ label: 'Open its SQL', run: openSql }, ...actions]
+          : actions,
+    })
+  }
+  shownOffer = { connectionId: journal.connectionId, moveOn, show }
+  show()
+}
+
+/** SQL can be opened in any database, so the offer changes with the connection. */
+export function renewOffer({ toasts }: Pick<ToastStack, 'toasts'>): void {
+  if (toasts.some(({ id }) => id === OFFER_ID)) shownOffer?.show()
+}
+
+function howToRestore(restorable: boolean, isOpenable: boolean): string {
+  if (restorable) return 'It comes back when you connect to it.'
+  if (!isOpenable) return 'That connection is not saved here, so it cannot be restored.'
+  return isOnSqlDatabase()
+    ? 'That connection is not saved here, but its SQL can be opened in this one.'
+    : 'That connection is not saved here. Connect to any SQL database to open its SQL.'
+}
+
+function hasSql({ strip }: RecoveryJournal): boolean {
+  return strip.tabs.some(({ kind, sql }) => kind === 'sql' && typeof sql === 'string' && sql.trim())
 }
 
 /** The user has just opened that connection, so there is nothing left to decide here. */

@@ -18,6 +18,7 @@ import { flushRecoveryJournal, installRecoveryJournal } from '../../store/recove
 import {
   announceRestored,
   announceTargetChanged,
+  renewOffer,
   TOAST_ID,
   withdrawOffer,
   type RecoveryToastDeps,
@@ -31,6 +32,9 @@ export function wireCrashRecovery(): RecoveryToastDeps {
     recoveryWired = true
     installRecoveryJournal(useSession, ipc.recovery)
     setBeforeCommitHook(flushRecoveryJournal)
+    useSession.subscribe(({ connectionState }, previous) => {
+      if (connectionState !== previous.connectionState) renewOffer(useUpdateToasts.getState())
+    })
     onRecoveryTargetChanged((journal) => {
       withdrawOffer(journal.connectionId, useUpdateToasts.getState())
       announceTargetChanged(journal, toastDeps())
@@ -95,6 +99,7 @@ function openAsSql(journal: RecoveryJournal): void {
     return [{ ...createEmptyTab(defaultPageSize, `recovered-${name}`), sql }]
   })
   useSession.setState(({ tabs }) => ({ tabs: [...tabs, ...recovered] }))
+  if (recovered[0]) useSession.getState().setActiveTab(recovered[0].id)
   void settleRestored(journal)
 }
 

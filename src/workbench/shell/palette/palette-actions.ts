@@ -22,6 +22,7 @@ export const ACTIONS: readonly PaletteAction[] = [
   action('openFile', 'Open SQL file…', 'load, import'),
   action('saveFileAs', 'Save SQL to file…', 'export, write'),
   action('commitEdits', 'Commit pending changes / save', 'apply, write'),
+  action('toggleEditMode', 'Lock or unlock editing', 'edit mode, allow edits, writes, read only'),
   action('refresh', 'Refresh', 'reload, table data'),
   action('formatSql', 'Beautify SQL', 'format, pretty'),
   action('askAi', 'Ask AI about this SQL', 'assistant, explain'),

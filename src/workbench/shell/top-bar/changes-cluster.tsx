@@ -1,9 +1,11 @@
 // What is staged in the active tab: how much, what exactly, and the way into the database.
 
-import { Check, Eye, X } from 'lucide-react'
+import { Check, Eye, Square, X } from 'lucide-react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { plural } from '../../../shared/plural'
-import { kbd } from '../../ui/shortcut'
+import { useShownError } from '../../store/presentation/use-shown-error'
+import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
+import { kbd, shortcut } from '../../ui/shortcut'
 import { discardEdits } from '../../store/edits/discard-edits'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { summarizeEdits } from '../../store/edits/summarize-edits'
@@ -32,21 +34,32 @@ export function ChangesCluster() {
     return findTable(session.schema, tableSchema, tableName)?.savesAtOnce === true
   })
   const commit = useSession((session) => session.commitPendingEdits)
+  const shown = useShownError()
   const count = edits.length
   if (count === 0 && !isBusy && error === undefined) return null
 
-  const failure = error === undefined ? undefined : `Commit failed: ${error}`
+  const failure = error === undefined ? undefined : `Commit failed: ${shown(error)}`
   const label = count === 0 ? 'Commit' : `Commit ${count} ${plural(count, 'change')}`
   const keys = kbd('S')
   return (
     <ToolbarGroup className={cn(count > 0 && 'inset-ring-accent')}>
-      <ToolbarButton
-        label="Discard pending changes"
-        disabled={count === 0 || isBusy}
-        onClick={() => discardEdits()}
-      >
-        <X />
-      </ToolbarButton>
+      {isBusy ? (
+        <ToolbarButton
+          label="Cancel the commit"
+          title={`Cancel the commit (${shortcut('cancelQuery')})`}
+          onClick={() => void cancelUnseenWrite(useSession.getState)}
+        >
+          <Square className="size-3 fill-current" />
+        </ToolbarButton>
+      ) : (
+        <ToolbarButton
+          label="Discard pending changes"
+          disabled={count === 0}
+          onClick={() => discardEdits()}
+        >
+          <X />
+        </ToolbarButton>
+      )}
       <Popover>
         <PopoverTrigger asChild>
           <ToolbarButton label="Preview pending changes" disabled={count === 0}>
@@ -81,7 +94,7 @@ export function ChangesCluster() {
       <span
         {...(failure && { role: 'alert', 'aria-label': failure, title: failure })}
         className={cn(
-          'min-w-5 pr-2 pl-0.5 text-center text-12 font-semibold tabular-nums',
+          'min-w-8 pr-2 pl-0.5 text-center text-12 font-semibold tabular-nums',
           failure && 'text-danger-text',
         )}
       >

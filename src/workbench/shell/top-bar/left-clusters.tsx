@@ -3,9 +3,7 @@ import { shortcut } from '../../ui/shortcut'
 import { useSession } from '../../store/use-session'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarGroup } from '../../ui/toolbar-group'
-import { ChangesCluster } from './changes-cluster'
 import { SessionCluster } from './session-cluster'
-import { TxnCluster } from './txn-cluster'
 
 export function LeftClusters({ sql }: { sql: boolean }) {
   const collapsed = useSession((session) => session.settings.sidebarCollapsed)
@@ -21,8 +19,6 @@ export function LeftClusters({ sql }: { sql: boolean }) {
           <PanelLeft />
         </ToolbarButton>
       </ToolbarGroup>
-      {sql && <ChangesCluster />}
-      {sql && <TxnCluster />}
       <SessionCluster sql={sql} />
     </>
   )

@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { editKind, type PendingEdit } from '../../store/edits/pending-edit'
+import { editKind, isCopiedValue, type PendingEdit } from '../../store/edits/pending-edit'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
 import { cellToText } from '../../store/tables/cell-to-text'
@@ -88,13 +88,17 @@ function Change({ edit }: { edit: PendingEdit }) {
   )
 }
 
-/** What was loaded is masked like in the grid, and what the user typed is not. */
+/** What was loaded or copied is masked like in the grid, and what the user typed is not. */
 function valueOf(edit: PendingEdit, masked: ShownValue): ReactNode {
   switch (editKind(edit)) {
     case 'delete':
       return '—'
     case 'insert':
-      return pairs(edit.values ?? {}) || 'DEFAULT VALUES'
+      return (
+        pairs(edit.values ?? {}, (column, value) =>
+          isCopiedValue(edit, column) ? masked(column, value) : value,
+        ) || 'DEFAULT VALUES'
+      )
     case 'update':
       return (
         <>

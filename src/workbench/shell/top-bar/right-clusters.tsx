@@ -8,20 +8,23 @@ import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarGroup } from '../../ui/toolbar-group'
-import { UpdateBadge } from './update-badge'
 
 export function RightClusters({ connected }: { connected: boolean }) {
   const showsDatabase = useSession((session) => session.canvasMode === 'database')
   return (
     <>
-      <UpdateBadge />
       <ToolbarGroup>
         {connected && <ReloadButton />}
         {connected && <HealthButton />}
         <PresentationButton />
         <PaletteButton />
       </ToolbarGroup>
-      {connected && showsDatabase && <RightRailGroup />}
+      {connected && (
+        // Keeps its room on the other screens, or the buttons beside it would move.
+        <div className={cn(!showsDatabase && 'invisible')}>
+          <RightRailGroup />
+        </div>
+      )}
     </>
   )
 }

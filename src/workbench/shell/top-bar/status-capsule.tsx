@@ -43,7 +43,9 @@ export function StatusCapsule() {
       <span className="sr-only">{STATE_WORD[state]}</span>
       {live ? (
         <>
+          <span className="shrink-1000000 basis-[max(0px,var(--behind,0px)-var(--before,0px))]" />
           <Path connection={live} />
+          <span className="shrink-1000000 basis-[max(0px,var(--before,0px)-var(--behind,0px))]" />
           {tag && (
             <Tag tag={tag} className={cn('ml-2 h-5 px-2', tag === 'prod' && 'bg-black/28')} />
           )}
@@ -82,7 +84,10 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   const database = engine === 'redis' ? String(redisDb) : databaseText(connection, presenting)
   const transport = transportOf(connection, hasTunnel)
   return (
-    <div ref={path} className="flex min-w-0 flex-1 items-center justify-center overflow-hidden">
+    <div
+      ref={path}
+      className="flex min-w-0 flex-auto items-center justify-center-safe overflow-hidden"
+    >
       <span className="flex min-w-0 in-data-[dropped~=version]:hidden">
         <Seg>{shortServerVersion(version, engine)}</Seg>
         <Sep />

@@ -1,9 +1,14 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { BrandMark } from '../brand-mark'
 import { useSession } from '../../store/use-session'
+import { BesideCapsule } from './beside-capsule'
+import { ChangesCluster } from './changes-cluster'
 import { LeftClusters } from './left-clusters'
+import { Notices } from './notices'
 import { RightClusters } from './right-clusters'
 import { StatusCapsule } from './status-capsule'
+import { TxnCluster } from './txn-cluster'
+import { UpdateBadge } from './update-badge'
 
 /** The row above every screen: where the user is, and what works everywhere. */
 export function TopBar() {
@@ -16,7 +21,18 @@ export function TopBar() {
         <BrandMark />
       </span>
       {connected && <LeftClusters sql={sql} />}
-      <StatusCapsule />
+      <BesideCapsule
+        before={connected && sql && <TxnCluster />}
+        behind={
+          <>
+            <Notices />
+            <UpdateBadge />
+            {connected && sql && <ChangesCluster />}
+          </>
+        }
+      >
+        <StatusCapsule />
+      </BesideCapsule>
       <RightClusters connected={connected} />
     </>
   )

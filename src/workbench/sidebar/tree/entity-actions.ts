@@ -6,7 +6,7 @@ import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { pendingChangesRefusal } from '../../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../../store/use-session'
-import { tableColumns } from '../../store/tables/table-key'
+import { starOf, tableColumns } from '../../store/tables/table-key'
 import { qualified } from '../../structure/scripts/script-names'
 import type { DestructiveRequest } from '../destructive-object-dialog'
 import { loadDefinition } from './object-identity'
@@ -95,7 +95,8 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
 
     exportRelation({ schema, name }: SchemaTable, format: 'csv' | 'json'): void {
       const dialect = dialectFor(session().activeConfig?.engine)
-      const sql = `SELECT * FROM ${qualified(schema, name, dialect)}`
+      const columns = starOf(session().schema, schema, name, dialect)
+      const sql = `SELECT ${columns} FROM ${qualified(schema, name, dialect)}`
       attempt(async () => {
         const saved = await ipc.export.save({ format, defaultPath: name, columns: [], sql })
         if (!saved.ok) return undefined

@@ -1,4 +1,5 @@
 import type { ReactNode, Ref } from 'react'
+import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
 import { Tree, type TreeHandle } from '../../ui/tree'
 import type { EntityActions } from './entity-actions'
@@ -16,7 +17,10 @@ export interface SchemaTreeProps {
 }
 
 export function SchemaTree({ actions, setOpen, onMenu, ...tree }: SchemaTreeProps) {
-  const activeTable = useSession((session) => session.activeTable)
+  const shownTable = useSession((session) => {
+    const tab = activeTab(session)
+    return tab?.kind === 'table' ? keyOf(tab.tableSchema, tab.tableName) : undefined
+  })
 
   function activate(row: EntityRow): void {
     if (row.type === 'relation') actions.openRelation(row.table)
@@ -37,11 +41,7 @@ export function SchemaTree({ actions, setOpen, onMenu, ...tree }: SchemaTreeProp
           key={row.key}
           row={row}
           place={place}
-          active={
-            row.type === 'relation' &&
-            row.table.name === activeTable?.name &&
-            row.table.schema === activeTable.schema
-          }
+          active={row.type === 'relation' && keyOf(row.table.schema, row.table.name) === shownTable}
           onActivate={() => {
             place.focus()
             activate(row)
@@ -58,4 +58,8 @@ export function SchemaTree({ actions, setOpen, onMenu, ...tree }: SchemaTreeProp
       )}
     />
   )
+}
+
+function keyOf(schema: string | undefined, name: string | undefined): string {
+  return JSON.stringify([schema, name])
 }

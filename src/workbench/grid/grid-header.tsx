@@ -58,7 +58,8 @@ function HeaderCell({
         pinnedAt !== undefined && 'sticky z-1 border-line',
       )}
     >
-      <span className={cn('min-w-0 truncate', !col.name && 'text-fg-3')}>
+      {/* Stays in view while a part of a wide column does. */}
+      <span className={cn('sticky right-3 left-13 min-w-0 truncate', !col.name && 'text-fg-3')}>
         {col.name || '?column?'}
       </span>
       {direction && <span aria-hidden>{direction === 'asc' ? '↑' : '↓'}</span>}

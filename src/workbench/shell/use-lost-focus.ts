@@ -16,12 +16,14 @@ export function useLostFocus(): void {
 function noteLoss({ target, relatedTarget }: FocusEvent): void {
   if (relatedTarget || !(target instanceof HTMLElement)) return
   const around = elementsAround(target) // soon it may stand nowhere
+  const wasDisabled = target.matches(':disabled')
   // A dialog or a menu that closes gives the focus back itself, a moment later.
   requestAnimationFrame(() => {
     setTimeout(() => {
       // A file dialog goes back to the row of the menu that opened it, and that has closed meanwhile.
       const isGone = !target.checkVisibility() || target.matches(':disabled, ketrel-shell')
-      if (!isGone || document.activeElement !== document.body) return
+      if (!(isGone || wasDisabled) || document.activeElement !== document.body) return
+      if (!isGone) return restFocus(target) // what it started has ended already
       const panel = around.at(-1)
       if (panel?.matches(':not([data-state="closed"])') && panel.checkVisibility()) {
         restFocus(placeToType(around) ?? panel)

@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import type { SchemaInfo } from '../../shared/schema/schema-info'
 import { openSessionStore, schemaOf } from '../../../tests/support/session-store'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -13,6 +14,19 @@ test.each([
   const { defaultSchemaName } = await import('./schema-slice')
   const schemas = ['accounts', 'default', 'main', 'public', 'shop'].map((name) => ({ name }))
   expect(defaultSchemaName({ schemas }, { engine, database } as ConnectionConfig)).toBe(name)
+})
+
+test('the list starts in a schema that has tables', async () => {
+  const { schemaToStartIn } = await import('./schema-slice')
+  const schemas = ['archive', 'public', 'sales'].map((name) => ({ name }))
+  const startOf = (engine: string, ...used: string[]) => {
+    const tables = used.map((schema) => ({ schema })) as SchemaInfo['tables']
+    return schemaToStartIn({ schemas, tables }, { engine, database: 'public' } as ConnectionConfig)
+  }
+  expect(startOf('postgres', 'sales', 'public')).toBe('public')
+  expect(startOf('postgres', 'sales')).toBe('sales')
+  expect(startOf('postgres')).toBe('public')
+  expect(startOf('mysql', 'sales')).toBe('public')
 })
 
 const column = (schema: string, name = 'id') => ({ schema, table: 't', name })

@@ -85,7 +85,7 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
       const objects = await ipc.conn.introspect({ columns: false })
       if (!isOpen(config)) return
       const isThere = (name: string) => objects.schemas.some((schema) => schema.name === name)
-      const current = get().currentSchema ?? defaultSchemaName(objects, config) ?? ''
+      const current = get().currentSchema ?? schemaToStartIn(objects, config) ?? ''
       const targets = [...new Set([...get().columnSchemas, current])].filter(isThere)
       if (running?.config === config) running.columnSchemas = targets
       // The first list need not wait for the columns, which take several times as long.
@@ -178,6 +178,19 @@ export function defaultSchemaName(
           ? 'main'
           : 'public'
   return (schemas.find(({ name }) => name === preferred) ?? schemas[0])?.name
+}
+
+/** The schema whose tables are listed first: the default one or, where that is empty, the first with tables. */
+export function schemaToStartIn(
+  { schemas, tables }: Pick<SchemaInfo, 'schemas' | 'tables'>,
+  config: SessionConfig,
+): string | undefined {
+  const usual = defaultSchemaName({ schemas }, config)
+  // Elsewhere a schema is a database, and who connects to an empty one means that one.
+  if (!engineCaps(config?.engine).schemaSwitcher) return usual
+  const used = new Set(tables.map(({ schema }) => schema))
+  if (usual === undefined || used.has(usual)) return usual
+  return schemas.find(({ name }) => used.has(name))?.name ?? usual
 }
 
 /** The columns, keys and indexes of the named schemas are replaced; everything else stays. */

@@ -120,7 +120,7 @@ test('the SQL of a connection that was never saved can be opened in any other', 
   })
   await launch()
   expect(toasts()[0]?.detail).toMatch(/Connect to any SQL database to open its SQL\.$/)
-  expect(toasts()[0]?.actions.map(({ label }) => label)).toEqual(['Discard', 'Keep for later'])
+  expect(toasts()[0]?.actions.map(({ label }) => label)).toEqual(['Keep for later', 'Discard'])
   await session.getState().connectSaved('a')
   const resolved = () => bridge.calls.filter(({ name }) => name === 'recovery.resolve')
   expect(resolved()).toEqual([])

@@ -136,9 +136,10 @@ function decisions(
     discardSnapshot(connectionId)
     then()
   }
+  // The harmless one first: where there is little room, only that is in sight.
   return [
-    { label: 'Discard', run: discard },
     { label: 'Keep for later', run: then },
+    { label: 'Discard', run: discard },
   ]
 }
 

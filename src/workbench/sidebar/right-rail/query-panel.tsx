@@ -1,6 +1,7 @@
 import { Bookmark, RefreshCw, Square, Table2 } from 'lucide-react'
 import { kbd } from '../../ui/shortcut'
 import { SqlCodeEditor } from '../../editor/sql-code-editor'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
@@ -21,6 +22,7 @@ export function QueryPanel() {
   }))
   const isConnected = useSession((session) => session.connectionState === 'connected')
   const { cancelQuery, refreshTable } = useSession.getState()
+  const shown = useShownError()
   return (
     <>
       <PanelHeader title={tab.title} icon={<Table2 aria-label="Table" className="text-fg-2" />}>
@@ -54,7 +56,7 @@ export function QueryPanel() {
           value={tab.sql}
           runningRange={tab.runningRange}
           errorRange={tab.errorRange}
-          errorMessage={tab.errorMessage}
+          errorMessage={shown(tab.errorMessage)}
           onRun={() => (tab.isRunning ? void cancelQuery() : refreshTable())}
         />
       </div>

@@ -14,7 +14,7 @@ test.each([
   expect(shownPanel('ai', engine)).toBe('ai')
 })
 
-test('a narrow window closes the rail once', async () => {
+test('a narrow window closes the rail once, and a wide one brings it back', async () => {
   const { session } = await openSessionStore()
   const { makeRoom } = await import('./use-narrow-window')
   const widen = (innerWidth: number) => {
@@ -22,7 +22,8 @@ test('a narrow window closes the rail once', async () => {
     makeRoom()
     return session.getState().rightPanelMode
   }
-  expect([widen(1300), widen(1100)]).toEqual(['details', null])
+  expect([widen(1300), widen(1100), widen(1300)]).toEqual(['details', null, 'details'])
+  widen(1100)
   session.getState().setRightPanelMode('details')
   expect([widen(1000), widen(1300), widen(1100)]).toEqual(['details', 'details', null])
 })

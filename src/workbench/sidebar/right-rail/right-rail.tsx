@@ -36,8 +36,10 @@ export function RightRail() {
       <SidebarResizer side="right" />
       <aside
         aria-label="Right sidebar"
+        tabIndex={-1}
+        data-panel=""
         style={{ width }}
-        className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface [anchor-name:--right-rail] max-[1199px]:max-w-65"
+        className="isolate flex shrink-0 flex-col border-t border-l border-line bg-surface outline-none max-[1199px]:max-w-65"
       >
         <Head shown={shown} />
         <PanelBoundary

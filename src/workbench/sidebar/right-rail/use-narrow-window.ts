@@ -1,12 +1,18 @@
 import { useEffect } from 'react'
+import type { RightPanelMode } from '../../store/ui-slice'
 import { useSession } from '../../store/use-session'
 
 const NARROW_WINDOW_PX = 1200
 
-let hasClosed = false // since the window became narrow; who opens the rail again keeps it
+let wasNarrow = false // who opens the rail in a narrow window keeps it
+let closed: RightPanelMode | null = null // what comes back when there is room again
 
-/** Closes the rail once when the window has no room for it. */
+/** Closes the rail once when the window has no room for it, until there is room again. */
 export function useNarrowWindow(): void {
+  const isOpen = useSession((session) => session.rightPanelMode !== null)
+  useEffect(() => {
+    if (isOpen) closed = null // the user's own choice from now on
+  }, [isOpen])
   useEffect(() => {
     makeRoom()
     window.addEventListener('resize', makeRoom)
@@ -15,7 +21,14 @@ export function useNarrowWindow(): void {
 }
 
 export function makeRoom(): void {
+  const { rightPanelMode, setRightPanelMode } = useSession.getState()
   const isNarrow = window.innerWidth < NARROW_WINDOW_PX
-  if (isNarrow && !hasClosed) useSession.getState().setRightPanelMode(null)
-  hasClosed = isNarrow
+  if (isNarrow && !wasNarrow) {
+    closed = rightPanelMode
+    setRightPanelMode(null)
+  } else if (!isNarrow && wasNarrow) {
+    if (closed !== null && rightPanelMode === null) setRightPanelMode(closed)
+    closed = null
+  }
+  wasNarrow = isNarrow
 }

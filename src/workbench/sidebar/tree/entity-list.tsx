@@ -55,8 +55,10 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
       (activeConfig && settings.favoriteTables[activeConfig.id]) ?? NO_FAVORITES,
   )
   const [search, setSearch] = useState('')
-  // Beside data files stands a database with a schema or two, and nothing else leads to its tables.
-  const withOtherSchemas = useSession(({ activeConfig }) => activeConfig?.engine === 'duckdb')
+  // Beside data files stands a database with a schema or two, and nothing else leads to its tables. Who
+  // searches may not know in which schema a table is.
+  const hasNoSwitcher = useSession(({ activeConfig }) => activeConfig?.engine === 'duckdb')
+  const withOtherSchemas = hasNoSwitcher || search.trim() !== ''
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(
     () => new Set(schema.schemas.map(({ name }) => schemaKey(name))),
   )

@@ -1,5 +1,5 @@
-// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open. Where
-// no other schema can be chosen, each has a section of its own.
+// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open. What a
+// search finds in other schemas follows, each in a section of its own; where none can be chosen, always.
 
 import type {
   SchemaExtension,
@@ -10,6 +10,7 @@ import type {
   SchemaType,
 } from '../../../shared/schema/schema-info'
 import type { EntityKind } from '../../store/ui-slice'
+import { groupBy } from '../../base/group-by'
 import { fuzzyFilter } from '../../ui/fuzzy-match'
 
 export type SectionKind = Exclude<EntityKind, SchemaTable['kind']>
@@ -171,8 +172,10 @@ function sectionRows(schema: SchemaInfo, section: SectionKind, choices: TreeChoi
 
 function otherSchemaRows(schema: SchemaInfo, choices: TreeChoices): EntityRow[] {
   const others = schema.schemas.filter(({ name }) => name !== choices.schemaName)
+  const tablesOf = groupBy(schema.tables, (table) => table.schema)
   return others.flatMap(({ name }) => {
-    const tables = relationRows(schema, { ...choices, schemaName: name })
+    const own = { ...schema, tables: tablesOf.get(name) ?? [] }
+    const tables = relationRows(own, { ...choices, schemaName: name })
     if (tables.length === 0) return []
     const key = schemaKey(name)
     const heading: SectionRow = {

@@ -22,13 +22,25 @@ export function neededFirst(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo):
   const newSchemas = new Set(
     added.map(({ schema }) => schema).filter((name) => !schemasBefore.has(name)),
   )
-  const newTypes = to.types.filter((type) => {
-    const isUsed =
-      elements.has(ident(type.name)) || elements.has(qualifiedName(type.schema, type.name))
-    return isUsed && !typesBefore.has(relationKey(type))
-  })
+  const usedTypes = to.types.filter(
+    ({ schema, name }) => elements.has(ident(name)) || elements.has(qualifiedName(schema, name)),
+  )
+  const newTypes = usedTypes.filter((type) => !typesBefore.has(relationKey(type)))
+  // The schema does not list the types of extensions, nor which of them brings one.
+  const own = new Set(
+    usedTypes.flatMap(({ schema, name }) => [ident(name), qualifiedName(schema, name)]),
+  )
+  const needsExtension = [...elements].some((type) => !own.has(type) && !BUILT_IN.test(type))
+  const extensionsBefore = new Set(from.extensions.map(({ name }) => name))
+  const newExtensions = needsExtension
+    ? to.extensions.filter(({ name }) => !extensionsBefore.has(name))
+    : []
   return [
     ...[...newSchemas].map((name) => `schema ${ident(name)}`),
+    ...newExtensions.map(({ name }) => `extension ${ident(name)}`),
     ...newTypes.map(({ schema, name }) => `type ${qualifiedName(schema, name)}`),
   ]
 }
+
+const BUILT_IN =
+  /^(?:"char"|(?:aclitem|bigint|bit|boolean|box|bytea|char|character|cid|cidr|circle|date|double|inet|integer|interval|json|jsonb|jsonpath|line|lseg|macaddr|macaddr8|money|name|numeric|oid|path|pg_lsn|pg_snapshot|point|polygon|real|refcursor|reg[a-z]+|smallint|text|tid|time|timestamp|tsquery|tsvector|txid_snapshot|uuid|xid|xid8|xml|(?:int4|int8|num|ts|tstz|date)(?:multi)?range)\b)/

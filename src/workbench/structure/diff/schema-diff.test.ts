@@ -116,6 +116,11 @@ test('says which schema and type the new columns need', () => {
   const to = schemaOf({ t: { schema: 'app', columns: [{ dataType: 'app."Mood"[]' }] } })
   const { script } = compare(schemaOf({}), { ...to, types: [mood, { ...mood, name: 'unused' }] })
   expect(script).toContain('-- To be made before this runs: schema app, type app."Mood".\nCREATE')
+
+  const items = schemaOf({ t: { columns: [{ dataType: 'vector(3)' }] } })
+  const vector = { name: 'vector', schema: 'public', version: '0.8' }
+  const found = compare(schemaOf({}), { ...items, extensions: [vector] })
+  expect(found.script).toContain('-- To be made before this runs: extension vector.\nCREATE')
 })
 
 // The server's own words. Columns may be called like types, functions and parts of dates.

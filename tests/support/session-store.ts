@@ -8,7 +8,7 @@ let flushFormerStore = async () => {}
 export async function openSessionStore(
   answers: Record<string, (...args: never[]) => unknown> = {},
 ) {
-  void flushFormerStore() // or its timer would put its tabs into this store's storage
+  void flushFormerStore() // or its timers would put its texts into this store's storage
   vi.resetModules()
   stubPage()
   const storage = stubStorage()
@@ -35,8 +35,11 @@ export async function openSessionStore(
     ...answers,
   })
   const { useSession } = await import('../../src/workbench/store/use-session')
-  flushFormerStore = (await import('../../src/workbench/store/tabs/tab-persistence'))
-    .flushPersistedTabs
+  const { flushPersistedTabs } = await import('../../src/workbench/store/tabs/tab-persistence')
+  const { flushDrafts } = await import('../../src/workbench/store/notebook/notebook-draft')
+  flushFormerStore = async () => {
+    await Promise.all([flushPersistedTabs(), flushDrafts()])
+  }
   await useSession.getState().loadSettings()
   await useSession.getState().loadSavedConnections()
   return { session: useSession, bridge, storage, settings }
@@ -57,7 +60,8 @@ function stubPage(): void {
   const style = { setProperty() {}, removeProperty() {}, getPropertyValue: () => '' }
   const documentElement = { classList, style }
   const querySelector = () => null // no dialog is open
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { documentElement, querySelector }))
+  const page = { documentElement, querySelector, querySelectorAll: () => [] }
+  vi.stubGlobal('document', Object.assign(new EventTarget(), page))
   vi.stubGlobal('window', new EventTarget())
   vi.spyOn(console, 'error').mockImplementation(() => {}) // many of these tests are about failures
 }

@@ -1,6 +1,6 @@
 // The ways to the assistant: its panel, and a question about the SQL that the user has open.
 
-import { markSecrets } from '../../shared/redaction/secret-to-fill-in'
+import { markSecretsForModel } from '../../shared/redaction/secret-to-fill-in'
 import { aiConfigured } from '../store/ai/ai-configured'
 import { focusComposer } from '../store/ai/use-composer-focus'
 import { resolveRunTarget, trustedCaret } from '../store/query/run-target'
@@ -21,7 +21,7 @@ export function askAboutSql(session: Session): void {
   if (tab?.kind !== 'sql' || !tab.sql.trim() || !aiConfigured(session.settings)) return
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   const sql = resolveRunTarget(tab.sql, 'selection', caret)?.sql ?? tab.sql
-  const question = ['Explain or improve this SQL:', '', '```sql', markSecrets(sql), '```']
+  const question = ['Explain or improve this SQL:', '', '```sql', markSecretsForModel(sql), '```']
   void session.aiAsk(question.join('\n'))
 }
 

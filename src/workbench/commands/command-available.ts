@@ -40,6 +40,7 @@ const NEEDS: Readonly<Partial<Record<CommandId, keyof EngineCaps | 'connection'>
   fontSmaller: 'sql',
   fontReset: 'sql',
 
+  toggleEditMode: 'rowEdits',
   newTable: 'structureEditor',
   newView: 'structureEditor',
   importData: 'structureEditor',
@@ -57,7 +58,7 @@ const NEEDS: Readonly<Partial<Record<CommandId, keyof EngineCaps | 'connection'>
 }
 
 const NEEDS_OWN_SESSION: readonly CommandId[] = ['backup', 'restore', 'pgListen']
-const CREATES: readonly CommandId[] = ['newTable', 'newView', 'importData']
+const WRITES: readonly CommandId[] = ['newTable', 'newView', 'importData', 'toggleEditMode']
 
 export function commandAvailable(
   id: CommandId,
@@ -69,7 +70,7 @@ export function commandAvailable(
     const { activeConfig } = useSession.getState()
     return connected && activeConfig !== null && isDataFileSession(activeConfig)
   }
-  if (CREATES.includes(id) && useSession.getState().activeConfig?.readOnly) return false
+  if (WRITES.includes(id) && useSession.getState().activeConfig?.readOnly) return false
   if (NEEDS_OWN_SESSION.includes(id) && useSession.getState().pooling === 'transaction')
     return false
   const need = NEEDS[id]

@@ -70,6 +70,7 @@ const commands: Readonly<Record<CommandId, Command>> = {
   settings: (session) => toggleCanvas(session, 'settings'),
   supportBundle: () => useSupportBundle.getState().openDialog(),
   toggleTheme: (session) => session.toggleTheme(),
+  toggleEditMode: (session) => session.toggleEditMode(),
   presentationMode: (session) =>
     session.updateSettings({ presentationMode: !session.settings.presentationMode }),
 

@@ -5,6 +5,7 @@ import { isSplit, paneTabIds, type Pane } from '../store/tabs/pane-layout'
 import { snapshot } from '../store/tabs/use-panes'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
+import { openWithKeys } from '../ui/focus-work'
 import { engineOf } from './command-available'
 
 /** Of a split canvas: those of one pane, the focused one unless another is named. */
@@ -34,7 +35,7 @@ export function overviewTab(): WorkbenchTab | undefined {
 export function selectTabAt(index: number): void {
   const tabs = visibleTabs()
   const tab = index >= 8 ? tabs.at(-1) : tabs[index]
-  if (tab) useSession.getState().setActiveTab(tab.id)
+  if (tab) openWithKeys(() => useSession.getState().setActiveTab(tab.id))
 }
 
 export function cycleTab(step: 1 | -1): void {
@@ -43,5 +44,5 @@ export function cycleTab(step: 1 | -1): void {
   const { activeTabId, setActiveTab } = useSession.getState()
   const position = tabs.findIndex(({ id }) => id === activeTabId)
   const next = tabs[(position + step + tabs.length) % tabs.length]
-  if (next) setActiveTab(next.id)
+  if (next) openWithKeys(() => setActiveTab(next.id))
 }

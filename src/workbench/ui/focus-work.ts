@@ -1,6 +1,8 @@
 // Where the keyboard goes when nothing has it: to the text or the rows that are in sight, so that whoever
 // works without a mouse goes on there, and not at the top of the window.
 
+import { flushSync } from 'react-dom'
+
 const WORK =
   '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"], [data-work]'
 
@@ -16,6 +18,18 @@ export function focusShownWork(): void {
   if (dialog) return dialog.focus({ preventScroll: true })
   const pane = document.querySelector('[data-focused]')
   focusWork(pane?.checkVisibility() ? pane : document.querySelector('main'))
+}
+
+/**
+ * Opens something and moves the keyboard there. Rows that are still on their way take it when they come, since
+ * nothing else has it then.
+ */
+export function openWithKeys(open: () => unknown): void {
+  flushSync(open)
+  focusShownWork()
+  const holder = document.activeElement as HTMLElement | null
+  if (!holder || openDialog()) return
+  if (!holder.closest('main') || !holder.checkVisibility()) holder.blur()
 }
 
 let restsOn: Element | undefined // until the user does something there

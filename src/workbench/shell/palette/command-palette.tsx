@@ -5,6 +5,7 @@ import { useShallow } from 'zustand/react/shallow'
 import { leaveQuietOverlay } from '../../commands/choose-command'
 import { keepsChangedDialog } from '../../commands/keeps-changed-dialog'
 import { useSession } from '../../store/use-session'
+import { openWithKeys } from '../../ui/focus-work'
 import { focusReturn } from '../../ui/focus-return'
 import { paletteEntries } from './palette-entries'
 import { GROUP_ORDER, type PaletteEntry } from './palette-entry'
@@ -138,7 +139,8 @@ function choose(entry: PaletteEntry | undefined): void {
     leaveQuietOverlay()
     useSession.getState().setCanvasMode('database')
   }
-  entry.run()
+  if (entry.group === 'Actions') entry.run()
+  else openWithKeys(entry.run)
 }
 
 function close(): void {

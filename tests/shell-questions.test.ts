@@ -108,6 +108,7 @@ test.each([
   ['file', 'or<Enter>', 'orders.csv'],
   ['file', '<Backspace>ex<Enter>it<Enter>', 'items.csv'],
   ['file', '~/Documents/exp<Enter>n<Enter>', 'notes.txt'],
+  ['file', '~/Documents/exports/n<Tab><Control+a><Control+x><Tab><Control+v><Enter>', 'notes.txt'],
   ['folder', '<Alt+ArrowUp><Control+Enter>', '.'],
 ] as const)('keys that are quicker than the disk: %s %s', async (kind, keys, outcome) => {
   const id = --lastId

@@ -189,7 +189,10 @@ export class FileDialog {
     if (mod && key === 'enter') this.#pressMain()
     else if (mod && key === 'h') this.#hidden.click()
     else if (mod && key === 'l') this.#path.input.select()
-    else if (mod && event.shiftKey && key === 'n') this.#view.nameFolder()
+    else if (mod && key === 'v' && !(this.ground.focused instanceof HTMLInputElement)) {
+      this.#path.input.select() // where the browser then pastes the path that was copied elsewhere
+      return false
+    } else if (mod && event.shiftKey && key === 'n') this.#view.nameFolder()
     else if (event.altKey && key === 'arrowup') this.#steps.add(() => this.#goUp())
     else return false
     return true

@@ -27,6 +27,7 @@ export function watchPage(menuBar: MenuBar): void {
   })
   listen('contextmenu', stopUnlessTaken)
   listen('wheel', (event) => {
+    altAlone = false // it scrolled sideways, or faster
     if (event.ctrlKey || event.metaKey) stopUnlessTaken(event) // zoom, also by two fingers
   })
   listen('blur', () => {

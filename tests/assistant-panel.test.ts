@@ -126,3 +126,35 @@ test('SQL is not run before its end has arrived', async () => {
   await expect.poll(() => run.isEnabled()).toBe(true)
   await answer.finish()
 })
+
+test('whoever uses the mouse goes on writing in the panel, and not in their SQL', async () => {
+  const { page } = app
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const box = page.getByLabel('Message the assistant')
+  const editor = page.locator('.view-lines')
+  const before = await editor.innerText()
+  const typeHere = async (text: string) => {
+    await expect.poll(focused).toBe('Message the assistant')
+    await page.keyboard.type(text)
+    expect(await box.inputValue()).toBe(text)
+  }
+
+  const answer = new HeldAnswer()
+  model.answers.push(answer)
+  await box.fill('How many?')
+  await button('Send (Enter)').click()
+  await typeHere('and why')
+  await button('Stop').click()
+  await button('Stop').waitFor({ state: 'detached' })
+  await page.keyboard.type('?')
+  await expect.poll(() => box.inputValue()).toBe('and why?')
+  await box.fill('')
+  await button('Clear conversation').click()
+  await typeHere('anew')
+
+  await page.getByRole('button', { name: /^Model: / }).click()
+  await button('Refresh model list').click()
+  await expect.poll(focused).toMatch(/^(Search models|Refresh model list)$/)
+  await page.keyboard.press('Escape')
+  expect(await editor.innerText()).toBe(before)
+})

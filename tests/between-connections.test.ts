@@ -115,7 +115,7 @@ test('tabs and panes survive a switch and a restart', async () => {
 
 test('edits are asked about on the way elsewhere, and come back with a session that was lost', async () => {
   const { page } = app
-  const safeMode = button('Safe mode — read only.')
+  const safeMode = button('Click to allow edits.')
   if (await safeMode.isVisible()) await safeMode.press('Enter')
   await page.getByRole('gridcell', { name: 'old' }).click()
   await page.keyboard.type('new')

@@ -43,7 +43,7 @@ const editorText = async () =>
 const openTab = (name: string) => app.page.getByRole('tab', { name }).click()
 const notice = (text: string) => app.page.getByRole('status').getByText(text).waitFor()
 async function allowEdits(): Promise<void> {
-  const safeMode = app.page.getByRole('button', { name: 'Safe mode — read only.' })
+  const safeMode = app.page.getByRole('button', { name: 'Click to allow edits.' })
   if (await safeMode.isVisible()) await safeMode.click()
 }
 const cell = (row: number, column: 'id' | 'name') =>

@@ -26,8 +26,10 @@ beforeAll(async () => {
   await connectInWindow(page, database)
   await page.getByRole('searchbox', { name: 'Search tables' }).fill('cases')
   await page.keyboard.press('Enter')
-  await cell(1, 'id').waitFor()
-  await page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+  await cell(1, 'name').click()
+  await page.keyboard.press('F2') // nothing to edit yet, and the way there
+  await page.getByRole('status').filter({ hasText: 'Editing is locked' }).waitFor()
+  await page.getByRole('button', { name: 'Unlock' }).click()
 })
 afterAll(() => app.quit())
 
@@ -112,6 +114,38 @@ test('labels and moments are typed over like a text, and undo stays with the gri
   expect(await search.inputValue()).toBe('cases')
   await commitInWindow(app.page)
   expect((await stored())[2]).toMatchObject({ mood: 'tense', seen: '2030-05-06 07:08:09+00' })
+})
+
+test('a copied value is pasted as one, line break included, and no row moves', async () => {
+  const before = await stored()
+  const place = await cell(5, 'name').boundingBox()
+  await cell(1, 'name').click() // of two lines, with an end of its own
+  const devTools = await app.page.context().newCDPSession(app.page)
+  // Copying under a Russian layout.
+  const copy = { key: 'с', code: 'KeyC', windowsVirtualKeyCode: 67, modifiers: 2 }
+  await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...copy })
+  await devTools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...copy })
+  await cell(2, 'name').click()
+  await app.pressKeys('ctrl+v')
+  await app.page.getByText('Pasted: 1 cell').waitFor()
+  expect(await cell(5, 'name').boundingBox()).toEqual(place)
+  await commitInWindow(app.page)
+  const copied = before.with(1, { ...before[1], name: before[0]!.name })
+  expect(await stored()).toEqual(copied)
+})
+
+test('a letter that several keys make is typed on a selected cell as in a field', async () => {
+  await cell(1, 'name').click()
+  const devTools = await app.page.context().newCDPSession(app.page)
+  const composed = { text: '´', selectionStart: 1, selectionEnd: 1 }
+  await devTools.send('Input.imeSetComposition', composed)
+  const field = app.page.getByLabel('Cell value')
+  await expect.poll(() => field.inputValue()).toBe('´')
+  await devTools.send('Input.insertText', { text: 'É' })
+  await type('mile')
+  expect(await field.inputValue()).toBe('Émile')
+  await press('Escape')
+  await field.waitFor({ state: 'detached' })
 })
 
 test('a value that the server refuses comes back to its cell, and nothing else is lost', async () => {

@@ -27,7 +27,7 @@ beforeAll(async () => {
   await connectInWindow(page, database)
   await page.getByRole('treeitem', { name: 'notes' }).click()
   await cell(1, 'id').waitFor()
-  await page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
 })
 afterAll(() => app.quit())
 

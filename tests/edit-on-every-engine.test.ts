@@ -5,6 +5,8 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
+import mysql from 'mysql2/promise'
+import pg from 'pg'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
@@ -25,6 +27,8 @@ interface OpenEngine {
   /** Another client's statement. */
   elsewhere(sql: string): Promise<unknown[][]>
   connect(): Promise<void>
+  /** Another client changes all rows and does not commit, until the function that it gives is called. */
+  lockRows(): Promise<() => Promise<unknown>>
   loseNextCommit?(): void
 }
 
@@ -60,6 +64,12 @@ const engines: Record<string, Engine> = {
       const database = await createPostgresDatabase('postgres18')
       return {
         ...(await byRelay(page, /^Postgre/, servers.postgres18, database)),
+        async lockRows() {
+          const client = new pg.Client({ ...servers.postgres18, database })
+          await client.connect()
+          await client.query('BEGIN; UPDATE things SET name = name')
+          return () => client.end()
+        },
         elsewhere: async (sql) =>
           (await runOnPostgres('postgres18', database, sql)).map(Object.values),
       }
@@ -72,6 +82,12 @@ const engines: Record<string, Engine> = {
       const database = await createMariaDbDatabase()
       return {
         ...(await byRelay(page, /^MySQL/, servers.mariadb, database)),
+        async lockRows() {
+          const client = await mysql.createConnection({ ...servers.mariadb, database })
+          await client.beginTransaction()
+          await client.query('SELECT * FROM things FOR UPDATE')
+          return () => client.end()
+        },
         elsewhere: (sql) => runOnMariaDb(database, sql),
       }
     },
@@ -86,6 +102,10 @@ const engines: Record<string, Engine> = {
         async elsewhere(sql) {
           const statement = file.prepare(sql)
           return statement.reader ? (statement.raw().all() as unknown[][]) : (statement.run(), [])
+        },
+        async lockRows() {
+          file.exec('BEGIN IMMEDIATE')
+          return async () => file.exec('ROLLBACK')
         },
         async connect() {
           const screen = await shellScreen(page)
@@ -127,7 +147,7 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
     await page.getByRole('button', { name: 'Connect', exact: true }).click()
     await page.getByRole('treeitem', { name: 'things' }).click()
     await cell(1, 'id').waitFor()
-    await page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+    await page.getByRole('button', { name: 'Click to allow edits.' }).click()
   })
   afterAll(() => app.quit())
 
@@ -175,6 +195,45 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
     expect(await names()).toEqual(['theirs', 'theirs'])
     await commitInWindow(app.page)
     expect(await names()).toEqual(['mine', 'theirs'])
+  })
+
+  test('what waits for the lock of another client is cancelled, and says what became of it', async () => {
+    const { page } = app
+    const before = await names()
+    const release = await server.lockRows()
+    await cell(1, 'name').click()
+    await press(...'late', 'Enter', 'Control+s')
+    await page.getByRole('button', { name: 'Cancel the commit' }).waitFor()
+    await press('Control+.')
+    await page.getByText('— nothing was saved.').waitFor()
+
+    // Leaving begins the same commit, and its question does not shut the window.
+    await press('Control+k')
+    await page.keyboard.type('disconnect')
+    await press('Enter')
+    const question = page.getByRole('dialog', { name: 'Uncommitted edits' })
+    await question.getByRole('button', { name: 'Commit', exact: true }).click()
+    await question.getByText('Committing…').waitFor()
+    await press('Escape')
+    await question.waitFor({ state: 'detached' })
+    await page.getByRole('button', { name: 'Discard pending changes' }).click()
+    await nothingStaged(page)
+
+    if (name !== 'PostgreSQL') {
+      await page.getByText('Structure', { exact: true }).click()
+      await page.getByLabel('Column name').fill('more')
+      await press('Enter')
+      await page.getByRole('button', { name: 'Applying…' }).waitFor()
+      await press('Control+.')
+      await page
+        .getByRole('alert')
+        .filter({ hasText: /canceling statement.*Nothing was changed/ })
+        .waitFor()
+      await page.getByText('Data', { exact: true }).click()
+      await cell(1, 'name').waitFor()
+    }
+    await release()
+    expect(await names()).toEqual(before)
   })
 
   if (name === 'SQLite') return // a file has no connection to lose

@@ -68,6 +68,16 @@ test('a statement is found in the sidebar and in the whole history, and opened a
   await expect.poll(async () => (await editor().innerText()).trim()).toMatch(/^SELECT.41/)
 })
 
+test('a secret that the history hid has to be filled in before the statement runs again', async () => {
+  const { page } = app
+  await run(`ALTER ROLE nobody PASSWORD 'hunter22'`)
+  await page.getByText('role "nobody" does not exist').first().waitFor()
+  await button(/^ALTER ROLE nobody/).click()
+  await expect.poll(() => editor().innerText()).toContain("'***FILL-IN***'")
+  await page.keyboard.press('Control+Enter')
+  await page.getByText('Write it in place of ***FILL-IN***').waitFor()
+})
+
 test('audited statements are listed in full, and the log is verified', async () => {
   const { page } = app
   await page.evaluate('ketrel.settings.set({ auditAllConnections: true })')
@@ -102,7 +112,7 @@ test('fields are changed beside the grid, and long numbers in documents keep the
 
   await page.getByRole('treeitem', { name: 'orders' }).click()
   await cell(1).filter({ hasText: 'first' }).click()
-  await button('Safe mode — read only. Click to allow edits.').click()
+  await button('Click to allow edits.').click()
   await button('Edit state').click()
   await field('state').getByRole('button', { name: 'packing' }).click()
   await button('Edit doc').click()

@@ -17,7 +17,7 @@ const sql = (text: string) => runOnPostgres('postgres18', database, text)
 beforeAll(async () => {
   mkdirSync(home, { recursive: true })
   database = await createPostgresDatabase('postgres18')
-  await sql('CREATE TABLE notes (id int GENERATED ALWAYS AS IDENTITY, body text)')
+  await sql('CREATE TABLE notes (id int GENERATED ALWAYS AS IDENTITY, body text, day date)')
   app = await startApplication(undefined, { HOME: home })
   await connectInWindow(app.page, database)
   await app.page.getByRole('treeitem', { name: 'notes' }).waitFor()
@@ -88,9 +88,11 @@ test('a file goes into a table that is there, without the columns that the serve
   await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Import…' }).click()
   await page.getByRole('dialog', { name: 'Import into public.notes' }).waitFor()
-  await choose('notes.ndjson', ['{"id": 7, "body": "first"}', '{"body": null}'])
+  const first = '{"id": 7, "body": "05.06.2026", "day": "05.06.2026"}'
+  await choose('notes.ndjson', [first, '{"body": null}'])
   await page.getByLabel('Target for body').getByText('body text').waitFor()
   await page.getByLabel('Target for id').getByText('— skip —').waitFor()
+  await page.getByRole('cell', { name: '2026-06-05 · NULL' }).waitFor() // as it will be stored
   // As while the page is busy: the next click comes before the button is drawn as disabled.
   await button('Import').evaluate((element: HTMLElement) => {
     element.click()
@@ -98,9 +100,9 @@ test('a file goes into a table that is there, without the columns that the serve
   })
   await page.getByText('Imported 2 rows.').waitFor()
   await page.keyboard.press('Escape')
-  expect(await sql('SELECT * FROM notes ORDER BY id')).toEqual([
-    { id: 1, body: 'first' },
-    { id: 2, body: null },
+  expect(await sql('SELECT id, body, day::text FROM notes ORDER BY id')).toEqual([
+    { id: 1, body: '05.06.2026', day: '2026-06-05' },
+    { id: 2, body: null, day: null },
   ])
 })
 

@@ -27,7 +27,7 @@ beforeAll(async () => {
   await page.getByRole('button', { name: 'Next page' }).waitFor()
   await notes.dblclick()
   await page.getByRole('tablist', { name: 'Table view' }).waitFor()
-  await page.getByRole('button', { name: 'Safe mode — read only.' }).click()
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await page.keyboard.press('Control+k')
   await page.getByRole('dialog').getByRole('combobox').fill('Split Pane Right')
   await page.getByRole('option', { name: /^Split pane right/i }).click()

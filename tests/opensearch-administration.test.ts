@@ -92,7 +92,7 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
     .poll(() => button('Cancel task').getAttribute('title'))
     .toContain('turn on edit mode')
   await expect.poll(() => button('Cancel task').isDisabled()).toBe(true)
-  await button('Safe mode — read only. Click to allow edits.').click()
+  await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   cluster.answers.unshift([
     /POST \/_tasks/,
     { status: 403, json: { error: { type: 'security_exception', reason: 'no permissions' } } },
@@ -175,14 +175,57 @@ test('a document keeps its digits and its place through an edit, and two editors
   await dialog().getByRole('textbox', { name: 'Document JSON' }).focus()
   await press('ArrowRight', 'Enter') // a line more changes the text, but not the document
   await press('Escape')
+  await button('Keep editing').click()
   await dialog().getByRole('button', { name: 'Save' }).click()
   await dialog().getByText('Conflict — the document changed since it was loaded').waitFor()
   const { query, body } = cluster.lastAsked(/PUT \/logs\/_doc/)!
   expect(query).toEqual({
-    ...{ refresh: 'wait_for', if_seq_no: '7', if_primary_term: '2', routing: 'r 1' },
+    ...{ refresh: 'true', if_seq_no: '7', if_primary_term: '2', routing: 'r 1' },
   })
   expect(body.replace(/\s/g, '')).toBe(source)
-  await dialog().getByRole('button', { name: 'Cancel' }).click()
+  await press('Escape')
+  await button('Discard').click()
+  await dialog().waitFor({ state: 'detached' })
+})
+
+test('a new document is stored once, even when the answer to the first try gets lost', async () => {
+  const { page } = app
+  const tries: string[] = []
+  cluster.answers.unshift([
+    /^PUT \/logs\/_create/,
+    ({ path }) => {
+      tries.push(path)
+      if (tries.length === 1) return { status: 504, text: '<html>Gateway time-out</html>' }
+      return { status: 409, json: { error: { reason: 'version conflict' } } }
+    },
+  ])
+  await button('Document actions').click()
+  await page.getByRole('menuitem', { name: 'New document…' }).click()
+  await page.getByLabel('Document id').fill('typed')
+  await press('Escape')
+  await button('Keep editing').click()
+  await page.getByLabel('Document id').fill('')
+  await button('Create').click()
+  await dialog().getByText('HTTP 504').waitFor()
+  cluster.answers.unshift([/^GET \/logs\/_doc/, { json: { found: true, _source: {} } }])
+  await button('Create').click()
+  await dialog().waitFor({ state: 'detached' })
+  expect(tries).toEqual([tries[0], tries[0]])
+  cluster.answers.shift()
+})
+
+test('a document of which the index keeps only a part is not saved', async () => {
+  const { page } = app
+  const _source = { excludes: ['secret'] }
+  cluster.answers.unshift([/GET \/logs\/_mapping/, { json: { logs: { mappings: { _source } } } }])
+  await page.getByRole('gridcell', { name: 'x', exact: true }).click()
+  await button('Document actions').click()
+  await page.getByRole('menuitem', { name: 'Edit document…' }).click()
+  await dialog().getByText('that would remove secret').waitFor()
+  await expect.poll(() => button('Save').isDisabled()).toBe(true)
+  await press('Escape')
+  await dialog().waitFor({ state: 'detached' })
+  cluster.answers.shift()
 })
 
 test('a new index from the form and from JSON; an index goes only by its full name', async () => {

@@ -76,7 +76,7 @@ test('SQL that writes is refused in safe mode, and asked about when it deletes',
   await page.locator('.monaco-editor .view-lines').click()
   await run(statement)
   await alert('only SELECT, SHOW, DESCRIBE and EXPLAIN can run')
-  await button('Safe mode — read only. Click to allow edits.').click()
+  await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await page.locator('.monaco-editor .view-lines').click()
   await page.keyboard.press('Control+Enter')
   await page.getByRole('dialog').getByText('Run a write statement?').waitFor()

@@ -134,7 +134,7 @@ test('a search that was cut short or refused says so, and one of a proxy is no r
 
 test('deletes what the query matches, which may be more than the search shows', async () => {
   const { page } = app
-  await button('Safe mode — read only. Click to allow edits.').click()
+  await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await page.getByRole('tab', { name: 'DSL' }).click()
   // Before it stands a plain text field, which takes keys but no made-up paste.
   const editor = page.locator('.monaco-editor').getByLabel('Query DSL')
@@ -170,7 +170,7 @@ test('deletes the documents of the minutes that were searched, not of those sinc
   const { page } = app
   await page.getByRole('tab', { name: 'Query' }).click()
   await button('Time range on at: all time').click()
-  await page.getByRole('menuitem', { name: 'Last 15 minutes' }).click()
+  await page.getByRole('menu').getByText('Last 15 minutes').click()
   await expect.poll(() => JSON.stringify(sent(/_search/))).toContain('"gte":"now-15m"')
   await page.getByText('1–50 of 120 hits').waitFor()
   const searchedAt = Date.now()
@@ -191,7 +191,7 @@ test('deletes the documents of the minutes that were searched, not of those sinc
   const shown = cluster.asked.filter(({ path }) => path === '/logs/_search').map(({ body }) => body)
   expect(shown.map((body) => JSON.parse(body).query)).toContainEqual(query)
   await button('Time range on at: Last 15 minutes').click()
-  await page.getByRole('menuitem', { name: 'All time' }).click()
+  await page.getByRole('menu').getByText('All time').click()
 })
 
 test('finds a document that was stored with a routing of its own', async () => {

@@ -7,6 +7,7 @@ import type { RedisWriteOp } from '../src/shared/redis/write-op'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectToRedis } from './support/connect-to-redis'
 import { openRedis, redisConfig, startJsonRelay } from './support/redis'
+import { startRelay } from './support/relay'
 import { servers } from './support/servers'
 
 declare const ketrel: KetrelApi
@@ -197,6 +198,7 @@ test('a key that expired or changed under an open dialog is not written over', a
   await redis.set('text', 'x')
   await redis.rpush('queue', 'a', 'b')
   await redis.hset('user', 'name', 'Ada')
+  await redis.set(Buffer.from([0xff, 0xfe]), 'x')
   await connectToRedis(page, redisConfig(servers.redis, { database: String(DATABASE) }))
   await allowEdits()
   await keyRow('session').click()
@@ -238,6 +240,47 @@ test('a key that expired or changed under an open dialog is not written over', a
   await button('Save').click() // knowing that
   await cell('Ada L.').waitFor()
   expect(await redis.hgetall('user')).toEqual({ name: 'Ada L.' })
+
+  await keyRow('\\xff\\xfe').click()
+  await button('Key actions').click()
+  await page.getByRole('menuitem', { name: 'Rename…' }).click()
+  await fillIn('New key name', 'old:\\xff\\xfe')
+  await confirm('Rename')
+  expect(await redis.exists(Buffer.from('old:\xff\xfe', 'latin1'))).toBe(1)
+})
+
+test('what is typed stays open while the server is gone, and can be saved when it is back', async () => {
+  const { page } = app
+  const redis = await openRedis(servers.redis, DATABASE)
+  await redis.set('note', 'old')
+  const relay = await startRelay(servers.redis)
+  const address = { ...servers.redis, port: relay.port }
+  await connectToRedis(page, redisConfig(address, { database: String(DATABASE) }))
+  await allowEdits()
+  await keyRow('note').click()
+  await button('Edit value…').click()
+  await fillIn('Value', 'a long text')
+  relay.stop()
+  await button('Save').click()
+  await page.getByText('The connection was lost').waitFor()
+  await button('Save').click()
+  await page.getByText('Nothing was sent').waitFor()
+
+  const back = await startRelay(servers.redis, relay.port)
+  await button('Reconnect now').click()
+  await page.getByText('The connection is back').waitFor()
+  expect(await page.getByRole('textbox', { name: 'Value' }).inputValue()).toBe('a long text')
+  await button('Save').click()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  expect(await redis.get('note')).toBe('a long text')
+
+  await button('Edit value…').click()
+  await fillIn('Value', 'given up')
+  back.stop()
+  await button('Save').click()
+  await page.getByText('The connection was lost').waitFor()
+  await button('Cancel').click()
+  await page.getByRole('heading', { name: 'Connections' }).waitFor()
 })
 
 test('a read-only connection offers no change', async () => {

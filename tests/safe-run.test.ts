@@ -45,6 +45,27 @@ async function tryOut(sql: string) {
   await page.keyboard.press('Control+Alt+Enter')
 }
 
+test('an INSERT that overwrites a row shows what was there', async () => {
+  await tryOut(
+    `INSERT INTO products VALUES (1, 'Tent', 250), (9, 'Rope', 9)
+     ON CONFLICT (id) DO UPDATE SET price = excluded.price`,
+  )
+  await app.page.getByRole('dialog').getByRole('button', { name: 'Run', exact: true }).click()
+  await review().getByText('rows will be inserted or updated').waitFor()
+  const rows = review().getByRole('table').getByRole('row')
+  await expect
+    .poll(() => rows.allTextContents())
+    .toEqual([
+      expect.anything(),
+      expect.stringContaining('Tent300 → 250'),
+      expect.stringContaining('+9Rope9'),
+    ])
+  await app.page.keyboard.press('Enter') // the safe answer has the focus
+  await review().getByText('Rolled back. Nothing was saved.').waitFor()
+  await button('Close').click()
+  await review().waitFor({ state: 'detached' })
+})
+
 test('a change is seen before it is saved, and saved only when the user says so', async () => {
   const { page } = app
   const update = `UPDATE products SET price = price / 2 WHERE id < 3`

@@ -55,6 +55,26 @@ test('a query is saved, moved to a folder, found by its SQL and opened again', a
   expect(await text()).toBe('select 42 as answer')
   await button('Clear search').click()
 
+  await page.keyboard.press('Control+t')
+  await editor().click()
+  await page.keyboard.type('select 43 as answer')
+  const replaceOr = async (answer: string) => {
+    await button(/^Everything/).click({ button: 'right' })
+    await chooseFromMenu('Update with current tab')
+    await button(answer).click()
+  }
+  await replaceOr('Keep')
+  await button(/^Everything/).click()
+  await expect.poll(text).toBe('select 42 as answer')
+  await page
+    .getByRole('tab', { name: /^query-/ })
+    .last()
+    .click()
+  await expect.poll(text).toBe('select 43 as answer')
+  await replaceOr('Replace')
+  await button(/^Everything/).click()
+  await expect.poll(text).toBe('select 43 as answer')
+
   await button('Delete Everything').click()
   await button('Keep').click()
   await button('Delete Everything').click()

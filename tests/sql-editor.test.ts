@@ -58,6 +58,24 @@ test('a join is completed from its foreign key, and runs with one key', async ()
   await expect.poll(() => rows().last().textContent()).toContain('Ilse')
 })
 
+test('held keys go on typing, and run a statement once', async () => {
+  const { keyboard } = app.page
+  const hold = async (key: string) => {
+    for (let time = 0; time < 5; time++) await keyboard.down(key) // the browser tells repeats by themselves
+    await keyboard.up(key)
+  }
+  await write('insert into orders values (8, 1, 1) -- ')
+  await hold('x')
+  await keyboard.down('Control')
+  await hold('Enter')
+  await keyboard.up('Control')
+  await app.page.getByText('1 row affected').waitFor()
+  expect(await shownText()).toMatch(/-- xxxxx$/)
+  await write('select 100 + count(*) from orders where id = 8')
+  await keyboard.press('Control+Enter')
+  await expect.poll(() => rows().last().textContent()).toContain('101')
+})
+
 test('a new line is a new line for who types without looking at the suggestions', async () => {
   const { page } = app
   const lines = [

@@ -35,11 +35,12 @@ test('what another version left among the settings keeps nobody from starting', 
   close()
   mkdirSync(join(folder, 'window'))
   writeFileSync(join(folder, 'window/look.json'), '{"bounds":{}}')
-  const { page, output } = await startApplication(folder)
+  const { page, output, quit } = await startApplication(folder)
   expect(await page.evaluate(() => ketrel.settings.set({ sidebarWidth: 300 }))).toMatchObject({
     ...{ theme: 'light', editorFontSize: 13, sidebarWidth: 300, connectionTags: { a: 'prod' } },
   })
   expect(output()).toMatch(/cannot be read, and its default is used: editorFontSize/)
+  await quit() // the keys of the next tests are for their own window
 })
 
 test('who stores no secrets without a keyring connects all the same, and leaves none behind', async () => {
@@ -81,7 +82,7 @@ test('who stores no secrets without a keyring connects all the same, and leaves 
   }
 })
 
-test('a full disk costs no stored tab, and closing names the text that could not be stored', async () => {
+test('a full disk costs no stored text, and closing names what could not be stored', async () => {
   const database = await createPostgresDatabase('postgres18')
   let app = await startApplication()
   const editor = () => app.page.locator('.monaco-editor .view-lines')
@@ -89,7 +90,10 @@ test('a full disk costs no stored tab, and closing names the text that could not
   await connectInWindow(app.page, database)
   await editor().click()
   await app.page.keyboard.type('select 42')
-  await vi.waitFor(() => expect(readTabs()).toContain('select 42'))
+  await app.page.keyboard.press('Control+Shift+N')
+  await app.page.getByRole('button', { name: 'SQL', exact: true }).last().click()
+  await app.page.keyboard.type('select 43')
+  await vi.waitFor(() => expect(readTabs()).toMatch(/select 42.*select 43|select 43.*select 42/s))
   await app.quit()
   rmSync(join(folder, 'window/Default/Local Storage'), { recursive: true }) // as the browser does then
 
@@ -97,12 +101,19 @@ test('a full disk costs no stored tab, and closing names the text that could not
   await expect.poll(() => editor().innerText()).toMatch(/select\s42/)
   rmSync(join(folder, 'tabs'), { recursive: true })
   writeFileSync(join(folder, 'tabs'), '') // from now on nothing can be written there
+  await app.page.keyboard.press('Control+Shift+N')
+  const cell = app.page.getByLabel('Cell 1 (SQL)')
+  await expect.poll(() => cell.inputValue()).toBe('select 43')
+  await cell.fill('select 44')
+  await app.page.getByText('This notebook is not being saved.').waitFor()
+  await app.page.keyboard.press('Escape')
   await editor().click()
   await app.page.keyboard.press('Control+End')
   const screen = await shellScreen(app.page)
   await app.page.keyboard.type(' + 1')
   await app.pressKeys('alt+F4')
   await screen.shows('1 SQL tab with unsaved text that cannot be restored')
+  await screen.shows('1 notebook with unsaved text that cannot be restored')
 
   function readTabs(): string {
     const names = readdirSync(join(folder, 'tabs'))

@@ -54,8 +54,26 @@ test('tabs and screens answer to the keyboard, in the editor too', async () => {
   await expect.poll(chosen).toBe(0)
   await ketrel.pressKeys('ctrl+shift+bracketleft')
   await expect.poll(chosen).toBe(2)
+  // Alt with the wheel scrolls faster, and does not mean the menu bar, which would keep the next key.
+  await page.keyboard.down('Alt')
+  await page.mouse.wheel(0, 100)
+  await page.keyboard.up('Alt')
   await ketrel.pressKeys('ctrl+w')
   await expect.poll(() => tabs.count()).toBe(2)
+
+  // The minus sign of a French keyboard is on the key of the 6.
+  const fontSize = () =>
+    page
+      .locator('.view-line')
+      .first()
+      .evaluate((line) => getComputedStyle(line).fontSize)
+  const minus = { key: '-', code: 'Digit6', windowsVirtualKeyCode: 54, modifiers: 2 }
+  const devTools = await page.context().newCDPSession(page)
+  await page.locator('.monaco-editor').first().click()
+  await devTools.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...minus })
+  await devTools.send('Input.dispatchKeyEvent', { type: 'keyUp', ...minus })
+  await expect.poll(fontSize).toBe('12px')
+  await ketrel.pressKeys('ctrl+0')
 
   await ketrel.pressKeys('ctrl+comma')
   await tabs.first().waitFor({ state: 'detached' })

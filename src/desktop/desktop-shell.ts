@@ -126,6 +126,9 @@ export interface ShellWindow {
   comeForward(): void
   /** Asks the close guard first. */
   close(): void
+  /** Asks the reload guard first. */
+  askToReload(): void
+  /** Without asking. */
   reload(): void
   toggleDeveloperTools(): void
   /** Runs an editing command on whatever has the focus. Pastes only right after a press of the user. */
@@ -138,6 +141,8 @@ export interface ShellWindow {
   onPageGone(listener: (reason: GoneReason, exitCode: number) => void): void
   /** Decides whether a close that the user asked for may happen; further ones wait meanwhile. */
   guardClose(guard: () => boolean | Promise<boolean>): void
+  /** Decides whether a reload that the user asked for may happen; further ones wait meanwhile. */
+  guardReload(guard: () => boolean | Promise<boolean>): void
   onClosed(listener: () => void): void
 }
 

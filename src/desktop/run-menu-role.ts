@@ -27,7 +27,7 @@ export function runMenuRole(role: MenuRole, { window, quit, tellAbout }: Applica
     case 'toggleFullScreen':
       return window?.toggleFullScreen()
     case 'reload':
-      return window?.reload()
+      return window?.askToReload()
     case 'developerTools':
       return window?.toggleDeveloperTools()
     case 'close':

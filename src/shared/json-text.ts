@@ -17,22 +17,32 @@ const DEEPEST_INDENT = 100
  * their order and the way in which letters are escaped stay as someone stored them.
  */
 export function prettyJson(text: string): string | undefined {
-  if (!isJson(text)) return undefined
-  const written: string[] = []
+  return isJson(text) ? [...layOutJson(text)].join('\n') : undefined
+}
+
+/** The same in blocks of so many lines, each of them written when it is asked for. The text is not checked. */
+export function* layOutJson(json: string, linesOfBlock = Infinity): Generator<string> {
+  let written: string[] = []
+  let lines = 1
   let depth = 0
   let before = ''
-  const lineBreak = () => '\n' + '  '.repeat(Math.min(depth, DEEPEST_INDENT))
-  for (const token of jsonTokens(text)) {
+  for (const [token] of json.matchAll(TOKEN)) {
     const isFirst = before === '{' || before === '['
-    if (token === '}' || token === ']') {
-      depth--
-      if (!isFirst) written.push(lineBreak())
-    } else if (isFirst || before === ',') written.push(lineBreak())
+    const isEnd = token === '}' || token === ']'
+    if (isEnd) depth--
+    if (isEnd ? !isFirst : isFirst || before === ',') {
+      if (lines++ === linesOfBlock) {
+        yield written.join('')
+        written = []
+        lines = 1
+      } else written.push('\n')
+      written.push('  '.repeat(Math.min(depth, DEEPEST_INDENT)))
+    }
     written.push(token === ':' ? ': ' : token)
     if (token === '{' || token === '[') depth++
     before = token
   }
-  return written.join('')
+  yield written.join('')
 }
 
 export function minifyJson(text: string): string | undefined {
@@ -41,5 +51,7 @@ export function minifyJson(text: string): string | undefined {
 
 /** Of a valid text: strings, numbers and names as they are written, and the brackets, commas and colons. */
 export function jsonTokens(json: string): string[] {
-  return json.match(/"[^"\\]*(?:\\.[^"\\]*)*"?|[[\]{},:]|[^\s"[\]{},:]+/g) ?? []
+  return json.match(TOKEN) ?? []
 }
+
+const TOKEN = /"[^"\\]*(?:\\.[^"\\]*)*"?|[[\]{},:]|[^\s"[\]{},:]+/g

@@ -5,7 +5,7 @@ import type { ConnectionConfig } from '../shared/connections/connection-config'
 import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
 import type { Pooling } from '../shared/connections/pooling'
 import type { TxnState } from '../shared/history/txn-state'
-import type { WorkerRequestOf } from '../shared/protocol/worker-request'
+import type { ReadOnlyReader, WorkerRequestOf } from '../shared/protocol/worker-request'
 import type { ColumnMeta, QueryResult, Row } from '../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 
@@ -43,11 +43,7 @@ export interface SqlEngineDriver extends EngineDriver {
   /** Look-ups of the application, beside the user's statements where the engine can. */
   sidebandQuery(sql: string, params?: unknown[], options?: SidebandOptions): Promise<QueryResult>
   /** Exactly one statement that cannot write. */
-  aiQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { maxRows?: number | undefined },
-  ): Promise<QueryResult>
+  aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult>
   explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult>
   /** Uncapped. The first batch comes even without rows, since it tells the columns. */
   streamQueryForExport(sql: string, params?: unknown[]): AsyncIterable<ExportBatch>
@@ -75,8 +71,17 @@ export interface QueryOptions {
   readonly internal?: boolean | undefined
   /** PostgreSQL writes every name in the answer with its schema. */
   readonly fullNames?: boolean | undefined
+  /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
+  readonly isUnlimited?: boolean | undefined
   /** Hears, where the engine can tell, which rows the result has so far: always all of them. */
   readonly onRows?: ((rows: readonly Row[]) => void) | undefined
+}
+
+export interface AiReadOptions {
+  readonly maxRows?: number | undefined
+  readonly reader?: ReadOnlyReader | undefined
+  /** Stops this read, and nothing else that runs or waits there. */
+  readonly signal?: AbortSignal | undefined
 }
 
 export interface SidebandOptions {

@@ -24,6 +24,8 @@ export interface EditSession {
   insertReturning?(sql: string, params: unknown[], columns: string): Promise<RunResult>
   /** Whether changes to a table stay when their transaction is undone. */
   savesAtOnce?(table: NonNullable<GridEdit['table']>): Promise<boolean>
+  /** Whether the user has cancelled the batch, be it between two of its statements. */
+  isCancelled(): boolean
 }
 
 export type AppliedEdits = EditBatchAnswer & { readonly conflicts: EditConflict[] }
@@ -57,6 +59,7 @@ async function attempt(
   try {
     await applyEdits(session, edits, done)
     if (done.conflicts.length === 0) {
+      if (session.isCancelled()) throw new Error(COMMIT_CANCELLED)
       for (const step of steps.keep) await session.run(step)
       const { created, conflicts } = done
       return { applied: edits.length, conflicts, ...(created.length > 0 && { created }) }
@@ -69,7 +72,8 @@ async function attempt(
     } catch {
       // The connection is gone, and the edits with it; the first error says why.
     }
-    throw error
+    const isStopped = session.isCancelled() && !(error instanceof ConnectionLostError)
+    throw isStopped ? new Error(`${COMMIT_CANCELLED} ${NOTHING_SAVED}`, { cause: error }) : error
   }
   await undo()
   return (await whatRemains(session, edits, done)) ?? { applied: 0, conflicts: done.conflicts }
@@ -105,6 +109,8 @@ export function isDuplicateKeyError(error: unknown): boolean {
   )
 }
 
+export const COMMIT_CANCELLED = 'The commit was cancelled.'
+
 const inTransaction = { begin: 'BEGIN', keep: ['COMMIT'], undo: ['ROLLBACK'] }
 const inSavepoint = {
   begin: 'SAVEPOINT ketrel_edit_batch',
@@ -122,6 +128,7 @@ async function applyEdits(
     const { kind, label, rows = 1, watch } = edit
     const name = `Edit ${index + 1} of ${edits.length}${label ? ` (${label})` : ''}`
     let outcome: RunResult | 'no-match' | 'kept'
+    if (session.isCancelled()) throw new EditError(index, COMMIT_CANCELLED)
     try {
       outcome = watch
         ? await runWatched(session, edit, watch, wereAsLoaded.has(index))
@@ -133,6 +140,7 @@ async function applyEdits(
       }
       const isRefused = error instanceof ReturningRefusedError
       if (isRefused || error instanceof ConnectionLostError) throw error
+      if (session.isCancelled()) throw new EditError(index, COMMIT_CANCELLED, error)
       throw new EditError(index, `${name} failed: ${serverErrorText(error)}.`, error)
     }
     if (typeof outcome === 'string') {

@@ -3,6 +3,7 @@
 
 import type { ConnectionConfig, ConnectResult } from '../shared/connections/connection-config'
 import { isSqlEngine } from '../shared/engines/engine-caps'
+import type { ReadOnlyReader } from '../shared/protocol/worker-request'
 import type { QueryResult } from '../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 import type { EngineDriver, SqlEngineDriver } from './driver'
@@ -41,15 +42,20 @@ export async function runIsolatedTestConnect(
 export async function runIsolatedReadOnlyQuery(
   config: ConnectionConfig,
   sql: string,
-  options: { maxRows: number; runId: string; timeoutMs?: number | undefined },
+  options: {
+    maxRows: number
+    runId: string
+    timeoutMs?: number | undefined
+    reader?: ReadOnlyReader | undefined
+  },
 ): Promise<QueryResult> {
-  const { maxRows, runId, timeoutMs = READ_TIMEOUT_MS } = options
+  const { maxRows, runId, timeoutMs = READ_TIMEOUT_MS, reader } = options
   const run: IsolatedRead = { driver: newSqlDriver(config, 'Compare'), isCancelled: false }
   if (runId) running.set(runId, run)
   try {
     await run.driver.connect({ ...config, readOnly: true }, timeoutMs)
     if (run.isCancelled) throw new Error(CANCELLED_BY_USER)
-    return await run.driver.aiQuery(sql, undefined, { maxRows })
+    return await run.driver.aiQuery(sql, undefined, { maxRows, reader })
   } finally {
     if (running.get(runId) === run) running.delete(runId)
     await run.driver.disconnect().catch(() => {})

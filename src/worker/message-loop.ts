@@ -21,6 +21,7 @@ import { sessionRequests } from './requests/session-requests'
 import { sqliteRequests } from './requests/sqlite-requests'
 import { statementRequests } from './requests/statement-requests'
 import { structureRequests } from './requests/structure-requests'
+import { SideReads } from './side-reads'
 
 /** Gives what handles one message. */
 export function startMessageLoop(
@@ -29,7 +30,8 @@ export function startMessageLoop(
   const session = new OpenSession()
   const scheduler = new RequestScheduler()
   const jobs = new Jobs()
-  const context = { session, jobs, emit: send }
+  const sideReads = new SideReads()
+  const context = { session, jobs, sideReads, emit: send }
   const handlers: Required<RequestHandlers> = {
     ...sessionRequests(context),
     ...statementRequests(context),
@@ -47,6 +49,7 @@ export function startMessageLoop(
     if (!received.valid) return send(received.answer)
     const { request } = received
     jobs.arrive(request)
+    sideReads.arrive(request)
     try {
       const answer = await scheduler.run(request.kind, () => handle(request))
       send({ ...answer, id: request.id } as WorkerReply)
@@ -54,6 +57,7 @@ export function startMessageLoop(
       send(errorReply(request, error, session))
     } finally {
       jobs.leave(request)
+      sideReads.leave(request)
     }
   }
 

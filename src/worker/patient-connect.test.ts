@@ -44,7 +44,7 @@ test.concurrent.each([
       await expect(givenUp).rejects.toThrow('The connect was cancelled.')
       expect(performance.now() - startedAt).toBeLessThan(5_000)
 
-      await expect(worker.ask('connect', { config })).rejects.toThrow(/did not answer|timed out/)
+      await expect(worker.ask('connect', { config })).rejects.toThrow(/answer|timed out/)
       expect(performance.now() - startedAt).toBeLessThan(25_000)
       // And the next one is not held up.
       await worker.ask('connect', { config: postgresConfig('postgres15', 'postgres') })

@@ -3,15 +3,19 @@
 
 const SILENCE_MS = 10_000
 
+/** Of one that may be no such server at all. */
+export const NO_ANSWER = 'The server took the connection, but did not answer.'
+const FELL_SILENT = 'The server stopped answering after the login.'
+
 /** Fails when the server is silent for too long, and at once when the signal gives the connect up. */
 export async function answerInTime<Answer>(
   answer: Promise<Answer>,
   signal?: AbortSignal,
+  complaint = FELL_SILENT,
 ): Promise<Answer> {
   let timer: NodeJS.Timeout | undefined
   const silence = new Promise<never>((_resolve, reject) => {
-    const message = 'The server took the connection, but did not answer.'
-    const error = Object.assign(new Error(message), { code: 'ETIMEDOUT' })
+    const error = Object.assign(new Error(complaint), { code: 'ETIMEDOUT' })
     timer = setTimeout(() => reject(error), SILENCE_MS)
   })
   try {

@@ -7,10 +7,12 @@ import type { QueryResult } from '../shared/results/query-result'
 import { CancelFailedError } from './driver'
 import type { Jobs } from './jobs'
 import type { OpenSession } from './open-session'
+import type { SideReads } from './side-reads'
 
 export interface HandlerContext {
   readonly session: OpenSession
   readonly jobs: Jobs
+  readonly sideReads: SideReads
   /** Sends what answers no request. */
   readonly emit: (event: WorkerEvent | RowsAhead) => void
 }

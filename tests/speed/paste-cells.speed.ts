@@ -32,7 +32,7 @@ beforeAll(async () => {
   await connectInWindow(page, database)
   await page.getByRole('treeitem', { name: 'wide' }).click()
   await page.getByRole('gridcell').nth(1).click()
-  await page.getByRole('button', { name: 'Safe mode — read only. Click to allow edits.' }).click()
+  await page.getByRole('button', { name: 'Click to allow edits.' }).click()
 })
 afterAll(() => app.quit())
 

@@ -40,6 +40,7 @@ export async function startOpenSearch(
 ) {
   const answers: PreparedAnswer[] = [...prepared]
   const asked: AskedOfOpenSearch[] = []
+  const silentNodes = new Set<number>()
 
   const nodes = [0, 1].map((node) => {
     const server = tls ? createTlsServer({ ...tls[node] }) : createServer()
@@ -52,6 +53,7 @@ export async function startOpenSearch(
         const body = Buffer.concat(chunks).toString()
         const call = { node, method, path, query: Object.fromEntries(searchParams), body, headers }
         asked.push(call)
+        if (silentNodes.has(node)) return
         write(response, answerTo(call, [...answers, ...ofEveryNode]))
       })
     })
@@ -75,6 +77,7 @@ export async function startOpenSearch(
   return {
     answers,
     asked,
+    silentNodes, // take every request and never answer
     config,
     secondNode: `127.0.0.1:${secondPort}`,
     /** The last request that fits "POST /logs/_search". */
@@ -97,6 +100,7 @@ export const closed = {
 }
 
 const ofEveryNode: PreparedAnswer[] = [
+  [/^HEAD \/$/, {}],
   [
     /^GET \/$/,
     {

@@ -1,5 +1,6 @@
 // Redis servers for the tests of its driver: connection settings for each of them, a client to prepare and
 // to check with, and a relay that turns a server into an older one or one with modules.
+import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { Redis } from 'ioredis'
@@ -27,6 +28,18 @@ export async function openRedis(address: Address = servers.redis, db = 0): Promi
   atEnd(() => redis.disconnect())
   await redis.flushdb()
   return redis
+}
+
+/** For what would disturb the shared servers. It takes these settings and no password. */
+export async function startOwnRedis(...settings: readonly string[]): Promise<Address> {
+  const place = createServer().listen(0, '127.0.0.1')
+  await once(place, 'listening')
+  const { port } = place.address() as AddressInfo
+  await new Promise((done) => place.close(done))
+  const common = ['--port', String(port), '--bind', '127.0.0.1', '--save', '']
+  const server = spawn('redis-server', [...common, ...settings], { stdio: 'ignore' })
+  atEnd(() => server.kill('SIGKILL'))
+  return { host: '127.0.0.1', port, user: '', password: '' }
 }
 
 export interface RedisRelay {

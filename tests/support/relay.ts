@@ -1,6 +1,7 @@
 // Stands between a client and a server, so that a test can cut their connection as a bad network does.
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
+import { Duplex, PassThrough, Writable } from 'node:stream'
 
 export interface Relay {
   readonly port: number // on 127.0.0.1
@@ -10,8 +11,15 @@ export interface Relay {
   stop(): void
 }
 
-/** With the port of one that was stopped, it takes its place. */
-export async function startRelay(server: { host: string; port: number }, port = 0): Promise<Relay> {
+/**
+ * With the port of one that was stopped, it takes its place. `delayMs` is how long everything is on its way in
+ * each direction, as to a distant server.
+ */
+export async function startRelay(
+  server: { host: string; port: number },
+  port = 0,
+  { delayMs = 0 } = {},
+): Promise<Relay> {
   const sockets = new Set<Socket>()
   const clients = new Set<Socket>()
   const listener = createServer((client) => {
@@ -22,7 +30,8 @@ export async function startRelay(server: { host: string; port: number }, port = 
       sockets.add(socket)
       socket.on('error', () => {}).on('close', () => sockets.delete(socket))
     }
-    client.pipe(onward).pipe(client)
+    if (delayMs === 0) client.pipe(onward).pipe(client)
+    else client.pipe(delayed(delayMs)).pipe(onward).pipe(delayed(delayMs)).pipe(client)
   })
   await once(listener.listen(port, '127.0.0.1'), 'listening')
   const cut = () => {
@@ -40,4 +49,19 @@ export async function startRelay(server: { host: string; port: number }, port = 
       cut()
     },
   }
+}
+
+function delayed(delayMs: number): Duplex {
+  const later = new PassThrough()
+  const earlier = new Writable({
+    write(chunk, _encoding, done) {
+      setTimeout(() => later.write(chunk), delayMs)
+      done()
+    },
+    final(done) {
+      setTimeout(() => later.end(), delayMs)
+      done()
+    },
+  })
+  return Duplex.from({ writable: earlier, readable: later })
 }

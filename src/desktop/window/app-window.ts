@@ -12,6 +12,8 @@ export class AppWindow implements ShellWindow {
   #placement: Placement
   #maximized = false
   #guard: () => boolean | Promise<boolean> = () => true
+  #reloadGuard: () => boolean | Promise<boolean> = () => true
+  #asksToReload = false
   readonly #boundsChanged: (() => void)[] = []
   readonly #maximizedChanged: ((maximized: boolean) => void)[] = []
   readonly #navigation: (() => void)[] = []
@@ -61,6 +63,10 @@ export class AppWindow implements ShellWindow {
     void this.stage.askToClose()
   }
 
+  askToReload(): void {
+    void this.#reloadIfAllowed()
+  }
+
   reload(): void {
     this.stage.reload()
   }
@@ -91,6 +97,10 @@ export class AppWindow implements ShellWindow {
 
   guardClose(guard: () => boolean | Promise<boolean>): void {
     this.#guard = guard
+  }
+
+  guardReload(guard: () => boolean | Promise<boolean>): void {
+    this.#reloadGuard = guard
   }
 
   onClosed(listener: () => void): void {
@@ -127,5 +137,15 @@ export class AppWindow implements ShellWindow {
     this.isDestroyed = true
     this.isFocused = false
     for (const listener of this.#closed) listener()
+  }
+
+  async #reloadIfAllowed(): Promise<void> {
+    if (this.#asksToReload) return
+    this.#asksToReload = true
+    try {
+      if ((await this.#reloadGuard()) && !this.isDestroyed) this.reload()
+    } finally {
+      this.#asksToReload = false
+    }
   }
 }

@@ -1,6 +1,7 @@
 // Which values may a model or another program see? A model sees what the audience of a presentation sees; so
 // does an MCP client, unless its connection says differently.
 
+import { uniqueColumnKeys } from '../../shared/exports/json-record'
 import { maskResultRows } from '../../shared/masking/mask-result-rows'
 import { maskField } from '../../shared/masking/mask-within'
 import type { MaskableColumn } from '../../shared/masking/masked-columns'
@@ -26,6 +27,24 @@ export function maskDocumentForAi(
 ): unknown {
   const { maskStyle, maskRules } = settings.read()
   return maskField(name, value, { style: maskStyle, rules: maskRules[connectionId] })
+}
+
+/** Of the columns. A name may itself be a value, and is then masked as one. */
+export function namesForAi(
+  settings: Pick<SettingsStore, 'read'>,
+  connectionId: string,
+  columns: readonly MaskableColumn[],
+): string[] {
+  if (columns.every(({ pivotedFrom }) => pivotedFrom === undefined)) {
+    return columns.map(({ name }) => name)
+  }
+  const masked = columns.map(({ name, pivotedFrom }) => ({
+    name:
+      pivotedFrom === undefined
+        ? name
+        : String(maskDocumentForAi(settings, connectionId, name, pivotedFrom)),
+  }))
+  return uniqueColumnKeys(masked) // two masked values look alike
 }
 
 export function maskForMcp(

@@ -45,7 +45,7 @@ export interface ConnectionServices {
   /** Why this connection cannot go through a tunnel; undefined when it can. */
   sshUnsupportedReason(config: ConnectionConfig): string | undefined
   /** An error whose message carries the cause and what helps. */
-  diagnosedError(failure: ConnectionFailure): Error
+  diagnosedError(failure: ConnectionFailure): Promise<Error>
   /**
    * Throws when a SQLite or DuckDB connection names a file that the user did not choose. The file of the
    * saved connection with the same id needs no new choice.

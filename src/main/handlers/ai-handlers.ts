@@ -1,11 +1,12 @@
 // The assistant's requests: chats, the user's answers to its actions, and the models to choose from. A chat
 // belongs to the connection that it was started on, and loses its sight of the data once the user leaves it.
 
+import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { AiChatRequest, AiListModelsRequest } from '../../shared/ai/chat'
 import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'
 import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
-import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { isSqlEngine, takesChanges } from '../../shared/engines/engine-caps'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import { markExternalApproved } from '../ai/actions/external-actions'
@@ -20,7 +21,7 @@ import { ManifestStore } from '../ai/agents/models/manifest-store'
 import type { AiChatOptions, AiCliOptions } from '../ai/chat/chat-options'
 import { resolveModelsUrl } from '../ai/chat/endpoints'
 import { startAiChat } from '../ai/chat/start-ai-chat'
-import { maskRowsForAi } from '../ai/mask-outgoing-rows'
+import { maskRowsForAi, namesForAi } from '../ai/mask-outgoing-rows'
 import { memoryOptionsFor } from '../ai/memory/memory-options'
 import { listLocalModels, listOpenRouterModels } from '../ai/models/list-models'
 import type { AppContext } from '../app-context'
@@ -40,14 +41,14 @@ export function aiHandlers(app: AppContext) {
       address: manifestAddress(process.env.KETREL_CLI_MODEL_MANIFEST_URL, shell.facts.projectPage),
     }),
   )
-  let runsForActions = 0
+  const approvedReads = new Set<string>() // that run now
 
   return {
     'ketrel:ai:chat': async (_sender, sent) => {
       const request = validated(AiChatRequest, sent)
       const { aiProvider, openrouterModel } = settings.read()
       const apiKey = aiProvider === 'openrouter' ? vault.getApiKey() : ''
-      const options = chatOptions(await connectionOfPage())
+      const options = chatOptions(await connectionOfPage(), request.engine)
       const start = startAiChat(app.mainWindow.current, request, apiKey, openrouterModel, options)
       if (!start.accepted) {
         const { requestId } = request
@@ -59,27 +60,29 @@ export function aiHandlers(app: AppContext) {
       if (typeof requestId !== 'string') return
       const isActing = [...pendingActions.values()].some((action) => action.requestId === requestId)
       cancelAiChat(requestId)
-      // The page runs the queries that it approved. Nobody waits for this one any more.
-      if (isActing && runsForActions > 0) {
-        session.callWorker({ kind: 'cancelAux' }, 'cancelled').catch(() => {})
+      // The page runs the queries that it approved. Nobody waits for these any more.
+      for (const runId of isActing ? approvedReads : []) {
+        session.callWorker({ kind: 'cancelAux', runId }, 'cancelled').catch(() => {})
       }
     },
 
     'ketrel:ai:action-result': (_sender, answer) => void submitAiActionResult(answer),
     'ketrel:ai:action-approved': (_sender, ...action) => void markExternalApproved(...action),
-    'ketrel:ai:run-readonly': async (_sender, sent) => {
+    'ketrel:ai:run-readonly': async (_sender, sent, id) => {
       const sql = typeof sent === 'string' ? sent : ''
+      const runId = typeof id === 'string' ? id : randomUUID()
       const { engine } = (await session.origin()) ?? {}
       if (!isSqlEngine(engine)) throw new Error('no SQL connection')
       if (!isSingleSqlStatement(sql, engine) || !isAgentReadSql(sql, engine)) {
         throw new Error('rejected: only one read-only statement is allowed here')
       }
       return runRecorded(app, { sql, source: 'ai' }, async () => {
-        runsForActions++
+        approvedReads.add(runId)
         try {
-          return (await session.callWorker({ kind: 'aiQuery', sql }, 'queryResult')).result
+          const request = { kind: 'aiQuery', sql, reader: 'approved', runId } as const
+          return (await session.callWorker(request, 'queryResult')).result
         } finally {
-          runsForActions--
+          approvedReads.delete(runId)
         }
       })
     },
@@ -115,7 +118,10 @@ export function aiHandlers(app: AppContext) {
     return origin?.connectionId === before ? before : undefined
   }
 
-  function chatOptions(connectionId: string | undefined): AiChatOptions {
+  function chatOptions(
+    connectionId: string | undefined,
+    engine: AiChatRequest['engine'],
+  ): AiChatOptions {
     const atStart = settings.read()
     const isSameConnection = async () =>
       connectionId !== undefined && (await session.origin())?.connectionId === connectionId
@@ -130,6 +136,7 @@ export function aiHandlers(app: AppContext) {
       cli: cliOptions(atStart),
       allowRowData: isRowDataAllowed(),
       allowSchema: isAiSchemaAllowed(connectionId, atStart),
+      allowChanges: takesChanges(engine) && !session.isReadOnly,
       ...memoryOptionsFor(database, connectionId, {
         settings: () => settings.read(),
         saved: vault.listConnections().some(({ id }) => id === connectionId),
@@ -145,6 +152,7 @@ export function aiHandlers(app: AppContext) {
           rowData: (await isSameConnection()) && isRowDataAllowed(),
           schema: isAiSchemaAllowed(connectionId, settings.read()),
           maskRows: (...result) => maskRowsForAi(settings, connectionId ?? '', ...result),
+          maskNames: (columns) => namesForAi(settings, connectionId ?? '', columns),
         }),
     }
   }

@@ -49,7 +49,7 @@ export function parseOsSqlArgs(raw: unknown, readOnly: boolean) {
 }
 
 export function parseOsRequestArgs(raw: unknown, readOnly: boolean) {
-  const { method: sentMethod, path: sentPath, body, timeoutMs, requestId } = obj(raw)
+  const { method: sentMethod, path: sentPath, body, asText, timeoutMs, requestId } = obj(raw)
   const upper = typeof sentMethod === 'string' ? sentMethod.toUpperCase() : ''
   const method = OS_HTTP_METHODS.find((known) => known === upper)
   if (!method) throw new Error(`unsupported method: ${String(sentMethod)}`)
@@ -60,6 +60,7 @@ export function parseOsRequestArgs(raw: unknown, readOnly: boolean) {
   assertOsWritable(readOnly && !isOsReadRequest(method, path, text))
   return {
     ...{ method, path, body: text },
+    ...(asText === true && { asText }),
     timeoutMs: optTimeout(timeoutMs),
     requestId: optId(requestId),
   }

@@ -20,7 +20,8 @@ export function queryHandlers(app: AppContext) {
   return {
     'ketrel:query:run': async ({ sendRowsAhead }, sent) => {
       const statement = readStatement(sent, 'query')
-      const { sql, params, maxRows, internal, isRead, fullNames, auditSource } = statement
+      const { sql, params, maxRows, internal, isRead, fullNames, isUnlimited, auditSource } =
+        statement
       const { transactionMode, resultMaxMegabytes } = settings.read()
       const request = {
         kind: 'query',
@@ -32,6 +33,7 @@ export function queryHandlers(app: AppContext) {
         internal: internal === true,
         isRead: internal === true && isRead === true,
         fullNames: internal === true && fullNames === true,
+        isUnlimited: isUnlimited === true,
         rowsAhead: true,
       } as const
       const run = async () =>
@@ -67,8 +69,9 @@ export function queryHandlers(app: AppContext) {
       const read = { ...request, timeoutMs, lockTimeoutMs }
       return (await session.callWorker(read, 'queryResult')).result
     },
-    'ketrel:query:cancelAux': async () => {
-      await session.callWorker({ kind: 'cancelAux' }, 'cancelled')
+    'ketrel:query:cancelAux': async (_sender, runId?: string) => {
+      const read = typeof runId === 'string' ? { runId } : {}
+      await session.callWorker({ kind: 'cancelAux', ...read }, 'cancelled')
     },
 
     'ketrel:query:explain': async (_sender, sent) => {

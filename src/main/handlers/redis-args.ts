@@ -94,7 +94,7 @@ export function parseRedisBulkDeleteArgs(raw: unknown) {
 
 /** Only counts, unless the page says in so many words that the keys shall go. */
 export function parseRedisPatternDeleteArgs(raw: unknown) {
-  const { match: sentMatch, limit, dryRun, db } = obj(raw)
+  const { match: sentMatch, limit, dryRun, db, preview } = obj(raw)
   const match = optText(sentMatch)
   if (!match) throw new Error('pattern required')
   return {
@@ -102,6 +102,7 @@ export function parseRedisPatternDeleteArgs(raw: unknown) {
     limit: optCount(limit, MOST_KEYS_DELETED) ?? 100_000,
     dryRun: dryRun !== false,
     db: optDb(db),
+    ...(preview !== undefined && { preview: Number(preview) }), // a wrong one is refused, not forgotten
   }
 }
 

@@ -27,7 +27,7 @@ beforeEach(() => {
       tunnelForwardError: () => undefined,
     },
     sshUnsupportedReason: () => undefined,
-    diagnosedError: ({ error }) => error as Error,
+    diagnosedError: async ({ error }) => error as Error,
     assertFilesChosen: () => {},
     buildDuckdbAttachments: () => [],
   }

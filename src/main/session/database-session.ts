@@ -130,6 +130,9 @@ export class DatabaseSession implements RecoverableSession {
     if (this.#retained?.config.readOnly) assertAllowedOnReadOnly(request, this.#retained.engine)
     const engine = this.#retained?.engine
     const policy = () => recoveryPolicy(request, engine)
+    if (this.#lost && !this.#retained && policy() !== 'none') {
+      throw new Error('The connection to the database is lost. Nothing was sent.')
+    }
     return this.#recovery.run(request, policy, () => this.#send(request, expected, onRowsAhead))
   }
 
@@ -192,7 +195,7 @@ export class DatabaseSession implements RecoverableSession {
     } catch (error) {
       const forwardError = ssh ? tunnels.tunnelForwardError(saved.id) : undefined
       await this.#cleanUpAfterFailedConnect(saved.id)
-      throw connections.diagnosedError({
+      throw await connections.diagnosedError({
         error,
         config: saved,
         ssh: ssh ?? undefined,

@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { errorText } from '../../shared/errors/error-text'
+import type { ReadOnlyReader } from '../../shared/protocol/worker-request'
 import type { QueryResultInTransit } from '../../shared/results/packed-rows'
 import type { SchemaInfo } from '../../shared/schema/schema-info'
 import type { ConnectionServices } from '../connections/connection-services'
@@ -26,6 +27,7 @@ export interface IsolatedReadOptions {
   /** With one, the caller can stop the read by a `compareCancel`. */
   readonly runId?: string
   readonly timeoutMs?: number
+  readonly reader?: ReadOnlyReader
 }
 
 interface Parts {
@@ -65,12 +67,18 @@ export function createIsolatedSessions(parts: Parts): IsolatedSessions {
   }
 
   return {
-    runIsolatedRead: (connectionId, sql, maxRows, { runId = randomUUID(), timeoutMs = 0 } = {}) =>
+    runIsolatedRead: (
+      connectionId,
+      sql,
+      maxRows,
+      { runId = randomUUID(), timeoutMs = 0, reader } = {},
+    ) =>
       withIsolated(connectionId, async (config) => {
         const statement = { connectionId, sql, executedAt: Date.now() }
         const limit = timeoutMs > 0 ? { timeoutMs } : {}
         try {
-          const request = { kind: 'compareQuery', config, sql, maxRows, runId, ...limit } as const
+          const options = { maxRows, runId, reader, ...limit }
+          const request = { kind: 'compareQuery', config, sql, ...options } as const
           const { result } = await callWorker(request, 'queryResult')
           const { rowCount, durationMs } = result
           history.recordHistory({ ...statement, rowCount, durationMs, error: null })

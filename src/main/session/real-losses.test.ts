@@ -334,7 +334,7 @@ test('Redis: a cluster behind a tunnel is not reached past it', async () => {
     const config = redisConfig(servers.redisCluster[0]!)
     await session.serializeSessionChange(() => session.establishSession(config))
     const { info } = await session.callWorker({ kind: 'redisOverview' }, 'redisOverview')
-    expect(info).toMatchObject({ mode: 'cluster', dbCount: 16 }) // of the one server
+    expect(info).toMatchObject({ mode: 'cluster', partOf: { nodes: 1, allNodes: 3 } }) // of the one server
   } finally {
     store.settings.setSetting('connectionSsh', {})
     await connect()

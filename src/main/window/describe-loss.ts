@@ -1,4 +1,4 @@
-// What the user would lose by closing now, in words.
+// What the user would lose by closing or reloading the window now, in words.
 
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { plural } from '../../shared/plural'
@@ -7,8 +7,16 @@ import { anyImportRunning } from '../imports/imports-under-way'
 
 export const nothingUnsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
 
+/** A page that is loaded anew has the staged edits again, and backups go on meanwhile. */
+interface LossOptions {
+  readonly reloads?: boolean
+}
+
 /** One phrase for each kind of unsaved work. */
-export function describeLoss(unsaved: AppUnsavedState): string[] {
+export function describeLoss(
+  unsaved: AppUnsavedState,
+  { reloads = false }: LossOptions = {},
+): string[] {
   const {
     openTransaction,
     pendingEdits,
@@ -17,10 +25,13 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
     structureChanges = 0,
     unsavedSqlTabs = 0,
     unsavedNotebooks = 0,
+    typedText,
   } = unsaved
   const losses: string[] = []
   if (openTransaction) losses.push('an open transaction (it will be rolled back)')
-  if (pendingEdits > 0) losses.push(`${pendingEdits} unsaved grid ${plural(pendingEdits, 'edit')}`)
+  if (pendingEdits > 0 && !reloads) {
+    losses.push(`${pendingEdits} unsaved grid ${plural(pendingEdits, 'edit')}`)
+  }
   if (structureChanges > 0) {
     const changes = plural(structureChanges, 'structure change')
     losses.push(
@@ -31,7 +42,7 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
     losses.push('a Safe Run waiting for Commit or Roll back (it will be rolled back)')
   }
   if (runningQuery) losses.push('a query that is still running (it will be cancelled)')
-  if (anyJobRunning()) {
+  if (anyJobRunning() && !reloads) {
     losses.push('a backup or restore that is still running (it will be cancelled)')
   }
   if (anyImportRunning()) {
@@ -45,6 +56,7 @@ export function describeLoss(unsaved: AppUnsavedState): string[] {
     const notebooks = `${unsavedNotebooks} ${plural(unsavedNotebooks, 'notebook')}`
     losses.push(`${notebooks} with unsaved text that cannot be restored`)
   }
+  if (typedText) losses.push('text in an open field that was not saved')
   return losses
 }
 
@@ -54,7 +66,7 @@ export function joinLoss(losses: readonly string[]): string {
 }
 
 /** Null when nothing would be lost. */
-export function describeUnsaved(unsaved: AppUnsavedState): string | null {
-  const losses = describeLoss(unsaved)
+export function describeUnsaved(unsaved: AppUnsavedState, options?: LossOptions): string | null {
+  const losses = describeLoss(unsaved, options)
   return losses.length > 0 ? `You have ${joinLoss(losses)}.` : null
 }

@@ -96,6 +96,24 @@ describe('the window', () => {
     expect(window.current).toBeUndefined()
   })
 
+  test('asks before a reload that rolls back or drops something, and not over what comes back', async () => {
+    const answers = []
+    for (const unsaved of [
+      { openTransaction: false, pendingEdits: 2 },
+      { openTransaction: true, pendingEdits: 2 },
+      { openTransaction: false, pendingEdits: 0, typedText: true },
+    ]) {
+      shellWindow.push = () => void (window.unsavedState = unsaved)
+      ask.mockResolvedValueOnce(0)
+      answers.push([await shellWindow.tell.reloadAsked(), ask.mock.lastCall?.[0].text])
+    }
+    expect(answers).toEqual([
+      [true, undefined],
+      [false, 'You have an open transaction (it will be rolled back).'],
+      [false, 'You have text in an open field that was not saved.'],
+    ])
+  })
+
   test('closes by what it heard last when the page hangs', async () => {
     const closing = shellWindow.tell.closeAsked()
     await vi.advanceTimersByTimeAsync(1_000)
@@ -142,6 +160,7 @@ class FakeWindow implements Partial<ShellWindow> {
     boundsChanged: () => {},
     pageGone: (_reason: GoneReason, _exitCode: number) => {},
     closeAsked: async () => true,
+    reloadAsked: async () => true,
     closed: () => {},
   }
 
@@ -158,6 +177,9 @@ class FakeWindow implements Partial<ShellWindow> {
   }
   guardClose(guard: () => boolean | Promise<boolean>) {
     this.tell.closeAsked = async () => guard()
+  }
+  guardReload(guard: () => boolean | Promise<boolean>) {
+    this.tell.reloadAsked = async () => guard()
   }
   onClosed(listener: () => void) {
     const others = this.tell.closed

@@ -83,6 +83,7 @@ export class MainWindow {
     window.onNavigation(() => this.#parts.pageReloads())
     window.onPageGone((reason, exitCode) => this.#pageGone(window, reason, exitCode))
     window.guardClose(() => this.#mayClose())
+    window.guardReload(() => this.#mayReload())
     window.onClosed(() => this.#closed(window))
   }
 
@@ -133,8 +134,13 @@ export class MainWindow {
     if (loss === null && unsaved.fileSqlTabs) {
       return (this.#mayLoseWork = await this.#agreesToLeave(unsaved.fileSqlTabs))
     }
-    this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss))
+    this.#mayLoseWork = loss === null || (await this.#agreesToLose(loss, 'close'))
     return this.#mayLoseWork
+  }
+
+  async #mayReload(): Promise<boolean> {
+    const loss = describeUnsaved(await this.latestUnsavedState(), { reloads: true })
+    return loss === null || this.#agreesToLose(loss, 'reload')
   }
 
   /** Only the page knows what was typed a moment ago, and whether it could be stored. It may hang. */
@@ -162,12 +168,12 @@ export class MainWindow {
     return answer === 1
   }
 
-  async #agreesToLose(loss: string): Promise<boolean> {
+  async #agreesToLose(loss: string, step: 'close' | 'reload'): Promise<boolean> {
     const answer = await this.#parts.shell.dialogs.ask({
       kind: 'warning',
-      title: 'Close Ketrel and discard your work?',
+      title: `${step === 'close' ? 'Close' : 'Reload'} Ketrel and discard your work?`,
       text: loss,
-      buttons: ['Cancel', 'Discard and close'],
+      buttons: ['Cancel', `Discard and ${step}`],
       defaultButton: 0,
       dismissButton: 0,
       destructiveButton: 1,

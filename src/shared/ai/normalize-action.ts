@@ -6,6 +6,7 @@ import { isRecord } from '../is-record'
 import { splitSqlStatements } from '../sql/split-statements'
 import { AgentActionName } from './agent-actions'
 import { checkMemoryText } from './check-memory-text'
+import { modelReadRefusal } from './model-read-refusal'
 import { isAgentReadSql } from './is-agent-read-sql'
 
 /** What a `show_table` says of its view, checked by the page, which knows the table's columns. */
@@ -49,7 +50,8 @@ export function normalizeAction(
     case 'run_query': {
       const problem = notOneStatement(action.sql, engine)
       if (problem !== undefined) return refused(problem)
-      return isAgentReadSql(action.sql, engine) ? { ok: true, action } : refused(NOT_A_READ)
+      if (!isAgentReadSql(action.sql, engine)) return refused(NOT_A_READ)
+      return unlessHidden(action, action.sql, engine)
     }
     case 'propose_change': {
       const problem = notOneStatement(action.sql, engine)
@@ -61,6 +63,7 @@ export function normalizeAction(
       return note.ok ? { ok: true, action: { ...action, text: note.text } } : note
     }
     case 'show_table':
+      return unlessHidden(action, `${action.schema}.${action.table}`, engine)
     case 'open_in_editor':
     case 'forget':
       return { ok: true, action }
@@ -116,6 +119,17 @@ function notOneStatement(sql: string, engine: string | null | undefined): string
   if (count === 1) return undefined
   if (count === 0) return 'sql is empty'
   return `send exactly one statement per call (found ${count}); make one call per statement`
+}
+
+/** The rows of what was approved go to the model too. */
+function unlessHidden(
+  action: AgentAction,
+  sql: string,
+  engine: string | null | undefined,
+): NormalizedAction {
+  const reason = modelReadRefusal(sql, engine)
+  if (reason === undefined) return { ok: true, action }
+  return refused(`${reason} With open_in_editor the user can look for themselves.`)
 }
 
 function refused(error: string): NormalizedAction {

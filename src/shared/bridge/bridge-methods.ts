@@ -197,14 +197,19 @@ export const bridgeMethods = {
           internal?: boolean
           isRead?: boolean // of the page's own, so it may be sent again on another session
           fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
+          isUnlimited?: boolean // a change of a structure, which takes as long as it needs
           maxRows?: number
           auditSource?: 'editor' | 'ai' | 'health'
         },
       ) => {
         if (!params && !opts) return [sql]
         const internal = opts?.internal === true
-        const { isRead, fullNames, maxRows, auditSource } = opts ?? {}
-        const chosen = { ...(isRead && { isRead }), ...(fullNames && { fullNames }) }
+        const { isRead, fullNames, isUnlimited, maxRows, auditSource } = opts ?? {}
+        const chosen = {
+          ...(isRead && { isRead }),
+          ...(fullNames && { fullNames }),
+          ...(isUnlimited && { isUnlimited }),
+        }
         return [{ sql, params, internal, maxRows, auditSource, ...chosen }]
       },
     ),
@@ -217,7 +222,10 @@ export const bridgeMethods = {
       IpcChannel.QueryCancel,
       answer<'sent' | 'nothing-running' | 'unsupported' | 'failed'>,
     ),
-    cancelAux: request(IpcChannel.QueryCancelAux, answer<void>),
+    // By its id one read is stopped, and without one whatever runs beside the user's statements.
+    cancelAux: request(IpcChannel.QueryCancelAux, answer<void>, (runId?: string) =>
+      runId === undefined ? [] : [runId],
+    ),
     explain: request(IpcChannel.QueryExplain, openRows, (req: ExplainRequest) => [req]),
     safeRun: request(IpcChannel.QuerySafeRun, answer<SafeRunReport>, (req: SafeRunStartRequest) => [
       req,
@@ -420,7 +428,9 @@ export const bridgeMethods = {
       answer<void>,
       (requestId: string, callId: string, approved: boolean) => [requestId, callId, approved],
     ),
-    runReadOnly: request(IpcChannel.AiRunReadOnly, openRows, (sql: string) => [sql]),
+    runReadOnly: request(IpcChannel.AiRunReadOnly, openRows, (sql: string, runId: string) => [
+      ...[sql, runId], // a `cancelAux` with the id stops it
+    ]),
   },
 
   compare: {

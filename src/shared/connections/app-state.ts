@@ -10,6 +10,7 @@ export const AppUnsavedState = z.object({
   structureChanges: z.int().min(0).optional(), // staged for tables and not applied
   unsavedSqlTabs: z.int().min(0).optional(), // only tabs that a restart would not bring back
   unsavedNotebooks: z.int().min(0).optional(), // as for tabs
+  typedText: z.boolean().optional(), // in a cell or a form that is open
   fileSqlTabs: z.int().min(0).optional(), // come back only with the data files that they belong to
 })
 export type AppUnsavedState = z.infer<typeof AppUnsavedState>

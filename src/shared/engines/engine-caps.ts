@@ -126,6 +126,12 @@ export function engineCaps(engine?: string | null): EngineCaps {
   }
 }
 
+/** Whether its tables can be changed at all: data files are only read. */
+export function takesChanges(engine?: string | null): boolean {
+  const { rowEdits, asyncMutations } = engineCaps(engine)
+  return rowEdits || asyncMutations
+}
+
 /** Unlike `engineCaps`, a missing engine speaks no SQL. */
 export function isSqlEngine(engine?: string | null): engine is SqlEngine {
   return engine != null && engineCaps(engine).sql

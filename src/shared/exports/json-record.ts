@@ -6,7 +6,7 @@ import { prettyJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
 
 /** The member name of each column. A name that is taken gets _2, _3 and so on. */
-export function uniqueColumnKeys(columns: readonly ColumnMeta[]): string[] {
+export function uniqueColumnKeys(columns: readonly Pick<ColumnMeta, 'name'>[]): string[] {
   const taken = new Set<string>()
   const nextNumbers = new Map<string, number>()
   return columns.map(({ name }) => {

@@ -27,4 +27,5 @@ type WithoutKeys =
   | 'pgListen'
   | 'redisKeyspace'
   | 'sqliteBackup'
+  | 'toggleEditMode'
   | 'toggleTheme'

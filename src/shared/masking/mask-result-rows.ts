@@ -4,13 +4,17 @@ import type { Row } from '../results/query-result'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
 import { maskValue } from './mask-value'
 import { maskWithin, type MaskOptions } from './mask-within'
+import { nameRowFields } from './name-row-fields'
 import { resolveMaskedColumns, sampleColumn, type MaskableColumn } from './masked-columns'
 
 export function maskResultRows(
   columns: readonly MaskableColumn[],
-  rows: readonly Row[],
+  sentRows: readonly Row[],
   options: MaskOptions = {},
 ): Row[] {
+  const rows = sentRows.map((row) =>
+    row.map((cell, index) => nameRowFields(cell, columns[index] ?? {})),
+  )
   const { style, rules = EMPTY_MASK_RULES } = options
   const masks = resolveMaskedColumns(
     columns,

@@ -41,6 +41,7 @@ function wordsOf(name: string): string[] {
 
 const PHRASES: readonly (readonly [RegExp, SensitiveKind])[] = [
   [/\bsocial security\b/, 'ssn'],
+  [/\bauthentication string\b/, 'password'], // of MySQL's accounts
   [/\b(?:date of birth|birth date)\b/, 'dob'],
   [/\b(?:api|access|auth|private|secret|refresh) key\b/, 'secret'],
   [/\b(?:credit|debit|payment) card\b/, 'card'],

@@ -1,19 +1,379 @@
-// Which column does an alias stand for? Some servers do not say, so the names are read in the statement itself.
-// That finds `password AS p`, and not what was computed.
+// Which column does a column of a result come from? Servers do not say it of a UNION, of a subquery that is a
+// value, and some of them of no alias, so the names are followed through the statement itself. For what leaves
+// for a model: where the text leaves it open, the column counts as the most sensitive one that it can be.
 
-import type { QueryResult } from '../results/query-result'
+import type { ColumnMeta, QueryResult } from '../results/query-result'
+import { isComment, isWordStart, spanEnd, sqlReading, wordEnd } from '../sql/sql-reading'
+import { sensitiveKindByName } from './sensitive-name'
 
 export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   sql: string,
   result: Result,
+  engine?: string,
 ): Result {
-  const sources = new Map<string, string>()
-  for (const [, source, alias] of sql.matchAll(ALIASED)) sources.set(alias!, source!)
-  const columns = result.columns.map((column) => {
-    const sourceName = sources.get(column.name)
-    return sourceName === undefined ? column : { ...column, sourceName }
+  const sources = new Sources(tokensOf(sql, engine))
+  const columns = result.columns.map((column, index) => {
+    const found = sources.of(column.name, index)
+    const sensitive = found.find((source) => isSensitive(source, column))
+    const onlyOne = found.length === 1 && !found[0]!.isComputed ? found[0]!.name : undefined
+    const sourceName = sensitive?.name ?? column.sourceName ?? onlyOne
+    return sourceName === undefined || sourceName === column.name
+      ? column
+      : { ...column, sourceName }
   })
   return { ...result, columns }
 }
 
-const ALIASED = /\b(?!(?:select|distinct|as)\b)(\w+)["`]?\s+(?=(?:as\s+)?["`]?(\w+))/gi
+/** A column that the text of the statement mentions for a value. */
+interface Source {
+  readonly name: string
+  readonly isComputed: boolean // and does not stand there unchanged
+}
+
+/** Of most values, something computed gives little away: the domain of an address, the year of a birth. */
+function isSensitive({ name, isComputed }: Source, { dataTypeName }: ColumnMeta): boolean {
+  const kind = sensitiveKindByName(name)
+  if (!isComputed || kind === undefined) return kind !== undefined
+  return (kind === 'password' || kind === 'secret') && !COUNTED.test(dataTypeName)
+}
+
+const COUNTED =
+  /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i
+
+/** What may be any column of a table, since its columns were renamed in a row. */
+const ANY_COLUMN: Source = { name: 'secret', isComputed: false }
+
+interface Token {
+  readonly text: string // of a quoted name what stands in the quotes
+  readonly word: string // in lower case; empty for what is no name
+  readonly depth: number // of the parentheses around it; these have the depth outside them
+}
+
+function tokensOf(sql: string, engine: string | undefined): Token[] {
+  const reading = sqlReading(engine)
+  const tokens: Token[] = []
+  let depth = 0
+  for (let i = 0; i < sql.length;) {
+    const end = spanEnd(sql, i, reading)
+    if (end !== i) {
+      const next = end < 0 ? sql.length : end
+      const isName = /["`[“]/.test(sql[i]!) && !(engine === 'mysql' && sql[i] === '"')
+      // A string may be an alias too.
+      if (!isComment(sql, i)) add(isName ? '"' : "'", sql.slice(i + 1, next - 1))
+      i = next
+    } else if (isWordStart(sql.charCodeAt(i))) {
+      const next = wordEnd(sql, i)
+      const word = sql.slice(i, next)
+      if (word.trim() !== '') add('', word)
+      i = next
+    } else {
+      const char = sql[i++]!
+      if (/\s/.test(char)) continue
+      if (char === ')') depth--
+      tokens.push({ text: char, word: '', depth })
+      if (char === '(') depth++
+    }
+  }
+  return tokens
+
+  function add(quote: string, text: string): void {
+    const word = quote === "'" ? '' : text.toLowerCase()
+    tokens.push({ text: quote === "'" ? `'${text}` : text, word, depth })
+  }
+}
+
+/** One SELECT, TABLE or VALUES. What a UNION joins are several of the same query. */
+interface Branch {
+  readonly items: readonly Item[]
+  readonly isOpen: boolean // a star, or a table: nobody can count its columns here
+}
+
+interface Item {
+  readonly name: string // in lower case; empty without one
+  readonly sources: readonly Source[]
+}
+
+/** The whole text counts as a pair of parentheses too. */
+const WHOLE = -1
+
+class Sources {
+  readonly #closes = new Map<number, number>() // by the opening parenthesis
+  readonly #opens = new Map<number, number>() // by the closing one
+  readonly #around: number[] = [] // of each token, the parenthesis that it stands in
+  readonly #queries = new Map<number, number[]>() // where their branches begin, by the parenthesis around them
+  readonly #branches = new Map<number, readonly Branch[]>()
+  readonly #tables = new Set<string>() // with their aliases
+  readonly #named = new Map<string, Source[]>()
+
+  constructor(private readonly tokens: readonly Token[]) {
+    this.#findParentheses()
+    tokens.forEach((_, at) => this.#noteQuery(at))
+    tokens.forEach((_, at) => this.#noteTable(at))
+    tokens.forEach((_, at) => this.#noteAlias(at))
+    for (const query of this.#queries.keys()) this.#noteNames(query)
+  }
+
+  /** Of a column of the result, through all its other names. */
+  of(name: string, index: number): Source[] {
+    const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index) : []
+    const found = new Map<string, Source>()
+    const follow = (sources: readonly Source[], isComputed: boolean) => {
+      for (const source of sources) {
+        const next = { name: source.name, isComputed: isComputed || source.isComputed }
+        const key = `${source.name.toLowerCase()} ${next.isComputed}`
+        if (found.has(key)) continue
+        found.set(key, next)
+        follow(this.#named.get(source.name.toLowerCase()) ?? [], next.isComputed)
+      }
+    }
+    follow(direct, false)
+    follow(this.#named.get(name.toLowerCase()) ?? [], false)
+    return [...found.values()]
+  }
+
+  /** Unnamed is what was computed, and what the server names itself. */
+  #atOrNamed(name: string, index: number): Source[] {
+    const items = this.#branchesOf(WHOLE)[0]?.items ?? []
+    const isElsewhere = items[index]?.name !== name && items.some((item) => item.name === name)
+    return isElsewhere ? [] : this.#at(WHOLE, index)
+  }
+
+  #findParentheses(): void {
+    const open: number[] = []
+    this.tokens.forEach(({ text }, at) => {
+      if (text === ')') {
+        const start = open.pop() ?? WHOLE
+        this.#closes.set(start, at)
+        this.#opens.set(at, start)
+      }
+      this.#around.push(open.at(-1) ?? WHOLE)
+      if (text === '(') open.push(at)
+    })
+    for (const at of open) this.#closes.set(at, this.tokens.length)
+  }
+
+  #noteQuery(at: number): void {
+    const { word } = this.tokens[at]!
+    const around = this.#around[at]!
+    const isFirst = at === around + 1 || this.#joins(at - 1)
+    if (word !== 'select' && !(isFirst && /^(?:table|values|from)$/.test(word))) return
+    const query = this.#queryOf(around)
+    const branches = this.#queries.get(query) ?? []
+    // DuckDB also takes `FROM people SELECT name`.
+    const isSame = word === 'select' && this.tokens[branches.at(-1) ?? at]!.word === 'from'
+    if (isSame) branches.pop()
+    this.#queries.set(query, branches)
+    branches.push(at)
+  }
+
+  /** `(SELECT …) UNION (SELECT …)` is one query, in the parentheses around both. */
+  #queryOf(parenthesis: number): number {
+    let query = parenthesis
+    while (query !== WHOLE) {
+      const isJoined =
+        query === 0 ||
+        this.tokens[query - 1]!.text === '(' ||
+        this.#joins(query - 1) ||
+        this.#joins(this.#closes.get(query)! + 1)
+      if (!isJoined) return query
+      query = this.#around[query]!
+    }
+    return query
+  }
+
+  /** Whether a UNION, or UNION ALL, ends here. */
+  #joins(at: number): boolean {
+    const word = this.tokens[at]?.word ?? ''
+    return JOINS_QUERIES.test(word) || (/^(?:all|distinct)$/.test(word) && this.#joins(at - 1))
+  }
+
+  #noteTable(at: number): void {
+    if (!/^(?:from|join)$/.test(this.tokens[at]!.word)) return
+    for (let next = at + 1; next < this.tokens.length; next++) {
+      const { text, word } = this.tokens[next]!
+      if (text === '(') next = this.#closes.get(next)!
+      else if (word === '' && text !== '.' && text !== ',') return
+      else if (ENDS_LIST.test(word) || /^(?:on|using|join)$/.test(word)) return
+      else this.#tables.add(word)
+    }
+  }
+
+  /** `password AS p` and `password p`, wherever they stand. */
+  #noteAlias(at: number): void {
+    const isWritten = this.tokens[at + 1]?.word === 'as'
+    const alias = this.tokens[at + (isWritten ? 2 : 1)]
+    const { text, word } = this.tokens[at]!
+    const name = alias && nameOf(alias)
+    if (!name || alias.text === text || /^(?:as|select|distinct|all)$/.test(word)) return
+    if (!isWritten && (ENDS_LIST.test(name) || NO_ALIAS.test(name))) return
+    if (word !== '') this.#name(name, [{ name: text, isComputed: false }])
+    else if (text === ')' && isWritten) {
+      const open = this.#opens.get(at)!
+      const hasFunction = Boolean(this.tokens[open - 1]?.word)
+      this.#name(name, this.#sourcesIn(hasFunction ? open - 1 : open, at + 1))
+    }
+  }
+
+  /** The names that a query gives its columns, and those of the list beside it: `x(p)`. */
+  #noteNames(query: number): void {
+    const [first, ...others] = this.#branchesOf(query)
+    if (first && !first.isOpen) {
+      first.items.forEach(({ name }, index) => {
+        if (name) this.#name(name, this.#at(query, index))
+      })
+      if (others.some(({ isOpen }) => isOpen)) {
+        for (const { name } of first.items) this.#name(name, [ANY_COLUMN])
+      }
+    }
+    if (query === WHOLE) return
+    this.#listBeside(query).forEach((name, index) => {
+      const isOpen = this.#branchesOf(query).some((branch) => branch.isOpen)
+      this.#name(name, isOpen ? [ANY_COLUMN] : this.#at(query, index))
+    })
+  }
+
+  #listBeside(query: number): string[] {
+    const close = this.#closes.get(query)!
+    const alias = close + (this.tokens[close + 1]?.word === 'as' ? 2 : 1)
+    if (this.tokens[alias]?.word && this.tokens[alias + 1]?.text === '(') {
+      return this.#namesIn(alias + 1)
+    }
+    let before = query - 1
+    while (/^(?:not|materialized)$/.test(this.tokens[before]?.word ?? '')) before--
+    if (this.tokens[before]?.word !== 'as' || this.tokens[before - 1]?.text !== ')') return []
+    return this.#namesIn(this.#opens.get(before - 1)!)
+  }
+
+  #namesIn(open: number): string[] {
+    const list = this.tokens.slice(open + 1, this.#closes.get(open))
+    return list.map(({ word }) => word).filter((word) => word !== '')
+  }
+
+  #name(name: string, sources: readonly Source[]): void {
+    const known = this.#named.get(name.toLowerCase()) ?? []
+    this.#named.set(name.toLowerCase(), [...known, ...sources])
+  }
+
+  /** What stands at this place in each branch of a query; nothing behind a star. */
+  #at(query: number, index: number): Source[] {
+    const branches = this.#branchesOf(query)
+    if (branches.some(({ isOpen }) => isOpen)) return []
+    return branches.flatMap(({ items }) => items[index]?.sources ?? [])
+  }
+
+  #branchesOf(query: number): readonly Branch[] {
+    let branches = this.#branches.get(query)
+    if (!branches) {
+      this.#branches.set(query, []) // while they are read
+      branches = this.#queries.get(query)!.flatMap((start) => this.#read(start))
+      this.#branches.set(query, branches)
+    }
+    return branches
+  }
+
+  #read(start: number): Branch[] {
+    const { word } = this.tokens[start]!
+    if (word === 'select') return [this.#readList(start + 1)]
+    if (word !== 'values') return [{ items: [], isOpen: true }]
+    const rows: Branch[] = []
+    for (let open = start + 1; this.tokens[open]?.text === '(';) {
+      rows.push(this.#readList(open + 1))
+      open = this.#closes.get(open)! + 2
+    }
+    return rows
+  }
+
+  #readList(start: number): Branch {
+    const depth = this.tokens[start]?.depth ?? 0
+    const items: Item[] = []
+    let isOpen = false
+    let from = start
+    if (/^(?:distinct|all)$/.test(this.tokens[from]?.word ?? '')) from++
+    if (this.tokens[from]?.word === 'on') from = (this.#closes.get(from + 1) ?? from) + 1
+    for (let at = from; ; at++) {
+      const token = this.tokens[at]
+      const isEnd =
+        !token ||
+        token.depth < depth ||
+        token.text === ';' ||
+        (token.depth === depth && at > from && ENDS_LIST.test(token.word))
+      if (isEnd || (token.text === ',' && token.depth === depth)) {
+        if (at > from) {
+          const last = this.tokens[at - 1]!
+          const isStar =
+            this.tokens[from]!.text === '*' ||
+            (last.text === '*' && this.tokens[at - 2]?.text === '.')
+          isOpen ||= isStar || this.tokens[from]!.word === 'columns'
+          items.push(this.#readItem(from, at))
+        }
+        from = at + 1
+      }
+      if (isEnd) return { items, isOpen }
+      if (token.text === '(') at = this.#closes.get(at)! - 1
+    }
+  }
+
+  #readItem(start: number, end: number): Item {
+    const last = this.tokens[end - 1]!
+    const before = this.tokens[end - 2]
+    const isWritten = end - start > 2 && before?.word === 'as'
+    const isAlias =
+      end - start > 1 &&
+      !!nameOf(last) &&
+      (isWritten || before!.word !== '' || /^[)\]']/.test(before!.text))
+    const sources = this.#sourcesIn(start, isAlias ? end - (isWritten ? 2 : 1) : end)
+    return { name: nameOf(last), sources }
+  }
+
+  /** The columns whose values an expression gives on, as far as its text tells. */
+  #sourcesIn(start: number, end: number): Source[] {
+    const found: Source[] = []
+    let isComputed = false
+    for (let at = start; at < end; at++) {
+      const { text, word, depth } = this.tokens[at]!
+      const next = this.tokens[at + 1]?.text
+      if (next === '(' && /^(?:over|filter)$/.test(word)) at = this.#closes.get(at + 1)!
+      else if (text === '(' && this.#queries.has(at)) {
+        found.push(
+          ...this.#branchesOf(at).flatMap(({ items, isOpen }) =>
+            isOpen ? [ANY_COLUMN] : items.flatMap(({ sources }) => sources),
+          ),
+        )
+        at = this.#closes.get(at)!
+      } else if (word === 'when') {
+        // What decides is not what is shown.
+        while (at < end && !(this.tokens[at]!.word === 'then' && this.tokens[at]!.depth === depth))
+          at++
+        isComputed = true
+      } else if (text === '*') {
+        const isStar = /^[(.]$/.test(this.tokens[at - 1]?.text ?? '')
+        const isCounted = this.tokens[at - 2]?.word === 'count'
+        if (isStar && !isCounted && at > start) found.push(ANY_COLUMN)
+        isComputed ||= !isStar
+      } else if (word === '') {
+        isComputed ||= /^[-+/%|&<>=!~^]/.test(text)
+      } else if (next === '(') {
+        isComputed ||= !GIVES_ON.test(word)
+      } else if (next !== '.') {
+        const isWholeRow = next === ':' && this.#tables.has(word) // written as a text
+        found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
+      }
+    }
+    return isComputed ? found.map(({ name }) => ({ name, isComputed })) : found
+  }
+}
+
+const JOINS_QUERIES = /^(?:union|intersect|except|minus)$/
+const ENDS_LIST =
+  /^(?:from|into|where|prewhere|group|having|order|limit|union|intersect|except|minus|window|qualify|sample|settings|format|fetch|offset|for)$/
+
+const NO_ALIAS =
+  /^(?:on|using|join|inner|left|right|full|cross|natural|and|or|not|is|like|ilike|in|between|asc|desc|end|then|else|when|as|by|over|nulls|collate|at)$/
+
+// Functions whose answer is one of the values that they are given, or all of them.
+const GIVES_ON =
+  /^(?:min|max|any|any_?value|any(?:last|heavy)|first|last|(?:first|last|nth)_value|lag|lead|arg_?(?:min|max)|coalesce|if_?null|nvl|null_?if|greatest|least|(?:array|string|group|list|json|jsonb)_?(?:agg|concat)|group(?:uniq)?array|list|unnest|array_?join|cast|convert|tuple|array|row|concat|trim|lower|upper|to_?string|distinct)$/
+
+function nameOf({ text, word }: Token): string {
+  return word || (text.startsWith("'") ? text.slice(1).toLowerCase() : '')
+}

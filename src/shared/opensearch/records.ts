@@ -84,6 +84,7 @@ export const OsRawResponse = z.object({
   status: wholeNumber,
   body: z.unknown(),
   rawBody: z.string().optional(), // only when body holds integers beyond 2^53 as text
+  isJson: z.boolean().optional(), // of a body that was asked for as text
   durationMs: z.number(),
 })
 export type OsRawResponse = z.infer<typeof OsRawResponse>

@@ -82,8 +82,9 @@ export function cancelRequestFor(
       return { kind: 'cancel', id }
     case 'introspect':
     case 'sidebandQuery':
-    case 'aiQuery':
       return { kind: 'cancelAux', id }
+    case 'aiQuery':
+      return { kind: 'cancelAux', id, runId: request.runId }
     case 'compareQuery':
       return { kind: 'compareCancel', id, runId: request.runId }
     case 'importRun':

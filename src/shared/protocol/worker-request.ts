@@ -13,10 +13,18 @@ import { ColumnMeta, Row } from '../results/query-result'
 import { SafeRunFinishRequest, SafeRunStartRequest } from '../safe-run/safe-run-records'
 import { IntrospectOpts } from '../schema/schema-info'
 
+/**
+ * Who gets the rows of a read-only statement. A model's own read may call nothing that acts elsewhere, which one that
+ * the user has `approved` may. Without a reader it is the user.
+ */
+export const ReadOnlyReader = z.enum(['model', 'approved'])
+export type ReadOnlyReader = z.infer<typeof ReadOnlyReader>
+
 const params = z.array(z.unknown()).optional()
 const maxRows = z.int().min(1).max(200_000)
 const timeoutMs = z.int().min(0).optional()
 const db = z.int().min(0).optional() // of Redis
+const reader = ReadOnlyReader.optional()
 const subscription = { channel: z.string().min(1), pattern: z.boolean().default(false) }
 const exportTarget = {
   jobId: z.string().optional(), // with one, progress is reported and the job can be cancelled
@@ -49,6 +57,7 @@ const primarySession = [
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
     isRead: z.boolean().optional(), // surely, whichever functions it calls
     fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
+    isUnlimited: z.boolean().optional(), // without the user's time limit, on MySQL and SQLite
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
   }),
   request('cancel'),
@@ -75,8 +84,11 @@ const sideReads = [
     lockTimeoutMs: z.int().min(1).optional(), // of PostgreSQL, beside `timeoutMs`
     isChange: z.boolean().optional(), // of PostgreSQL, by the user: it may take as long as it needs
   }),
-  request('aiQuery', { sql: z.string(), params, maxRows: maxRows.optional() }),
-  request('cancelAux'),
+  request('aiQuery', {
+    ...{ sql: z.string(), params, maxRows: maxRows.optional(), reader },
+    runId: z.string().optional(), // by which a `cancelAux` stops this read, also one that still waits
+  }),
+  request('cancelAux', { runId: z.string().optional() }), // without one, whatever runs there
   // On a throwaway read-only session of its own:
   request('compareQuery', {
     config: ConnectionConfig,
@@ -84,6 +96,7 @@ const sideReads = [
     maxRows,
     runId: z.string(),
     timeoutMs: z.int().min(1).max(600_000).optional(),
+    reader,
   }),
   request('compareSchema', { config: ConnectionConfig, opts: IntrospectOpts.optional() }),
   request('compareCancel', { runId: z.string() }),
@@ -123,6 +136,7 @@ const redis = [
     db,
     dryRun: z.boolean().default(true), // count and sample only
     limit: z.int().min(1).max(1_000_000).default(100_000),
+    preview: z.int().min(1).optional(), // deletes the keys that this dry run has found, and no others
   }),
   request('redisCancel'),
   request('redisOverview'),
@@ -159,6 +173,7 @@ const opensearch = [
     method: z.enum(['GET', 'HEAD', 'POST', 'PUT', 'DELETE', 'PATCH']),
     path: z.string().min(1),
     body: z.string().optional(),
+    asText: z.boolean().optional(), // an answer of many megabytes is read piece by piece
     timeoutMs,
     requestId: z.string().optional(),
   }),

@@ -35,6 +35,16 @@ export const RecoveredEdit = z.object({
     .optional(),
   newValue: Value,
   values: z.record(z.string(), Value).optional(),
+  // Of a new row that is a copy: what came from the other row, and as what SQLite held it.
+  copied: z
+    .record(
+      z.string(),
+      z.object({
+        text: Value,
+        storage: z.enum(['null', 'integer', 'real', 'text', 'blob']).optional(),
+      }),
+    )
+    .optional(),
   maybeCommitted: z.boolean().optional(), // a commit was on its way when the snapshot was taken
 })
 export type RecoveredEdit = z.infer<typeof RecoveredEdit>

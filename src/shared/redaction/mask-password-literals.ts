@@ -4,25 +4,30 @@
 
 import { isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
 import type { SqlReading } from '../sql/sql-reading'
+import { writeMask, type Mask } from './mask'
 
 const POSTGRES: SqlReading = { ...sqlReading('postgres'), hashComments: true }
 
 /** The words stay as they were, with `'***'` or another mask in place of the literal after them. */
-export function maskPasswordLiterals(sql: string, mask = '***'): string {
+export function maskPasswordLiterals(sql: string, mask: Mask = '***'): string {
   if (!MAY_NAME_PASSWORD.test(sql)) return sql
   const masked = maskWith(sql, POSTGRES, mask)
   // PostgreSQL lets a comment hold others, which elsewhere ends sooner.
-  return masked.includes('/*') ? maskWith(masked, { ...POSTGRES, nestedComments: false }, mask)
+  return masked.includes('/*')
+    ? maskWith(masked, { ...POSTGRES, nestedComments: false }, mask)
     : masked
 }
 
-const MAY_NAME_PASSWORD = /password|passphrase|secret|identified/i
+const MAY_NAME_PASSWORD =
+  /password|passphrase|secret|identified|(?:bearer|session)_token|encryption_key|connection_string/i
 const IDENTIFIED = /\bidentified/gi
 const SET_PASSWORD =
   /(?:^|;)\s*set\s+password\s*(?:for\s[^=;]{1,300})?=\s*(?:password\s*\(\s*)?(?=["'\\])/gi
-const PASSWORD = /\b(?:(?:ssl|master_|source_)?password|passphrase|secret)/gi
+// Behind the password those of DuckDB, for its secrets, its files and its settings.
+const PASSWORD =
+  /\b(?:(?:ssl|master_|source_)?password|passphrase|(?:s3_)?secret_access_key|(?:client_)?secret|(?:s3_)?session_token|bearer_token|encryption_key|connection_string)/gi
 
-function maskWith(sql: string, reading: SqlReading, mask: string): string {
+function maskWith(sql: string, reading: SqlReading, mask: Mask): string {
   const afterBy = afterIdentified(new Gaps(sql, reading))
   const identified = maskAfter(sql, IDENTIFIED, afterBy, mysqlEnd, mask)
   const set = maskAfter(identified, SET_PASSWORD, (end) => end, mysqlEnd, mask)
@@ -35,7 +40,7 @@ function maskAfter(
   words: RegExp,
   startOf: (wordsEnd: number) => number | undefined,
   endOf: (sql: string, start: number) => number | undefined,
-  mask: string,
+  mask: Mask,
 ): string {
   let masked = ''
   let copied = 0
@@ -46,20 +51,28 @@ function maskAfter(
     const quote = quoteWithinText(sql, start)
     const end = quote === undefined ? endOf(sql, start) : endWithinText(sql, start, quote)
     if (end === undefined) continue
-    masked += `${sql.slice(copied, start)}${quote ?? "'"}${mask}${quote ?? "'"}`
+    const written = writeMask(mask, sql.slice(start, end))
+    masked += `${sql.slice(copied, start)}${quote ?? "'"}${written}${quote ?? "'"}`
     copied = words.lastIndex = end
   }
   return masked + sql.slice(copied)
 }
 
-/** `PASSWORD 'x'`, `PASSWORD('x')` and `PASSWORD = 'x'`; without blanks it is the parameter of a connection. */
+/**
+ * `PASSWORD 'x'`, `PASSWORD('x')`, `SET … TO 'x'`, and `PASSWORD = 'x'` also with quotes and a cast; without blanks
+ * that is the parameter of a connection.
+ */
 const afterPassword = (gaps: Gaps) => (wordEnd: number) => {
-  const next = gaps.end(wordEnd)
+  COLUMN_END.lastIndex = wordEnd
+  if (COLUMN_END.test(gaps.sql)) return gaps.end(COLUMN_END.lastIndex)
+  const next = gaps.end(gaps.nextWord(wordEnd, /to\b/iy) ?? wordEnd)
   const character = gaps.sql[next]
   if (character !== '(' && character !== '=') return next
   const value = gaps.end(next + 1)
   return character === '(' || next > wordEnd || value > next + 1 ? value : undefined
 }
+
+const COLUMN_END = /(?:["`\]]\)?(?:::\w{1,30}\)?)?|\)?::\w{1,30}\)?) ?=/y
 
 /** `IDENTIFIED [WITH plugin] BY [PASSWORD] 'x'`. */
 const afterIdentified = (gaps: Gaps) => (wordEnd: number) => {

@@ -1,14 +1,20 @@
 // What must not be kept of a statement and of a server's error: passwords, and the row values that
 // PostgreSQL quotes. For the history, the audit log, the application's log and outside AI clients.
 
+import { writeMask, type Mask } from './mask'
+import { maskFunctionSecrets } from './mask-function-secrets'
 import { maskPasswordLiterals } from './mask-password-literals'
 
 const PASSWORD_PARAMETER =
-  /\b((?:ssl|master_|source_)?password=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+  /\b((?:(?:ssl|master_|source_)?password|passwd)=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+
+// The words of DuckDB's settings, without blanks around the equals sign.
+const SETTING =
+  /\b((?:(?:s3_)?secret_access_key|(?:s3_)?session_token|bearer_token|encryption_key|connection_string)=)'[^']*(?:''[^']*)*(?:'|$)/gi
 
 // Within a text, where the parameters of a connection may also have blanks around the equals sign.
 const TEXT = /'[^']*(?:''[^']*)*'/g
-const SPACED_PARAMETER = /\b((?:ssl)?password\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
+const SPACED_PARAMETER = /\b((?:(?:ssl)?password|passwd)\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
 
 const URL_PASSWORD = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:'"]*:)(?:[^\s/?#'"]|'')*@/gi
 
@@ -19,11 +25,13 @@ const KEY_VALUE =
   /(Key \((?:(?!Key \().)*?\)=)\((?:.*?\)(?= already| is not| is still|\.|\n|$)|.*)/g
 const FAILING_ROW = /(Failing row contains )\([^]*?(?:\)(?=\.?(?:\n|$))|$)/g
 
-export function redactSqlSecrets(sql: string, mask = '***'): string {
-  return maskPasswordLiterals(sql, mask)
-    .replace(PASSWORD_PARAMETER, `$1${mask}`)
-    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, `$1${mask}`))
-    .replace(URL_PASSWORD, `$1${mask}@`)
+export function redactSqlSecrets(sql: string, mask: Mask = '***'): string {
+  const behind = (found: string, head: string) => head + writeMask(mask, found.slice(head.length))
+  return maskFunctionSecrets(maskPasswordLiterals(sql, mask), mask)
+    .replace(SETTING, behind)
+    .replace(PASSWORD_PARAMETER, behind)
+    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, behind))
+    .replace(URL_PASSWORD, (found, head: string) => `${behind(found.slice(0, -1), head)}@`)
 }
 
 export function redactErrorText(text: string): string {

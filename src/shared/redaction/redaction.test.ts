@@ -58,6 +58,33 @@ test.each([
     "CREATE USER a IDENTIFIED WITH sha256_password BY '***'",
   ],
   ["SET PASSWORD FOR 'a'@'%' = PASSWORD('x')", "SET PASSWORD FOR 'a'@'%' = PASSWORD('***')"],
+  ["SET s3_secret_access_key TO 'x'", "SET s3_secret_access_key TO '***'"],
+  ["ATTACH 'a.db' (ENCRYPTION_KEY 'x')", "ATTACH 'a.db' (ENCRYPTION_KEY '***')"],
+  ["ATTACH 'host=h passwd=x user=u' AS m", "ATTACH 'host=h passwd=*** user=u' AS m"],
+  [
+    'SELECT 1 FROM t WHERE (t."password")::text = \'x\'',
+    'SELECT 1 FROM t WHERE (t."password")::text = \'***\'',
+  ],
+  [
+    "SELECT * FROM postgresql('h:1', 'db', 't', 'user', 'it''s', 'schema')",
+    "SELECT * FROM postgresql('h:1', 'db', 't', 'user', '***', 'schema')",
+  ],
+  [
+    "CREATE DATABASE d ENGINE = MySQL('h:1', 'db', 'user', 'x', 1)",
+    "CREATE DATABASE d ENGINE = MySQL('h:1', 'db', 'user', '***', 1)",
+  ],
+  [
+    "SELECT * FROM remoteSecure('h', d.t, 'user', 'x', cityHash64(a, 'b'))",
+    "SELECT * FROM remoteSecure('h', d.t, 'user', '***', cityHash64(a, 'b'))",
+  ],
+  [
+    "INSERT INTO FUNCTION s3('https://b/f.csv', 'AKIA', 'x', 'CSV') SELECT 1",
+    "INSERT INTO FUNCTION s3('https://b/f.csv', 'AKIA', '***', 'CSV') SELECT 1",
+  ],
+  [
+    "SELECT * FROM s3('https://b/f.csv', 'CSV', 'id UInt32, name String')",
+    "SELECT * FROM s3('https://b/f.csv', 'CSV', 'id UInt32, name String')",
+  ],
   ["SELECT dblink('host=h password=x user=u')", "SELECT dblink('host=h password=*** user=u')"],
   [
     "UPDATE t SET db_password 'x', old_password='y'",

@@ -2,6 +2,7 @@
 // mere stars in their place it would set those as the password. The mark says what to do, and keeps a text
 // from running wherever it was copied to.
 
+import { maskComparedValues } from './mask-compared-values'
 import { redactSqlSecrets } from './redact-error-text'
 
 /** Without blanks, quotes and signs of URLs, so that it is hidden as a whole wherever a secret is. */
@@ -12,8 +13,14 @@ export function markSecrets(sql: string): string {
   return redactSqlSecrets(sql, SECRET_TO_FILL_IN)
 }
 
+/** For a model, which also learns nothing of a password that a column is compared with. */
+export function markSecretsForModel(sql: string): string {
+  return maskComparedValues(markSecrets(sql), SECRET_TO_FILL_IN)
+}
+
 /** Why the text must not run yet; null when it may. */
 export function unfilledSecretReason(sql: string): string | null {
-  if (!sql.includes(SECRET_TO_FILL_IN)) return null
-  return `A secret was hidden here. Write it in place of ${SECRET_TO_FILL_IN}, then run the statement again.`
+  const mark = /\*{3}FILL-IN(?:-\d+)?\*{3}/.exec(sql)?.[0]
+  if (mark === undefined) return null
+  return `A secret was hidden here. Write it in place of ${mark}, then run the statement again.`
 }

@@ -115,6 +115,7 @@ export const RedisPatternDeleteResult = z.object({
   capped: z.boolean(),
   failed: wholeNumber,
   dryRun: z.boolean(),
+  preview: wholeNumber.optional(), // of a dry run: names the keys that it found, for their deletion
 })
 export type RedisPatternDeleteResult = z.infer<typeof RedisPatternDeleteResult>
 
@@ -133,6 +134,9 @@ export const RedisOverview = z.object({
   role: z.string(),
   dbCount: wholeNumber,
   keyspace: z.array(z.object({ db: wholeNumber, keys: wholeNumber, expires: wholeNumber })),
+  isKeyspaceUnknown: z.boolean().optional(), // for accounts that may not ask
+  // Of a cluster of which not all masters are seen, so that keys are missing.
+  partOf: z.object({ nodes: wholeNumber, allNodes: wholeNumber }).optional(),
   usedMemoryHuman: z.string().optional(),
   maxMemoryHuman: z.string().optional(),
   connectedClients: wholeNumber.optional(),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { decodeKey, displayRedisKey, encodeKey } from './wire-key'
+import { decodeKey, displayRedisKey, encodeKey, readEscapedKey } from './wire-key'
 
 test.each([
   ['a text', 'user:1', 'user:1'],
@@ -20,4 +20,14 @@ test.each([
 
 test.each(['\0\\', '\0\\X41', '\0\\x4', '\0\\n'])('%o names no key', (wire) => {
   expect(() => decodeKey(wire)).toThrow('malformed binary key')
+})
+
+test.each([
+  ['old:\\xff\\xfe:1', [...Buffer.from('old:'), 0xff, 0xfe, ...Buffer.from(':1')]],
+  ['é\\\\\\xff', [0xc3, 0xa9, 0x5c, 0xff]],
+  ['plain', 'plain'],
+  ['\\xf', undefined],
+])('%s, typed over the name of a binary key', (typed, key) => {
+  const isText = typeof key !== 'object'
+  expect(readEscapedKey(typed)).toBe(isText ? key : encodeKey(Uint8Array.from(key)))
 })

@@ -30,3 +30,15 @@ export function isBinaryKey(key: string): boolean {
 export function displayRedisKey(key: string): string {
   return isBinaryKey(key) ? key.slice(MARK.length) : key
 }
+
+/** The key that a person names with the escapes of `displayRedisKey`; undefined where one is misspelt. */
+export function readEscapedKey(text: string): string | undefined {
+  const parts = text.match(/\\\\|\\x[\da-fA-F]{2}|[^\\]/gu) ?? []
+  if (parts.join('') !== text) return undefined
+  const bytes = parts.flatMap((part) =>
+    part.startsWith('\\x')
+      ? [Number.parseInt(part.slice(2), 16)]
+      : [...new TextEncoder().encode(part === '\\\\' ? '\\' : part)],
+  )
+  return encodeKey(Uint8Array.from(bytes))
+}

@@ -2,6 +2,13 @@
 
 import { z } from 'zod'
 import { TxnState } from '../history/txn-state'
+import type { DateOrder } from '../imports/iso-dates'
+
+export const RowField = z.object({
+  name: z.string(),
+  isRow: z.literal(true).optional(), // which has fields of its own
+})
+export type RowField = z.infer<typeof RowField>
 
 export const ColumnMeta = z.object({
   name: z.string(),
@@ -9,6 +16,8 @@ export const ColumnMeta = z.object({
   dataTypeName: z.string(),
   sourceName: z.string().optional(), // of the table's column, where an alias hides it
   noEquality: z.literal(true).optional(), // an edit cannot compare the column's old value
+  rowFields: z.array(RowField).optional(), // each cell is a whole row, or a list of them, as PostgreSQL writes one
+  pivotedFrom: z.string().optional(), // the name is itself a value of this column
 })
 export type ColumnMeta = z.infer<typeof ColumnMeta>
 
@@ -47,6 +56,7 @@ export const QueryResult = z.object({
   truncated: unchecked<boolean>(), // reading stopped at the row or the byte cap
   notices: unchecked<PgNotice[]>(),
   txnState: unchecked<TxnState>(), // only from the primary session
+  dateOrder: unchecked<DateOrder>(), // in which this session reads 04/03/2024; absent for month first
   sql: unchecked<string>(), // set by the page, when a tab keeps the result
   boundSql: unchecked<string>(), // set there too: with the values of its query variables written in
 })

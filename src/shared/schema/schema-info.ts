@@ -34,6 +34,7 @@ export const SchemaColumn = z.object({
   identity: z.enum(['always', 'by default']).nullable().optional(),
   isGenerated: z.boolean().optional(), // computed by the server, which refuses any other value
   isLeftOut: z.boolean().optional(), // SELECT * does not show it
+  isReadable: z.boolean().optional(), // told where the account may read only some columns, and SELECT * is refused
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>
 

@@ -18,6 +18,7 @@ export interface ParsedDml {
   readonly hasReturning: boolean
   readonly multiTable: boolean // it reads another relation
   readonly beforeSnapshot: boolean // `buildBeforeSelect` can read the rows before the change
+  readonly overwrites: boolean // an INSERT that updates the rows which are there already
   readonly target?: DmlTarget
   readonly alias?: string
   readonly where?: string
@@ -61,6 +62,7 @@ const unparsed: Omit<ParsedDml, 'sql'> = {
   hasReturning: false,
   multiTable: false,
   beforeSnapshot: false,
+  overwrites: false,
 }
 
 type DmlKind = 'insert' | 'update' | 'delete' | 'merge'
@@ -91,7 +93,9 @@ function parseKind(kind: DmlKind, tokens: DmlToken[], sql: string): ParsedDml {
   parsed = { ...parsed, hasReturning: returning >= 0 }
 
   if (kind === 'insert') {
-    return { ...parsed, reason: 'INSERT has no rows to capture before it runs' }
+    const conflict = findTop(tokens, i, 'conflict')
+    const overwrites = conflict >= 0 && findTop(tokens, conflict, 'update') >= 0
+    return { ...parsed, overwrites, reason: 'INSERT has no rows to capture before it runs' }
   }
   if (kind === 'merge') {
     return { ...parsed, multiTable: true, reason: 'MERGE reads a second relation' }

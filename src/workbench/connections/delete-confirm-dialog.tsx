@@ -44,7 +44,12 @@ export function DeleteConfirmDialog() {
       details={
         <p>
           The encrypted password will be removed from the local vault
-          {work.length > 0 && <strong>, and with it {inWords(work)}</strong>}. This cannot be undone.
+          {work.length > 0 && (
+            <>
+              , and with it <strong className="font-semibold">{inWords(work)}</strong>
+            </>
+          )}
+          . This cannot be undone.
         </p>
       }
       confirmLabel={

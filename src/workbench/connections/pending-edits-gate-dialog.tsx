@@ -1,6 +1,8 @@
 import { useState } from 'react'
 import { plural } from '../../shared/plural'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
+import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
 import type { ConnectionActionGate } from '../store/connection-slice'
 import { safeRunPending } from '../store/safe-run/safe-run-state'
 import type { Session } from '../store/session'
@@ -20,13 +22,12 @@ import { SQL_STAYS } from './sql-stays'
 /** Staged edits, unfinished changes and SQL on data files belong to the connection that is about to be left. Mounted once for the window. */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
-  const cancel = useSession((session) => session.cancelConnectionAction)
   const isBusy = useSession((session) => session.pendingEditsBusy)
   const [asked, setAsked] = useState(gate)
   if (gate && gate !== asked) setAsked(gate) // stays in view while the dialog fades
   return (
-    <Dialog open={gate !== null} onOpenChange={() => !isBusy && cancel()}>
-      <DialogContent hideClose={isBusy} className="max-w-110">
+    <Dialog open={gate !== null} onOpenChange={cancel}>
+      <DialogContent className="max-w-110">
         {asked?.leavesSql ? (
           <SqlQuestion onCancel={cancel} />
         ) : asked?.endsTransaction ? (
@@ -40,6 +41,13 @@ export function PendingEditsGateDialog() {
       </DialogContent>
     </Dialog>
   )
+}
+
+/** The edits stay here. A commit of them may wait for another session's lock, and is stopped. */
+function cancel(): void {
+  const { pendingEditsBusy, cancelConnectionAction } = useSession.getState()
+  cancelConnectionAction()
+  if (pendingEditsBusy) void cancelUnseenWrite(useSession.getState)
 }
 
 const ACTION: Readonly<Record<ConnectionActionGate['kind'], string>> = {
@@ -61,6 +69,7 @@ function Question({
   const error = useSession(
     (session) => session.connectionActionGate?.refusal ?? session.pendingEditsError?.message,
   )
+  const shown = useShownError()
   const resolve = useSession((session) => session.resolveConnectionAction)
   return (
     <>
@@ -70,9 +79,9 @@ function Question({
           {`You have ${count} pending ${plural(count, 'change')} buffered against the current connection. Commit or discard them before you ${action}.`}
         </DialogDescription>
       </DialogHeader>
-      {error && <Notice tone="danger">{error}</Notice>}
+      {error && <Notice tone="danger">{shown(error)}</Notice>}
       <DialogFooter>
-        <Button type="button" data-autofocus disabled={isBusy} onClick={onCancel}>
+        <Button type="button" data-autofocus onClick={onCancel}>
           Cancel
         </Button>
         <Button type="button" disabled={isBusy} onClick={() => void resolve('discard')}>

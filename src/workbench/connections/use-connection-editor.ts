@@ -47,6 +47,10 @@ export const useConnectionEditor = create<ConnectionEditor>()(() => ({
 }))
 
 const { getState, setState } = useConnectionEditor
+
+useConnectionEditor.subscribe((editor) => {
+  useConnectionDraft.setState({ isFormChanged: hasChanges(editor) })
+})
 const setAside = new Map<string, ConnectionForm>() // changed, not saved, and left
 let newestRun = 0
 let triedBeforeSave: Session['tried'] = null // how that went says nothing about what is saved now

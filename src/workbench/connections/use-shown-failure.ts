@@ -5,6 +5,7 @@ import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-te
 import { placesOfWord } from '../base/places-of-word'
 import { usePresenting } from '../store/presentation/use-presenting'
 import { useSession } from '../store/use-session'
+import { opensFile } from './field-element-id'
 
 export interface ShownFailure {
   text(text: string): string
@@ -14,14 +15,18 @@ export interface ShownFailure {
 /** `id` is that of the connection that failed. */
 export function useShownFailure(id = ''): ShownFailure {
   const presenting = usePresenting()
-  const host = useSession(
-    ({ savedConnections }) => savedConnections.find((saved) => saved.id === id)?.host,
+  const server = useSession(({ savedConnections }) =>
+    savedConnections.find((saved) => saved.id === id),
   )
-  const sshHost = useSession(({ settings }) => settings.connectionSsh[id]?.host)
+  const sshServer = useSession(({ settings }) => settings.connectionSsh[id])
 
   function text(words: string): string {
     if (!presenting) return words
-    return withoutWord(withoutWord(words, host), sshHost).replace(IP, '•••')
+    const isServer = server && !opensFile(server.engine) // a file's port means nothing
+    const places = [isServer && server, sshServer].flatMap((at) =>
+      at ? [at.host, String(at.port)] : [],
+    )
+    return places.reduce(withoutWord, words).replace(IP, '•••').replaceAll('•••:•••', '•••')
   }
   return {
     text,
@@ -36,7 +41,7 @@ export function useShownFailure(id = ''): ShownFailure {
 const IP = /\b\d{1,3}(\.\d{1,3}){3}\b|::1\b/g
 
 /** The host "db" is no part of "dbname". */
-function withoutWord(text: string, name = ''): string {
+function withoutWord(text: string, name: string): string {
   let shown = ''
   let end = 0
   for (const start of placesOfWord(text, name, /[\w-]/)) {

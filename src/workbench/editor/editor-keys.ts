@@ -8,6 +8,7 @@ import { matchesBinding, matchGlobalBinding, selectTabIndex } from '../../shared
 import { useSession } from '../store/use-session'
 import { guardEnter } from './enter-in-suggestions'
 import { monaco } from './monaco'
+import { typeOverBracket } from './type-over-bracket'
 
 // Not among them: cheatSheet, whose keys comment lines here, and what the editor binds itself.
 export const EDITOR_PASSTHROUGH: ReadonlySet<string> = new Set<BindingId>([
@@ -77,6 +78,7 @@ export function bindEditorKeys(
   }
 
   guardEnter(editor)
+  typeOverBracket(editor)
   letTabLeave(editor)
   editor.onKeyDown((event) => {
     if (event.browserEvent.isComposing) return

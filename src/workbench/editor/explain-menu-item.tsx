@@ -8,7 +8,7 @@ import { listVariables } from '../store/variables/find-variables'
 import { useExplain } from '../store/plans/use-explain'
 
 export function ExplainMenuItem() {
-  return <MenuItem label="Explain Analyze…" hint="runs it" onClick={explainStatement} />
+  return <MenuItem label="Explain Analyze…" hint="estimate first" onClick={explainStatement} />
 }
 
 /** The selection, or the statement at the caret. Variables without values are asked for first. */

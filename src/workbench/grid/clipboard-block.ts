@@ -1,34 +1,44 @@
-// A block copied from a spreadsheet, or from the grid itself, as rows of fields. Null stands for NULL.
+// A block copied from a spreadsheet, or from another grid, as rows of fields. Null stands for NULL.
+
+export type CellBlock = readonly (readonly (string | null)[])[]
 
 export function parseClipboardBlock(text: string): (string | null)[][] {
   const source = text.replace(/\r\n?/g, '\n').replace(/\n$/, '')
   const rows: (string | null)[][] = [[]]
-  let field = ''
-  let wasQuoted = false
-  let inQuotes = false
-
-  function endField() {
-    rows.at(-1)!.push(field === 'NULL' && !wasQuoted ? null : field)
-    field = ''
-    wasQuoted = false
+  let at = 0
+  for (;;) {
+    const quoted = source[at] === '"' ? quotedPart(source, at) : undefined
+    const restAt = quoted?.end ?? at
+    const end = fieldEnd(source, restAt)
+    const rest = source.slice(restAt, end)
+    rows.at(-1)!.push(quoted ? quoted.text + rest : rest === 'NULL' ? null : rest)
+    if (end === source.length) return rows
+    if (source[end] === '\n') rows.push([])
+    at = end + 1
   }
+}
 
-  for (let at = 0; at < source.length; at++) {
-    const char = source[at]!
-    if (inQuotes) {
-      if (char !== '"') field += char
-      else if (source[at + 1] === '"') field += source[++at]!
-      else inQuotes = false
-    } else if (char === '"' && field === '' && !wasQuoted) {
-      inQuotes = true
-      wasQuoted = true
-    } else if (char === '\t' || char === '\n') {
-      endField()
-      if (char === '\n') rows.push([])
-    } else {
-      field += char
-    }
+function fieldEnd(source: string, from: number): number {
+  let end = from
+  while (end < source.length && source[end] !== '\t' && source[end] !== '\n') end++
+  return end
+}
+
+/**
+ * What stands between the quote at `start` and the one that closes it. Some spreadsheets write a value that
+ * begins with a quotation mark as it is: without a quote at the field's end, or a doubled one, it is a
+ * character like others. Taken for quoting, it would swallow the rows up to the next one.
+ */
+function quotedPart(source: string, start: number): { text: string; end: number } | undefined {
+  let quote = source.indexOf('"', start + 1)
+  let hasDoubled = false
+  while (quote >= 0 && source[quote + 1] === '"') {
+    hasDoubled = true
+    quote = source.indexOf('"', quote + 2)
   }
-  endField()
-  return rows
+  if (quote < 0) return undefined
+  const end = quote + 1
+  const endsField = end === source.length || source[end] === '\t' || source[end] === '\n'
+  if (!endsField && !hasDoubled) return undefined
+  return { text: source.slice(start + 1, quote).replaceAll('""', '"'), end }
 }

@@ -60,6 +60,16 @@ test.each<[string, (string | null)[][]]>([
   ['"a\tb"\tsay "hi"', [['a\tb', 'say "hi"']]],
   ['NULL\t"NULL"\t', [[null, 'NULL', '']]],
   ['', [['']]],
+  // Written as they are by a spreadsheet that quotes only values with a line break.
+  [
+    '"Top" left\t1\n"open\t2\nend\t"3" x',
+    [
+      ['"Top" left', '1'],
+      ['"open', '2'],
+      ['end', '"3" x'],
+    ],
+  ],
+  ['"b""c\nd" e\tf', [['b"c\nd e', 'f']]],
 ])('pasting %j', (text, block) => {
   expect(parseClipboardBlock(text)).toEqual(block)
 })

@@ -1,8 +1,12 @@
 // Copies what is selected in the grid. Masked values leave it masked.
 
 import { dialectFor } from '../../shared/engines/sql-dialect'
+import type { Row } from '../../shared/results/query-result'
+import { cellToText } from '../store/tables/cell-to-text'
 import { insertRules } from '../store/tables/set-by-server'
 import { useSession } from '../store/use-session'
+import type { CellBlock } from './clipboard-block'
+import { writeCells } from './copied-cells'
 import { formatRows, type CopyFormat } from './copy-formats'
 import { copyTarget } from './copy-target'
 import type { DisplayRow } from './display-rows'
@@ -17,13 +21,14 @@ export function copySelection(grid: GridModel): void {
     copyRows(grid, 'tsv')
   } else if (range) {
     const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
-    const copied = rows.slice(range.r0, range.r1 + 1)
-    write(formatRows('tsv', result.columns, shownRows(grid, copied), cols))
+    const copied = shownRows(grid, rows.slice(range.r0, range.r1 + 1))
+    write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols))
   } else if (anchor) copyCell(grid, anchor)
 }
 
 export function copyCell({ shownTextAt }: GridModel, { row, col }: GridCell): void {
-  write(shownTextAt(row, col) ?? 'NULL')
+  const text = shownTextAt(row, col) ?? null
+  write(text ?? 'NULL', [[text]])
 }
 
 export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: number): void {
@@ -36,7 +41,10 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
   })
   if (!target) return
-  const copied = target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
+  const copied = shownRows(
+    grid,
+    target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1),
+  )
   const { schema, activeConfig } = useSession.getState()
   const { kind, tableSchema = '', tableName: name } = tab
   const table =
@@ -44,15 +52,23 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
       ? { schema: tableSchema, name, rules: insertRules(schema, tableSchema, name) }
       : undefined
   const dialect = dialectFor(activeConfig?.engine)
-  write(formatRows(format, result.columns, shownRows(grid, copied), target.cols, table, dialect))
+  const text = formatRows(format, result.columns, copied, target.cols, table, dialect)
+  if (format === 'tsv') write(text, cellTexts(copied, target.cols))
+  else void navigator.clipboard.writeText(text).catch(() => {}) // the browser may refuse
+}
+
+function cellTexts(rows: readonly Row[], cols: readonly number[]): CellBlock {
+  return rows.map((row) => cols.map((col) => cellToText(row[col])))
 }
 
 function shownRows({ masking }: GridModel, rows: readonly DisplayRow[]) {
-  return rows.map(({ row, originalIndex, status }) =>
-    status === 'inserted' ? row : masking.maskRow(row, originalIndex),
-  )
+  return rows.map(({ row, originalIndex, status, copiedCols }) => {
+    const masked = masking.maskRow(row, originalIndex)
+    if (status !== 'inserted') return masked
+    return row.map((value, col) => (copiedCols?.has(col) ? masked[col] : value))
+  })
 }
 
-function write(text: string): void {
-  void navigator.clipboard.writeText(text).catch(() => {}) // the browser may refuse
+function write(text: string, cells: CellBlock): void {
+  void writeCells(text, cells).catch(() => {}) // the browser may refuse
 }

@@ -3,7 +3,7 @@
 
 import type { QueryResult, Row } from '../../shared/results/query-result'
 import { overlayRows, pendingInsertsFor } from '../store/edits/overlay-rows'
-import type { PendingEdit, PendingEdits } from '../store/edits/pending-edit'
+import { isCopiedValue, type PendingEdit, type PendingEdits } from '../store/edits/pending-edit'
 import { ownValue } from '../store/tables/own-value'
 import type { IndexedRow } from './sort-rows'
 
@@ -15,14 +15,23 @@ export interface DisplayRow {
   readonly editIdByCol: ReadonlyMap<number, string>
   readonly rowKey: string | null
   readonly insert?: PendingEdit
+  readonly copiedCols?: ReadonlySet<number> // of a new row: what came from another one
 }
 
-/** Whether the cell shows what the user typed, which is a text and is never masked. */
+/** Whether the cell shows what is staged for it, which is a text. */
 export function isStagedCell(
   { status, editedCols }: Pick<DisplayRow, 'status' | 'editedCols'>,
   col: number,
 ): boolean {
   return status === 'inserted' || editedCols.has(col)
+}
+
+/** Whether the cell shows what the user typed, which is never masked. A copy of a masked value is. */
+export function isTypedCell(
+  row: Pick<DisplayRow, 'status' | 'editedCols' | 'copiedCols'>,
+  col: number,
+): boolean {
+  return isStagedCell(row, col) && !row.copiedCols?.has(col)
 }
 
 export function pageOfResult(
@@ -72,6 +81,9 @@ export function rowsOfTable(
       }),
       status: 'inserted' as const,
       insert,
+      copiedCols: new Set(
+        columns.flatMap(({ name }, col) => (isCopiedValue(insert, name) ? [col] : [])),
+      ),
     })),
   ]
 }

@@ -1,6 +1,7 @@
 // The keyboard in the grid. The grid itself holds the focus; its anchor cell moves.
 
 import type { KeyboardEvent } from 'react'
+import { matchesBinding, matchesChord, type KeyPress } from '../../shared/keymap/match-chord'
 import { isMac } from '../ui/shortcut'
 import { nextCell, prevCell } from './cell-steps'
 import { clamp } from '../base/clamp'
@@ -18,22 +19,21 @@ export interface GridKeyState {
 /** True when the key was used, and nothing else may come of it. */
 export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: GridKeyState): boolean {
   const { anchor, rows, columns, writable } = grid
-  const { key, shiftKey: shift, altKey: alt } = event
+  const { key, shiftKey: shift, altKey: alt, nativeEvent: press } = event
   const mod = isMac ? event.metaKey : event.ctrlKey
-  const isErase = key === 'Backspace' || key === 'Delete'
-  const letter = mod && !alt ? key.toLowerCase() : ''
 
-  if (letter === 'c' && !shift) {
+  if (matchesBinding(press, 'gridCopy')) {
     copySelection(grid)
     return true
   }
-  if (letter === 'a' && !shift) {
+  if (matchesChord(press, SELECT_ALL)) {
     if (rows.length === 0) return false
     state.selectAll()
     return true
   }
-  const edit = writable && mod ? editCommand(letter, isErase, shift) : undefined
-  if (edit) {
+  const edit = editCommand(press)
+  if (edit && (writable || edit !== 'findAndReplace')) {
+    if (event.repeat) return true // held down, Mod+D would go on adding rows
     const cell = anchor ?? firstTickedCell(grid)
     return cell !== undefined && grid.run(edit, cell)
   }
@@ -73,13 +73,19 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
     return true
   }
   const isTyped = [...key].length === 1 && !mod && !alt && !event.ctrlKey && !event.metaKey
-  return isTyped && writable && grid.run('editCell', anchor, { typed: key })
+  return isTyped && grid.run('editCell', anchor, { typed: key })
 }
 
-function editCommand(letter: string, isErase: boolean, shift: boolean): GridCommand | undefined {
-  if (isErase) return shift ? 'setNull' : 'deleteRows'
-  if (letter === 'd' && !shift) return 'fillDown'
-  return letter === 'h' && shift ? 'findAndReplace' : undefined
+const SELECT_ALL = { key: 'a', mod: true }
+
+function editCommand(press: KeyPress): GridCommand | undefined {
+  const { key } = press
+  if (key === 'Backspace' || key === 'Delete') {
+    if (matchesChord(press, { key, mod: true, shift: true })) return 'setNull'
+    return matchesChord(press, { key, mod: true }) ? 'deleteRows' : undefined
+  }
+  if (matchesBinding(press, 'gridDuplicate')) return 'fillDown'
+  return matchesBinding(press, 'gridReplace') ? 'findAndReplace' : undefined
 }
 
 /** Ticked rows are deleted without a selected cell, too. */

@@ -47,7 +47,8 @@ export type GridCommand =
   | 'peekForeignRow'
 
 export interface GridCommandDetail {
-  readonly typed?: string // 'editCell': the character that opened the editor
+  readonly typed?: string // 'editCell': what opened the editor, usually one character
+  readonly isComposing?: boolean // 'editCell': more keys are still to say what `typed` will be
   readonly text?: string // 'paste': what the clipboard holds
   readonly at?: { readonly x: number; readonly y: number } // 'openMenu': where the pointer was
 }

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useRef, type KeyboardEvent } from 'react'
+import { matchesBinding } from '../../shared/keymap/match-chord'
 import type { QueryResult } from '../../shared/results/query-result'
-import { isMac } from '../ui/shortcut'
 import { useOutgoingKeys } from './foreign-keys/use-outgoing-keys'
 import { showsOldRows } from '../store/query/error-view'
 import { useSession } from '../store/use-session'
@@ -26,6 +26,7 @@ import { measureIn, measureMonospaceIn } from './measure-text'
 import { usePublishedRow, usePublishedStats } from './publish-selection'
 import { ROW_HEIGHT_PX } from '../ui/row-window'
 import { CELL_FONT, HEADER_FONT, roomForLink, useColumnLayout } from './use-column-layout'
+import { useComposedTyping } from './use-composed-typing'
 import { useDisplayRows } from './use-display-rows'
 import { useFocusInView } from './use-focus-in-view'
 import { useGridCommands } from './use-grid-commands'
@@ -88,6 +89,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useFocusInView(area, rangeEnd ?? anchor, columns)
   useFindRequests(tab.id, find.open, findField)
   useGridPaste(area, grid)
+  useComposedTyping(area, grid)
   const pointer = useGridPointer(area, grid, { rangeEnd, setRangeEnd })
   useEffect(() => {
     if (useSession.getState().activeTabId === tab.id) takeIdleFocus(area.current)
@@ -95,6 +97,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
 
   function useKey(event: KeyboardEvent) {
     if (event.target !== event.currentTarget) return // typed into a field inside
+    if (event.nativeEvent.isComposing) return
     if (event.defaultPrevented) return // Escape closed what lay over the grid
     const [first, last] = [columns[0], columns.at(-1)]
     const used = handleGridKey(event, grid, {
@@ -142,7 +145,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const total = tab.kind === 'table' ? (tab.totalRowCount ?? rows.length) : result.rows.length
   const firstNumber = tab.page * tab.pageSize + 1
   return (
-    <div className="relative isolate flex min-h-0 flex-1 flex-col">
+    <div className="group/grid relative isolate flex min-h-0 flex-1 flex-col">
       <div
         ref={area}
         role="grid"
@@ -171,7 +174,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           (isRunning || showsOldRows(tab)) && 'opacity-60',
         )}
       >
-        <div style={{ width: tableWidth(columns) }} className="min-w-full">
+        {/* The area itself takes composed letters; its cells are no text to edit. */}
+        <div contentEditable={false} style={{ width: tableWidth(columns) }} className="min-w-full">
           <GridHeader grid={grid} columns={drawn.columns} onFit={fitColumn} />
           <div
             role="rowgroup"
@@ -212,6 +216,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
               {cutNote(tab, result)}
             </p>
           )}
+          {/* The room of a bar below: when it goes, the last rows need not follow the edge. */}
+          <div className="h-12 group-has-[>[data-grid-bar]]/grid:hidden" />
         </div>
       </div>
       {!anchor && (
@@ -248,8 +254,7 @@ function useFindRequests(
   useEffect(() => {
     const asked = () => openAndFocus()
     const pressed = (event: globalThis.KeyboardEvent) => {
-      const mod = isMac ? event.metaKey : event.ctrlKey
-      if (!mod || event.shiftKey || event.altKey || event.key.toLowerCase() !== 'f') return
+      if (!matchesBinding(event, 'gridFind')) return
       const { activeElement } = document
       if (activeElement !== field.current && activeElement?.closest(FOCUS_OWNERS)) return
       event.preventDefault()

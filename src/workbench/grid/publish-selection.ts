@@ -23,6 +23,7 @@ export function usePublishedRow({ tab, result, rows, anchor, masking }: GridMode
       columns: result.columns,
       row: shown.row,
       resultRowIndex: shown.originalIndex,
+      copiedColumns: shown.copiedCols,
       ...(masking.active && {
         maskedColumns: new Map([...masking.masked].map(([col, { kind }]) => [col, kind])),
       }),

@@ -1,7 +1,7 @@
 import { createElement, useMemo, type ReactNode } from 'react'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cellTextOf } from './cell-display'
-import type { DisplayRow } from './display-rows'
+import { isTypedCell, type DisplayRow } from './display-rows'
 import type { GridMasking } from './grid-masking'
 import { RevealButton } from './reveal-button'
 import type { PlacedColumn } from './visible-columns'
@@ -17,8 +17,8 @@ export function useCellButton(_tab: WorkbenchTab, masking: GridMasking): CellBut
   return useMemo(() => {
     if (masking.masked.size === 0) return undefined
     return (row, { col, originalIndex }) => {
-      const isStaged = row.status === 'inserted' || row.editedCols.has(originalIndex)
-      if (isStaged || !masking.isHidden(row.originalIndex, originalIndex)) return undefined
+      if (isTypedCell(row, originalIndex) || !masking.isHidden(row.originalIndex, originalIndex))
+        return undefined
       if (!cellTextOf(row, originalIndex)) return undefined
       const onReveal = () => masking.reveal(row.originalIndex, originalIndex)
       return createElement(RevealButton, { column: col.name, onReveal })

@@ -10,8 +10,23 @@ export function useGridPaste(area: RefObject<HTMLElement | null>, grid: GridMode
     if (text && grid.run('paste', anchor, { text })) event.preventDefault()
   })
   useEffect(() => {
-    const pasted = (event: ClipboardEvent) => paste(event)
+    // On Linux the middle button pastes what is marked anywhere. It would go to the selected cell, and not to
+    // the one under the pointer.
+    let isByMiddleButton = false
+    const pressed = (event: PointerEvent) => (isByMiddleButton = event.button === MIDDLE)
+    const typed = () => (isByMiddleButton = false)
+    const pasted = (event: ClipboardEvent) => {
+      if (!isByMiddleButton) paste(event)
+    }
+    window.addEventListener('pointerdown', pressed, true)
+    window.addEventListener('keydown', typed, true)
     document.addEventListener('paste', pasted)
-    return () => document.removeEventListener('paste', pasted)
+    return () => {
+      window.removeEventListener('pointerdown', pressed, true)
+      window.removeEventListener('keydown', typed, true)
+      document.removeEventListener('paste', pasted)
+    }
   }, [])
 }
+
+const MIDDLE = 1

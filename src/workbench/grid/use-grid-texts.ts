@@ -2,6 +2,7 @@
 // anew when it changes.
 
 import { useMemo } from 'react'
+import { hideRowValues } from '../../shared/redaction/hide-row-values'
 import type { QueryResult } from '../../shared/results/query-result'
 import { valueFault } from './cells/check-draft'
 import { useCellTypes } from './cells/use-cell-types'
@@ -11,7 +12,7 @@ import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cellToText } from '../store/tables/cell-to-text'
 import { cellTextOf, cellTitle } from './cell-display'
-import { isStagedCell } from './display-rows'
+import { isStagedCell, isTypedCell } from './display-rows'
 import type { GridMasking } from './grid-masking'
 import type { GridTexts } from './grid-row'
 import { useCellButton } from './use-cell-button'
@@ -42,12 +43,13 @@ export function useGridTexts(
       fault,
       shownText(row, col) {
         const text = cellTextOf(row, col)
-        return isStagedCell(row, col) ? text : masking.show(text, row.originalIndex, col)
+        return isTypedCell(row, col) ? text : masking.show(text, row.originalIndex, col)
       },
       note(row, col) {
         const editId = row.editIdByCol.get(col)
         if (editId !== undefined && failed.ids.has(editId)) {
-          return `Commit failed: ${failure?.message}`
+          const message = failure?.message ?? ''
+          return `Commit failed: ${masking.active ? hideRowValues(message) : message}`
         }
         const refused = fault(row, col)
         if (refused !== undefined) return refused
@@ -56,7 +58,7 @@ export function useGridTexts(
           const shown = masking.show(loaded, row.originalIndex, col)
           return `Pending change — was ${cellTitle(shown)}`
         }
-        const isMasked = !isStagedCell(row, col) && masking.isHidden(row.originalIndex, col)
+        const isMasked = !isTypedCell(row, col) && masking.isHidden(row.originalIndex, col)
         return isMasked ? 'Masked (presentation mode)' : undefined
       },
       hasFailed({ status, insert, rowKey }, editId) {

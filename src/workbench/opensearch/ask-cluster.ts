@@ -21,12 +21,16 @@ export function assertSuccess(
   refusalText: (refusal: Refusal) => string = reasonOrAnswer,
 ): void {
   if (answer.status >= 400) throw new Error(refusalText(answer))
-  // Every request of ours is answered with JSON. A login page also comes with status 200.
-  if (typeof answer.body === 'string') {
-    throw new Error(
-      'The answer is not from OpenSearch. A proxy or a login page may stand before the cluster.',
-    )
-  }
+  assertFromCluster(answer)
+}
+
+/** Every request of ours is answered with JSON. A login page also comes with status 200, or the way to it with 302. */
+export function assertFromCluster({ status, body }: Refusal): void {
+  const isRefusal = status >= 400
+  if (isRefusal || (status < 300 && typeof body !== 'string')) return
+  throw new Error(
+    'The answer is not from OpenSearch. A proxy or a login page may stand before the cluster.',
+  )
 }
 
 /** Why the cluster refuses; undefined when it does not say. */

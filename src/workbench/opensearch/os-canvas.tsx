@@ -40,7 +40,11 @@ function OsBody() {
 
 /** Results may be large, and nobody comes back to those of a closed tab. */
 function useDropClosedTabState(): void {
-  const openIds = useSession(({ tabs }) => tabs.map(({ id }) => id).join('\n'))
+  const openIds = useSession(({ tabs, tabsSetAside }) =>
+    [tabs, ...Array.from(tabsSetAside.values(), (left) => left.tabs)]
+      .flatMap((strip) => strip.map(({ id }) => id))
+      .join('\n'),
+  )
   useEffect(() => {
     const open = new Set(openIds.split('\n'))
     const { search, sql, console, dropTab } = useOsStore.getState()

@@ -31,7 +31,7 @@ function ShownBody() {
   })
   useOutdatedRows(id)
   const view = useWorkbench((view) => (id && view.resultViews.get(id)) || 'data')
-  if (firstRun) return <RunProgressPanel lifecycle={firstRun} />
+  if (id && firstRun) return <RunProgressPanel tabId={id} lifecycle={firstRun} />
   if (isSql && view === 'message') return <ResultMessagesPanel />
   if (isSql && view === 'chart') return <ResultChart />
   return <ResultGrid />

@@ -11,6 +11,7 @@ import { Loading } from '../ui/loading'
 import { tableViewFor } from '../grid/table-view-for'
 import { GridTable } from '../grid/grid-table'
 import { RunErrorPage } from './run-error-page'
+import { RunProgressPanel } from './run-status/run-progress-panel'
 
 /** The data view of a pane's tab: the rows of a result, or what there is instead of them. */
 export function ResultGrid() {
@@ -25,7 +26,9 @@ export function ResultGrid() {
   }
   if (isErrorTabActive(tab)) return <RunErrorPage tab={tab} />
   if (!result) {
-    if (queryRunState === 'running') return <Loading>Running query…</Loading>
+    if (queryRunState === 'running') {
+      return <RunProgressPanel tabId={tab.id} lifecycle={tab.queryLifecycle} />
+    }
     if (kind === 'table' && awaitsSchema) return <Loading>Reading the schema…</Loading>
     const hint = kind === 'sql' ? 'Run a query to see results.' : 'Click a table in the sidebar.'
     return <EmptyState title={hint} />

@@ -3,6 +3,7 @@ import { memo } from 'react'
 import { plural } from '../../shared/plural'
 import { readableText } from '../base/readable-text'
 import type { PgNotice } from '../../shared/results/query-result'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { cn } from '../ui/cn'
 import { EmptyState } from '../ui/empty-state'
@@ -16,6 +17,7 @@ import { useStatementRows, type StatementRow } from './statement-rows'
 export function ResultMessagesPanel() {
   const tab = useActiveTabSansSql()
   const rows = useStatementRows()
+  const shown = useShownError()
   if (!tab) return null
   if (rows.length === 0 && !tab.queryError) {
     return <EmptyState title="No messages — run a query first." />
@@ -29,7 +31,7 @@ export function ResultMessagesPanel() {
         <div className="flex gap-2 px-2 py-1.5">
           <CircleAlert className="mt-0.5 text-danger-text" />
           <pre className="min-w-0 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
-            <LongText>{tab.queryError}</LongText>
+            <LongText>{shown(tab.queryError)}</LongText>
           </pre>
         </div>
       )}

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useRef, useState, type ReactNode, type RefOb
 import { kbd } from '../ui/shortcut'
 import { clamp } from '../base/clamp'
 import { computeRowWindow } from '../ui/row-window'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { activeTab } from '../store/tabs/patch-tab'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { useSession } from '../store/use-session'
@@ -38,6 +39,7 @@ const TABS_OVERSCAN = 4
 /** A script may have thousands of statements, so only the tabs in sight are drawn. */
 function Tabs({ tab }: { tab: WorkbenchTab }) {
   const rows = useStatementRows()
+  const shown = useShownError()
   const showsError = isErrorTabActive(tab)
   const keys = `${kbd('⌥←').replace(/^⌘|^Ctrl\+/, '')}/→ to switch`
   const strip = useRef<HTMLDivElement>(null)
@@ -73,7 +75,7 @@ function Tabs({ tab }: { tab: WorkbenchTab }) {
       {hasPartialResults(tab) && (
         <ResultTab
           isSelected={showsError}
-          title={tab.queryError ?? ''}
+          title={shown(tab.queryError) ?? ''}
           onClick={() => showErrorTab(tab)}
         >
           <CircleAlert className="text-danger-text" />

@@ -48,6 +48,15 @@ test('rows are paired by their key, wherever they come in the answer', () => {
   expect(diff).toMatchObject({ paired: true, pairing: 'key', unchangedCount: 1, caption: null })
 })
 
+test('an INSERT that may update rows calls none new that it overwrote', () => {
+  const statement = 'INSERT INTO t VALUES (1), (2) ON CONFLICT (id) DO UPDATE SET a = excluded.a'
+  const after = [1, 2].map((id) => [id, 'x'])
+  const rows = (before: unknown[][] | null) =>
+    summary({ kind: 'insert', statement, before, after }).rows
+  expect(rows(null)).toEqual(['returned 1x', 'returned 2x'])
+  expect(rows([[1, 'a'], []])).toEqual(['changed 1a>1x', 'inserted 2x'])
+})
+
 test.each<[string, Partial<SafeRunBodyFields>, string[], object]>([
   [
     'a key that the statement changed',

@@ -3,6 +3,7 @@
 
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import type { SafeRunBodyFields } from '../../shared/safe-run/safe-run-records'
+import { parseDml } from '../../shared/sql/parse-dml'
 import { updatedColumns } from '../../shared/sql/updated-columns'
 
 export interface SafeRunDiff {
@@ -38,9 +39,27 @@ export function buildSafeRunDiff(report: SafeRunBodyFields): SafeRunDiff {
     const rows = beforeRows.map((row) => rowOf('deleted', row, null, report.beforeColumns))
     return listed(report.beforeColumns, rows)
   }
-  const status = returnedBy[kind]
+  if (kind === 'insert' && beforeRows) return overwrittenRows(report, beforeRows)
+  const status = overwritesRows(report) ? 'returned' : returnedBy[kind]
   const rows = after.map((row) => rowOf(status, null, row, afterColumns))
   return listed(afterColumns, rows, status !== 'returned')
+}
+
+/** An INSERT that updates what is there already: its rows may be new or not. */
+export function overwritesRows({ kind, statement }: SafeRunBodyFields): boolean {
+  return kind === 'insert' && parseDml(statement).overwrites
+}
+
+/** Each row comes with what it was before, which is empty for a new one. */
+function overwrittenRows(
+  { afterColumns: columns, after }: SafeRunBodyFields,
+  before: readonly Row[],
+): SafeRunDiff {
+  const rows = after.map((now, index): SafeRunDiffRow => {
+    const old = before[index]
+    return old?.length ? changeOf(old, now, columns) : rowOf('inserted', null, now, columns)
+  })
+  return { columns, rows, paired: true, pairing: 'key', unchangedCount: countUnchanged(rows) }
 }
 
 const returnedBy = {
@@ -75,15 +94,7 @@ function pairRows(report: SafeRunBodyFields, before: readonly Row[]): SafeRunDif
     (isCapped ? undefined : pairByPlace(report, before, after, isComparable)) ??
     ({ pairing: 'none', pairs: [], old: before, fresh: after } satisfies Pairing)
 
-  const rows = pairs.map(([old, now]): SafeRunDiffRow => {
-    const changed = columns.map((_, col) => isComparable(col) && !isSameCell(old[col], now[col]))
-    return {
-      status: changed.includes(true) ? 'changed' : 'unchanged',
-      before: old,
-      after: now,
-      changed,
-    }
-  })
+  const rows = pairs.map(([old, now]) => changeOf(old, now, columns, isComparable))
   // The counterpart of a single row may only lie beyond the cap.
   const singles = isCapped
     ? []
@@ -94,10 +105,24 @@ function pairRows(report: SafeRunBodyFields, before: readonly Row[]): SafeRunDif
   return {
     columns,
     rows: [...rows, ...singles],
-    unchangedCount: rows.filter(({ status }) => status === 'unchanged').length,
+    unchangedCount: countUnchanged(rows),
     paired: !isCapped && singles.length === 0,
     pairing,
   }
+}
+
+function changeOf(
+  before: Row,
+  after: Row,
+  columns: readonly ColumnMeta[],
+  isComparable = (_col: number): boolean => true,
+): SafeRunDiffRow {
+  const changed = columns.map((_, col) => isComparable(col) && !isSameCell(before[col], after[col]))
+  return { status: changed.includes(true) ? 'changed' : 'unchanged', before, after, changed }
+}
+
+function countUnchanged(rows: readonly SafeRunDiffRow[]): number {
+  return rows.filter(({ status }) => status === 'unchanged').length
 }
 
 function pairByKey(

@@ -149,7 +149,7 @@ export function CloseButton() {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
     // It takes the place of the button that was pressed, unless the user has gone on elsewhere.
-    takeIdleFocus(button.current)
+    takeIdleFocus(button.current, { isQuestion: true })
   }, [])
   function close() {
     void useSession.getState().dismissSafeRun()

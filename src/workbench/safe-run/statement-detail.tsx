@@ -5,11 +5,13 @@ import { cn } from '../ui/cn'
 import { CodeBlock } from '../ui/code-block'
 import { buildSafeRunDiff } from './build-safe-run-diff'
 import { grouped } from './review-words'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { SafeRunTable, UnchangedSwitch } from './safe-run-table'
 
 /** One statement of a script: its text, and what it changed or why it did not. */
 export function StatementDetail({ step }: { step: SafeRunStep }) {
   const { index, status, statement, error } = step
+  const shown = useShownError()
   return (
     <section
       aria-label={`Statement ${index}`}
@@ -26,7 +28,9 @@ export function StatementDetail({ step }: { step: SafeRunStep }) {
           <div role="alert" className="flex items-start gap-2 select-text">
             <TriangleAlert className="mt-0.5 text-danger" />
             <div className="min-w-0">
-              <p className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">{error}</p>
+              <p className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">
+                {shown(error)}
+              </p>
               <p className="mt-1">This statement was rolled back. Nothing it did is kept.</p>
             </div>
           </div>

@@ -4,7 +4,7 @@ import { plural } from '../../shared/plural'
 import type { SafeRunReport } from '../../shared/safe-run/safe-run-records'
 import { useSession } from '../store/use-session'
 import { Spinner } from '../ui/spinner'
-import { buildSafeRunDiff, type SafeRunDiff } from './build-safe-run-diff'
+import { buildSafeRunDiff, overwritesRows, type SafeRunDiff } from './build-safe-run-diff'
 import {
   CloseButton,
   Count,
@@ -84,7 +84,8 @@ function ReviewHeader({ run, report }: ReviewProps) {
       figure={
         <>
           <Count>{countLabel(affected, affectedExact)}</Count>
-          {plural(affected, 'row')} {outcomeOf(run, affected === 1)} {VERB[kind].verb}
+          {plural(affected, 'row')} {outcomeOf(run, affected === 1)}{' '}
+          {overwritesRows(report) ? 'inserted or updated' : VERB[kind].verb}
         </>
       }
       facts={

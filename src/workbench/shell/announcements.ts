@@ -1,6 +1,7 @@
 // What a screen reader says of a change that others see: how a run ended, and whether there is a connection.
 
 import { plural } from '../../shared/plural'
+import { hideRowValues } from '../../shared/redaction/hide-row-values'
 import type { QueryResult } from '../../shared/results/query-result'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { activeTab } from '../store/tabs/patch-tab'
@@ -13,12 +14,15 @@ export interface Announcements {
 }
 
 export function announcementsFor(session: Session, previous: Session): Announcements {
-  return {
+  const { alert, ...others } = {
     ...runOutcome(session, previous),
     ...enteredPhase(session, previous),
     ...connectionChange(session, previous),
     ...commitFailure(session, previous),
   }
+  if (alert === undefined) return others
+  // An audience must not hear what it can't see.
+  return { ...others, alert: session.settings.presentationMode ? hideRowValues(alert) : alert }
 }
 
 const MOST_CHARS = 500

@@ -67,17 +67,19 @@ function bringBackLostSession(): void {
   const lost = connectionState === 'connected' ? activeConfig?.id : undefined
   const saved = savedConnections.find(({ id }) => id === lost)
   if (saved) useReconnect.getState().start(saved, 'lost')
-  if (useSession.getState().isLostScreenKept) tellKeptWork()
+  if (useSession.getState().isLostScreenKept) tellKeptWork({ comesBack: saved !== undefined })
 }
 
 /** The dialog with it lies above whatever else says that the connection is gone. */
-function tellKeptWork(): void {
+function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
+  const reconnect = () => void useReconnect.getState().reconnectNow()
   const { push, dismiss } = useUpdateToasts.getState()
   const id = push({
     ...{ id: 'kept-work', tone: 'warn', title: 'The connection was lost' },
-    detail:
-      'What you typed is not saved. It stays here, and can be saved once the connection is back.',
-    actions: [{ label: 'Reconnect now', run: () => void useReconnect.getState().reconnectNow() }],
+    detail: comesBack
+      ? 'What you typed is not saved. It stays here, and can be saved once the connection is back.'
+      : 'What you typed is not saved. Copy what you need before you close it.',
+    actions: comesBack ? [{ label: 'Reconnect now', run: reconnect }] : [],
   })
   const unsubscribe = useSession.subscribe(({ isLostScreenKept, connectionState }) => {
     if (isLostScreenKept) return

@@ -1,8 +1,10 @@
 // The application asks before it closes the window. What would be lost, only the page knows; it tells
 // whenever the answer changes, and once more when the window is about to close.
 
+import { flushSync } from 'react-dom'
 import type { AppUnsavedState } from '../../shared/connections/app-state'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
+import { finishOpenEditor } from '../store/edits/open-editor'
 import { ipc } from '../base/ipc'
 import { flushDrafts, useUnkeptDrafts } from '../store/notebook/notebook-draft'
 import { unseenWork } from '../store/query/primary-requests'
@@ -11,6 +13,8 @@ import type { Session, SessionStore } from '../store/session'
 import { structureEditCount } from '../store/structure/structure-edits'
 import { sqlBesideFiles } from '../store/tabs/sql-beside-files'
 import { flushPersistedTabs, unrestorableDirtyTabs } from '../store/tabs/tab-persistence'
+import { isFormFilledIn } from '../store/use-connection-draft'
+import { hasOpenWork } from '../ui/open-work'
 
 export function reportUnsavedState(store: SessionStore): () => void {
   let lastSent = ''
@@ -28,9 +32,23 @@ export function answerClosing(store: SessionStore): () => void {
   return ketrelEvents.on('ketrel:window:closing', async () => {
     // Whoever saves work as the page goes does so now, while there is still time to hear that it failed.
     dispatchEvent(new Event('pagehide'))
+    const isStuck = !handOverTyped()
     await Promise.all([flushPersistedTabs(), flushDrafts()])
-    await send(unsavedState(store.getState()))
+    const state = unsavedState(store.getState())
+    await send(isStuck ? { ...state, typedText: true } : state)
   })
+}
+
+/** A cell stages what is typed into it, other fields take it when they are left. False when one cannot. */
+function handOverTyped(): boolean {
+  const field = document.activeElement
+  let finished = true
+  flushSync(() => {
+    if (field instanceof HTMLElement) field.blur()
+    finished = finishOpenEditor()
+  })
+  if (field instanceof HTMLElement && field.isConnected) field.focus({ preventScroll: true })
+  return finished
 }
 
 function unsavedState(session: Session): AppUnsavedState {
@@ -48,6 +66,7 @@ function unsavedState(session: Session): AppUnsavedState {
     ...(structureChanges > 0 && { structureChanges }),
     ...(fileSqlTabs > 0 && { fileSqlTabs }),
     ...(unsavedNotebooks > 0 && { unsavedNotebooks }),
+    ...((hasOpenWork() || isFormFilledIn(session)) && { typedText: true }),
   }
 }
 

@@ -43,8 +43,8 @@ function startsSomething(event: KeyboardEvent): boolean {
   const id = matchGlobalBinding(event)?.id
   if (id !== undefined) return !MOVES.includes(id)
   if (matchesBinding(event, 'askAi') || matchesBinding(event, 'formatSql')) return true
-  const target = event.target as Element
-  return event.key === 'Escape' || (event.key === 'Enter' && target.closest(PRESSED) !== null)
+  if (event.key === 'Escape') return isInDialog() // what lies under the closed one stays
+  return event.key === 'Enter' && (event.target as Element).closest(PRESSED) !== null
 }
 
 // Enter presses these, and a question that the first press opened would be answered by the next.
@@ -76,12 +76,12 @@ function giveCommand(event: KeyboardEvent): void {
     event.preventDefault()
     return
   }
-  if (event.key === 'Escape' && !typing && closeFullPage()) {
+  if (event.key === 'Escape' && !event.repeat && !typing && closeFullPage()) {
     event.preventDefault()
     return
   }
 
-  const inDialog = document.querySelector('[data-modal][data-state="open"]') !== null
+  const inDialog = isInDialog()
   const tabIndex = selectTabIndex(event)
   if (tabIndex !== undefined) {
     if (inDialog || useSession.getState().connectionState !== 'connected') return
@@ -101,6 +101,10 @@ function giveCommand(event: KeyboardEvent): void {
 /** Outside a text field the browser would undo the last typing anywhere, as in the sidebar's search. */
 function isUndoOrRedo(press: KeyboardEvent): boolean {
   return ['z', 'y'].some((key) => matchesChord(press, { key, mod: true, shift: press.shiftKey }))
+}
+
+function isInDialog(): boolean {
+  return document.querySelector('[data-modal][data-state="open"]') !== null
 }
 
 function isTextField(element: Element): boolean {

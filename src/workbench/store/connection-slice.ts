@@ -30,12 +30,13 @@ import { restoreRole } from './restore-role'
 import { executingTabId, unseenWork } from './query/primary-requests'
 import { safeRunPending } from './safe-run/safe-run-state'
 import { forgetSavedQueries } from './saved-queries-slice'
-import { defaultSchemaName } from './schema-slice'
+import { schemaToStartIn } from './schema-slice'
 import type { Session, SessionGet, SessionSet, SliceOf } from './session'
 import { sqlBesideFiles } from './tabs/sql-beside-files'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
 import type { WorkbenchTab } from './tabs/workbench-tab'
 import { tellLostTransaction } from './tell-lost-transaction'
+import { hasOpenWork, onWorkClosed } from '../ui/open-work'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
@@ -44,6 +45,8 @@ export interface ConnectionSlice {
   // belongs to the open session while this is the record that was there when it was asked for.
   activeConfig: ConnectionConfig | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
+  /** The session was lost under a dialog with typed work. It all stays on screen until the session is back. */
+  isLostScreenKept: boolean
   tried: Pick<ConnectionConfig, 'id' | 'name'> | null // what a connect was last asked for
   connectionError: string | null
   connectionDiagnosis: ConnectDiagnosisSchema | null
@@ -78,6 +81,14 @@ export interface ConnectionSlice {
   editConnection(id: string): Promise<void>
   resolveConnectionAction(choice: 'commit' | 'discard'): Promise<void>
   cancelConnectionAction(): void
+}
+
+/** Whether the window shows the database: open, or lost under what somebody typed. */
+export function showsSession({
+  connectionState,
+  isLostScreenKept,
+}: Pick<ConnectionSlice, 'connectionState' | 'isLostScreenKept'>): boolean {
+  return connectionState === 'connected' || isLostScreenKept
 }
 
 /** A connect or disconnect that waits, because staged edits or unfinished changes would be lost. */
@@ -124,6 +135,9 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (isOver()) return
       const opened = { ...config, engine: info.engine }
       const isBack = isSameDatabase(lastOpened, opened)
+      if (isBack && get().isLostScreenKept && config.readOnly === get().activeConfig?.readOnly) {
+        return resumeSession(set, get, info)
+      }
       beginSession(set, get, opened, info)
       lastOpened = get().activeConfig
       if (isBack) keepEdits(set, get().connectionGen)
@@ -139,7 +153,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       await overview
       if (!isOver() && info.engine === 'postgres') void get().loadAvailableRoles()
     } catch (error) {
-      if (!isOver()) failConnect(set, error)
+      if (!isOver()) failConnect(set, get, error)
     }
   }
 
@@ -244,9 +258,17 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     set({ connectionActionGate: { ...action, refusal } })
   }
 
+  onWorkClosed(() => {
+    const { isLostScreenKept } = get()
+    if (!isLostScreenKept) return
+    set({ ...freshSessionPatch(), ...noSession })
+    clearTabResults(set, noRun)
+  })
+
   return {
     activeConfig: null,
     connectionState: 'idle',
+    isLostScreenKept: false,
     tried: null,
     connectionError: null,
     connectionDiagnosis: null,
@@ -275,6 +297,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     handleWorkerReset() {
       // A connect that waits for its answer learns from that what happened.
       if (get().connectionState !== 'connecting') newestChange++
+      const { connectionState, isLostScreenKept } = get()
+      if (hasOpenWork() && (connectionState === 'connected' || isLostScreenKept)) {
+        set({ ...noFailure, isLostScreenKept: true, txnState: 'none' })
+        return
+      }
       set({ ...freshSessionPatch(), ...noSession, ...noFailure })
       clearTabResults(set, noRun)
     },
@@ -378,6 +405,7 @@ const noTableFacts = { totalRowCount: null, rlsPolicyCount: null, countLoading: 
 /** What no session leaves to the next one. */
 function freshSessionPatch(): Partial<Session> {
   return {
+    isLostScreenKept: false,
     schema: null,
     schemaLoading: false,
     schemaError: null,
@@ -428,16 +456,28 @@ function beginSession(
   })
 }
 
-function failConnect(set: SessionSet, error: unknown): void {
+/** What was on screen when the session was lost is still there. */
+function resumeSession(
+  set: SessionSet,
+  get: SessionGet,
+  { serverVersion, engine, connectionGen = get().connectionGen + 1, pooling }: ConnectResult,
+): void {
+  get().handleConnectionRecovered({ serverVersion, engine, connectionGen, attempts: 1 })
+  set({ isLostScreenKept: false, pooling: pooling ?? null })
+}
+
+function failConnect(set: SessionSet, get: SessionGet, error: unknown): void {
   const { text, diagnosis } = readConnectError(error)
-  set({
-    ...freshSessionPatch(),
-    ...noSession,
-    connectionGen: 0,
+  const failure = {
     connectionState: 'error',
     connectionError: text,
     connectionDiagnosis: diagnosis,
-  })
+  } as const
+  if (get().isLostScreenKept) {
+    set(failure)
+    return
+  }
+  set({ ...freshSessionPatch(), ...noSession, connectionGen: 0, ...failure })
   useWorkbench.getState().setInspectedRow(null)
   clearTabResults(set, { ...noRun, ...noTableFacts })
 }
@@ -457,7 +497,7 @@ async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<voi
   if (!config || !engineCaps(config.engine).sql) return
   await get().refreshSchema()
   const { schema, activeConfig } = get()
-  const name = schema && activeConfig === config ? defaultSchemaName(schema, config) : undefined
+  const name = schema && activeConfig === config ? schemaToStartIn(schema, config) : undefined
   if (name === undefined) return
   set({ expandedSchemas: new Set([name]) })
   get().setCurrentSchema(name)

@@ -27,8 +27,17 @@ export interface HistoryFilter {
 
 const DEFAULT_LIMIT = 500
 
-export const createHistorySlice: SliceOf<HistorySlice> = (set, get) => {
+export const createHistorySlice: SliceOf<HistorySlice> = (set, get, store) => {
   let newestLoad = 0
+
+  // The list of the open connection must not pass for that of the next one.
+  store.subscribe(({ activeConfig, canvasMode, historyFilter }, previous) => {
+    if (activeConfig?.id === previous.activeConfig?.id) return
+    if (historyFilter.connectionId !== undefined) return
+    newestLoad++
+    set({ history: [] })
+    if (canvasMode === 'history') void get().loadHistory()
+  })
 
   return {
     history: [],

@@ -79,7 +79,9 @@ export function storedTexts({ texts, times, copies }: Places): StoredTexts {
     write,
 
     async bringBackLost() {
-      for (const { connectionId, savedAt, strip } of (await ipc.recovery.keptTabs()).filter(isOurs)) {
+      for (const { connectionId, savedAt, strip } of (await ipc.recovery.keptTabs()).filter(
+        isOurs,
+      )) {
         const id = connectionId.slice(copies.length)
         newestCopies.set(id, { text: strip, isOnDisk: Promise.resolve(true) })
         copiesOnDisk.set(id, strip)

@@ -46,6 +46,7 @@ export interface InspectedRow {
   readonly row: readonly unknown[]
   readonly maskedColumns?: ReadonlyMap<number, string> | undefined // kind of mask by column index
   readonly resultRowIndex?: number // -1, or absent, for a row that no result holds
+  readonly copiedColumns?: ReadonlySet<number> | undefined // of a new row: what came from another one
 }
 
 export interface SelectionStats {

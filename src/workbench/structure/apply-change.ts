@@ -1,5 +1,7 @@
 // Runs a change of a table as the user's own statement, and lets whatever shows the table follow it.
 
+import { errorText } from '../../shared/errors/error-text'
+import { lossOf } from '../../shared/errors/loss'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { createTableTab } from '../store/tabs/workbench-tab'
 import { ipc } from '../base/ipc'
@@ -17,8 +19,13 @@ export async function applyChange(tabId: string, sql: string): Promise<boolean> 
     if (answer.reason === 'refused') throw new Error(answer.message)
     return false
   }
-  const send = () => ipc.query.run(sql)
-  const { txnState } = await sendForTab(useSession.getState, tabId, send, 'write')
+  const send = () => ipc.query.run(sql, undefined, { isUnlimited: true })
+  const sent = sendForTab(useSession.getState, tabId, send, 'write')
+  const { txnState } = await sent.catch((error: unknown) => {
+    if (lossOf(error)) throw error
+    const reason = errorText(error).replace(/\.$/, '')
+    throw new Error(`${reason}. Nothing was changed.`, { cause: error })
+  })
   const isSameSession = useSession.getState().activeConfig === activeConfig
   if (txnState && isSameSession) useSession.setState({ txnState })
   return true

@@ -1,6 +1,9 @@
+import { Square } from 'lucide-react'
 import { useState, type FormEvent } from 'react'
 import { errorText } from '../../shared/errors/error-text'
 import { lossOf } from '../../shared/errors/loss'
+import { matchGlobalBinding } from '../../shared/keymap/match-chord'
+import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
 import { reloadTableTab } from '../store/tables/load-table-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -10,6 +13,7 @@ import { FieldError } from '../ui/field-error'
 import { Input } from '../ui/input'
 import { ChoiceLabel } from '../ui/label'
 import { Pill } from '../ui/pill'
+import { shortcut } from '../ui/shortcut'
 import { applyChange, followRenamedTable } from './apply-change'
 import { followColumns } from './follow-columns'
 import {
@@ -79,15 +83,33 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       aria-label="Change the table"
       className="flex shrink-0 flex-col gap-2 border-t border-line bg-surface px-2 py-3"
       onSubmit={(event) => void apply(event)}
+      onKeyDown={(event) => {
+        // Elsewhere this key is left to the field that has the focus.
+        if (!isBusy || matchGlobalBinding(event.nativeEvent)?.id !== 'cancelQuery') return
+        event.preventDefault()
+        void cancelUnseenWrite(useSession.getState)
+      }}
     >
       <div className="flex flex-wrap items-center gap-2">
         {renaming ? (
-          <RenameFields renaming={renaming} onRenaming={onRenaming} />
+          <RenameFields renaming={renaming} isBusy={isBusy} onRenaming={onRenaming} />
         ) : (
           <ColumnFields column={column} onColumn={setColumn} />
         )}
-        <Button size="pill" variant="primary" className="ml-auto" disabled={isBusy || !pendingSql}>
-          Apply
+        {isBusy && (
+          <Pill className="ml-auto" onClick={() => void cancelUnseenWrite(useSession.getState)}>
+            <Square className="size-3 fill-current" />
+            Cancel
+            <span className="text-12 text-fg-2">{shortcut('cancelQuery')}</span>
+          </Pill>
+        )}
+        <Button
+          size="pill"
+          variant="primary"
+          className={isBusy ? undefined : 'ml-auto'}
+          disabled={isBusy || !pendingSql}
+        >
+          {isBusy ? 'Applying…' : 'Apply'}
         </Button>
       </div>
       {pendingSql && <CodeBlock>{pendingSql}</CodeBlock>}
@@ -105,9 +127,11 @@ async function showChange(tabId: string): Promise<void> {
 
 function RenameFields({
   renaming,
+  isBusy,
   onRenaming,
 }: {
   renaming: Renaming
+  isBusy: boolean
   onRenaming: (renaming: Renaming | null) => void
 }) {
   const what = renaming.from === undefined ? 'table' : `column ${renaming.from}`
@@ -123,7 +147,7 @@ function RenameFields({
         onFocus={(event) => event.currentTarget.select()}
         onChange={(event) => onRenaming({ ...renaming, to: event.target.value })}
       />
-      <Pill onClick={() => onRenaming(null)}>Cancel</Pill>
+      {!isBusy && <Pill onClick={() => onRenaming(null)}>Cancel</Pill>}
     </>
   )
 }

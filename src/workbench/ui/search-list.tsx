@@ -1,4 +1,12 @@
-import { useId, useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import {
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react'
 import { arrowTarget } from './arrow-target'
 import { fuzzyFilter } from './fuzzy-match'
 import { SidebarSearch } from './sidebar-search'
@@ -11,6 +19,7 @@ export interface SearchListProps<Item> {
   children: (item: Item) => ReactNode // the content of a row
   titleOf?: (item: Item) => string
   isChosen?: (item: Item) => boolean
+  startsAtChosen?: boolean // so that Enter keeps it
   label: string
   placeholder?: string // without one there is no search box
   empty: string
@@ -31,6 +40,7 @@ export function SearchList<Item>({
   children,
   titleOf,
   isChosen = () => false,
+  startsAtChosen = false,
   label,
   placeholder,
   empty,
@@ -40,7 +50,9 @@ export function SearchList<Item>({
   const id = useId()
   const list = useRef<HTMLDivElement>(null)
   const [typed, setTyped] = useState('')
-  const [highlighted, setHighlighted] = useState(0)
+  const [highlighted, setHighlighted] = useState(() =>
+    startsAtChosen ? Math.max(0, items.findIndex(isChosen)) : 0,
+  )
   const [topRow, setTopRow] = useState(0)
   const found = typed.trim() === '' ? items : search(items, typed, textOf)
   const current = Math.min(highlighted, found.length - 1)
@@ -48,6 +60,9 @@ export function SearchList<Item>({
   const start = Math.max(0, Math.min(topRow - ROWS_AROUND, found.length - rowsDrawn))
   const drawn = found.slice(start, start + rowsDrawn)
   const activeId = current < 0 ? undefined : `${id}-${current}`
+
+  const showFirst = useEffectEvent(() => list.current && reveal(list.current, current))
+  useLayoutEffect(() => void showFirst(), [])
 
   function moveOrChoose(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return

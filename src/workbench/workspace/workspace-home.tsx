@@ -10,7 +10,6 @@ import type {
 } from '../../shared/workspace/workspace-files'
 import { ConnectionTile } from '../connections/connection-tile'
 import { usePresenting } from '../store/presentation/use-presenting'
-import { useSession } from '../store/use-session'
 import { connectProfile } from '../store/workspace/connect-profile'
 import {
   chooseWorkspace,

@@ -11,10 +11,17 @@ import { splitSqlStatementRanges } from '../../shared/sql/split-statements'
 import { sqlReading } from '../../shared/sql/sql-reading'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { aiReadOpts } from '../ai-read-limits'
-import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
+import type {
+  AiReadOptions,
+  EditBatchOutcome,
+  ExportBatch,
+  QueryOptions,
+  SqlEngineDriver,
+} from '../driver'
 import { keepRows, type ReadOptions } from '../keep-rows'
 import { onlyStatement } from '../only-statement'
 import { clickhousePlanToJson } from '../plans/clickhouse-plan'
+import { untilStopped } from '../side-reads'
 import {
   AI_NEEDS_ONE_STATEMENT,
   EXPLAIN_NEEDS_ONE_STATEMENT,
@@ -77,15 +84,16 @@ export class ClickhouseDriver implements SqlEngineDriver {
     return this.#execute(sql, params, { access: 'readOnly', lane: 'aux', timeoutMs })
   }
 
-  async aiQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { maxRows?: number | undefined },
-  ): Promise<QueryResult> {
+  async aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'clickhouse', AI_NEEDS_ONE_STATEMENT)
     const limits = aiReadOpts(options)
-    const access = { access: 'readOnly', lane: 'aux' } as const
-    return withSourceNames(sql, await this.#execute(statement, params, { ...access, ...limits }))
+    const access = {
+      ...({ access: 'readOnly', lane: 'aux' } as const),
+      ownFormat: options?.reader === undefined, // its lines would hide which column a value is of
+    }
+    const read = () => this.#execute(statement, params, { ...access, ...limits })
+    const result = await untilStopped(options?.signal, () => this.cancelAux(), read)
+    return withSourceNames(sql, result, 'clickhouse')
   }
 
   async explain(sql: string, _analyze: boolean, params?: unknown[]): Promise<QueryResult> {

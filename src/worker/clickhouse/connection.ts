@@ -7,13 +7,14 @@ import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { ExportBatch } from '../driver'
-import { answerInTime } from '../patient-connect'
+import { answerInTime, NO_ANSWER } from '../patient-connect'
 import { CANCELLED_BY_USER } from '../statement-refusals'
 import { ACCOUNT_SETTINGS, readAccountSettings, type AccountSettings } from './account-settings'
 import { createClickhouseClient } from './client'
 import { friendlyError } from './errors'
 import { FORMAT, readTable, readText, readToEnd } from './response'
 
+const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
 
 /** `readOnly` neither writes nor changes a setting, `userReads` may have settings, and `user` may write. */
@@ -26,6 +27,7 @@ export interface RunOptions {
   readonly access: Access
   readonly lane?: Lane
   readonly timeoutMs?: number | undefined // instead of the connection's
+  readonly ownFormat?: boolean // false refuses a statement that names one
 }
 
 export interface Batch extends ExportBatch {
@@ -61,7 +63,7 @@ export class ClickhouseConnection {
     const client = await createClickhouseClient(config)
     this.#session = { client, isReadOnly: config.readOnly, settings: readAccountSettings([]) }
     try {
-      const rows = await answerInTime(this.readAll(ACCOUNT_SETTINGS, 'user'), signal)
+      const rows = await answerInTime(this.readAll(ACCOUNT_SETTINGS, 'user'), signal, NO_ANSWER)
       this.#session = { ...this.#session, settings: readAccountSettings(rows) }
       return String(rows[0]?.[0] ?? '').trim()
     } catch (error) {
@@ -91,7 +93,7 @@ export class ClickhouseConnection {
   /** Gives at least one batch. Whoever stops reading closes the response, and with it the statement. */
   async *run(
     sql: string,
-    { access, lane, timeoutMs = this.statementTimeoutMs }: RunOptions,
+    { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true }: RunOptions,
   ): AsyncGenerator<Batch> {
     const { client, isReadOnly, settings } = this.#open()
     const running = { queryId: crypto.randomUUID(), abort: new AbortController() }
@@ -114,6 +116,7 @@ export class ClickhouseConnection {
       try {
         if (returnsRows(sql)) {
           const format = response_headers['x-clickhouse-format'] ?? FORMAT
+          if (format !== FORMAT && !ownFormat) throw new Error(LEAVE_OUT_FORMAT)
           yield* format === FORMAT
             ? readTable(response, settings.writesFailuresAsRows)
             : readText(response)

@@ -1,6 +1,7 @@
 // Reads the structure of a ClickHouse server from its system tables.
 
 import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
+import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { sizeText } from '../size-text'
@@ -17,11 +18,24 @@ export async function introspectClickhouse(
     : databases
   const readWanted = (sql: string) =>
     columns && wanted.length > 0 ? read(sql, [wanted]) : Promise.resolve([])
+  const [columnRows, indexRows, partlyReadable] = await Promise.all([
+    readWanted(COLUMNS),
+    readWanted(INDEXES).catch((error: unknown) => {
+      // Not every account may read them, and without them there is still a table to show.
+      if (errorInfoOf(error)?.code !== ACCESS_DENIED) throw error
+      return []
+    }),
+    columns ? partlyReadableTables(read) : new Set<string>(),
+  ])
   return {
     schemas: objects ? databases.map((name) => ({ name })) : [],
     tables: objects ? (await read(TABLES, [SYSTEM_DATABASES])).map(toTable) : [],
-    columns: (await readWanted(COLUMNS)).map(toColumn),
-    indexes: (await readWanted(INDEXES)).map(toIndex),
+    columns: columnRows.map((row) => {
+      const column = toColumn(row)
+      const isPartly = partlyReadable.has(`${column.schema}.${column.table}`)
+      return isPartly ? { ...column, isReadable: true } : column
+    }),
+    indexes: indexRows.map(toIndex),
     foreignKeys: [],
     triggers: [],
     routines: [],
@@ -29,6 +43,21 @@ export async function introspectClickhouse(
     types: [],
     extensions: [],
   }
+}
+
+const ACCESS_DENIED = '497'
+
+/** The server lists only the columns that the account may read, and refuses SELECT * for the others. */
+async function partlyReadableTables(read: Read): Promise<ReadonlySet<string>> {
+  // With what the roles of the account grant, which older servers cannot say.
+  const grants = await read('SHOW GRANTS FINAL', [])
+    .catch(() => read('SHOW GRANTS', []))
+    .catch(() => [])
+  const tables = grants.flatMap(([grant]) => {
+    const [, table] = /\bSELECT\(.*\) ON (\S+) TO /.exec(String(grant)) ?? []
+    return table === undefined ? [] : [table.replaceAll('`', '')]
+  })
+  return new Set(tables)
 }
 
 const SYSTEM_DATABASES = ['system', 'INFORMATION_SCHEMA', 'information_schema']

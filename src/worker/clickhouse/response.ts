@@ -59,7 +59,7 @@ export async function* readTable(
 
 /** For a statement that names a format of its own: every line is a row. */
 export async function* readText(response: Response): AsyncGenerator<ExportBatch> {
-  const columns = [{ name: 'result', dataTypeID: 0, dataTypeName: 'String' }]
+  const columns = [{ name: 'result', dataTypeID: 0, dataTypeName: 'String', rowFields: [] }]
   for await (const { lines, areBytes } of linesOf(response)) {
     yield { columns, rows: lines.map((line) => [areBytes ? bytesAsText(line) : line]) }
   }

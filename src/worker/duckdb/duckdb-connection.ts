@@ -7,7 +7,9 @@ import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import type { ExportBatch } from '../driver'
 import { keepRows, type ReadOptions } from '../keep-rows'
+import { untilStopped } from '../side-reads'
 import {
+  CANCELLED_BY_USER,
   EXPORT_NEEDS_ROWS,
   ONLY_READS_HERE,
   PARAMS_NEED_ONE_STATEMENT,
@@ -17,6 +19,7 @@ import { bindParameter, duckdbConverter } from './cells'
 import { duckdbError, friendlyError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import { heldStatement } from './held-statement'
+import { markPivoted } from './pivoted-columns'
 import {
   looksLikeCopy,
   namesOutsideFunction,
@@ -48,6 +51,7 @@ const withoutPlan = new Set(['TRANSACTION', 'DROP', 'ALTER', 'VACUUM', 'PREPARE'
 export interface ScriptOptions extends ReadOptions {
   readonly timeoutMs?: number | undefined // 0 for none
   readonly readsOnly?: boolean | undefined
+  readonly signal?: AbortSignal | undefined // stops this script, and none that has its turn before
   readonly plansOnly?: boolean | undefined // plans a write too, and so needs a transaction that could
 }
 
@@ -79,7 +83,7 @@ export class DuckdbConnection {
     const startedAt = performance.now()
     const statements = splitSqlStatements(sql, 'duckdb')
     if (statements.length > 1 && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
-    const result = await this.#inTurn(options.timeoutMs, async () => {
+    const runAll = async () => {
       let last: Omit<QueryResult, 'durationMs'> = {
         columns: [],
         rows: [],
@@ -95,7 +99,10 @@ export class DuckdbConnection {
         if (options.readsOnly) await this.connection.run('ROLLBACK').catch(() => {})
       }
       return last
-    })
+    }
+    const result = await this.#inTurn(options.timeoutMs, () =>
+      untilStopped(options.signal, async () => this.stop(CANCELLED_BY_USER), runAll),
+    )
     return { ...result, durationMs: performance.now() - startedAt }
   }
 
@@ -212,6 +219,7 @@ export class DuckdbConnection {
         options.onRows?.(kept.rows)
       }
       const { rows, truncated } = kept
+      columns = await markPivoted(sql, columns, () => this.#columnNames())
       if (columns.length > 0) {
         return { columns, rows, rowCount: rows.length, command: command || 'SELECT', truncated }
       }
@@ -219,6 +227,11 @@ export class DuckdbConnection {
     } finally {
       statement.destroySync()
     }
+  }
+
+  async #columnNames(): Promise<string[]> {
+    const names = 'SELECT DISTINCT column_name FROM duckdb_columns()'
+    return (await this.connection.runAndReadAll(names)).getRowsJson().map(([name]) => String(name))
   }
 
   async #prepare(

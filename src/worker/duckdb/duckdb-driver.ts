@@ -6,7 +6,13 @@ import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { aiReadOpts } from '../ai-read-limits'
-import type { EditBatchOutcome, ExportBatch, QueryOptions, SqlEngineDriver } from '../driver'
+import type {
+  AiReadOptions,
+  EditBatchOutcome,
+  ExportBatch,
+  QueryOptions,
+  SqlEngineDriver,
+} from '../driver'
 import { onlyStatement } from '../only-statement'
 import {
   AI_NEEDS_ONE_STATEMENT,
@@ -96,16 +102,13 @@ export class DuckdbDriver implements SqlEngineDriver {
     return side.run(sql, params, { timeoutMs, readsOnly: true })
   }
 
-  async aiQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { maxRows?: number | undefined },
-  ): Promise<QueryResult> {
+  async aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'duckdb', AI_NEEDS_ONE_STATEMENT)
     const limits = { ...aiReadOpts(options), timeoutMs: this.#timeoutMs }
     const { side } = await this.#upToDate()
-    const result = await side.run(statement, params, { ...limits, readsOnly: true })
-    return withSourceNames(sql, result)
+    const { signal } = options ?? {}
+    const result = await side.run(statement, params, { ...limits, signal, readsOnly: true })
+    return withSourceNames(sql, result, 'duckdb')
   }
 
   async explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {

@@ -1,6 +1,7 @@
 // The rows that a file holds for the columns of a table.
 
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
+import { withIsoDates, type DateOrder } from '../../shared/imports/iso-dates'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
@@ -18,32 +19,62 @@ export interface ImportRow {
 }
 
 type Columns = ImportJobSpec['columns']
-/** By the name of a target column, where it takes not just any text. */
-export type JsonCellKinds = ReadonlyMap<string, JsonCellKind>
+/** What the target columns take, by their names, where it is not just any text. */
+export interface TargetKinds {
+  readonly json: ReadonlyMap<string, JsonCellKind>
+  readonly dates: ReadonlySet<string>
+  readonly dateOrder: DateOrder // in which the server reads them
+}
 
 /** Gives the rows of each piece together; they are read while they are gone through. */
 export function readRows(
   { format, csv, columns, fileColumns }: ImportJobSpec,
   chunks: AsyncIterable<string>,
-  jsonKinds: JsonCellKinds,
+  kinds: TargetKinds,
   leftOut: Set<string>, // gets the JSON keys of which the user does not know
 ): AsyncIterable<Iterable<ImportRow>> {
   const isCsv = format === 'csv' || format === 'tsv'
   if (isCsv && !csv) throw new Error('CSV options are missing')
   if (columns.length === 0) throw new Error('Map at least one column')
   if (isCsv && csv) {
-    return csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
+    const rows = csvRows(chunks, new CsvParser(csv), csv.header, columns, fileColumns?.length)
+    return withIsoDateCells(rows, columns, kinds)
   }
   const reader = format === 'ndjson' ? new LineSplitter() : new JsonArrayStream()
   const known = fileColumns && new Set(fileColumns)
-  return jsonRows(chunks, reader, (text, row) => {
+  const rows = jsonRows(chunks, reader, (text, row) => {
     const object = jsonObject(text, row)
     for (const key in object) {
       const isLost = known && !known.has(key) && object[key] !== null
       if (isLost && leftOut.size < MOST_LEFT_OUT) leftOut.add(key)
     }
-    return columns.map(({ source, target }) => jsonCell(object[source], jsonKinds.get(target)))
+    return columns.map(({ source, target }) => jsonCell(object[source], kinds.json.get(target)))
   })
+  return withIsoDateCells(rows, columns, kinds)
+}
+
+/** As the preview has shown them. */
+function withIsoDateCells(
+  rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
+  columns: Columns,
+  { dates, dateOrder }: TargetKinds,
+): AsyncIterable<Iterable<ImportRow>> {
+  const places = [...columns.keys()].filter((at) => dates.has(columns[at]!.target))
+  return places.length === 0 ? rowsOfChunks : mapped()
+
+  async function* mapped(): AsyncGenerator<Iterable<ImportRow>> {
+    for await (const rows of rowsOfChunks) yield withDates(rows)
+  }
+
+  function* withDates(rows: Iterable<ImportRow>): Generator<ImportRow> {
+    for (const row of rows) {
+      for (const at of places) {
+        const cell = row.cells[at]
+        if (cell) row.cells[at] = withIsoDates(cell, dateOrder)
+      }
+      yield row
+    }
+  }
 }
 
 function csvRows(

@@ -1,6 +1,7 @@
 // The two sessions behind one MySQL connection: the user's own (primary), and one for the application's reads
 // (aux), which is opened when it is first needed.
 
+import { setTimeout as pause } from 'node:timers/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
@@ -17,11 +18,13 @@ import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-r
 import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
 import { MysqlSession } from './session'
+import type { Statement } from './statement'
 
 const READ_ONLY_SQL = 'SET SESSION TRANSACTION READ ONLY'
 const IDLE_PROBE_AFTER_MS = 15_000
 const PROBE_TIMEOUT_MS = 5_000
 const KILL_TIMEOUT_MS = 3_000
+const KILL_AGAIN_AFTER_MS = [250, 1_000, 4_000]
 
 type Role = 'primary' | 'aux'
 
@@ -83,7 +86,9 @@ export class MysqlConnection {
   }
 
   /** The user's session, alive and ready for a statement, which may take as long as it needs if `isUnlimited`. */
-  async checkOutPrimary({ isUnlimited = false } = {}): Promise<MysqlSession> {
+  async checkOutPrimary({
+    isUnlimited = false,
+  }: { isUnlimited?: boolean | undefined } = {}): Promise<MysqlSession> {
     return this.#checkOut(this.#current(), isUnlimited ? 0 : this.#statementTimeoutMs)
   }
 
@@ -135,8 +140,19 @@ export class MysqlConnection {
     if (!session) return false
     session.isCancelled = true // a script ends even between two of its statements
     if (!session.isBusy) return false
+    const statements = session.openStatements
     await this.kill(session)
+    void this.#killAgain(session, statements)
     return true
+  }
+
+  /** One that came before the server had begun with the statement has stopped nothing. */
+  async #killAgain(session: MysqlSession, statements: readonly Statement[]): Promise<void> {
+    for (const delayMs of KILL_AGAIN_AFTER_MS) {
+      await pause(delayMs, undefined, { ref: false })
+      if (!session.openStatements.some((statement) => statements.includes(statement))) return
+      await this.kill(session).catch(() => {})
+    }
   }
 
   /** Stops the statement that runs on a session. */

@@ -9,7 +9,7 @@ import {
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
 
-const CONNECT_TIMEOUT_MS = 15_000
+const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
 
 /** The signal ends the session, also once it is open. */

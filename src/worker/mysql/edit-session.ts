@@ -7,8 +7,12 @@ import type { MysqlSession } from './session'
 // Old servers do not know RETURNING, and it wants the right to read.
 const RETURNING_REFUSED = [1064, 1142, 1143]
 
-export function editSession(run: EditSession['run']): EditSession {
+export function editSession(
+  run: EditSession['run'],
+  isCancelled: EditSession['isCancelled'],
+): EditSession {
   return {
+    isCancelled,
     // The session commits nothing by itself, so its transaction needs no beginning.
     run: async (sql, params) => (sql === 'BEGIN' ? { changed: 0, rows: [] } : run(sql, params)),
 

@@ -77,8 +77,12 @@ function toTable([schema, name, type, estimate, transactions]: Row): SchemaInfo[
 
 const COLUMNS = `
   SELECT table_schema, table_name, column_name, column_type, ordinal_position, column_key,
-    is_nullable, column_default, extra
-  FROM information_schema.columns
+    is_nullable, column_default, extra,
+    CASE WHEN partly.table_name IS NOT NULL THEN privileges END
+  FROM information_schema.columns LEFT JOIN (
+    SELECT DISTINCT table_schema, table_name FROM information_schema.column_privileges
+    WHERE privilege_type = 'SELECT'
+  ) partly USING (table_schema, table_name)
   WHERE table_schema IN ($schemas)
   ORDER BY table_schema, table_name, ordinal_position`
 
@@ -86,7 +90,8 @@ function toColumn(
   row: Row,
   keyPositions: ReadonlyMap<string, number>,
 ): SchemaInfo['columns'][number] {
-  const [schema, table, name, dataType, ordinal, key, nullable, expression, extra] = row as string[]
+  const [schema, table, name, dataType, ordinal, key, nullable, ...more] = row as string[]
+  const [expression, extra, rightsOnSome] = more
   const isNullable = /^yes$/i.test(nullable!)
   // MariaDB writes out the default that every nullable column has.
   const defaultExpr = isNullable && expression === 'NULL' ? null : expression!
@@ -108,6 +113,7 @@ function toColumn(
     identity: isNumbered ? 'by default' : null,
     ...(isGenerated && { isGenerated }),
     ...(/\binvisible\b/i.test(extra!) && { isLeftOut: true }),
+    ...(rightsOnSome && { isReadable: /\bselect\b/i.test(rightsOnSome) }),
   }
 }
 

@@ -3,12 +3,14 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { MYSQL } from '../../shared/engines/sql-dialect'
 import type { TxnState } from '../../shared/history/txn-state'
+import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { aiReadOpts } from '../ai-read-limits'
 import type {
+  AiReadOptions,
   EditBatchOutcome,
   ExportBatch,
   GridEdit,
@@ -19,6 +21,7 @@ import { runEditBatch } from '../edit-batch'
 import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { onlyStatement } from '../only-statement'
 import { mysqlPlanToJson } from '../plans/mysql-plan'
+import { untilStopped } from '../side-reads'
 import {
   AI_NEEDS_ONE_STATEMENT,
   CANCELLED_BY_USER,
@@ -76,11 +79,11 @@ export class MysqlDriver implements SqlEngineDriver {
   async query(
     sql: string,
     params: unknown[] = [],
-    { maxRows, maxBytes, autoBegin, onRows }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, isUnlimited, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const connection = this.#connection
     const startedAt = performance.now()
-    const primary = await connection.checkOutPrimary()
+    const primary = await connection.checkOutPrimary({ isUnlimited })
     const statements = splitSqlStatements(sql, 'mysql')
     const isScript = statements.length > 1
     if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
@@ -121,13 +124,11 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#readAside(statement, params, limits, timeoutMs)
   }
 
-  async aiQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { maxRows?: number | undefined },
-  ): Promise<QueryResult> {
+  async aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'mysql', AI_NEEDS_ONE_STATEMENT)
-    return this.#readAside(statement, params, aiReadOpts(options), AI_TIMEOUT_MS)
+    const limits = aiReadOpts(options)
+    const read = await this.#readAside(statement, params, limits, AI_TIMEOUT_MS, options?.signal)
+    return withSourceNames(sql, read, 'mysql')
   }
 
   async explain(sql: string, _analyze: boolean, params: unknown[] = []): Promise<QueryResult> {
@@ -181,7 +182,13 @@ export class MysqlDriver implements SqlEngineDriver {
     await connection.guardReadOnly(primary, 'START TRANSACTION')
     const { txnState } = primary
     const outcome = await keepingTableLocks(primary, () =>
-      withStrictEdits(primary, (run) => runEditBatch(editSession(run), txnState, updates)),
+      withStrictEdits(primary, (run) =>
+        runEditBatch(
+          editSession(run, () => primary.isCancelled),
+          txnState,
+          updates,
+        ),
+      ),
     )
     return { state: primary.txnState, ...outcome }
   }
@@ -201,6 +208,7 @@ export class MysqlDriver implements SqlEngineDriver {
     params: unknown[] = [],
     limits: ReadOptions,
     timeoutMs?: number,
+    signal?: AbortSignal,
   ): Promise<QueryResult> {
     const startedAt = performance.now()
     const violation = sideReadViolation(sql)
@@ -209,7 +217,11 @@ export class MysqlDriver implements SqlEngineDriver {
       await aux.run('START TRANSACTION READ ONLY')
       try {
         if (aux.isCancelled) throw new Error(CANCELLED_BY_USER)
-        const result = await readBounded(this.#connection, aux, sql, params, limits)
+        const result = await untilStopped(
+          signal,
+          () => this.cancelAux(),
+          () => readBounded(this.#connection, aux, sql, params, limits),
+        )
         return { ...result, durationMs: performance.now() - startedAt }
       } finally {
         await aux.run('ROLLBACK').catch(() => {})

@@ -62,6 +62,10 @@ export class MysqlSession {
     return this.#statements.size > 0
   }
 
+  get openStatements(): Statement[] {
+    return [...this.#statements]
+  }
+
   get txnState(): TxnState {
     return this.#status & IN_TRANSACTION ? 'active' : 'none'
   }

@@ -51,7 +51,8 @@ test('asks the nodes in turn, and checks the certificate of each for its own nam
     tls: { mode: 'verify-full', ca: `${ofLocalhost}\n${ofAddress}` },
   })
   for (const _ of [1, 2]) await driver.request({ method: 'GET', path: '/' })
-  expect(cluster.asked.map(({ node }) => node)).toEqual([0, 1, 0])
+  const asked = cluster.asked.filter(({ method }) => method === 'GET')
+  expect(asked.map(({ node }) => node)).toEqual([0, 1, 0])
 })
 
 test('says why a name of several addresses cannot be reached', async () => {
@@ -67,6 +68,26 @@ test('says why a name of several addresses cannot be reached', async () => {
   const gone = new OpenSearchDriver().connect({ ...config, host: 'localhost', port: 1 })
   await expect(gone).rejects.toThrow('connect ECONNREFUSED 127.0.0.1:1')
   lookup.mockRestore()
+})
+
+test('passes over a node that takes requests and says nothing, and repeats no search', async () => {
+  const found = { json: { hits: { hits: [] } } }
+  const cluster = await startOpenSearch([
+    [/slow\/_search/, { ...found, stalls: true }],
+    [/_search/, found],
+  ])
+  cluster.silentNodes.add(0)
+  const driver = new OpenSearchDriver()
+  const startedAt = performance.now()
+  await driver.connect({ ...cluster.config, opensearch: { nodes: [cluster.secondNode] } })
+  for (const _ of [1, 2, 3]) await driver.search(anything)
+  expect(performance.now() - startedAt).toBeLessThan(5_000)
+  const slow = driver.search({ ...anything, index: 'slow', timeoutMs: 200 })
+  await expect(slow).rejects.toThrow('timed out')
+  const searches = cluster.asked.filter(({ path }) => path.endsWith('_search'))
+  expect(searches.map(({ node, path }) => `${node} ${path}`)).toEqual(
+    ['1 /logs/_search', '1 /logs/_search', '1 /logs/_search'].concat('1 /slow/_search'),
+  )
 })
 
 test('goes on with the other node while one cannot be reached', async () => {

@@ -29,6 +29,7 @@ export interface SendOptions {
   readonly requestId?: string | undefined // under which it can be cancelled
   /** Lists and mappings of a large cluster are needed whole. */
   readonly isUncapped?: boolean
+  readonly asText?: boolean | undefined
 }
 
 export class OpenSearchConnection {
@@ -92,6 +93,7 @@ export class OpenSearchConnection {
         maxBytes: options.isUncapped ? Infinity : this.#maxBytes,
         signal: running.signal,
         opaqueId: requestId && opaqueIdOf(requestId),
+        asText: options.asText,
       })
     } finally {
       if (this.#running.get(key) === running) this.#running.delete(key)
@@ -99,13 +101,8 @@ export class OpenSearchConnection {
   }
 
   /** Reads a whole list or mapping. */
-  async read(
-    path: string,
-    query?: Record<string, string>,
-    options?: SendOptions,
-  ): Promise<unknown> {
-    const request = { method: 'GET', path, query }
-    return (await this.send(request, { ...options, isUncapped: true })).body
+  read(path: string, query?: Record<string, string>, options?: SendOptions): Promise<OsAnswer> {
+    return this.send({ method: 'GET', path, query }, { ...options, isUncapped: true })
   }
 
   /** A search goes on in the cluster when its request ends, so its tasks are cancelled as well. */
@@ -146,7 +143,7 @@ async function readVersion(
   signal: AbortSignal | undefined,
 ): Promise<string> {
   const limits = { timeoutMs: PROBE_TIMEOUT_MS, maxBytes: MAX_RESPONSE_BYTES }
-  const options = { ...limits, isProbe: true, ...(signal && { signal }) }
+  const options = { ...limits, ...(signal && { signal }) }
   if (isServerless) {
     const query = { format: 'json', h: 'index' }
     await exchange(client, { method: 'GET', path: '/_cat/indices', query }, options)

@@ -4,6 +4,7 @@
 import type { Client } from '@opensearch-project/opensearch'
 import type { Readable } from 'node:stream'
 import { parseJsonKeepingBigInts, parseJsonReportingBigInts } from '../../shared/json-big-integers'
+import { passOverSilentNodes } from './pass-over-silent-nodes'
 import { readCappedText } from './read-capped-text'
 import { ResponseError } from './response-error'
 
@@ -20,6 +21,7 @@ export interface OsAnswer {
   readonly body: unknown // what the JSON holds, else the text; true or false for HEAD
   readonly text: string
   readonly hadBigInts: boolean // they are texts in `body`
+  readonly isJson: boolean
 }
 
 export interface ExchangeOptions {
@@ -27,7 +29,7 @@ export interface ExchangeOptions {
   readonly maxBytes: number
   readonly signal?: AbortSignal
   readonly opaqueId?: string | undefined // under which the cluster lists its tasks
-  readonly isProbe?: boolean // may be asked of another node when one does not answer
+  readonly asText?: boolean | undefined // `body` is the text, also that of JSON
 }
 
 // The client's own time-out ends with the headers, but takes a node that does not answer out of turn. So
@@ -35,36 +37,36 @@ export interface ExchangeOptions {
 const CLIENT_FIRST_MS = 100
 
 /**
- * Fails with a `ResponseError` for a status of 400 or more, but not for a HEAD that found nothing. Where a node
- * can't be reached, the next one is asked: the client passes by those that it has found dead.
+ * Fails with a `ResponseError` for a status of 400 or more, but not for a HEAD that found nothing. Nodes that don't
+ * answer are passed over, and where one can't be reached, the next one is asked.
  */
 export async function exchange(
   client: Client,
   request: OsRequest,
   options: ExchangeOptions,
 ): Promise<OsAnswer> {
+  await passOverSilentNodes(client)
   for (let others = client.connectionPool.connections.length - 1; ; others--) {
     try {
       return await exchangeOnce(client, request, options)
     } catch (error) {
-      if (others <= 0 || !mayAskAnother(error, options)) throw error
+      if (others <= 0 || !isUnsent(error)) throw error
     }
   }
 }
 
-function mayAskAnother(error: unknown, { isProbe = false }: ExchangeOptions): boolean {
-  if (!(error instanceof Error)) return false
-  const isUnsent =
-    error.name === 'ConnectionError' && /^(?:connect|getaddrinfo) /.test(error.message)
+function isUnsent(error: unknown): boolean {
   return (
-    isUnsent || (isProbe && error.cause instanceof Error && error.cause.name === 'TimeoutError')
+    error instanceof Error &&
+    error.name === 'ConnectionError' &&
+    /^(?:connect|getaddrinfo) /.test(error.message)
   )
 }
 
 async function exchangeOnce(
   client: Client,
   { method, path, query, body, lines }: OsRequest,
-  { timeoutMs, maxBytes, signal, opaqueId }: ExchangeOptions,
+  { timeoutMs, maxBytes, signal, opaqueId, asText = false }: ExchangeOptions,
 ): Promise<OsAnswer> {
   if (signal?.aborted) throw new Error('request cancelled')
   const sent = client.transport.request(
@@ -98,7 +100,8 @@ async function exchangeOnce(
     stream = answer.body as Readable
     const text = await readCappedText(stream, maxBytes)
     const contentType = String(answer.headers?.['content-type'] ?? '')
-    return answerOf(method, answer.statusCode ?? 200, contentType, text)
+    const isJson = contentType.includes('json') && text !== ''
+    return answerOf(method, answer.statusCode ?? 200, text, { isJson, asText })
   } catch (error) {
     if (signal?.aborted) throw new Error('request cancelled', { cause: error })
     if (isTimeUp || (error instanceof Error && error.name === 'TimeoutError')) {
@@ -112,17 +115,20 @@ async function exchangeOnce(
   }
 }
 
-function answerOf(method: string, status: number, contentType: string, text: string): OsAnswer {
+function answerOf(
+  method: string,
+  status: number,
+  text: string,
+  { isJson, asText }: { isJson: boolean; asText: boolean },
+): OsAnswer {
   if (method === 'HEAD') {
     if (status >= 400 && status !== 404) throw new ResponseError(status, false)
-    return { status, body: status < 400, text, hadBigInts: false }
+    return { status, body: status < 400, text, hadBigInts: false, isJson: false }
   }
-  const isJson = contentType.includes('json') && text !== ''
   if (status >= 400) throw new ResponseError(status, isJson ? parsedOrText(text) : text)
-  const { value: body, hadBigInts } = isJson
-    ? parseJsonReportingBigInts(text)
-    : { value: text, hadBigInts: false }
-  return { status, body, text, hadBigInts }
+  if (!isJson || asText) return { status, body: text, text, hadBigInts: false, isJson }
+  const { value: body, hadBigInts } = parseJsonReportingBigInts(text)
+  return { status, body, text, hadBigInts, isJson }
 }
 
 /** A failure keeps its status, whatever came with it. */

@@ -2,9 +2,10 @@
 // of its own, so that one which cannot be counted does not spoil the others.
 
 import { isRecord } from '../../shared/is-record'
-import { parseJsonKeepingBigInts } from '../../shared/json-big-integers'
+import { minifyJson } from '../../shared/json-text'
 import type { OsFieldStats } from '../../shared/opensearch/records'
 import type { OpenSearchConnection, SendOptions } from './connection'
+import { jsonAnswer } from './json-answer'
 import { flattenMappingProps, readProperties, type MappedField } from './mapping'
 
 const MOST_VALUES = 10
@@ -55,41 +56,37 @@ const NOT_AGGREGATABLE = new Set([
   ...['completion', 'search_as_you_type', 'match_only_text'],
 ])
 
-/** Which documents are counted; undefined for all. */
-function scopeOf(query = '', queryString = ''): unknown {
+/** Which documents are counted, as JSON on one line; undefined for all. */
+function scopeOf(query = '', queryString = ''): string | undefined {
   if (query.trim() !== '') {
-    const parsed = parseJsonKeepingBigInts(query)
-    if (!isRecord(parsed)) throw new Error('query must be a JSON object')
-    return parsed
+    if (!isRecord(JSON.parse(query))) throw new Error('query must be a JSON object')
+    return minifyJson(query)
   }
-  return queryString.trim() === '' ? undefined : { query_string: { query: queryString } }
+  if (queryString.trim() === '') return undefined
+  return JSON.stringify({ query_string: { query: queryString } })
 }
 
 /** The answers in the order of the paths, each a result or an error. */
 async function searchEach(
   connection: OpenSearchConnection,
   paths: readonly string[],
-  { index, scope }: { index: string; scope: unknown },
+  { index, scope }: { index: string; scope: string | undefined },
   options: SendOptions,
 ): Promise<unknown[]> {
   if (paths.length === 0) return []
-  const header = { index: index.split(',').map((name) => name.trim()) }
-  const lines = paths.flatMap((field) => [
-    header,
-    {
-      ...{ size: 0, track_total_hits: false, query: scope },
-      aggs: {
-        card_0: { cardinality: { field } },
-        top_0: { terms: { field, size: MOST_VALUES } },
-      },
-    },
-  ])
-  const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
-  const { body } = await connection.send(
-    { method: 'POST', path: '/_msearch', lines: text },
-    options,
-  )
-  return isRecord(body) && Array.isArray(body.responses) ? [...(body.responses as unknown[])] : []
+  const header = JSON.stringify({ index: index.split(',').map((name) => name.trim()) })
+  const lines = paths.flatMap((field) => {
+    const aggs = {
+      card_0: { cardinality: { field } },
+      top_0: { terms: { field, size: MOST_VALUES } },
+    }
+    const query = scope === undefined ? '' : `"query":${scope},`
+    return [header, `{"size":0,"track_total_hits":false,${query}"aggs":${JSON.stringify(aggs)}}`]
+  })
+  const text = lines.map((line) => `${line}\n`).join('')
+  const request = { method: 'POST', path: '/_msearch', lines: text }
+  const { responses } = jsonAnswer(await connection.send(request, options))
+  return Array.isArray(responses) ? [...(responses as unknown[])] : []
 }
 
 function statsOf({ field, type, path }: Plan & { path: string }, answer: unknown): OsFieldStats {

@@ -4,6 +4,7 @@
 import { isRecord } from '../../shared/is-record'
 import type { OsIlmPolicy } from '../../shared/opensearch/records'
 import type { OpenSearchConnection } from './connection'
+import { jsonAnswer } from './json-answer'
 import { isMissingEndpoint } from './response-error'
 
 const MOST_POLICIES = 1_000 // unasked, the plugin lists the first 20
@@ -23,8 +24,7 @@ async function readIfPresent(
   path: string,
 ): Promise<Record<string, unknown> | undefined> {
   try {
-    const body = await connection.read(path)
-    return isRecord(body) ? body : {}
+    return jsonAnswer(await connection.read(path))
   } catch (error) {
     if (isMissingEndpoint(error)) return undefined
     throw error

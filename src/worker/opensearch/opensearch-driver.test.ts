@@ -33,6 +33,17 @@ test('the overview counts nothing for a closed index', async () => {
   ])
 })
 
+test.each([
+  ['a login page', { text: '<html>Sign in</html>', type: 'text/html' }],
+  ['a redirect', { status: 302, json: { location: '/login' } }],
+  ['another service', { json: { message: 'hello' } }],
+])('%s is no empty cluster', async (_, answer) => {
+  const { driver } = await open([[/_cat/, answer]])
+  const foreign = 'The answer is not from OpenSearch'
+  await expect(driver.overview()).rejects.toThrow(foreign)
+  await expect(driver.aliases()).rejects.toThrow(foreign)
+})
+
 test('merges the mappings of several indexes, whatever their fields are called', async () => {
   const mappings = (properties: object) => ({ mappings: { properties } })
   const keyword = { type: 'keyword' }
@@ -82,13 +93,13 @@ test('a search keeps what its body says, and every digit', async () => {
   })
   expect(sent(/_search/)).toEqual({ query: { match_all: {} }, size: 50, track_total_hits: true })
 
-  const after = '["1700719940000000001",9007199254740993,"0123456789012345678",null,"x"]'
-  const body = `{"size":0,"track_total_hits":false,"search_after":${after}}`
-  await driver.search({ ...page, body })
-  expect(cluster.lastAsked(/_search/)!.body).toBe(
-    `{"size":0,"track_total_hits":false,"search_after":` +
-      `[1700719940000000001,9007199254740993,"0123456789012345678",null,"x"]}`,
-  )
+  // Fields that are named with a number would come first in a parsed copy.
+  const sorted = '"sort":{"status":"asc","1":"desc"},"search_after":["x",9007199254740993]}'
+  await driver.search({ ...page, body: ` { ${sorted} ` })
+  expect(cluster.lastAsked(/_search/)!.body).toBe(`{"size":50,"track_total_hits":true, ${sorted}`)
+  const whole = `{"size":0,"track_total_hits":false,${sorted}`
+  await driver.search({ ...page, body: whole })
+  expect(cluster.lastAsked(/_search/)!.body).toBe(whole)
 })
 
 test.each([

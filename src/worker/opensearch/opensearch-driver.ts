@@ -2,7 +2,6 @@
 // own, and several travel at the same time.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { isRecord } from '../../shared/is-record'
 import type {
   OsAlias,
   OsFieldStats,
@@ -16,6 +15,7 @@ import type {
 import type { EngineDriver } from '../driver'
 import { OpenSearchConnection } from './connection'
 import { readFieldStats, type FieldStatsRequest } from './field-stats'
+import { jsonAnswer } from './json-answer'
 import { readLifecyclePolicies } from './lifecycle-policies'
 import { readMapping } from './mapping'
 import { readAliases, readOverview } from './overview'
@@ -41,11 +41,12 @@ export class OpenSearchDriver implements EngineDriver {
   }
 
   async clusterStatus(): Promise<string | null> {
-    const { body } = await this.#connection.send(
+    const answer = await this.#connection.send(
       { method: 'GET', path: '/_cluster/health', query: { filter_path: 'status' } },
       { timeoutMs: STATUS_TIMEOUT_MS },
     )
-    return isRecord(body) && typeof body.status === 'string' ? body.status : null
+    const { status } = jsonAnswer(answer)
+    return typeof status === 'string' ? status : null
   }
 
   overview(): Promise<OsOverview> {
@@ -91,8 +92,8 @@ export class OpenSearchDriver implements EngineDriver {
   ): Promise<{ acknowledged: boolean; index: string }> {
     this.#connection.assertWritable()
     const path = `/${encodeURIComponent(name)}`
-    const { body: reply } = await this.#connection.send({ method: 'PUT', path, body })
-    const { acknowledged, index } = isRecord(reply) ? reply : {}
+    const answer = await this.#connection.send({ method: 'PUT', path, body })
+    const { acknowledged, index } = jsonAnswer(answer)
     return {
       acknowledged: acknowledged === true,
       index: typeof index === 'string' ? index : name,
@@ -102,7 +103,7 @@ export class OpenSearchDriver implements EngineDriver {
   async deleteIndex(name: string): Promise<{ acknowledged: boolean }> {
     this.#connection.assertWritable()
     const path = `/${encodeURIComponent(name)}`
-    const { body } = await this.#connection.send({ method: 'DELETE', path })
-    return { acknowledged: isRecord(body) && body.acknowledged === true }
+    const answer = await this.#connection.send({ method: 'DELETE', path })
+    return { acknowledged: jsonAnswer(answer).acknowledged === true }
   }
 }

@@ -3,11 +3,12 @@
 import { isRecord } from '../../shared/is-record'
 import type { OsAlias, OsIndex, OsOverview } from '../../shared/opensearch/records'
 import type { OpenSearchConnection } from './connection'
+import { jsonAnswer, rowsAnswer } from './json-answer'
 
 export async function readOverview(connection: OpenSearchConnection): Promise<OsOverview> {
   const { isServerless, version: versionAtConnect } = connection.open
-  const info = isServerless ? {} : recordOf(await connection.read('/'))
-  const health = isServerless ? {} : recordOf(await connection.read('/_cluster/health'))
+  const info = isServerless ? {} : jsonAnswer(await connection.read('/'))
+  const health = isServerless ? {} : jsonAnswer(await connection.read('/_cluster/health'))
   const indices = await connection.read('/_cat/indices', {
     format: 'json',
     bytes: 'b',
@@ -21,7 +22,7 @@ export async function readOverview(connection: OpenSearchConnection): Promise<Os
     version: textOf(version.number) || versionAtConnect,
     health: textOf(health.status) || 'unknown',
     nodes: numberOf(health.number_of_nodes),
-    indices: rowsOf(indices)
+    indices: rowsAnswer(indices)
       .map(indexOf)
       .filter(({ index }) => index !== ''),
   }
@@ -30,7 +31,7 @@ export async function readOverview(connection: OpenSearchConnection): Promise<Os
 export async function readAliases(connection: OpenSearchConnection): Promise<OsAlias[]> {
   const h = 'alias,index,filter,is_write_index'
   const rows = await connection.read('/_cat/aliases', { format: 'json', h })
-  return rowsOf(rows).map(({ alias, index, filter, is_write_index: isWriteIndex }) => ({
+  return rowsAnswer(rows).map(({ alias, index, filter, is_write_index: isWriteIndex }) => ({
     alias: textOf(alias),
     index: textOf(index),
     filter: textOf(filter) === '-' ? null : textOf(filter) || null,
@@ -51,10 +52,6 @@ function indexOf(row: Record<string, unknown>): OsIndex {
     docsDeleted: numberOf(row['docs.deleted']),
     storeBytes: numberOf(row['store.size']),
   }
-}
-
-function rowsOf(body: unknown): Record<string, unknown>[] {
-  return Array.isArray(body) ? body.filter(isRecord) : []
 }
 
 function recordOf(value: unknown): Record<string, unknown> {

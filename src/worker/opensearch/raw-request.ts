@@ -7,7 +7,7 @@ import type { OsRequest } from './exchange'
 import { losesDecimals } from './loses-decimals'
 import { ResponseError } from './response-error'
 
-export interface RawRequest extends Pick<SendOptions, 'timeoutMs' | 'requestId'> {
+export interface RawRequest extends Pick<SendOptions, 'timeoutMs' | 'requestId' | 'asText'> {
   readonly method: string
   readonly path: string // with its query string
   readonly body?: string | undefined
@@ -32,11 +32,11 @@ export async function sendRawRequest(
   const durationMs = () => performance.now() - startedAt
   try {
     const answer = await connection.send(request, options)
-    const isJson = typeof answer.body === 'object'
-    const isChanged = answer.hadBigInts || (isJson && losesDecimals(answer.text))
+    const { status, body } = answer
+    if (options.asText) return { status, body, isJson: answer.isJson, durationMs: durationMs() }
+    const isChanged = answer.hadBigInts || (answer.isJson && losesDecimals(answer.text))
     return {
-      status: answer.status,
-      body: answer.body,
+      ...{ status, body },
       ...(isChanged && { rawBody: answer.text }),
       durationMs: durationMs(),
     }

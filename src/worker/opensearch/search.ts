@@ -1,7 +1,6 @@
 // One page of a search: what is sent for the body that the user wrote, and what is read from the answer.
 
 import { isRecord } from '../../shared/is-record'
-import { parseJsonKeepingBigInts } from '../../shared/json-big-integers'
 import type { OsHit, OsSearchResult } from '../../shared/opensearch/records'
 import type { OpenSearchConnection, SendOptions } from './connection'
 import { encodeIndexPath } from './index-path'
@@ -23,7 +22,7 @@ export async function search(
   const startedAt = performance.now()
   const path = `/${encodeIndexPath(index)}/_search`
   const answer = await connection.send({ method: 'POST', path, body: prepared }, options)
-  const reply = jsonAnswer(answer.body)
+  const reply = jsonAnswer(answer)
   const incomplete = whyIncomplete(reply)
   const { total, hits: found } = isRecord(reply.hits) ? reply.hits : {}
   const hits = Array.isArray(found) ? found.filter(isRecord).map(hitOf) : []
@@ -37,39 +36,30 @@ export async function search(
   }
 }
 
-/** The user's own `size` and `track_total_hits` stay, whatever they are. */
+/**
+ * The body as it is written, with a `size` and `track_total_hits` if it has none. Taken apart and put together again,
+ * it would lose digits, and fields named with a number would change places.
+ */
 export function prepareSearchBody(text: string, size: number): string {
-  const body = text.trim() === '' ? { query: { match_all: {} } } : parseQueryObject(text)
-  const members = { ...{ size, track_total_hits: true }, ...body }
-  return `{${Object.entries(members)
-    .map(([name, value]) => `${JSON.stringify(name)}:${jsonOf(name, value)}`)
-    .join(',')}}`
+  const body = text.trim() === '' ? '{"query":{"match_all":{}}}' : text.trim()
+  const names = Object.keys(parseQueryObject(body))
+  const own = Object.entries({ size, track_total_hits: true })
+    .filter(([name]) => !names.includes(name))
+    .map(([name, value]) => `${JSON.stringify(name)}:${value}`)
+  if (own.length === 0) return body
+  return `{${own.join(',')}${names.length > 0 ? ',' : ''}${body.slice(1)}`
 }
 
 /** Fails on everything but a JSON object. */
 function parseQueryObject(text: string): Record<string, unknown> {
   let body: unknown
   try {
-    body = parseJsonKeepingBigInts(text)
+    body = JSON.parse(text)
   } catch (error) {
     throw new Error(`invalid query DSL JSON: ${(error as Error).message}`, { cause: error })
   }
   if (!isRecord(body)) throw new Error('invalid query DSL JSON: the body must be an object')
   return body
-}
-
-/**
- * Integers beyond 2^53 travel as texts, which the cluster reads as numbers. Not so in `search_after`, where
- * the text of a nanosecond date would be taken for a written date.
- */
-function jsonOf(name: string, value: unknown): string {
-  if (name !== 'search_after' || !Array.isArray(value)) return JSON.stringify(value)
-  return `[${value.map((item) => (isLongInteger(item) ? item : JSON.stringify(item))).join(',')}]`
-}
-
-function isLongInteger(value: unknown): value is string {
-  if (typeof value !== 'string' || !/^-?[1-9]\d{15,19}$/.test(value)) return false
-  return !Number.isSafeInteger(Number(value)) && BigInt.asIntN(64, BigInt(value)) === BigInt(value)
 }
 
 /** The cluster also answers with status 200 when only some of its shards have searched. */

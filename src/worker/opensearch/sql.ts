@@ -47,7 +47,7 @@ async function askPlugin(
   options: SendOptions,
 ): Promise<Record<string, unknown>> {
   const ask = async (path: string) => {
-    return jsonAnswer((await connection.send({ method: 'POST', path, body }, options)).body)
+    return jsonAnswer(await connection.send({ method: 'POST', path, body }, options))
   }
   try {
     return await ask('/_plugins/_sql')

@@ -4,7 +4,7 @@
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { messageWithDetail, serverErrorText } from '../message-with-detail'
-import { TRANSACTION_ABORTED } from '../statement-refusals'
+import { CANCELLED_BY_USER, TRANSACTION_ABORTED } from '../statement-refusals'
 import { AtomicChange } from './atomic-change'
 import type { PostgresSession } from './session'
 
@@ -34,7 +34,8 @@ export async function applyDdl(
     let transactionId: string | undefined
     try {
       change = await AtomicChange.begin(session, 'ketrel_structure')
-      for (; index < transactional.length; index++) await session.run(transactional[index]!)
+      for (; index < transactional.length; index++)
+        await runUnlessCancelled(session, transactional[index]!)
       if (!isNested) transactionId = await transactionIdOf(session)
       await change.keep()
     } catch (error) {
@@ -55,7 +56,7 @@ export async function applyDdl(
   for (const [at, statement] of concurrent.entries()) {
     const index = transactional.length + at
     try {
-      await session.run(statement)
+      await runUnlessCancelled(session, statement)
     } catch (error) {
       const leftBehind = await unfinishedIndex(session, statement).catch(() => undefined)
       const message = leftBehind
@@ -66,6 +67,12 @@ export async function applyDdl(
     }
   }
   return { executed: transactional.length + concurrent.length }
+}
+
+/** A cancel may have come between two statements, where it stops none. */
+async function runUnlessCancelled(session: PostgresSession, statement: string): Promise<void> {
+  if (session.isCancelled) throw new Error(CANCELLED_BY_USER)
+  await session.run(statement)
 }
 
 /** What fails while it builds an index stays in the table: of no use, and yet in the way of the next attempt. */

@@ -19,6 +19,7 @@ import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import { CancelFailedError } from '../driver'
 import { answerInTime } from '../patient-connect'
+import type { BoundedResult, ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
 import { Turns } from '../turns'
@@ -26,9 +27,9 @@ import { CustomTypes } from './custom-types'
 import { dial, requestCancel } from './dial'
 import { HAS_OTHER_OUTPUT } from './fixed-output'
 import {
-  beginGuarded,
   guarded,
   guardRun,
+  readGuarded,
   TELLS_WRITES,
   unguarded,
   type GuardedRun,
@@ -36,6 +37,7 @@ import {
 import { LeftoverSessions, STARTED_AT } from './leftover-session'
 import { Notices } from './notices'
 import { findPooling, refuseSessionStatement } from './pooling'
+import { readBounded } from './reads'
 import { PostgresSession, type SessionOwner, type SessionRole } from './session'
 import { REACHES_FILES, refuseHiddenSql } from './refuse-hidden-sql'
 import { SourceNames } from './source-names'
@@ -77,6 +79,12 @@ interface Sessions {
   readonly waitingForPrimary: Set<{ isCancelled: boolean }>
   readonly customTypes: CustomTypes // an OID means something else on another database
   readonly sourceNames: SourceNames
+}
+
+interface GuardedReadOptions extends ReadOptions {
+  readonly timeoutMs: number
+  readonly lockTimeoutMs?: number | undefined
+  readonly endsAtOnce?: boolean
 }
 
 export class PostgresConnection {
@@ -216,6 +224,7 @@ export class PostgresConnection {
   /** The user's session, alive and with the wanted statement timeout and role. */
   async checkOut({ takesRole = false } = {}): Promise<PostgresSession> {
     const { primary } = this.#current()
+    primary.isCancelled = false
     await this.#makeReady(primary)
     if (!takesRole) await primary.keptRole.restore()
     return primary
@@ -329,15 +338,17 @@ export class PostgresConnection {
     return readOnly ? guardRun(session, sql, { isUndone }) : unguarded
   }
 
-  /** The same for a statement that may only read, whatever the connection allows. */
-  async guardRead(
+  /** Runs a statement that may only read, whatever the connection allows. */
+  async readGuarded(
     session: PostgresSession,
     sql: string,
-    timeoutMs: number,
-    lockTimeoutMs?: number,
-  ): Promise<GuardedRun> {
+    params: readonly unknown[] | undefined,
+    { timeoutMs, lockTimeoutMs, ...options }: GuardedReadOptions,
+  ): Promise<BoundedResult> {
     this.#refuseEscape(session, sql)
-    return beginGuarded(session, { timeoutMs, lockTimeoutMs })
+    return readGuarded(session, { timeoutMs, lockTimeoutMs }, (frame) =>
+      readBounded(this, session, sql, params, { ...options, frame }),
+    )
   }
 
   async begin(session: PostgresSession): Promise<void> {
@@ -355,6 +366,7 @@ export class PostgresConnection {
       if (waitingForPrimary.size === 0) return false
       for (const use of waitingForPrimary) use.isCancelled = true
     }
+    if (role === 'primary') primary.isCancelled = true
     const target = role === 'primary' || isSideJobOnPrimary ? primary : aux
     if (!target?.isBusy) return false
     await this.#cancel(target)

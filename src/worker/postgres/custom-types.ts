@@ -1,13 +1,19 @@
 // Enums, composites and the types of extensions: the server sends only their numbers. What one
 // database answered is remembered until the connection closes.
 
-import type { ColumnMeta } from '../../shared/results/query-result'
+import type { ColumnMeta, RowField } from '../../shared/results/query-result'
 import type { PostgresSession } from './session'
+
+interface CustomType {
+  readonly name: string
+  readonly noEquality: boolean
+  readonly rowFields: RowField[] | undefined // of a composite
+}
 
 export class CustomTypes {
   /** A look-up for the user's session is under way. */
   isAwaited = false
-  readonly #known = new Map<number, { name: string; noEquality: boolean }>()
+  readonly #known = new Map<number, CustomType>()
 
   /** The types of these columns that only the server can name. */
   unknownIn(columns: readonly ColumnMeta[]): number[] {
@@ -17,8 +23,10 @@ export class CustomTypes {
 
   async learn(session: PostgresSession, oids: number[]): Promise<void> {
     const { rows } = await session.run(TYPES_SQL, [oids])
-    for (const [oid, name, noEquality] of rows as [number, string, boolean][]) {
-      this.#known.set(oid, { name, noEquality })
+    type Described = [number, string, boolean, [name: string, isRow: boolean][] | null]
+    for (const [oid, name, noEquality, fields] of rows as Described[]) {
+      const rowFields = fields?.map(([name, isRow]) => ({ name, ...(isRow && { isRow }) }))
+      this.#known.set(oid, { name, noEquality, rowFields })
     }
   }
 
@@ -27,7 +35,12 @@ export class CustomTypes {
     return columns.map((column) => {
       const type = isCustom(column) ? this.#known.get(column.dataTypeID) : undefined
       if (!type) return column
-      return { ...column, dataTypeName: type.name, ...(type.noEquality && { noEquality: true }) }
+      const { name, noEquality, rowFields } = type
+      return {
+        ...{ ...column, dataTypeName: name },
+        ...(noEquality && { noEquality: true }),
+        ...(rowFields && { rowFields }),
+      }
     })
   }
 }
@@ -42,7 +55,13 @@ const TYPES_SQL = `
   SELECT t.oid, format_type(t.oid, NULL),
     element.typtype = 'c' OR element.typtype NOT IN ('e', 'r', 'm') AND NOT EXISTS (
       SELECT FROM pg_operator
-      WHERE oprname = '=' AND oprleft = element.oid AND oprright = element.oid)
+      WHERE oprname = '=' AND oprleft = element.oid AND oprright = element.oid),
+    (SELECT json_agg(json_build_array(a.attname, f.typtype = 'c' OR f.typtype = 'p') ORDER BY a.attnum)
+      FROM pg_attribute a
+      JOIN pg_type field ON field.oid = a.atttypid
+      JOIN pg_type f
+        ON f.oid = CASE WHEN field.typelem <> 0 AND field.typlen = -1 THEN field.typelem ELSE field.oid END
+      WHERE a.attrelid = element.typrelid AND a.attnum > 0 AND NOT a.attisdropped)
   FROM pg_type t
   JOIN pg_type element
     ON element.oid = CASE WHEN t.typelem <> 0 AND t.typlen = -1 THEN t.typelem ELSE t.oid END

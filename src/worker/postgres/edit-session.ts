@@ -2,8 +2,9 @@
 
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { GridEdit } from '../driver'
-import { ReturningRefusedError, type EditSession } from '../edit-batch'
+import { ReturningRefusedError, type EditSession, type RunResult } from '../edit-batch'
 import type { PostgresSession } from './session'
+import type { InnerStatement } from './statement'
 
 // Of a row that its policy hides at once, and of a table whose rule puts the row elsewhere.
 const RETURNING_REFUSED = ['42501', '0A000']
@@ -12,19 +13,60 @@ export function editSession(session: PostgresSession, edits: readonly GridEdit[]
   // A watched edit names its row by the key alone, so a change of somebody else must end the transaction.
   const isWatched = edits.some(({ watch }) => watch)
   const begin = isWatched ? 'BEGIN ISOLATION LEVEL REPEATABLE READ' : 'BEGIN'
+  let givesBack = true
+  let ahead: SentAhead | undefined
+
   const run: EditSession['run'] = async (sql, params) => {
-    const { rows, rowCount } = await session.run(sql === 'BEGIN' ? begin : sql, params)
+    const text = sql === 'BEGIN' ? begin : sql
+    if (!isWatched && /^(?:BEGIN|SAVEPOINT)\b/.test(text)) {
+      const all = edits.map(({ sql, params, returning }) => ({
+        sql: returning && givesBack ? withReturning(sql, returning) : sql,
+        params,
+      }))
+      ahead = await sendAhead(session, [{ sql: text }, ...all])
+    }
+    if (ahead?.isNext(text)) return ahead.answer()
+    const { rows, rowCount } = await session.run(text, params)
     return { rows, changed: rowCount }
   }
   return {
     run,
+    isCancelled: () => session.isCancelled,
     async insertReturning(sql, params, columns) {
       try {
-        return await run(`${sql} RETURNING ${columns}`, params)
+        return await run(withReturning(sql, columns), params)
       } catch (error) {
-        const isRefused = RETURNING_REFUSED.includes(errorInfoOf(error)?.code ?? '')
-        throw isRefused ? new ReturningRefusedError('no row back', { cause: error }) : error
+        if (!RETURNING_REFUSED.includes(errorInfoOf(error)?.code ?? '')) throw error
+        givesBack = false
+        throw new ReturningRefusedError('no row back', { cause: error })
       }
+    },
+  }
+}
+
+function withReturning(sql: string, columns: string): string {
+  return `${sql} RETURNING ${columns}`
+}
+
+interface SentAhead {
+  /** Whether this is the statement whose answer comes next. */
+  isNext(sql: string): boolean
+  answer(): RunResult
+}
+
+/** All at once: on a distant server the rows would else stay locked for as many ways as there are edits. */
+async function sendAhead(
+  session: PostgresSession,
+  statements: readonly InnerStatement[],
+): Promise<SentAhead> {
+  const { outcomes, error } = await session.runAll(statements)
+  let next = 0
+  return {
+    isNext: (sql) => statements[next]?.sql === sql,
+    answer() {
+      const outcome = outcomes[next++]
+      if (!outcome) throw error
+      return { rows: outcome.rows, changed: outcome.rowCount }
     },
   }
 }

@@ -2,11 +2,11 @@
 // session is set to, and that is rolled back when the server says that it has written. PostgreSQL lets some
 // writes through such a transaction, and no list of words would find them all.
 
-import { errorInfoOf } from '../../shared/errors/error-info'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { READ_ONLY_SWITCHED_MESSAGE, READ_ONLY_WROTE_MESSAGE } from '../statement-refusals'
 import { insistently } from './atomic-change'
 import type { PostgresSession } from './session'
+import type { StatementOptions } from './statement'
 
 export interface GuardedRun {
   /** To be called when the statement has succeeded. Fails when it wrote, and then nothing is kept. */
@@ -68,14 +68,11 @@ const NEEDS_USERS_TRANSACTION =
 /** Opens a transaction for one statement, which costs two round trips. */
 export async function beginGuarded(
   session: PostgresSession,
-  { timeoutMs, lockTimeoutMs }: { timeoutMs?: number; lockTimeoutMs?: number | undefined } = {},
+  { lockTimeoutMs }: { lockTimeoutMs?: number } = {},
 ): Promise<GuardedRun> {
   // The server knows the user's own limit, except behind a pooler.
   const usersLimit = session.isPooled ? session.appliedTimeoutMs : undefined
-  const limits = Object.entries({
-    statement_timeout: timeoutMs ?? usersLimit,
-    lock_timeout: lockTimeoutMs,
-  })
+  const limits = Object.entries({ statement_timeout: usersLimit, lock_timeout: lockTimeoutMs })
     .filter(([, ms]) => ms)
     .map(([setting, ms]) => `SET LOCAL ${setting} = ${Math.floor(ms!)}`)
   let isOpen = true
@@ -100,12 +97,41 @@ export async function beginGuarded(
         session.isGuarded = false
       } catch (error) {
         await undo()
-        const hasWritten = errorInfoOf(error)?.code === DIVISION_BY_ZERO
-        throw hasWritten ? new Error(READ_ONLY_WROTE_MESSAGE, { cause: error }) : error
+        throw asWriteRefusal(error)
       }
     },
     end: undo,
   }
+}
+
+/** A read that may not write, with all that guards it in the same message. */
+export async function readGuarded<Answer>(
+  session: PostgresSession,
+  limits: { readonly timeoutMs: number; readonly lockTimeoutMs?: number | undefined },
+  read: (frame: Pick<StatementOptions, 'before' | 'after'>) => Promise<Answer>,
+): Promise<Answer> {
+  const { timeoutMs, lockTimeoutMs } = limits
+  const settings = Object.entries({ statement_timeout: timeoutMs, lock_timeout: lockTimeoutMs })
+    .filter(([, ms]) => ms)
+    .map(([setting, ms]) => `set_config('${setting}', '${Math.floor(ms!)}', true)`)
+  const ends = [...(session.tellsWrites ? [FAIL_IF_WROTE] : []), 'COMMIT']
+  session.isGuarded = true
+  try {
+    return await read({
+      before: [{ sql: 'BEGIN READ ONLY' }, { sql: `SELECT ${settings.join(', ')}` }],
+      after: ends.map((sql) => ({ sql })),
+    })
+  } catch (error) {
+    throw asWriteRefusal(error)
+  } finally {
+    if (session.isInTransaction) await insistently(() => session.run('ROLLBACK')).catch(() => {})
+    session.isGuarded = false
+  }
+}
+
+function asWriteRefusal(error: unknown): unknown {
+  const hasWritten = error instanceof Error && error.message.includes(HAS_WRITTEN_TEXT)
+  return hasWritten ? new Error(READ_ONLY_WROTE_MESSAGE, { cause: error }) : error
 }
 
 function guardInUsersTransaction(session: PostgresSession): GuardedRun {
@@ -140,9 +166,9 @@ const HAS_WRITTEN = `(pg_catalog.txid_current_if_assigned() IS NOT NULL AND (
   pg_catalog.current_setting('track_counts') = 'off'
   OR EXISTS (SELECT 1 FROM pg_catalog.pg_class WHERE ${CHANGED_ROWS.join(' + ')} > 0)))`
 
-// An error ends a message of several statements before its COMMIT.
-const FAIL_IF_WROTE = `SELECT 1 / CASE WHEN ${HAS_WRITTEN} THEN 0 ELSE 1 END`
-const DIVISION_BY_ZERO = '22012'
+// An error ends a message of several statements before its COMMIT, and repeats the text that is no number.
+const HAS_WRITTEN_TEXT = 'ketrel_has_written'
+const FAIL_IF_WROTE = `SELECT (CASE WHEN ${HAS_WRITTEN} THEN '${HAS_WRITTEN_TEXT}' ELSE '0' END)::int`
 
 /** An expression: does the server have what `HAS_WRITTEN` asks? */
 export const TELLS_WRITES = `(SELECT count(DISTINCT proname) = 2 FROM pg_catalog.pg_proc

@@ -2,7 +2,7 @@
 
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { Row } from '../../shared/results/query-result'
-import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
+import type { IntrospectOpts, SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
 import { beginGuarded } from './guarded-run'
 import type { PostgresSession } from './session'
 
@@ -162,7 +162,9 @@ async function readColumns(
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
        CASE WHEN ${isFree} THEN pg_get_expr(d.adbin, d.adrelid) END, a.attidentity,
        -- Servers before version 12 have no such column.
-       CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' <> '' END
+       CASE WHEN a.atthasdef THEN to_jsonb(a) ->> 'attgenerated' <> '' END,
+       a.attacl IS NOT NULL AND NOT has_table_privilege(c.oid, 'SELECT')
+         AND has_column_privilege(c.oid, a.attnum, 'SELECT')
      FROM pg_attribute a
      JOIN pg_class c ON c.oid = a.attrelid
      JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -183,7 +185,7 @@ async function readColumns(
       expr,
       ...more
     ]) => {
-      const [identity, isGenerated] = more
+      const [identity, isGenerated, isReadable] = more
       return {
         schema,
         table,
@@ -197,6 +199,7 @@ async function readColumns(
         defaultExpr: expr,
         identity: identity === 'a' ? 'always' : identity === 'd' ? 'by default' : null,
         ...(isGenerated === true && { isGenerated }),
+        ...(isReadable === true && { isReadable }),
       } as SchemaInfo['columns'][number]
     },
   )
@@ -240,7 +243,16 @@ async function readColumns(
         SchemaInfo['indexes']
       >[number],
   )
-  return { columns, foreignKeys, indexes }
+  return { columns: columns.map(markUnreadable(columns)), foreignKeys, indexes }
+}
+
+/** The server tells which columns a right of their own lets the account read. It may read no others there. */
+function markUnreadable(columns: readonly SchemaColumn[]): (column: SchemaColumn) => SchemaColumn {
+  const tableOf = ({ schema, table }: SchemaColumn) => JSON.stringify([schema, table])
+  const partlyReadable = new Set(columns.filter(({ isReadable }) => isReadable).map(tableOf))
+  if (partlyReadable.size === 0) return (column) => column
+  return (column) =>
+    partlyReadable.has(tableOf(column)) ? { isReadable: false, ...column } : column
 }
 
 function readerOf(session: PostgresSession, params?: unknown[]) {

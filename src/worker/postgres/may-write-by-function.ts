@@ -7,12 +7,11 @@ type Ask = (sql: string, params: unknown[]) => Promise<Row[]>
 
 export async function mayWriteByFunction(sql: string, ask: Ask): Promise<boolean> {
   const { names, calls } = namesIn(sql)
-  const [row] = await ask(MAY_WRITE_SQL, [calls, names])
-  return row?.[0] === 'true'
+  return (await ask(MAY_WRITE_SQL, [calls, names])).length > 0
 }
 
 /** As the server has them: in small letters, unless they are quoted. */
-function namesIn(sql: string): { names: string[]; calls: string[] } {
+export function namesIn(sql: string): { names: string[]; calls: string[] } {
   const names = new Set<string>()
   const calls = new Set<string>()
   for (const { 0: written, index } of sql.matchAll(NAME)) {
@@ -41,7 +40,8 @@ const MAY_WRITE = `(p.provolatile = 'v' AND CASE
     'pg_(create|copy|drop|replication|sync|wal_replay|backup|stat_reset)|pg_logical_(emit|slot_get)',
   ].join('|')})' END)`
 
-const MAY_WRITE_SQL = `
+/** Asks for the functions that are called ($1), or used by the views that are named ($2), and fulfil the condition. */
+export const calledFunctionsSql = (condition: string) => `
   WITH RECURSIVE views AS (
     SELECT oid FROM pg_class
     WHERE relkind = 'v' AND relname = ANY ($2::text[]) AND relnamespace <> 'pg_catalog'::regnamespace
@@ -56,4 +56,6 @@ const MAY_WRITE_SQL = `
     UNION
     SELECT btrim(call[1], '"')
     FROM views, regexp_matches(pg_get_viewdef(oid), '("[^"]+"|[[:alnum:]_$]+)[(]', 'g') AS call)
-  SELECT EXISTS (SELECT FROM pg_proc p JOIN called ON p.proname = called.name WHERE ${MAY_WRITE})::text`
+  SELECT p.proname FROM pg_proc p JOIN called ON p.proname = called.name WHERE ${condition} LIMIT 1`
+
+const MAY_WRITE_SQL = calledFunctionsSql(MAY_WRITE)

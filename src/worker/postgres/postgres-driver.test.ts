@@ -430,6 +430,14 @@ describe('explain', () => {
       worker.ask('explain', { sql: 'SELECT 1; SELECT 2', analyze: true }),
     ).rejects.toThrow('Explain takes exactly one statement.')
   })
+
+  test('plans a statement whose values are left open, and nothing along with it', async () => {
+    const plan = 'EXPLAIN (GENERIC_PLAN, COSTS OFF) SELECT name FROM items WHERE id = $1'
+    expect(await rowsOf(`${plan};\n`)).toContainEqual([expect.stringContaining('(id = $1)')])
+    expect(await rowsOf(plan)).toContainEqual([expect.stringContaining('(id = $1)')])
+    await expect(worker.query(`${plan}; DELETE FROM items`)).rejects.toThrow()
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([['3']])
+  })
 })
 
 describe('reads of the assistant and of comparisons', () => {

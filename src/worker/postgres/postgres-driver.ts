@@ -4,8 +4,10 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import type { TxnState } from '../../shared/history/txn-state'
+import { dateOrderOf } from '../../shared/imports/iso-dates'
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
 import type { ImportJobSpec, ImportResult } from '../../shared/jobs/import'
+import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
@@ -15,6 +17,7 @@ import { pgReadOnlyEscapeReason } from '../../shared/sql/read-only-escape-reason
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type {
+  AiReadOptions,
   EditBatchOutcome,
   ExportBatch,
   GridEdit,
@@ -24,6 +27,7 @@ import type {
 } from '../driver'
 import { runEditBatch } from '../edit-batch'
 import type { ImportHooks } from '../imports/import-progress'
+import { untilStopped } from '../side-reads'
 import { AI_NEEDS_ONE_STATEMENT, ONLY_READS_HERE, TRANSACTION_ABORTED } from '../statement-refusals'
 import { applyDdl } from './apply-ddl'
 import { commit } from './atomic-change'
@@ -37,7 +41,9 @@ import { introspectPostgres } from './introspect'
 import { PgListener } from './listener'
 import { Notices } from './notices'
 import { readBounded, streamRows } from './reads'
+import { refuseOwnFunctions } from './refuse-own-functions'
 import { withFullNames } from './with-full-names'
+import { reportedSetting } from './reported-settings'
 import { SafeRuns } from './safe-run/safe-runs'
 import type { PostgresSession } from './session'
 
@@ -115,11 +121,13 @@ export class PostgresDriver implements SqlEngineDriver {
       if (takesRole) primary.keptRole.noteTaken(sql)
       const durationMs = performance.now() - startedAt
       const notices = connection.notices.take()
+      const dateOrder = dateOrderOf(reportedSetting(primary.client, 'DateStyle'))
       return {
         ...result,
         durationMs,
         ...(notices.length > 0 && { notices }),
         txnState: connection.txnState,
+        ...(dateOrder !== 'MDY' && { dateOrder }),
       }
     } catch (error) {
       throw withNotices(withFailureDetails(error, sql), connection.notices.take())
@@ -135,10 +143,12 @@ export class PostgresDriver implements SqlEngineDriver {
       const startedAt = performance.now()
       // An index that the limit stops half-built stays behind as an invalid one.
       if (isChange) await this.connection.liftTimeout(aux)
-      const guard =
-        timeoutMs === undefined
-          ? await this.connection.guard(aux, sql)
-          : await this.connection.guardRead(aux, sql, Math.max(1, timeoutMs), lockTimeoutMs)
+      if (timeoutMs !== undefined) {
+        const limits = { timeoutMs: Math.max(1, timeoutMs), lockTimeoutMs, endsAtOnce: true }
+        const result = await this.connection.readGuarded(aux, sql, params, limits)
+        return { ...result, durationMs: performance.now() - startedAt }
+      }
+      const guard = await this.connection.guard(aux, sql)
       // PostgreSQL only warns when it skips what it was told to do, such as the VACUUM of another's table.
       const notices = new Notices()
       const hear = (notice: Parameters<Notices['add']>[0]) => notices.add(notice)
@@ -161,7 +171,7 @@ export class PostgresDriver implements SqlEngineDriver {
   async aiQuery(
     sql: string,
     params?: unknown[],
-    { maxRows }: { maxRows?: number | undefined } = {},
+    { maxRows, reader, signal }: AiReadOptions = {},
   ): Promise<QueryResult> {
     if (!isSingleSqlStatement(sql)) throw new Error(AI_NEEDS_ONE_STATEMENT)
     const reason = pgReadOnlyEscapeReason(sql)
@@ -170,14 +180,16 @@ export class PostgresDriver implements SqlEngineDriver {
       const startedAt = performance.now()
       const runner = aux.reachesFiles ? runnerOfHiddenSql(sql) : null
       if (runner !== null) throw new Error(`${ONLY_READS_HERE} (${runner} is not allowed)`)
-      const guard = await this.connection.guardRead(aux, sql, AI_TIMEOUT_MS, SIDE_LOCK_TIMEOUT_MS)
-      const limits = { maxRows, rowCeiling: maxRows }
-      const result = await guarded(guard, () =>
-        readBounded(this.connection, aux, sql, params, limits),
-      )
-      return { ...result, durationMs: performance.now() - startedAt }
+      if (reader === 'model') await refuseOwnFunctions(aux, sql)
+      const result = await this.connection.readGuarded(aux, sql, params, {
+        ...{ timeoutMs: AI_TIMEOUT_MS, lockTimeoutMs: SIDE_LOCK_TIMEOUT_MS },
+        ...{ maxRows, rowCeiling: maxRows },
+      })
+      return withSourceNames(sql, { ...result, durationMs: performance.now() - startedAt })
     }
-    return this.connection.withAux(read, { isRead: true })
+    const cancel = () => this.cancelAux()
+    const stoppable = (aux: PostgresSession) => untilStopped(signal, cancel, () => read(aux))
+    return this.connection.withAux(stoppable, { isRead: true })
   }
 
   explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult> {

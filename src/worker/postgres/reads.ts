@@ -17,7 +17,14 @@ import type { PostgresConnection } from './connection'
 import { fixedOutput } from './fixed-output'
 import { mayWriteByFunction } from './may-write-by-function'
 import type { PostgresSession } from './session'
-import { whole, type Batch, type Field, type Statement, type WhileFetching } from './statement'
+import {
+  whole,
+  type Batch,
+  type Field,
+  type Statement,
+  type StatementOptions,
+  type WhileFetching,
+} from './statement'
 import { toColumn } from './type-names'
 
 const NAMES_WAIT_MS = 2_000
@@ -32,7 +39,7 @@ export async function readBounded(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
-  options: ReadOptions = {},
+  { frame, endsAtOnce = false, ...options }: ReadOptions & ReadManner = {},
 ): Promise<BoundedResult> {
   const { kept, keep, rowCap } = keepRows(options)
   let last: Batch | undefined
@@ -40,6 +47,7 @@ export async function readBounded(
     wantedRows: rowCap + 1, // one more than the cap tells whether there are more
     batchBytes: CAPPED_BATCH_BYTES,
     whileFetching: await fixedOutput(session, sql),
+    ...{ frame, endsAtOnce },
     finishesWrites: !session.isGuarded && !connection.config?.readOnly,
   }
   for await (const batch of batches(connection, session, sql, params, wanted)) {
@@ -48,7 +56,9 @@ export async function readBounded(
     if (keep(batch.rows) || kept.truncated) break
     if (!batch.completed) options.onRows?.(kept.rows)
   }
-  const columns = await describeColumns(connection, session, last?.fields ?? [])
+  const columns = await describeColumns(connection, session, last?.fields ?? [], {
+    hasAliases: !endsAtOnce,
+  })
   const completed = last?.completed
   return {
     columns,
@@ -61,6 +71,13 @@ export async function readBounded(
     command: completed?.command,
     truncated: kept.truncated,
   }
+}
+
+interface ReadManner {
+  /** What runs before and after it in the same message. */
+  readonly frame?: Pick<StatementOptions, 'before' | 'after'>
+  /** For a small result of our own: the server sends all that is kept without being asked again. */
+  readonly endsAtOnce?: boolean
 }
 
 export interface CountedResult {
@@ -132,15 +149,18 @@ async function* batches(
     batchBytes = Infinity,
     whileFetching,
     finishesWrites = false,
+    frame,
+    endsAtOnce = false,
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
-  const statement = session.open(sql, params, whileFetching)
+  const statement = session.open(sql, params, { ...frame, whileFetching })
   let missingRows = wantedRows
   let isAtRest = false
   // With one row more, a query with LIMIT 100 ends in the first batch.
   let next: Promise<Batch> | undefined = statement.read(
-    Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
+    endsAtOnce ? missingRows : Math.min(FIRST_CURSOR_CHUNK + 1, missingRows),
     batchBytes,
+    { endsThen: endsAtOnce },
   )
   try {
     while (next) {
@@ -167,7 +187,7 @@ async function* batches(
   }
 }
 
-interface BatchOptions {
+interface BatchOptions extends ReadManner {
   readonly ahead?: boolean
   readonly wantedRows?: number
   readonly batchBytes?: number
@@ -192,12 +212,13 @@ async function describeColumns(
   connection: PostgresConnection,
   session: PostgresSession,
   fields: readonly Field[],
+  { hasAliases = true } = {},
 ): Promise<ColumnMeta[]> {
   const columns = fields.map(toColumn)
   const { customTypes, sourceNames } = connection
   if (!customTypes || !sourceNames) return columns
   const oids = customTypes.unknownIn(columns)
-  const tables = sourceNames.unknownIn(fields)
+  const tables = hasAliases ? sourceNames.unknownIn(fields) : []
   const learn = async (aux: PostgresSession) => {
     if (oids.length > 0) await customTypes.learn(aux, oids)
     if (tables.length > 0) await sourceNames.learn(aux, tables)

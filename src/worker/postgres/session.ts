@@ -3,7 +3,6 @@
 
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { TxnState } from '../../shared/history/txn-state'
-import type { Row } from '../../shared/results/query-result'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { settledWithin } from '../settled-within'
 import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
@@ -11,18 +10,18 @@ import type { DialedSession } from './dial'
 import { NAMES_OUTPUT } from './fixed-output'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
-import { Statement, whole, type WhileFetching } from './statement'
+import {
+  Statement,
+  whole,
+  type InnerStatement,
+  type Outcome,
+  type StatementOptions,
+} from './statement'
 
 const GOODBYE_TIMEOUT_MS = 2_000
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
 
 export type SessionRole = 'primary' | 'aux'
-
-export interface RunResult {
-  readonly rows: Row[]
-  readonly command: string | undefined
-  readonly rowCount: number
-}
 
 export interface SessionOwner {
   /** Hears how each statement ended, and gives the error that its reader gets. */
@@ -32,6 +31,8 @@ export interface SessionOwner {
 }
 
 export class PostgresSession {
+  /** The user cancelled what was asked of the session last, be it between two statements. */
+  isCancelled = false
   /** The server process behind the session and when it began, by which others recognise it. */
   backend: { readonly pid: number; readonly startedAt: string } | undefined
   /** A pooler gives the server's sessions to other programs too, so no setting of ours may stay behind there. */
@@ -95,7 +96,7 @@ export class PostgresSession {
   }
 
   /** For our own statements with few rows; for the user's see `readBounded`. */
-  async run(sql: string, params?: readonly unknown[]): Promise<RunResult> {
+  async run(sql: string, params?: readonly unknown[]): Promise<Outcome> {
     const { rows, completed } = whole(await this.open(sql, params).read())
     return { rows, command: completed?.command, rowCount: completed?.rowCount ?? rows.length }
   }
@@ -106,8 +107,28 @@ export class PostgresSession {
   }
 
   /** A statement to be read in batches. Whoever opens it reads it to its end or closes it. */
-  open(sql: string, params: readonly unknown[] = [], whileFetching?: WhileFetching): Statement {
-    return this.#open(sql, params, whileFetching)
+  open(sql: string, params: readonly unknown[] = [], options: StatementOptions = {}): Statement {
+    return this.#open(sql, params, options)
+  }
+
+  /**
+   * Runs statements of ours that need no answer in between: they are on their way together, and those behind a
+   * failure do not run.
+   */
+  async runAll(
+    statements: readonly InnerStatement[],
+  ): Promise<{ readonly outcomes: readonly Outcome[]; readonly error?: unknown }> {
+    const last = statements.at(-1)
+    if (!last) return { outcomes: [] }
+    const statement = this.open(last.sql, last.params, { before: statements.slice(0, -1) })
+    const outcomes = statement.outcomesBefore
+    try {
+      const { rows, completed } = whole(await statement.read())
+      const rowCount = completed?.rowCount ?? rows.length
+      return { outcomes: [...outcomes, { rows, command: completed?.command, rowCount }] }
+    } catch (error) {
+      return { outcomes, error }
+    }
   }
 
   /** Until the server has taken a cancel, nothing is sent: it would hit that instead. */
@@ -143,7 +164,7 @@ export class PostgresSession {
   #open(
     sql: string,
     params: readonly unknown[] | undefined,
-    whileFetching?: WhileFetching,
+    options: StatementOptions = {},
   ): Statement {
     this.mayHaveOtherOutput ||= NAMES_OUTPUT.test(sql)
     const limit = this.#limitTime()
@@ -155,7 +176,7 @@ export class PostgresSession {
     }
     const mayBeSent = () => this.#mayBeSent()
     const statement: Statement = new Statement(this.client, sql, params, end, {
-      ...{ mayBeSent, whileFetching },
+      ...{ ...options, mayBeSent },
     })
     this.#openStatements.add(statement)
     return statement

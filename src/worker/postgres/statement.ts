@@ -5,6 +5,7 @@
 import pg from 'pg'
 import type { Row } from '../../shared/results/query-result'
 import { CANCELLED_BY_USER } from '../statement-refusals'
+import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
 import type { WireRow } from './wire-reader'
 
@@ -27,15 +28,26 @@ export interface Completion {
   readonly rowCount: number | undefined // the count in the command tag, where it has one
 }
 
-/** A statement of ours that runs within another one, between two of its messages. */
+/**
+ * A statement of ours that goes along with another one, so that it costs no time on the way to the server. When
+ * one of them fails, those behind it do not run.
+ */
 export interface InnerStatement {
   readonly sql: string
-  readonly params: readonly unknown[]
+  readonly params?: readonly unknown[] | undefined
+}
+
+export interface Outcome {
+  readonly rows: Row[]
+  readonly command: string | undefined
+  readonly rowCount: number
 }
 
 export interface StatementOptions {
   /** What to wait for first. */
   readonly mayBeSent?: () => Promise<unknown> | undefined
+  readonly before?: readonly InnerStatement[] | undefined
+  readonly after?: readonly InnerStatement[] | undefined
   readonly whileFetching?: WhileFetching | undefined // for a reader that asks for a number of rows
 }
 
@@ -58,21 +70,23 @@ type State =
   | 'ended'
 
 export class Statement implements pg.Submittable {
+  /** What those did that ran before it. */
+  readonly outcomesBefore: Outcome[] = []
   #state: State = 'new'
   #fields: readonly Field[] = []
-  #converted: { index: number; convert: (text: string) => unknown }[] = []
+  #converted: Converted = []
   #rows: Row[] = []
   #droppedRows = 0
   #bytesLeft = Infinity
   #completed: Completion | undefined
   #error: unknown
   #batchSize = ALL_ROWS
+  #endsThen = true
   #connection: Connection | undefined
   #settle: ((error?: unknown) => void) | undefined
   #isCancelled = false
-  /** Which answers are still to come: the server gives them in the order of our messages. */
-  readonly #expected: ('rows' | 'inner')[] = []
-  #innerRows: Row[] = []
+  /** Whose answers are still to come: the server gives them in the order of our messages. */
+  readonly #expected: ('itself' | InnerAnswer)[] = []
   #restore: InnerStatement | undefined
 
   /**
@@ -89,14 +103,20 @@ export class Statement implements pg.Submittable {
 
   /**
    * Reads the next rows: at most so many, or all of them without a number. Nobody knows their size
-   * before they come, so what the server sends beyond `maxBytes` is dropped.
+   * before they come, so what the server sends beyond `maxBytes` is dropped. `endsThen` gives up the others
+   * at once, which spares a way to the server.
    */
-  async read(maxRows = ALL_ROWS, maxBytes = Infinity): Promise<Batch> {
+  async read(
+    maxRows = ALL_ROWS,
+    maxBytes = Infinity,
+    { endsThen = maxRows === ALL_ROWS } = {},
+  ): Promise<Batch> {
     const isNew = this.#state === 'new'
     if (isNew || this.#state === 'suspended') {
       const answered = this.#answer()
       this.#batchSize = maxRows
       this.#bytesLeft = maxBytes
+      this.#endsThen = endsThen
       this.#state = 'running'
       if (isNew) {
         const wait = this.options.mayBeSent?.()
@@ -121,12 +141,17 @@ export class Statement implements pg.Submittable {
     }
     const answered = this.#answer()
     this.#state = 'asking'
+    let rows: Row[] = []
     this.#send((connection) => {
-      this.#runInner(connection, inner)
+      this.#runInner(connection, inner, (outcome) => {
+        rows = outcome.rows
+        this.#state = 'suspended'
+        this.#settle?.()
+      })
       connection.flush()
     })
     await answered
-    return this.#innerRows
+    return rows
   }
 
   /**
@@ -148,18 +173,27 @@ export class Statement implements pg.Submittable {
   submit(connection: pg.Connection): void {
     this.#connection = connection as unknown as Connection
     const { params } = this
-    if (!params) {
+    const { before = [], after = [], whileFetching } = this.options
+    const isAlone = params?.length === 0 && before.length + after.length === 0
+    if (!params || (isAlone && asksForGenericPlan(this.sql))) {
       this.#state = 'ending'
       connection.query(this.sql)
       return
     }
     this.#send((connection) => {
+      for (const inner of before) {
+        this.#runInner(connection, inner, (outcome) => this.outcomesBefore.push(outcome))
+      }
       connection.parse({ name: '', text: this.sql, types: [] }, true)
       connection.bind({ values: params.map(toParameter) }, true)
-      connection.describe({ type: 'P' }, true)
       // What the text means was settled by now, and nothing of it has been computed.
-      const { whileFetching } = this.options
-      if (whileFetching) this.#runInner(connection, { sql: whileFetching.change, params: [] })
+      if (whileFetching) {
+        this.#runInner(connection, { sql: whileFetching.change }, ({ rows: [before] }) => {
+          const goesOn = this.client.getTransactionStatus() === 'T'
+          if (goesOn && before) this.#restore = whileFetching.restore(before)
+        })
+      }
+      connection.describe({ type: 'P' }, true)
       this.#execute(connection)
     })
   }
@@ -167,16 +201,22 @@ export class Statement implements pg.Submittable {
   // The client calls what follows while this is its running statement.
 
   handleRowDescription({ fields }: { fields: Field[] }): void {
-    this.#fields = fields
-    this.#converted = fields.flatMap(({ dataTypeID }, index) => {
+    const converted = fields.flatMap(({ dataTypeID }, index) => {
       const convert = cellConverter(dataTypeID)
       return convert ? [{ index, convert }] : []
     })
+    const [next] = this.#expected
+    if (typeof next === 'object') next.converted = converted
+    else {
+      this.#fields = fields
+      this.#converted = converted
+    }
   }
 
   handleDataRow({ fields, length }: WireRow): void {
-    if (this.#expected[0] === 'inner') {
-      if (fields) this.#innerRows.push(fields)
+    const [next] = this.#expected
+    if (typeof next === 'object') {
+      if (fields) next.rows.push(readRow(fields, next.converted))
       return
     }
     this.#bytesLeft -= length
@@ -184,28 +224,27 @@ export class Statement implements pg.Submittable {
       this.#droppedRows++
       return
     }
-    const row: Row = fields
-    for (const { index, convert } of this.#converted) {
-      const text = row[index]
-      if (text !== null) row[index] = convert(text as string)
-    }
-    this.#rows.push(row)
+    this.#rows.push(readRow(fields, this.#converted))
   }
 
   handlePortalSuspended(): void {
     this.#expected.shift()
+    if (this.#endsThen) return
     this.#state = 'suspended'
     this.#settle?.()
   }
 
   handleCommandComplete({ text }: { text: string }): void {
-    if (this.#expected.shift() === 'inner') return this.#takeInnerAnswer()
     const [command, ...rest] = text.split(' ')
     const count = rest.at(-1)
-    this.#completed = {
-      command,
-      rowCount: count !== undefined && /^\d+$/.test(count) ? Number(count) : undefined,
+    const rowCount = count !== undefined && /^\d+$/.test(count) ? Number(count) : undefined
+    const answered = this.#expected.shift()
+    if (typeof answered === 'object') {
+      const { rows, take } = answered
+      take({ rows, command, rowCount: rowCount ?? rows.length })
+      return
     }
+    this.#completed = { command, rowCount }
     this.#endAfterLastBatch()
   }
 
@@ -251,31 +290,26 @@ export class Statement implements pg.Submittable {
   }
 
   /** In a portal of its own, beside the one that is being read. */
-  #runInner(connection: Connection, { sql, params }: InnerStatement): void {
-    this.#innerRows = []
-    this.#expected.push('inner')
+  #runInner(
+    connection: Connection,
+    { sql, params = [] }: InnerStatement,
+    take: (outcome: Outcome) => void = () => {},
+  ): void {
+    this.#expected.push({ rows: [], converted: [], take })
     const portal = INNER_PORTAL
+    connection.close({ type: 'P', name: portal }, true) // one that failed stays open
     connection.parse({ name: '', text: sql, types: [] }, true)
     connection.bind({ portal, values: params.map(toParameter) }, true)
+    connection.describe({ type: 'P', name: portal }, true)
     connection.execute({ portal, rows: ALL_ROWS }, true)
     connection.close({ type: 'P', name: portal }, true)
   }
 
-  #takeInnerAnswer(): void {
-    const [row] = this.#innerRows
-    if (this.#state === 'asking') {
-      this.#state = 'suspended'
-      this.#settle?.()
-    } else if (row && this.#state === 'running' && this.client.getTransactionStatus() === 'T') {
-      this.#restore = this.options.whileFetching?.restore(row)
-    }
-  }
-
   #execute(connection: Connection): void {
-    this.#expected.push('rows')
+    this.#expected.push('itself')
     const portal = this.#isCancelled ? NO_SUCH_PORTAL : ''
     connection.execute({ portal, rows: this.#batchSize }, true)
-    if (this.#batchSize === ALL_ROWS) {
+    if (this.#endsThen) {
       this.#end(connection)
     } else {
       connection.flush()
@@ -292,6 +326,7 @@ export class Statement implements pg.Submittable {
     connection.close({ type: 'P' }, true)
     if (this.#restore) this.#runInner(connection, this.#restore)
     this.#restore = undefined
+    for (const inner of this.options.after ?? []) this.#runInner(connection, inner)
     connection.sync()
   }
 
@@ -313,6 +348,22 @@ export class Statement implements pg.Submittable {
       connection.stream.uncork()
     }
   }
+}
+
+type Converted = readonly { readonly index: number; readonly convert: (text: string) => unknown }[]
+
+interface InnerAnswer {
+  readonly rows: Row[]
+  converted: Converted
+  readonly take: (outcome: Outcome) => void
+}
+
+function readRow(fields: Row, converted: Converted): Row {
+  for (const { index, convert } of converted) {
+    const text = fields[index]
+    if (text !== null) fields[index] = convert(text as string)
+  }
+  return fields
 }
 
 /** For readers that must not leave a row out. */

@@ -7,11 +7,15 @@ import { send } from './commands'
 import type { Address } from './endpoint'
 import { asList, asNumber, asText } from './replies'
 
-export async function readAnnouncedNodes(client: Redis, ownHost: string): Promise<Address[]> {
+export async function readAnnouncedNodes(
+  client: Redis,
+  ownHost: string,
+  { onlyMasters = false } = {},
+): Promise<Address[]> {
   const ranges = asList(await send(client, ['CLUSTER', 'SLOTS']))
   return ranges.flatMap((range) =>
     asList(range)
-      .slice(2)
+      .slice(2, onlyMasters ? 3 : undefined) // the master of the range comes first
       .map((node) => {
         const [host, port] = asList(node)
         return { host: asText(host) || ownHost, port: asNumber(port) ?? 0 }

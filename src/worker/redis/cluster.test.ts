@@ -144,10 +144,10 @@ test('a cluster that is not whole is joined later', async () => {
   for (const node of nodes) await node.cluster('DELSLOTS', slot)
   await expect.poll(() => areAll('fail')).toBe(true)
   await worker.ask('connect', { config: connection })
-  const databases = async () => (await worker.ask('redisOverview', {})).info.dbCount
-  expect(await databases()).toBe(16) // of the one server
+  const partOf = async () => (await worker.ask('redisOverview', {})).info.partOf
+  expect(await partOf()).toEqual({ nodes: 1, allNodes: 3 })
   await giveBack()
-  await expect.poll(databases).toBe(1)
+  await expect.poll(partOf).toBeUndefined()
 })
 
 test('there is one database, and nothing that waits', async () => {
@@ -162,12 +162,31 @@ test('messages reach a listener from every node', async () => {
   await expect.poll(() => worker.events.length).toBe(3)
 })
 
-test('behind a forwarded port it stays with the one server that is reached', async () => {
+test('behind a forwarded port it stays with the one server that is reached, and says so', async () => {
   const { address } = await startRedisRelay(first!)
   await worker.ask('connect', { config: redisConfig(address) })
   const { info } = await worker.ask('redisOverview', {})
-  expect(info).toMatchObject({ mode: 'cluster', dbCount: 16 })
-  await expect(command('GET', 'foo')).rejects.toThrow('MOVED') // to an address behind the port
+  expect(info).toMatchObject({ mode: 'cluster', dbCount: 1, partOf: { nodes: 1, allNodes: 3 } })
+  await expect(command('GET', 'foo')).rejects.toThrow('belongs to another node of the cluster')
+})
+
+test('a connection that names another database, and may not ask for the state of the server', async () => {
+  const user = { user: 'careful', password: 'pw' }
+  const rights = ['on', '>pw', '~*', '&*', '+@all', '-@dangerous']
+  await Promise.all(nodes.map((node) => node.acl('SETUSER', 'careful', ...rights)))
+  onTestFinished(async () => {
+    await Promise.all(nodes.map((node) => node.acl('DELUSER', 'careful')))
+  })
+  await fill(30)
+  const { host, port } = first!
+  for (const address of [host, `cluster://${host}:${port}`]) {
+    const config = redisConfig({ ...first!, ...user }, { host: address, database: '3' })
+    await worker.ask('connect', { config })
+    const { info } = await worker.ask('redisOverview', {})
+    expect(info).toMatchObject({ mode: 'cluster', dbCount: 1, isKeyspaceUnknown: true })
+    const { keys } = (await worker.ask('redisScan', { minResults: 1_000 })).result
+    expect(keys).toHaveLength(30)
+  }
 })
 
 test.each([

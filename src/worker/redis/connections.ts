@@ -9,9 +9,11 @@ import { answerInTime } from '../patient-connect'
 import { clientOptions, clusterOptions } from './client-options'
 import { isLost, send, type RedisClient } from './commands'
 import { parseRedisEndpoint, type Address, type Endpoint } from './endpoint'
+import { isRefusal } from './is-refusal'
 import { openClient, openCluster } from './open-client'
 import { readAnnouncedNodes, reachesAnnouncedNodes } from './announced-nodes'
 import { asText } from './replies'
+import { readInfo, type ServerInfo } from './server-facts'
 
 const IDLE_MS = 300_000
 const SWEEP_EVERY_MS = 60_000
@@ -42,16 +44,23 @@ export class RedisConnections {
   async connect(config: ConnectionConfig): Promise<void> {
     this.disconnect()
     const endpoint = parseRedisEndpoint(config.host, config.port, config.redis)
-    const session = { config, endpoint, database: databaseNumber(config.database) }
+    const database = endpoint.kind === 'cluster' ? 0 : databaseNumber(config.database)
+    const session = { config, endpoint, database }
     this.#session = session
     if (endpoint.kind === 'cluster') {
       return this.#joinCluster(session).catch(async (error: unknown) => {
         throw isLost(error) ? ((await whyUnreachable(session)) ?? error) : error
       })
     }
-    const client = await this.#open(session, session.database).client.catch((error: unknown) =>
-      this.#rejoinCluster(session, error),
-    )
+    let client: Redis | undefined
+    try {
+      client = await this.#open(session, database).client
+    } catch (error) {
+      if (isRefusal(error, 'select is not allowed in cluster mode') && this.isOpen(session)) {
+        return this.connect({ ...config, database: '0' }) // the only one that a cluster has
+      }
+      client = await this.#rejoinCluster(session, error)
+    }
     if (!client) return
     if (endpoint.kind !== 'tcp' || !(await answerInTime(isOfCluster(client)))) return
     const nodes = await readAnnouncedNodes(client, endpoint.address.host).catch(() => [])
@@ -112,6 +121,8 @@ export class RedisConnections {
     open.borrowers++
     try {
       return await work(await open.client)
+    } catch (error) {
+      throw isRefusal(error, 'moved ') ? onOtherNode(error) : error
     } finally {
       open.borrowers--
       open.lastUsed = Date.now()
@@ -153,6 +164,12 @@ export class RedisConnections {
     const nodes = this.#cluster?.nodes() ?? []
     const known = nodes.map(({ options: { host = '', port = 0 } }) => ({ host, port }))
     return [...seedsOf(this.session.endpoint), ...known]
+  }
+
+  /** As far as we know them without asking; undefined without a cluster. */
+  get masterAddresses(): readonly Address[] | undefined {
+    const masters = this.#cluster?.nodes('master')
+    return masters?.map(({ options: { host = '', port = 0 } }) => ({ host, port }))
   }
 
   /** The nodes of a cluster that may become masters. */
@@ -243,6 +260,15 @@ export class RedisConnections {
   }
 }
 
+/** We stay on one node of a cluster whose others cannot be reached, and it says "MOVED 866 10.0.0.5:6379". */
+function onOtherNode(cause: Error): Error {
+  const [, , address = 'another one'] = cause.message.split(' ')
+  return new Error(
+    `This key belongs to another node of the cluster, ${address}, which cannot be reached from here.`,
+    { cause },
+  )
+}
+
 function findNodes(cluster: Cluster): Promise<void> {
   return new Promise((resolve, reject) => {
     cluster.refreshSlotsCache((cause) => {
@@ -291,11 +317,8 @@ async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknow
 }
 
 async function isOfCluster(client: Redis): Promise<boolean> {
-  try {
-    return asText(await send(client, ['INFO', 'server'])).includes('redis_mode:cluster')
-  } catch {
-    return false
-  }
+  const { fields } = await readInfo(client, 'server').catch(() => ({ fields: {} }) as ServerInfo)
+  return fields.redis_mode === 'cluster'
 }
 
 /** An error of the server is an answer too. */

@@ -42,41 +42,55 @@ export async function deleteKeys(
   return byOutcome(keys, await Promise.all(outcomes))
 }
 
-type PatternRequest = Pick<WorkerRequestOf<'redisDeleteByPattern'>, 'match' | 'dryRun' | 'limit'>
+export interface FoundKeys {
+  readonly keys: readonly string[]
+  readonly capped: boolean // there may be more
+}
 
-/** Stopped, it resolves to what was done until then. */
-export async function deleteByPattern(
+type PatternRequest = Pick<WorkerRequestOf<'redisDeleteByPattern'>, 'match' | 'limit'>
+
+/** Stopped, it resolves to what was found until then. */
+export async function findKeys(
   nodes: readonly Redis[],
-  { match, dryRun, limit }: PatternRequest,
+  { match, limit }: PatternRequest,
   stop: AbortSignal,
-): Promise<RedisPatternDeleteResult> {
-  const total = { matched: 0, deleted: 0, failed: 0, capped: false, dryRun }
-  const sample: string[] = []
-  const seen = new Set<string>()
+): Promise<FoundKeys> {
+  const found = new Set<string>() // a scan may name a key more than once
   for (const node of nodes) {
     let cursor = '0'
     do {
-      if (stop.aborted) return { ...total, sample }
+      if (stop.aborted) return { keys: [...found], capped: true }
       const step = await scanStep(node, cursor, { match, count: SCAN_COUNT })
       cursor = step.cursor
-      const fresh = [...new Set(step.keys)].filter((key) => !seen.has(key))
-      for (const key of fresh) seen.add(key)
-      const batch = fresh.slice(0, limit - total.matched)
-      total.matched += batch.length
-      sample.push(...batch.slice(0, SAMPLE_KEYS - sample.length))
-      if (!dryRun) {
-        const { deleted, failed } = await deleteKeys(node, batch)
-        total.deleted += deleted.length
-        total.failed += failed.length
-      }
-      if (total.matched >= limit) {
-        const isOver = cursor === '0' && fresh.length === batch.length && node === nodes.at(-1)
-        total.capped = !isOver
-        return { ...total, sample }
+      for (const key of step.keys) found.add(key)
+      const isOver = cursor === '0' && node === nodes.at(-1)
+      if (found.size > limit || (found.size === limit && !isOver)) {
+        return { keys: [...found].slice(0, limit), capped: true }
       }
     } while (cursor !== '0')
   }
-  return { ...total, sample }
+  return { keys: [...found], capped: false }
+}
+
+/** In batches. Stopped, it resolves to what was done until then. */
+export async function deleteFound(
+  client: RedisClient,
+  { keys, capped }: FoundKeys,
+  stop: AbortSignal,
+): Promise<RedisPatternDeleteResult> {
+  const total = { deleted: 0, failed: 0 }
+  for (let start = 0; start < keys.length && !stop.aborted; start += SCAN_COUNT) {
+    const { deleted, failed } = await deleteKeys(client, keys.slice(start, start + SCAN_COUNT))
+    total.deleted += deleted.length
+    total.failed += failed.length
+  }
+  const sample = keys.slice(0, SAMPLE_KEYS)
+  return { matched: keys.length, ...total, sample, capped, dryRun: false }
+}
+
+export function previewOf({ keys, capped }: FoundKeys, preview: number): RedisPatternDeleteResult {
+  const sample = keys.slice(0, SAMPLE_KEYS)
+  return { matched: keys.length, deleted: 0, failed: 0, sample, capped, dryRun: true, preview }
 }
 
 const commandOf = new WeakMap<RedisClient, 'UNLINK' | 'DEL'>()

@@ -1,6 +1,7 @@
 // Opens one connection to a Redis server, or one client for a whole cluster, and says why it could not.
 
 import type { Cluster, ClusterOptions, Redis, RedisOptions } from 'ioredis'
+import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
 
 const SILENCE_MS = 10_000
@@ -76,8 +77,7 @@ function isRefusedSelect(error: Error & { command?: { name?: string } }): boolea
 function hangUpOnSilence(client: Redis): void {
   const { stream } = client
   stream.setTimeout(SILENCE_MS, () => {
-    const message = 'The server took the connection, but did not answer.'
-    stream.destroy(Object.assign(new Error(message), { code: 'ETIMEDOUT' }))
+    stream.destroy(Object.assign(new Error(NO_ANSWER), { code: 'ETIMEDOUT' }))
   })
   const allowSilence = () => stream.setTimeout(0)
   client.once('ready', allowSilence)

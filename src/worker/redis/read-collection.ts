@@ -83,12 +83,12 @@ function scan<Item>(
   command: string,
   elementsOf: (reply: unknown) => Element<Item>[],
 ) {
-  const { client, key, match, cursor = '0' } = reading
+  const { client, key, match, cursor = '0', stop } = reading
   const pattern: Word[] = match ? ['MATCH', match] : []
   return readScanPage<Item>({
     count: reading.count,
     averageBytes: averageBytes(reading, total),
-    cursor,
+    ...{ cursor, stop },
     async read(from, size) {
       const words: Command = [command, key, from, ...pattern, 'COUNT', size]
       const [next, reply] = asList(await send(client, words))

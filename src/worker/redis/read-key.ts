@@ -35,6 +35,7 @@ export interface KeyToRead {
   readonly match: string | undefined
   readonly reverse: boolean
   readonly memoryBytes: number | null
+  readonly stop: AbortSignal | undefined
 }
 
 /** `Value` is the form that the type has among RedisValues. */
@@ -64,6 +65,7 @@ export async function readKey(
   client: RedisClient,
   wireKey: string,
   { db, cursor, count = PAGE_ELEMENTS, match, reverse = false }: RedisGetKeyOpts = {},
+  stop?: AbortSignal,
 ): Promise<RedisKeyValue> {
   const key = keyWord(wireKey)
   const replies = await Promise.all([send(client, ['TYPE', key]), send(client, ['PTTL', key])])
@@ -72,7 +74,9 @@ export async function readKey(
   const isFirstPage = cursor === undefined
   const details = type === 'none' ? undefined : await readDetails(client, key, isFirstPage)
   const memoryBytes = details?.memoryBytes ?? null
-  const read = await readers[type]({ client, key, cursor, count, match, reverse, memoryBytes })
+  const read = await readers[type]({
+    ...{ client, key, cursor, count, match, reverse, memoryBytes, stop },
+  })
   return {
     key: wireKey,
     type,

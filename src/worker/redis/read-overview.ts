@@ -3,18 +3,13 @@
 
 import type { Redis } from 'ioredis'
 import type { RedisOverview } from '../../shared/redis/records'
+import { readAnnouncedNodes } from './announced-nodes'
 import { send } from './commands'
 import type { RedisConnections } from './connections'
-import { asList, asNumber, asText } from './replies'
+import { asList, asNumber } from './replies'
+import { readInfo, type ServerInfo } from './server-facts'
 
 const USUAL_DATABASES = 16
-
-type Keyspace = RedisOverview['keyspace']
-
-interface Info {
-  readonly fields: Partial<Record<string, string>>
-  readonly keyspace: Keyspace
-}
 
 export function readOverview(connections: RedisConnections): Promise<RedisOverview> {
   const { isCluster } = connections
@@ -23,13 +18,17 @@ export function readOverview(connections: RedisConnections): Promise<RedisOvervi
     const infos = await readInfos(nodes)
     const { fields, keyspace } = infos[0]!
     const { used_memory_human, maxmemory, maxmemory_human } = fields
-    const mode = fields.redis_mode ?? 'standalone'
+    const mode = isCluster ? 'cluster' : (fields.redis_mode ?? 'standalone')
+    const isOfCluster = mode === 'cluster'
+    const allNodes = isCluster || !isOfCluster ? nodes.length : await countMasters(nodes[0]!)
     return {
       redisVersion: fields.redis_version ?? 'unknown',
-      mode: isCluster ? 'cluster' : endpoint.kind === 'sentinel' ? 'sentinel' : mode,
+      mode: endpoint.kind === 'sentinel' ? 'sentinel' : mode,
       role: fields.role ?? 'unknown',
-      dbCount: isCluster ? 1 : await readDatabaseCount(nodes[0]!),
-      keyspace: isCluster ? [sumOf(infos)] : keyspace,
+      dbCount: isOfCluster ? 1 : await readDatabaseCount(nodes[0]!),
+      keyspace: isCluster ? [sumOf(infos)] : [...(keyspace ?? [])],
+      ...(infos.some((info) => info.keyspace === null) && { isKeyspaceUnknown: true }),
+      ...(infos.length < allNodes && { partOf: { nodes: infos.length, allNodes } }),
       usedMemoryHuman: used_memory_human,
       maxMemoryHuman: maxmemory && maxmemory !== '0' ? maxmemory_human : undefined,
       connectedClients: wholeNumber(fields.connected_clients),
@@ -39,28 +38,18 @@ export function readOverview(connections: RedisConnections): Promise<RedisOvervi
 }
 
 /** Of the nodes that answer: a cluster that has lost one can still be looked at. */
-async function readInfos(nodes: readonly Redis[]): Promise<Info[]> {
-  const replies = await Promise.allSettled(nodes.map((node) => send(node, ['INFO'])))
-  const infos = replies.flatMap((reply) =>
-    reply.status === 'fulfilled' ? [parseInfo(asText(reply.value))] : [],
-  )
+async function readInfos(nodes: readonly Redis[]): Promise<ServerInfo[]> {
+  const replies = await Promise.allSettled(nodes.map((node) => readInfo(node)))
+  const infos = replies.flatMap((reply) => (reply.status === 'fulfilled' ? [reply.value] : []))
   const [first] = replies
   if (infos.length === 0 && first?.status === 'rejected') throw first.reason
   return infos
 }
 
-/** The fields of all sections, whose names are unique. */
-export function parseInfo(text: string): Info {
-  const lines = text.split(/\r?\n/)
-  const keyspace = lines.flatMap((line) => {
-    const [, db, keys, expires] = /^db(\d+):keys=(\d+),expires=(\d+)/.exec(line) ?? []
-    return db ? [{ db: Number(db), keys: Number(keys), expires: Number(expires) }] : []
-  })
-  const fields = lines.flatMap((line) => {
-    const [, name, value] = /^([^#:][^:]*):(.*)$/.exec(line) ?? []
-    return name !== undefined && value !== undefined ? [[name.trim(), value.trim()] as const] : []
-  })
-  return { fields: Object.fromEntries(fields), keyspace }
+/** Of the cluster that this node belongs to, of which we see no other. */
+async function countMasters(node: Redis): Promise<number> {
+  const masters = await readAnnouncedNodes(node, '', { onlyMasters: true }).catch(() => [])
+  return new Set(masters.map(({ host, port }) => `${host}:${port}`)).size
 }
 
 /** Many hosted servers keep their settings to themselves. */
@@ -74,11 +63,11 @@ async function readDatabaseCount(client: Redis): Promise<number> {
 }
 
 /** A cluster has one database, spread over its masters. */
-function sumOf(infos: readonly Info[]): Keyspace[number] {
+function sumOf(infos: readonly ServerInfo[]): RedisOverview['keyspace'][number] {
   const total = { db: 0, keys: 0, expires: 0 }
   for (const { keyspace } of infos) {
-    total.keys += keyspace[0]?.keys ?? 0
-    total.expires += keyspace[0]?.expires ?? 0
+    total.keys += keyspace?.[0]?.keys ?? 0
+    total.expires += keyspace?.[0]?.expires ?? 0
   }
   return total
 }

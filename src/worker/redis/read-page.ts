@@ -9,6 +9,7 @@ const MAX_RECEIVED_BYTES = 64 * 1_048_576 // of large elements only the beginnin
 const BATCH_BYTES = MAX_PAGE_COST / 4
 const FIRST_BATCH = 25
 const SCAN_BATCH = 200
+const LONGEST_SCAN_BATCH = 10_000 // holds up the server for a few milliseconds
 
 export interface Element<Item> {
   readonly item: Item
@@ -46,20 +47,29 @@ interface ScanOptions<Item> {
   readonly count: number
   readonly averageBytes: number | null
   readonly cursor: string
+  readonly stop: AbortSignal | undefined
   read(cursor: string, size: number): Promise<{ elements: Element<Item>[]; cursor: string }>
 }
 
-/** For what the server walks with a cursor: a batch cannot be cut, so the page may hold more than `count`. */
+/**
+ * For what the server walks with a cursor: a batch cannot be cut, so the page may hold more than `count`. Where a
+ * pattern matches little, the steps grow, since each costs a round trip. Stopped, it resolves to what was found.
+ */
 export async function readScanPage<Item>(
   options: ScanOptions<Item>,
 ): Promise<Page<Item> & { nextCursor: string | null }> {
   const page = new GrowingPage<Item>(options.averageBytes)
   let { cursor } = options
+  let most = SCAN_BATCH
+  const isOver = () => page.items.length >= options.count || page.isFull || options.stop?.aborted
   do {
-    const batch = await options.read(cursor, page.batchSize(SCAN_BATCH))
+    const size = page.batchSize(most)
+    const batch = await options.read(cursor, size)
     for (const element of batch.elements) page.add(element)
     cursor = batch.cursor
-  } while (cursor !== '0' && page.items.length < options.count && !page.isFull)
+    const isRare = batch.elements.length < size / 4
+    most = isRare ? Math.min(2 * most, LONGEST_SCAN_BATCH) : SCAN_BATCH
+  } while (cursor !== '0' && !isOver())
   return { ...page.finish(), nextCursor: cursor === '0' ? null : cursor }
 }
 

@@ -1,9 +1,10 @@
 import type { Redis } from 'ioredis'
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import {
   openRedis,
   redisConfig,
   startJsonRelay,
+  startOwnRedis,
   startRedisRelay,
 } from '../../../tests/support/redis'
 import { servers } from '../../../tests/support/servers'
@@ -124,6 +125,23 @@ async function addEntries(key: string): Promise<void> {
   await pipeline.exec()
 }
 
+test('a search in a large set takes few round trips, and can be stopped', async () => {
+  for (let start = 0; start < 200_000; start += 20_000) {
+    await redis.sadd('large', ...Array.from({ length: 20_000 }, (_, index) => start + index))
+  }
+  const scans = async () => {
+    const stats = await redis.info('commandstats')
+    return Number(/cmdstat_sscan:calls=(\d+)/.exec(stats)?.[1] ?? 0)
+  }
+  const before = await scans()
+  const found = await getKey('large', { match: '*77777' })
+  expect((found.value as { items: string[] }).items.sort()).toEqual(['177777', '77777'])
+  expect((await scans()) - before).toBeLessThan(40) // 1,000 in steps of 200
+  const search = getKey('large', { match: 'none' })
+  await worker.ask('redisCancel', {})
+  expect(await search).toMatchObject({ nextCursor: expect.stringMatching(/^[1-9]/) as string })
+})
+
 test('of what is large only a part is read', async () => {
   const mebibyte = 'é'.repeat(524_288)
   await redis.set('whole', mebibyte)
@@ -225,6 +243,7 @@ test.each(['with scripts', 'without'])(
     const user = { user: `writer-${way.length}`, password: 'pw' }
     const rights = way === 'without' ? ['-@scripting'] : []
     await redis.acl('SETUSER', user.user, 'on', '>pw', '~*', '+@all', ...rights)
+    onTestFinished(() => void redis.acl('DELUSER', user.user))
     await worker.ask('connect', { config: { ...connection, ...user } })
     const fill = async () => {
       await redis.flushdb()
@@ -323,6 +342,14 @@ test('deletes a key, a list of them, and those that match a pattern up to a limi
   expect(await byPattern(false, 100)).toMatchObject({ matched: 100, deleted: 100, capped: true })
   expect(await byPattern(false)).toMatchObject({ matched: 150, deleted: 150, capped: false })
   expect(await redis.keys('*')).toEqual(['kept'])
+
+  await redis.mset('old:1', 'x', 'old:2', 'x')
+  const { preview } = await byPattern(true)
+  await redis.set('old:3', 'x')
+  const shown = { match: 'old:*', dryRun: false, preview }
+  expect((await worker.ask('redisDeleteByPattern', shown)).result.deleted).toBe(2)
+  expect((await redis.keys('*')).sort()).toEqual(['kept', 'old:3'])
+  await expect(worker.ask('redisDeleteByPattern', shown)).rejects.toThrow('Preview again')
 })
 
 test('weighs the keys by type and prefix', async () => {
@@ -368,6 +395,18 @@ test('a command that waits for ever ends when it is cancelled, and holds up noth
   expect(await command('PING')).toBe('PONG')
   await worker.ask('redisCancel', {})
   expect(await waiting).toBeNull()
+})
+
+test('an endless script can be ended, though the server takes no other command', async () => {
+  const server = await startOwnRedis('--busy-reply-threshold', '50')
+  const asked = await openRedis(server, 1)
+  await worker.ask('connect', { config: redisConfig(server, { database: '1' }) })
+  const endless = command('EVAL', 'while true do end', '0').catch(String)
+  const isBusy = () => asked.ping().catch(String)
+  await expect.poll(isBusy).toContain('BUSY')
+  expect(await command('SCRIPT', 'KILL')).toBe('OK')
+  expect(await endless).toContain('killed by user')
+  await expect(command('SCRIPT', 'KILL')).rejects.toThrow('NOTBUSY')
 })
 
 test('a read-only connection changes nothing', async () => {

@@ -21,7 +21,14 @@ import { analyzeMemory } from './analyze-memory'
 import { BlockingCommand } from './blocking-command'
 import type { RedisClient } from './commands'
 import { RedisConnections } from './connections'
-import { deleteByPattern, deleteKey, deleteKeys } from './delete-keys'
+import {
+  deleteFound,
+  deleteKey,
+  deleteKeys,
+  findKeys,
+  previewOf,
+  type FoundKeys,
+} from './delete-keys'
 import { ReadOnlyError } from './read-only-error'
 import { readKey } from './read-key'
 import { readOverview } from './read-overview'
@@ -39,6 +46,7 @@ export class RedisDriver implements EngineDriver {
   readonly #blocking = new BlockingCommand(this.#connections)
   readonly #subscriptions = new Subscriptions(this.#connections)
   #walks = new AbortController() // those that go over all keys
+  #preview: { readonly id: number; readonly found?: FoundKeys } | undefined // of the last deletion by pattern
 
   async connect(
     config: ConnectionConfig,
@@ -57,6 +65,7 @@ export class RedisDriver implements EngineDriver {
 
   async disconnect(): Promise<void> {
     this.#stopWalks()
+    if (this.#preview) this.#preview = { id: this.#preview.id }
     this.#blocking.end()
     this.#subscriptions.end()
     this.#connections.disconnect()
@@ -74,7 +83,8 @@ export class RedisDriver implements EngineDriver {
   }
 
   getKey(key: string, options: RedisGetKeyOpts = {}): Promise<RedisKeyValue> {
-    return this.#connections.use(options.db, (client) => readKey(client, key, options))
+    const { signal } = this.#walks
+    return this.#connections.use(options.db, (client) => readKey(client, key, options, signal))
   }
 
   slowlog(limit: number): Promise<RedisSlowlogEntry[]> {
@@ -109,11 +119,26 @@ export class RedisDriver implements EngineDriver {
   async deleteByPattern(
     request: Fields<'redisDeleteByPattern'>,
   ): Promise<RedisPatternDeleteResult> {
-    if (!request.dryRun) this.#assertWritable('delete')
+    const { dryRun, preview, db } = request
+    if (!dryRun) this.#assertWritable('delete')
     const { signal } = this.#walks
-    return this.#connections.useNodes(request.db, (nodes) =>
-      deleteByPattern(nodes, request, signal),
-    )
+    const found =
+      preview === undefined
+        ? await this.#connections.useNodes(db, (nodes) => findKeys(nodes, request, signal))
+        : this.#takePreview(preview)
+    if (dryRun) {
+      this.#preview = { id: (this.#preview?.id ?? 0) + 1, found }
+      return previewOf(found, this.#preview.id)
+    }
+    return this.#connections.use(db, (client) => deleteFound(client, found, signal))
+  }
+
+  /** What the user has seen counted. Keys that came since are not among them. */
+  #takePreview(id: number): FoundKeys {
+    const found = this.#preview?.id === id ? this.#preview.found : undefined
+    if (!found) throw new Error('Nothing was deleted: the preview is out of date. Preview again.')
+    this.#preview = { id }
+    return found
   }
 
   /** Stops whatever goes over all keys, and the command that waits on the server. */

@@ -8,6 +8,7 @@ import type { BlockingCommand } from './blocking-command'
 import { cliReply } from './cli-reply'
 import { isLost, send } from './commands'
 import { nodeId, type RedisConnections } from './connections'
+import { isScriptKill, killScript } from './kill-script'
 import { ReadOnlyError } from './read-only-error'
 
 type CommandWords = readonly [name: string, ...args: string[]]
@@ -29,7 +30,10 @@ export async function runCommand(
   const reply = await {
     select: () => openDatabase(connections, args),
     blocking: () => blocking.run(words, database),
-    shared: () => runShared(connections, [name, ...args], { database, access }),
+    shared: () =>
+      isScriptKill(words)
+        ? killScript(connections, [name, ...args])
+        : runShared(connections, [name, ...args], { database, access }),
   }[mode]()
   return {
     command: name.toUpperCase(),

@@ -8,7 +8,7 @@ import {
 } from '../request-handlers'
 import { RowSender } from '../row-sender'
 
-export function statementRequests({ session, emit }: HandlerContext) {
+export function statementRequests({ session, sideReads, emit }: HandlerContext) {
   return {
     query: async ({ kind, id, sql, params, rowsAhead, ...options }) => {
       const driver = session.requireSql(kind)
@@ -21,15 +21,22 @@ export function statementRequests({ session, emit }: HandlerContext) {
     sidebandQuery: async ({ kind, sql, params, ...options }) =>
       queryResult(await session.requireSql(kind).sidebandQuery(sql, params, options)),
 
-    aiQuery: async ({ kind, sql, params, ...options }) =>
-      queryResult(await session.requireSql(kind).aiQuery(sql, params, options)),
+    aiQuery: async ({ kind, sql, params, runId, maxRows, reader }) => {
+      const signal = sideReads.signalOf(runId)
+      signal?.throwIfAborted()
+      const options = { maxRows, reader, signal }
+      return queryResult(await session.requireSql(kind).aiQuery(sql, params, options))
+    },
 
     explain: async ({ kind, sql, analyze, params }) =>
       queryResult(await session.requireSql(kind).explain(sql, analyze, params)),
 
     cancel: () => cancelled(session.sql?.cancelQuery()),
 
-    cancelAux: () => cancelled(session.sql?.cancelAux()),
+    cancelAux: async ({ runId }) =>
+      runId === undefined
+        ? cancelled(session.sql?.cancelAux())
+        : { kind: 'cancelled', delivered: sideReads.stop(runId) },
 
     beginTxn: async ({ kind }) => ({
       kind: 'txnState',

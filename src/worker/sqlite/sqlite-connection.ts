@@ -144,11 +144,26 @@ export class SqliteConnection {
     if (this.#database.inTransaction) this.#execute(command)
   }
 
-  applyEdits(edits: readonly GridEdit[]): Promise<AppliedEdits> {
-    const run: EditSession['run'] = async (sql, params) => this.#execute(sql, params)
+  async applyEdits(edits: readonly GridEdit[]): Promise<AppliedEdits> {
+    const keeper = this.#keeper
+    const { ownTransaction } = keeper
+    const { txnState } = this.state
+    const run: EditSession['run'] = async (sql, params) => {
+      if (sql === 'BEGIN') keeper.ownTransaction = 'writing'
+      if (sql === 'COMMIT') {
+        keeper.ownTransaction = 'saving'
+        await this.#goOnUnlessStopped()
+      }
+      return this.#execute(sql, params)
+    }
     const insertReturning: EditSession['insertReturning'] = async (sql, params, columns) =>
       this.#execute(`${sql} RETURNING ${columns}`, params)
-    return runEditBatch({ run, insertReturning }, this.state.txnState, edits)
+    const isCancelled = () => this.stopReason !== undefined
+    try {
+      return await runEditBatch({ run, insertReturning, isCancelled }, txnState, edits)
+    } finally {
+      keeper.ownTransaction = ownTransaction
+    }
   }
 
   introspect(opts?: IntrospectOpts): SchemaInfo {

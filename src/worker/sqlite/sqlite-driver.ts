@@ -2,22 +2,27 @@
 
 import { realpath, rename, rm, stat } from 'node:fs/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { NOTHING_SAVED } from '../../shared/errors/may-have-committed'
 import type { TxnState } from '../../shared/history/txn-state'
+import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult, Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import { aiReadOpts } from '../ai-read-limits'
 import type {
+  AiReadOptions,
   EditBatchOutcome,
   ExportBatch,
   GridEdit,
   QueryOptions,
   SqlEngineDriver,
 } from '../driver'
+import { COMMIT_CANCELLED } from '../edit-batch'
 import { onlyStatement } from '../only-statement'
 import {
   AI_NEEDS_ONE_STATEMENT,
   assertSameGeneration,
+  CANCELLED_BY_USER,
   EXPLAIN_NEEDS_ONE_STATEMENT,
   EXPORT_NEEDS_ONE_STATEMENT,
 } from '../statement-refusals'
@@ -83,11 +88,12 @@ export class SqliteDriver implements SqlEngineDriver {
   async query(
     sql: string,
     params?: unknown[],
-    { maxRows, maxBytes, autoBegin, onRows }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, isUnlimited, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const { main } = this.#fileFor(sql)
     const script = { sql, params, maxRows, maxBytes, autoBegin }
-    const result = await run(main, script, { caller: 'user', timeoutMs: this.#timeoutMs }, onRows)
+    const timeoutMs = isUnlimited ? 0 : this.#timeoutMs
+    const result = await run(main, script, { caller: 'user', timeoutMs }, onRows)
     return { ...result, txnState: this.getTxnState() }
   }
 
@@ -99,13 +105,10 @@ export class SqliteDriver implements SqlEngineDriver {
     return this.#read({ sql, params }, timeoutMs)
   }
 
-  async aiQuery(
-    sql: string,
-    params?: unknown[],
-    options?: { maxRows?: number | undefined },
-  ): Promise<QueryResult> {
+  async aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'sqlite', AI_NEEDS_ONE_STATEMENT)
-    return this.#read({ sql: statement, params, ...aiReadOpts(options) })
+    const script = { sql: statement, params, ...aiReadOpts(options) }
+    return withSourceNames(sql, await this.#read(script, undefined, options?.signal), 'sqlite')
   }
 
   /** SQLite tells only what it would do, so there is nothing to analyze. */
@@ -157,7 +160,11 @@ export class SqliteDriver implements SqlEngineDriver {
   async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
     const { main } = this.#open
     assertSameGeneration('edit batch', generation, this.#generation)
-    const outcome = await main.call('applyEdits', [updates])
+    const saving = main.call('applyEdits', [updates], { caller: 'user' })
+    const outcome = await saving.catch((error: unknown) => {
+      const isKilled = error instanceof Error && error.message === CANCELLED_BY_USER
+      throw isKilled ? new Error(`${COMMIT_CANCELLED} ${NOTHING_SAVED}`, { cause: error }) : error
+    })
     return { state: this.getTxnState(), ...outcome }
   }
 
@@ -201,9 +208,14 @@ export class SqliteDriver implements SqlEngineDriver {
     return this.#open
   }
 
-  async #read(script: SqliteScript, timeoutMs = this.#timeoutMs): Promise<QueryResult> {
+  async #read(
+    script: SqliteScript,
+    timeoutMs = this.#timeoutMs,
+    signal?: AbortSignal,
+  ): Promise<QueryResult> {
     this.#fileFor(script.sql)
-    return run(this.#sideSession(), { ...script, readsOnly: true }, { caller: 'side', timeoutMs })
+    const options = { caller: 'side', timeoutMs, signal } as const
+    return run(this.#sideSession(), { ...script, readsOnly: true }, options)
   }
 
   /** A commit waits only so long for those who read. It must not fail for a look-up of our own. */

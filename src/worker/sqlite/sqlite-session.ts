@@ -29,6 +29,7 @@ export type Caller = 'user' | 'side'
 export interface CallOptions {
   readonly caller?: Caller | undefined // without one, no cancel reaches the call
   readonly timeoutMs?: number | undefined // 0 for none
+  readonly signal?: AbortSignal | undefined // stops this call, and none that has its turn before
 }
 
 interface RunningCall {
@@ -98,17 +99,22 @@ export class SqliteSession {
   async *stream<Name extends CallName>(
     name: Name,
     args: ArgsOf<Name>,
-    { caller, timeoutMs = 0 }: CallOptions = {},
+    { caller, timeoutMs = 0, signal }: CallOptions = {},
   ): AsyncGenerator<ExportBatch, ValueOf<Name>> {
     const leave = await this.#takeTurn()
     let timer: NodeJS.Timeout | undefined
+    let cancel = () => {}
     try {
+      signal?.throwIfAborted()
       await this.#ready // else a short timeout would pass before the call begins
       if (this.#isClosed) throw new Error(NOT_CONNECTED)
       await this.#followFile()
       if (!this.#process) throw new ConnectionLostError(ENDED)
       const call = newCall(this.#process, this.#closed, caller)
       this.#running = call
+      cancel = () => void this.#stop(call, CANCELLED_BY_USER).catch(() => {})
+      signal?.addEventListener('abort', cancel)
+      signal?.throwIfAborted()
       if (timeoutMs > 0) {
         const stop = () => void this.#stop(call, STOPPED_BY_TIMEOUT).catch(() => {})
         timer = setTimeout(stop, timeoutMs)
@@ -116,6 +122,7 @@ export class SqliteSession {
       return yield* this.#exchange(call, name, args)
     } finally {
       clearTimeout(timer)
+      signal?.removeEventListener('abort', cancel)
       this.#running = undefined
       leave()
     }

@@ -109,7 +109,7 @@ test('rows and the words of the database only leave where the user allows it', (
     JSON.parse(
       shapeAgentActionResult(
         { ...answerTo, outcome: 'failed', ...answer },
-        { rowData, schema, maskRows },
+        { rowData, schema, maskRows, maskNames: (columns) => columns.map(({ name }) => name) },
       ),
     )
 
@@ -119,6 +119,9 @@ test('rows and the words of the database only leave where the user allows it', (
   expect(shape(applied, true)).toMatchObject({ outcome: 'applied', rows: [{ email: 'masked' }] })
   expect(shape(applied, false)).toEqual({ outcome: 'applied', columns: ['email'], rowCount: 1 })
   expect(shape(applied, false, false)).toEqual({ outcome: 'applied', rowCount: 1 })
+  const pivoted = { ...data, columns: ['ada@x.org'], pivotedFrom: ['email'] }
+  const names = { columns: ['(a value)'], rowCount: 1 }
+  expect(shape({ outcome: 'applied', data: pivoted }, false)).toMatchObject(names)
   shape({ outcome: 'applied', data: { ...data, columns: ['x'], sourceNames: ['email'] } }, true)
   expect(maskRows).toHaveBeenLastCalledWith([{ name: 'x', sourceName: 'email' }], data.rows)
 })

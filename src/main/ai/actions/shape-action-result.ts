@@ -15,24 +15,35 @@ export interface ShapeRules {
   readonly rowData: boolean
   readonly schema: boolean // column names may leave
   readonly maskRows: (columns: readonly MaskableColumn[], rows: readonly Row[]) => readonly Row[]
+  readonly maskNames: (columns: readonly MaskableColumn[]) => readonly string[]
 }
 
 export function shapeAgentActionResult(
   answer: AiActionResult,
-  { rowData, schema, maskRows }: ShapeRules,
+  { rowData, schema, maskRows, maskNames }: ShapeRules,
 ): string {
   const { outcome, data } = answer
   const note = noteFor(answer, rowData)
   const base = { outcome, ...(note && { note }) }
   if (!data) return JSON.stringify(base)
-  const { columns, sourceNames = columns, rows, rowCount } = data
-  if (!rowData) return JSON.stringify({ ...base, ...(schema && { columns }), rowCount })
-  const masked = maskRows(
-    columns.map((name, index) => ({ name, sourceName: sourceNames[index] ?? name })),
-    rows,
-  )
-  return serializeAiToolRows({ columns, rows: masked, rowCount, extra: base })
+  const { columns: names, sourceNames = names, pivotedFrom = [], rows, rowCount, isCut } = data
+  const columns = names.map((name, index) => {
+    const source = pivotedFrom[index]
+    return {
+      ...{ name, sourceName: sourceNames[index] ?? name },
+      ...(source != null && { pivotedFrom: source }),
+    }
+  })
+  if (!rowData) {
+    const known = columns.map((column) => ('pivotedFrom' in column ? HIDDEN_VALUE : column.name))
+    return JSON.stringify({ ...base, ...(schema && { columns: known }), rowCount })
+  }
+  const masked = maskRows(columns, rows)
+  const known = { columns: maskNames(columns), rowCount, isCut, extra: base }
+  return serializeAiToolRows({ ...known, rows: masked })
 }
+
+const HIDDEN_VALUE = '(a value)'
 
 function noteFor({ outcome, note = '', dbError }: AiActionResult, rowData: boolean): string {
   if (outcome !== 'failed') return note.trim().slice(0, LONGEST_NOTE)

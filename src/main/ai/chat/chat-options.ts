@@ -14,6 +14,7 @@ export interface AiChatOptions extends AgentActionOptions {
   readonly projectPage?: string | undefined
   readonly cli?: AiCliOptions | undefined // for the coding agents only
   readonly allowSchema: boolean
+  readonly allowChanges: boolean // the connection can be written to
   readonly allowRowData: boolean
   /** Read anew before every round. */
   readonly memory?: MemoryOptions['memory'] | undefined

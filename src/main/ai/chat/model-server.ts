@@ -18,6 +18,15 @@ const ENDPOINT = resolveAiEndpoint(process.env.KETREL_AI_ENDPOINT)
 const TITLE = 'Ketrel'
 const NO_PROJECT_PAGE = 'https://ketrel.invalid'
 
+/** The model can only talk. */
+export class ToolsRefusedError extends Error {
+  override readonly name = 'ToolsRefusedError'
+}
+
+// In the words of Ollama, LM Studio, vLLM and OpenRouter.
+const REFUSES_TOOLS =
+  /(?:not|n't) support (?:tool|function)|(?:tool|function)s?(?: use| calls?| calling)? (?:is|are) not supported|support tool use|tool[ _]choice/i
+
 export function modelServerOf(chat: ChatRun): ModelServer {
   return chat.options.provider === 'local' ? localServer(chat) : openRouter(chat)
 }
@@ -76,7 +85,8 @@ async function ask(
   const { statusCode = 0, statusMessage = '' } = response
   if (statusCode >= 200 && statusCode < 300) return readAnswer(response, onText)
   const reason = failureInText(await readBeginning(response)) || statusMessage
-  throw new Error(`${name} HTTP ${statusCode}: ${reason}${hint}`)
+  const Failure = REFUSES_TOOLS.test(reason) ? ToolsRefusedError : Error
+  throw new Failure(`${name} HTTP ${statusCode}: ${reason}${hint}`)
 }
 
 /** Of a name with several addresses, each of which failed, Node only says so without words. */

@@ -5,7 +5,13 @@ import type { AiChatRequest, AiMessage } from '../../../shared/ai/chat'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { buildAgentMessages, buildMessages, buildTaskMessages } from '../prompts/build-messages'
 import type { AiTask } from '../prompts/task-prompts'
-import { TOOLS_AGENT, TOOLS_MEMORY, toolsForEngine, type FunctionTool } from '../tools/tool-catalog'
+import {
+  PROPOSE_CHANGE,
+  TOOLS_AGENT,
+  TOOLS_MEMORY,
+  toolsForEngine,
+  type FunctionTool,
+} from '../tools/tool-catalog'
 import type { AiChatOptions } from './chat-options'
 import { MAX_AGENT_TOOL_ROUNDS, MAX_TOOL_ROUNDS } from './limits'
 
@@ -16,6 +22,15 @@ export interface ChatPlan {
   /** The notes as they are now. */
   readMemory(): string | undefined
   build(memory: string | undefined): AiMessage[]
+}
+
+/** The same question for a model that can call no tools. */
+export function prepareTalk(request: AiChatRequest, options: AiChatOptions): ChatPlan {
+  return prepareChat({ ...request, agent: false }, { ...options, allowRowData: false })
+}
+
+function agentTools({ allowChanges }: AiChatOptions): readonly FunctionTool[] {
+  return allowChanges ? TOOLS_AGENT : TOOLS_AGENT.filter((tool) => tool !== PROPOSE_CHANGE)
 }
 
 export function prepareChat(request: AiChatRequest, options: AiChatOptions): ChatPlan {
@@ -31,7 +46,7 @@ export function prepareChat(request: AiChatRequest, options: AiChatOptions): Cha
   return {
     task,
     tools: [
-      ...(isAgent ? TOOLS_AGENT : []),
+      ...(isAgent ? agentTools(options) : []),
       ...(isAgent && hasMemoryTools ? TOOLS_MEMORY : []),
       ...(rowData ? toolsForEngine(engine) : []),
     ],
@@ -43,7 +58,10 @@ export function prepareChat(request: AiChatRequest, options: AiChatOptions): Cha
         return buildTaskMessages(task, engine, messages, schema, memory)
       }
       if (!isAgent) return buildMessages(messages, engine, schema, engineContext, memory)
-      return buildAgentMessages(messages, engine, schema, context, rowData, memory, hasMemoryTools)
+      return buildAgentMessages(messages, engine, {
+        ...{ schema, context, rowData, memory, memoryTools: hasMemoryTools },
+        changes: options.allowChanges,
+      })
     },
   }
 }

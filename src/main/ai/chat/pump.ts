@@ -7,15 +7,15 @@ import { namesOf } from '../tools/tool-catalog'
 import { buildOpenRouterBody, type ChatMessage } from './chat-body'
 import type { ChatRun } from './chat-run'
 import { executeToolCall } from './execute-tool-call'
-import { modelServerOf } from './model-server'
-import { prepareChat } from './prepare-chat'
+import { modelServerOf, ToolsRefusedError } from './model-server'
+import { prepareChat, prepareTalk } from './prepare-chat'
 import type { Answer, ToolCall } from './read-answer'
 
 /** Throws what the user should read. */
 export async function pump(chat: ChatRun): Promise<void> {
   const { req, options, signal, send } = chat
   const { requestId } = req
-  const plan = prepareChat(req, options)
+  let plan = prepareChat(req, options)
   const server = modelServerOf(chat)
   const maxTokens = req.maxTokens ?? (plan.task && taskMaxTokens(plan.task, lengthOf(req)))
 
@@ -30,9 +30,18 @@ export async function pump(chat: ChatRun): Promise<void> {
     },
   }
   for (let round = 0; ; round++) {
-    const tools = round < plan.maxRounds ? plan.tools : []
-    const body = buildOpenRouterBody({ model: server.model, messages, maxTokens, tools })
-    const answer = await server.ask(body, (text) => send({ kind: 'delta', requestId, text }))
+    let tools = round < plan.maxRounds ? plan.tools : []
+    const ask = () => {
+      const body = buildOpenRouterBody({ model: server.model, messages, maxTokens, tools })
+      return server.ask(body, (text) => send({ kind: 'delta', requestId, text }))
+    }
+    const answer = await ask().catch((error: unknown) => {
+      if (!(error instanceof ToolsRefusedError) || round > 0 || tools.length === 0) throw error
+      plan = prepareTalk(req, options)
+      tools = plan.tools
+      messages = plan.build(memory)
+      return ask()
+    })
     signal.throwIfAborted()
     assertComplete(answer)
 

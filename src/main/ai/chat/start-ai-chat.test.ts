@@ -38,6 +38,7 @@ const options: AiChatOptions = {
   localUrl: server.url,
   localModel: 'small',
   allowSchema: true,
+  allowChanges: true,
   allowRowData: true,
 }
 
@@ -100,6 +101,37 @@ test('reads for the model, tells it new notes, and streams what it says', async 
     { role: 'assistant', tool_calls: [{ id: 'c1' }], reasoning_details: [reasoning] },
     { role: 'tool', tool_call_id: 'c1', content: '{"rowCount":1}' },
   ])
+})
+
+test('a model that can call no tools is asked once more, for SQL in words', async () => {
+  const error = { message: 'registry.ollama.ai/library/small:latest does not support tools' }
+  server.answers.push({ status: 400, body: JSON.stringify({ error }) }, 'SELECT 1')
+  const schema = {
+    schemas: [{ name: 'public' }],
+    tables: [{ schema: 'public', name: 'orders', kind: 'table', rowCountEstimate: null }],
+    columns: [],
+  }
+  start({ agent: true, schema: schema as never }, { provider: 'local' })
+  await expect(end()).resolves.toMatchObject({ kind: 'done' })
+  expect(text()).toBe('SELECT 1')
+  const [first, second] = server.requests
+  expect(first!.tools).toBeDefined()
+  expect(second!.tools).toBeUndefined()
+  expect(second!.messages[0]!.content).toMatch(/just the SQL[^]*public\.orders/)
+  expect(second!.messages[0]!.content).not.toContain('propose_change')
+})
+
+test('a change is offered only where something can be changed', async () => {
+  server.answers.push('Yes', 'No')
+  const offered = () => server.requests.at(-1)!.tools!.map((tool) => tool.function.name)
+  start({ agent: true })
+  await end()
+  expect(offered()).toContain('propose_change')
+  events.length = 0
+  start({ agent: true }, { allowChanges: false })
+  await end()
+  expect(offered()).not.toContain('propose_change')
+  expect(server.requests.at(-1)!.messages[0]!.content).not.toContain('propose_change:')
 })
 
 test('a model that never stops calling tools is asked for its answer at last', async () => {

@@ -8,6 +8,7 @@ export interface AgentPromptParts {
   readonly ddl?: string | undefined // the compact schema, where it may be shared
   readonly context?: string | undefined // what the user is looking at
   readonly rowData: boolean
+  readonly changes: boolean // can be proposed
   readonly memory?: string | undefined // the section with the notes
   readonly memoryTools: boolean
 }
@@ -17,6 +18,7 @@ export function buildAgentSystemPrompt({
   ddl,
   context,
   rowData,
+  changes,
   memory,
   memoryTools,
 }: AgentPromptParts): string {
@@ -24,7 +26,11 @@ export function buildAgentSystemPrompt({
     `You are Ketrel's database agent. The user works in a ${flavour.name} database in a desktop client. ` +
       "You act on the user's workbench through tools. Every action is shown to the user as a card and " +
       'runs only after the user clicks it. You never change anything yourself.',
-    list('Tools:', [...TOOLS, ...(memoryTools ? MEMORY_TOOLS : [])]),
+    list('Tools:', [
+      ...TOOLS,
+      changes ? CHANGE_TOOL : NO_CHANGES,
+      ...(memoryTools ? MEMORY_TOOLS : []),
+    ]),
     list('Rules:', [
       ...RULES,
       `Write ${flavour.name} SQL. ${flavour.advice}`,
@@ -47,10 +53,14 @@ const TOOLS = [
     'choose. Use it whenever a request to show, filter, sort or limit is about a single table.',
   'run_query: run one read-only query in a new editor tab. Use it for joins, aggregates and anything ' +
     'else that the grid cannot express.',
-  'propose_change: propose one statement that changes data or schema. Use it for every change, always ' +
-    'with a short summary.',
   'open_in_editor: put SQL into a new editor tab without running it.',
 ]
+
+const CHANGE_TOOL =
+  'propose_change: propose one statement that changes data or schema. Use it for every change, always ' +
+  'with a short summary.'
+const NO_CHANGES =
+  'Nothing can be changed on this connection, so there is no tool for changes. Say so.'
 
 const MEMORY_TOOLS = [
   'remember: propose one short note about this database for future chats. The user can edit it before ' +

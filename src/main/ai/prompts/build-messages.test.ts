@@ -70,13 +70,21 @@ test('a chat knows the schema, the engine and the notes, or says nothing of them
 })
 
 test('an agent is told what it may do and see', () => {
-  const all = buildAgentMessages([question], 'mysql', shop, 'SELECT 1', true, notes, true)
+  const all = buildAgentMessages([question], 'mysql', {
+    ...{ schema: shop, context: 'SELECT 1', rowData: true, changes: true },
+    ...{ memory: notes, memoryTools: true },
+  })
   const told = systemOf(all)
   for (const part of ['MySQL/MariaDB', 'query_database', 'remember:', notes, compactShop]) {
     expect(told).toContain(part)
   }
   expect(told.endsWith('\n\n--- CURRENT TAB ---\nSELECT 1')).toBe(true)
-  const little = systemOf(buildAgentMessages([question], 'mysql', null, '  ', false, null, false))
+  const little = systemOf(
+    buildAgentMessages([question], 'mysql', {
+      ...{ schema: null, context: '  ', rowData: false, changes: false },
+      ...{ memory: null, memoryTools: false },
+    }),
+  )
   for (const part of ['query_database', 'remember', '--- SCHEMA', '--- CURRENT']) {
     expect(little).not.toContain(part)
   }

@@ -28,22 +28,27 @@ export function buildMessages(
   return [...systemMessage([role, memory]), ...capHistoryImages(messages).map(chatMsg)]
 }
 
+interface AgentKnowledge {
+  readonly schema: SchemaInfo | null | undefined
+  readonly context: Text
+  readonly rowData: boolean
+  readonly changes: boolean // can be proposed
+  readonly memory: Text
+  readonly memoryTools: boolean
+}
+
 /** A chat that may propose actions, on a SQL engine. */
 export function buildAgentMessages(
   messages: readonly AiMessage[],
   engine: Engine,
-  schema: SchemaInfo | null | undefined,
-  context: Text,
-  rowData: boolean,
-  memory: Text,
-  memoryTools: boolean,
+  { schema, context, rowData, changes, memory, memoryTools }: AgentKnowledge,
 ): AiMessage[] {
   if (!isSqlEngine(engine)) throw new Error(`There are no actions for ${engine}.`)
   const prompt = buildAgentSystemPrompt({
     flavour: sqlFlavour(engine),
     ddl: schema ? compactSchema(schema) : undefined,
     context: context?.trim() ? context : undefined,
-    rowData,
+    ...{ rowData, changes },
     memory: memory ?? undefined,
     memoryTools,
   })

@@ -78,7 +78,9 @@ const indexAdvice: Record<SqlEngine, string> = {
   ),
   mysql: indexes('CREATE INDEX', PLAIN_INDEX),
   sqlite: indexes('CREATE INDEX', PLAIN_INDEX),
-  duckdb: indexes('CREATE INDEX', PLAIN_INDEX),
+  duckdb:
+    'Give no code block: the files are only read, and take no index. If the query could be written to read ' +
+    'less of them, say how in words.',
   clickhouse:
     'Give no code block. If another sorting key, a projection or a data skipping index would clearly help, ' +
     'say so in words.',

@@ -1,5 +1,5 @@
 // Masks what Redis answers a model. The values come without names, so those are taken from the command, or from
-// the list itself where it holds the fields of a hash.
+// the list itself where it holds the fields of a hash or of a stream's entry.
 
 type MaskNamed = (name: string, value: unknown) => unknown
 
@@ -10,13 +10,21 @@ export function maskRedisReply(
 ): unknown {
   const byName = (names: readonly string[]) =>
     listOr(reply, (values) => values.map((value, index) => mask(names[index] ?? '', value)))
+  /** Each item has the name that stands before it. */
   const byField = (list: unknown) =>
     listOr(list, (items) =>
       items.map((item, index) => (index % 2 === 0 ? item : mask(String(items[index - 1]), item))),
     )
   switch (command.toUpperCase()) {
     case 'GET':
+    case 'LRANGE':
+    case 'SMEMBERS':
+    case 'ZRANGE':
+    case 'ZRANGEBYSCORE':
       return mask(key, reply)
+    case 'SSCAN':
+    case 'ZSCAN':
+      return listOr(reply, ([cursor, found]) => [cursor, mask(key, found)])
     case 'MGET':
       return byName([key, ...fields])
     case 'HGET':
@@ -27,8 +35,30 @@ export function maskRedisReply(
       return byField(reply)
     case 'HSCAN':
       return listOr(reply, ([cursor, found]) => [cursor, byField(found)])
+    case 'XRANGE':
+    case 'XREVRANGE':
+      return listOr(reply, (entries) =>
+        entries.map((entry) => listOr(entry, ([id, found]) => [id, byField(found)])),
+      )
+    case 'SLOWLOG':
+      return listOr(reply, (entries) =>
+        entries.map((entry) =>
+          listOr(entry, (parts) =>
+            parts.map((part) => (Array.isArray(part) ? asCommand(part) : part)),
+          ),
+        ),
+      )
     default:
       return mask('', reply)
+  }
+
+  /** What was sent: `SET token x`, `HSET user name Ada password x`, `AUTH user x`. */
+  function asCommand(words: readonly unknown[]): unknown[] {
+    const isLogin = /^(?:auth|hello|acl|config|migrate)$/i.test(String(words[0]))
+    return words.map((word, index) => {
+      if (index === 0) return word
+      return isLogin ? mask('password', word) : mask(String(words[index - 1]), word)
+    })
   }
 
   function listOr(value: unknown, change: (list: readonly unknown[]) => unknown): unknown {

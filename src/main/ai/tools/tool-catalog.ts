@@ -41,6 +41,18 @@ const FILTER_PARAM = {
   required: ['column', 'op', 'value'],
 }
 
+/** Left out where nothing can be changed. */
+export const PROPOSE_CHANGE = tool(
+  'propose_change',
+  'Propose ONE statement that changes data or schema (INSERT, UPDATE, DELETE, DDL). The user reviews it and ' +
+    'decides; on Postgres it is previewed in a transaction first. Read-only SQL is rejected: use run_query for it.',
+  {
+    sql: text('Exactly one statement.'),
+    summary: text('One sentence: what it does, and to how many rows.'),
+  },
+  ['sql', 'summary'],
+)
+
 /** Each becomes a card that waits for the user. */
 export const TOOLS_AGENT = [
   tool(
@@ -83,16 +95,7 @@ export const TOOLS_AGENT = [
     { sql: text('Exactly one read-only statement.'), title: text('Short tab title.') },
     ['sql'],
   ),
-  tool(
-    'propose_change',
-    'Propose ONE statement that changes data or schema (INSERT, UPDATE, DELETE, DDL). The user reviews it and ' +
-      'decides; on Postgres it is previewed in a transaction first. Read-only SQL is rejected: use run_query for it.',
-    {
-      sql: text('Exactly one statement.'),
-      summary: text('One sentence: what it does, and to how many rows.'),
-    },
-    ['sql', 'summary'],
-  ),
+  PROPOSE_CHANGE,
   tool(
     'open_in_editor',
     'Put SQL into a new editor tab without running it.',

@@ -4,6 +4,7 @@ import { startHandlers } from '../../../../tests/support/handlers'
 import { countSleepers, createPostgresDatabase, servers } from '../../../../tests/support/servers'
 import { postgresConfig } from '../../../../tests/support/worker'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
+import { openRows } from '../../../shared/results/open-rows'
 import type { StatementOrigin } from '../../session/statement-origin'
 import { createAiToolExecutor } from './tool-executor'
 
@@ -91,6 +92,19 @@ test('a cancelled chat stops its read on the server', async () => {
   expect(await read).toEqual({ error: expect.stringContaining('cancel') })
 })
 
+test('a cancelled chat stops nothing but its own read, which never starts', async () => {
+  await connect(shop)
+  const fix = { kind: 'sidebandQuery', sql: "SELECT 'built', pg_sleep(2)", isChange: true } as const
+  const building = session.callWorker(fix, 'queryResult')
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  const chat = new AbortController()
+  const read = answerOf('query_database', { sql: 'SELECT 1' }, { signal: chat.signal })
+  await session.callWorker({ kind: 'ping', message: 'it waits by now' }, 'ping')
+  chat.abort()
+  expect(openRows((await building).result).rows[0]![0]).toBe('built')
+  expect(await read).toEqual({ error: expect.stringContaining('cancel') })
+})
+
 test('Redis answers what only reads', async () => {
   await connect({ ...shop, id: 'cache', engine: 'redis', ...servers.redis, database: '0' })
   const ask = (...parts: string[]) => answerOf('redis_command', { parts })
@@ -98,7 +112,13 @@ test('Redis answers what only reads', async () => {
   expect(await ask('memory', 'usage', 'nothing')).toMatchObject({ reply: null })
   const hash = ['ai:user', 'name', 'Ada', 'password', 'hunter2']
   await session.callWorker({ kind: 'redisCommand', parts: ['HSET', ...hash] }, 'redisCommand')
+  const entry = ['XADD', 'ai:log', '*', ...hash.slice(1)]
+  await session.callWorker({ kind: 'redisCommand', parts: entry }, 'redisCommand')
+  const tokens = ['RPUSH', 'ai:tokens', 'hunter2']
+  await session.callWorker({ kind: 'redisCommand', parts: tokens }, 'redisCommand')
+  expect(JSON.stringify(await ask('LRANGE', 'ai:tokens', '0', '-1'))).not.toContain('hunter2')
   for (const command of [
+    ['XRANGE', 'ai:log', '-', '+'],
     ['HGETALL', 'ai:user'],
     ['HMGET', 'ai:user', 'name', 'password'],
     ['HSCAN', 'ai:user', '0'],
@@ -148,11 +168,29 @@ test('OpenSearch answers the first fifty hits or rows, or why they are too much'
     hits: [{ source: { level: 'warn', email: 'a•••@x.org' } }],
   })
 
+  const terms = (field: string, aggs: object = {}) => ({ terms: { field }, aggs })
+  const latest = { max: { field: 'phone_number' } }
+  const aggs = { level: terms('level', { who: terms('email.keyword', { latest }) }) }
+  const who = {
+    buckets: [{ key: 'ada@x.org', doc_count: 3, latest: { value: '+49 171 1234567' } }],
+  }
+  const aggregations = { level: { buckets: [{ key: 'warn', doc_count: 3, who }] } }
+  callWorker.mockResolvedValueOnce({
+    result: { total: 3, took: 2, hits: [], fields: [], aggregations },
+  })
+  const counted = await ask('os_search', { index: 'logs', body: JSON.stringify({ size: 0, aggs }) })
+  expect(JSON.parse(counted).aggregations.level.buckets).toMatchObject([
+    {
+      ...{ key: 'warn', doc_count: 3 },
+      who: { buckets: [{ key: 'a•••@x.org', latest: { value: '•••• 4567' } }] },
+    },
+  ])
+
   callWorker.mockResolvedValueOnce({ result: { columns, rows, total: 80, durationMs: 3 } })
   const table = JSON.parse(await ask('os_sql', { query: 'SELECT * FROM logs' }))
   expect(table).toMatchObject({ rowCount: 80, rows: { length: 50 }, truncated: true })
   expect(table.rows[7]).toEqual({ id: 7, level: 'warn' })
 
   expect(await ask('os_sql', { query: 'DELETE FROM logs' })).toContain('only a single SELECT')
-  expect(callWorker).toHaveBeenCalledTimes(3)
+  expect(callWorker).toHaveBeenCalledTimes(4)
 })

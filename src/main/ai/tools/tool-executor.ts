@@ -3,6 +3,7 @@
 
 import { randomUUID } from 'node:crypto'
 import { isAgentReadSql } from '../../../shared/ai/is-agent-read-sql'
+import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
 import { openHits } from '../../../shared/opensearch/open-hits'
@@ -13,8 +14,9 @@ import type { DatabaseSession, SentRequest } from '../../session/database-sessio
 import type { StatementOrigin } from '../../session/statement-origin'
 import type { SettingsStore } from '../../store/store'
 import type { ChatGuard } from '../actions/run-agent-action'
-import { maskDocumentForAi, maskRowsForAi } from '../mask-outgoing-rows'
+import { maskDocumentForAi, maskRowsForAi, namesForAi } from '../mask-outgoing-rows'
 import { isReadOnlyRedisCommand } from './is-read-only-redis-command'
+import { maskAggregations } from './mask-aggregations'
 import { maskRedisReply } from './mask-redis-reply'
 import { AI_TOOL_MAX_ROWS, capAiToolJson, rowRecord, serializeAiToolRows } from './tool-result'
 
@@ -83,12 +85,17 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     if (!isAgentReadSql(sql, origin.engine)) {
       return failed('rejected: only SELECT / EXPLAIN / SHOW / WITH / VALUES / TABLE allowed')
     }
-    const reply = await read({ kind: 'aiQuery', sql }, 'queryResult', signal, { kind: 'cancelAux' })
-    const { columns, rows, rowCount } = openRows(reply.result)
+    const refusal = modelReadRefusal(sql, origin.engine)
+    if (refusal !== undefined) return failed(`rejected: ${refusal}`)
+    const runId = randomUUID()
+    const request = { kind: 'aiQuery', sql, reader: 'model', runId } as const
+    const reply = await read(request, 'queryResult', signal, { kind: 'cancelAux', runId })
+    const { columns, rows, rowCount, truncated } = openRows(reply.result)
     return serializeAiToolRows({
-      columns: columns.map(({ name }) => name),
+      columns: namesForAi(settings, origin.connectionId, columns),
       rows: maskRowsForAi(settings, origin.connectionId, columns, rows),
       rowCount,
+      isCut: truncated,
     })
   }
 
@@ -116,9 +123,13 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     const request = { kind: 'osSearch', index, body, size: AI_TOOL_MAX_ROWS, requestId } as const
     const cancel = { kind: 'osCancel', requestId } as const
     const { result } = await read(request, 'osSearch', signal, cancel)
-    const { total, took, hits, fields } = openHits(result)
-    const shown = maskDocumentForAi(settings, origin.connectionId, hits.slice(0, AI_TOOL_MAX_ROWS))
-    return capAiToolJson({ total, took, hits: shown, fields })
+    const { total, took, hits, fields, aggregations } = openHits(result)
+    const mask = (name: string, value: unknown) =>
+      maskDocumentForAi(settings, origin.connectionId, value, name)
+    return capAiToolJson({
+      ...{ total, took, hits: mask('', hits.slice(0, AI_TOOL_MAX_ROWS)), fields },
+      ...(aggregations != null && { aggregations: maskAggregations(body, aggregations, mask) }),
+    })
   }
 
   async function osSql({ args, origin, signal }: ToolCall): Promise<string> {

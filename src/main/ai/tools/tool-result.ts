@@ -9,6 +9,7 @@ export interface ToolRows {
   readonly columns: readonly string[]
   readonly rows: readonly Row[]
   readonly rowCount: number
+  readonly isCut?: boolean | undefined // there are more rows than were read
   readonly extra?: Record<string, unknown> // written first
   readonly maxRows?: number
   readonly maxBytes?: number
@@ -19,13 +20,18 @@ export function serializeAiToolRows({
   columns,
   rows,
   rowCount,
+  isCut = false,
   extra,
   maxRows = AI_TOOL_MAX_ROWS,
   maxBytes = AI_TOOL_MAX_BYTES,
 }: ToolRows): string {
   const capped = { maxRows, maxBytes }
+  // Without a word the model would take the table for an empty one.
+  if (isCut && rows.length === 0) {
+    return JSON.stringify({ ...extra, error: ROW_TOO_LONG, columns, capped, truncated: true })
+  }
   for (let taken = Math.min(rows.length, maxRows); ; taken = Math.floor(taken / 2)) {
-    const truncated = taken < rows.length || taken < rowCount
+    const truncated = isCut || taken < rows.length || taken < rowCount
     const shown = rows.slice(0, taken).map((row) => rowRecord(columns, row))
     const text = JSON.stringify({ ...extra, rowCount, columns, rows: shown, truncated, capped })
     if (Buffer.byteLength(text) <= maxBytes) return text
@@ -41,6 +47,8 @@ export function capAiToolJson(value: unknown, maxBytes = AI_TOOL_MAX_BYTES): str
   return JSON.stringify({ error: TOO_LONG, capped: { maxBytes }, truncated: true, preview })
 }
 
+const ROW_TOO_LONG =
+  'there are rows, but the first one is too long to be read: select fewer columns, or the beginning of long texts'
 const TOO_LONG = 'tool result exceeded byte cap'
 const PREVIEW_LENGTH = 512
 

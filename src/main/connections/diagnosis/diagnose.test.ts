@@ -207,6 +207,14 @@ describe('files', () => {
 test.each<[string, string, object, object?]>([
   ['server-not-ready', 'the database system is starting up', { code: '57P03' }],
   ['server-full', 'Too many connections', { errno: 1040, sqlstate: '08004' }, { engine: 'mysql' }],
+  ['user-not-allowed', "Access denied for user 'a'@'b'", { errno: 1698 }, { engine: 'mysql' }],
+  [
+    'user-not-allowed',
+    'Server requests authentication using unknown plugin client_ed25519. See TODO',
+    { code: 'AUTH_SWITCH_PLUGIN_ERROR' },
+    { engine: 'mysql' },
+  ],
+  ['server-not-ready', 'The server stopped answering after the login.', { code: 'ETIMEDOUT' }],
   ['server-not-ready', 'LOADING Redis is loading the dataset in memory', {}, { engine: 'redis' }],
   ['no-answer', 'timeout expired', {}],
   ['no-route', 'connect EHOSTUNREACH 10.0.0.1:5432', { code: 'EHOSTUNREACH' }],
@@ -222,9 +230,22 @@ test.each<[string, string, object, object?]>([
   expect(diagnosis.raw).toContain(message)
 })
 
-test('TLS that the server insists on', () => {
-  const message =
-    'no pg_hba.conf entry for host "10.1.2.3", user "ann", database "shop", no encryption'
+test('a port that listens is not called unreachable, whatever speaks there', async () => {
+  const error = Object.assign(new Error('connect ETIMEDOUT'), { code: 'ETIMEDOUT' })
+  const config = connection({ engine: 'redis', ...servers.redis, ssl: true })
+  const { message } = await diagnosedError({
+    error,
+    config,
+    ssh: undefined,
+    forwardError: undefined,
+  })
+  expect(message).toContain('The server has no TLS on this port')
+})
+
+test.each([
+  'no pg_hba.conf entry for host "10.1.2.3", user "ann", database "shop", no encryption',
+  'pg_hba.conf rejects connection for host "10.1.2.3", user "ann", database "shop", no encryption',
+])('TLS that the server insists on: %s', (message) => {
   const error = Object.assign(new Error(message), { code: '28000' })
   const { field, detail, fixes } = diagnose({
     ...{ error, config: connection({ user: 'ann' }), ssh: undefined, forwardError: undefined },
@@ -234,17 +255,17 @@ test('TLS that the server insists on', () => {
   expect(fixes[0]).toContain('Turn TLS on')
 })
 
-test('the page gets the diagnosis in the message, and no secret with it', () => {
+test('the page gets the diagnosis in the message, and no secret with it', async () => {
   const ssh = ConnectionSshConfig.parse({ host: 'jump', user: 'ann', password: 'jump-secret' })
   const config = connection({
     ...{ engine: 'redis', password: 'db-secret', host: 'sentinel://s3ntinel@h1,h2/master' },
   })
   const error = new Error('WRONGPASS for db-secret and jump-secret at sentinel://s3ntinel@h1')
-  const { message } = diagnosedError({ error, config, ssh, forwardError: undefined })
+  const { message } = await diagnosedError({ error, config, ssh, forwardError: undefined })
   expect(message).not.toMatch(/db-secret|jump-secret|s3ntinel/)
   expect(readConnectError(message).diagnosis).toMatchObject({ cause: 'password-rejected' })
 
   const unknown = new Error('Strange things with db-secret\nand more')
-  const told = diagnosedError({ error: unknown, config, ssh, forwardError: undefined })
+  const told = await diagnosedError({ error: unknown, config, ssh, forwardError: undefined })
   expect(told.message).toBe('Strange things with ***')
 })

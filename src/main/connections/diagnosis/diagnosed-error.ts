@@ -1,7 +1,10 @@
 import { connectErrorMessage } from '../../../shared/connections/connect-error'
 import type { ConnectDiagnosisSchema } from '../../../shared/connections/connect-test'
 import type { ConnectionFailure } from '../connection-services'
+import { openSocket } from '../open-socket'
 import { diagnose, UNKNOWN_CAUSE } from './diagnose'
+
+const LISTENS_WITHIN_MS = 2_000
 
 /** The error that the page gets for a failed connect: only its message crosses to it. */
 export class DiagnosedError extends Error {
@@ -14,6 +17,20 @@ export class DiagnosedError extends Error {
   }
 }
 
-export function diagnosedError(failure: ConnectionFailure): Error {
-  return new DiagnosedError(diagnose(failure), failure.error)
+export async function diagnosedError(failure: ConnectionFailure): Promise<Error> {
+  const diagnosis = diagnose(failure)
+  const isSilent = diagnosis.cause === 'no-answer' && (await isListening(failure))
+  return new DiagnosedError(isSilent ? diagnose(failure, 'tcp') : diagnosis, failure.error)
+}
+
+/** A client says the same of a port that nobody can reach and of one where something else listens. */
+async function isListening({ config, ssh, forwardError }: ConnectionFailure): Promise<boolean> {
+  if (ssh) return forwardError === undefined
+  try {
+    const socket = await openSocket(config, AbortSignal.timeout(LISTENS_WITHIN_MS))
+    socket.destroy()
+    return true
+  } catch {
+    return false
+  }
 }

@@ -14,9 +14,14 @@ import type { Diagnosis, Failure } from './failure'
 
 export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
   const { info, config } = failure
+  if (info.code === 'AUTH_SWITCH_PLUGIN_ERROR') return otherMethod(failure)
   switch (info.errno ?? 0) {
+    case 1698: {
+      const detail =
+        'This account knows its user by the server’s own machine, and not by a password.'
+      return userNotAllowed(failure, detail, 'Ask for an account with a password.')
+    }
     case 1045:
-    case 1698:
       return wrongPassword(
         failure,
         'MySQL ties users to addresses: this one may not be allowed in from yours.',
@@ -64,11 +69,14 @@ export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
     }
     case 1251:
     case 1524:
-    case 2059: {
-      const detail = 'This account logs in by a method that Ketrel cannot use.'
-      return userNotAllowed(failure, detail, 'Ask for an account with an ordinary password.')
-    }
+    case 2059:
+      return otherMethod(failure)
     case 1053:
       return serverNotReady(failure, 'The server is shutting down', 'It takes no new connections.')
   }
+}
+
+function otherMethod(failure: Failure): Diagnosis {
+  const detail = 'This account logs in by a method that Ketrel cannot use.'
+  return userNotAllowed(failure, detail, 'Ask for an account with an ordinary password.')
 }

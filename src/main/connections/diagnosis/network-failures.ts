@@ -1,5 +1,6 @@
 // The way to the server: its name, its port, and whatever stands between.
 
+import { serverNotReady } from './account-diagnoses'
 import { addressOf, type Diagnosis, ENGINES, type Failure, fixes, typingSlip } from './failure'
 import { WRONG_SERVICE } from './failure-code'
 import { noTls } from './tls-failures'
@@ -38,6 +39,7 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
         field: 'port',
       }
     case 'ETIMEDOUT':
+      if (failure.message.includes('after the login')) return fellSilent(failure)
       return failure.reached ? wrongService(failure) : noAnswer(failure)
     case 'EHOSTUNREACH':
     case 'ENETUNREACH':
@@ -66,6 +68,11 @@ export function diagnoseNetwork(failure: Failure): Diagnosis | undefined {
     case 'HPE_INVALID_CONSTANT':
       return wrongService(failure)
   }
+}
+
+function fellSilent(failure: Failure): Diagnosis {
+  const detail = 'It took the login. It may be busy, or a pooler before it has no session left.'
+  return serverNotReady(failure, 'The server stopped answering', detail)
 }
 
 function noAnswer({ config }: Failure): Diagnosis {

@@ -81,9 +81,10 @@ function refusedLogin(failure: Failure): Diagnosis {
       'Or ask for ALTER ROLE … LOGIN.',
     )
   }
-  const from = /no pg_hba\.conf entry for (?:replication connection from )?host "([^"]+)"/i.exec(
-    message,
-  )?.[1]
+  const from =
+    /pg_hba\.conf (?:entry|rejects connection) for (?:replication connection from )?host "([^"]+)"/i.exec(
+      message,
+    )?.[1]
   if (from) {
     const entry = `Ask for an entry in pg_hba.conf for ${from}, this user and this database.`
     return config.ssl

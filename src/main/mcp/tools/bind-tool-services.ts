@@ -36,7 +36,7 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
       }
       signal.addEventListener('abort', cancel)
       try {
-        const options = { runId, timeoutMs: QUERY_WITHIN_MS }
+        const options = { runId, timeoutMs: QUERY_WITHIN_MS, reader: 'model' } as const
         return openRows(await isolated.runIsolatedRead(connectionId, sql, maxRows, options))
       } finally {
         signal.removeEventListener('abort', cancel)

@@ -1,7 +1,7 @@
 // The tools that change something, which only the user can do: they put a proposal before the user and say how
 // it went.
 
-import { isSqlEngine } from '../../../shared/engines/engine-caps'
+import { isSqlEngine, takesChanges } from '../../../shared/engines/engine-caps'
 import type { ProposalKind } from '../proposals/proposal-outcome'
 import type { Proposals } from '../proposals/proposals'
 import type { McpCall } from '../protocol/mcp-handler'
@@ -39,7 +39,7 @@ export function proposalTools(services: ToolServices) {
       const [sql, summary] = [textArg(args, 'sql'), textArg(args, 'summary')]
       audited.sql = sql
       if (sql === '') throw new ToolRefusal('sql is required.', { outcome: 'error' })
-      if (!isSqlEngine(connection.engine)) {
+      if (!isSqlEngine(connection.engine) || !takesChanges(connection.engine)) {
         const words = `Changes on ${connection.engine} connections are not supported over MCP yet.`
         throw new ToolRefusal(words, { outcome: 'error', reason: 'engine' })
       }

@@ -1,6 +1,7 @@
 // The tools that read: which databases there are, their structure, their rows and the notes about them.
 
 import { agentReadSandboxed, isAgentReadSql } from '../../../shared/ai/is-agent-read-sql'
+import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
 import { uniqueColumnKeys } from '../../../shared/exports/json-record'
@@ -107,6 +108,7 @@ export function readTools(services: ToolServices) {
         columns: uniqueColumnKeys(columns), // a join may give two of one name
         rows: services.maskRows(id, columns, rows).map((row) => row.map(shortCell)),
         rowCount: Math.max(rowCount, result.rows.length),
+        isCut: result.truncated,
         maxRows,
         maxBytes: MAX_RESULT_BYTES,
       })
@@ -156,7 +158,8 @@ function queryRefusal(sql: string, engine: string): ToolRefusal | undefined {
       'propose_change to change data.'
     return new ToolRefusal(words, { outcome: 'denied', reason: 'not read-only' })
   }
-  return undefined
+  const reason = modelReadRefusal(sql, engine)
+  return reason === undefined ? undefined : new ToolRefusal(reason, { outcome: 'denied' })
 }
 
 function rowLimit(wanted: unknown): number {

@@ -9,31 +9,51 @@ import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 const SHORTEST_VALUE = 3 // a shorter one would be found in every other word
 const PATH = /(?:[a-z]:)?(?:[\\/][\w .@~+()-]+){2,}[\\/]?/gi
 
-export function scrubForClient(text: string, knownValues: readonly string[]): string {
-  // A value that is part of another one must not tear it apart.
-  const longestFirst = [...knownValues].sort((a, b) => b.length - a.length)
-  const unknown = longestFirst.reduce((scrubbed, value) => scrubbed.replaceAll(value, '…'), text)
+export interface KnownValues {
+  readonly logins: readonly string[] // part of many words, such as "ops" of "ops_hour"
+  readonly others: readonly string[] // hidden wherever they stand
+}
+
+export function scrubForClient(text: string, { logins, others }: KnownValues): string {
+  const withoutOthers = longestFirst(others).reduce(
+    (scrubbed, value) => scrubbed.replaceAll(value, '…'),
+    text,
+  )
+  const unknown = longestFirst(logins).reduce(replaceWord, withoutOthers)
   return hideRowValues(beginningOf(unknown)).replace(PATH, '…')
+}
+
+/** A value that is part of another one must not tear it apart. */
+function longestFirst(values: readonly string[]): string[] {
+  return [...values].sort((a, b) => b.length - a.length)
+}
+
+function replaceWord(text: string, word: string): string {
+  const [first = '', ...others] = text.split(word)
+  return others.reduce((before, after) => {
+    const isPart = /[\p{L}\p{N}_]/u.test(`${before.slice(-1)} ${after.slice(0, 1)}`)
+    return before + (isPart ? word : '…') + after
+  }, first)
 }
 
 export function knownValuesOf(
   connections: readonly ConnectionConfig[],
   ssh: ConnectionSshConfig | null,
-): string[] {
-  const values = connections.flatMap(({ password, host, user, database, tls, duckdb }) => [
-    ...[password, host, user, /[\\/]/.test(database) ? database : ''],
+): KnownValues {
+  const others = connections.flatMap(({ password, host, database, tls, duckdb }) => [
+    ...[password, host, /[\\/]/.test(database) ? database : ''],
     ...[tls?.caFile, tls?.certFile, tls?.keyFile],
     ...(duckdb?.files ?? []),
   ])
   if (ssh) {
-    values.push(
-      ssh.host,
-      ssh.user,
-      ssh.password,
-      ssh.privateKey,
-      ssh.passphrase,
-      ssh.privateKeyPath,
-    )
+    others.push(ssh.host, ssh.password, ssh.privateKey, ssh.passphrase, ssh.privateKeyPath)
   }
+  return {
+    logins: longEnough([...connections.map(({ user }) => user), ssh?.user]),
+    others: longEnough(others),
+  }
+}
+
+function longEnough(values: readonly (string | undefined)[]): string[] {
   return values.filter((value) => value !== undefined && value.length >= SHORTEST_VALUE) as string[]
 }

@@ -111,6 +111,7 @@ export function AiComposer({
         </div>
         <textarea
           ref={box}
+          data-typing="" // whatever else in the panel loses the focus
           rows={2}
           aria-label="Message the assistant"
           value={draft}

@@ -53,12 +53,19 @@ export function ComposerControls({
         >
           <Paperclip />
         </IconButton>
+        {/* Two buttons, and not one that changes: the next key must not press the other. */}
         {isAnswering ? (
-          <RoundButton aria-label="Stop" onClick={onStop} className="bg-fg text-background">
+          <RoundButton
+            key="stop"
+            aria-label="Stop"
+            onClick={onStop}
+            className="bg-fg text-background"
+          >
             <Square className="size-2.5 fill-current" />
           </RoundButton>
         ) : (
           <RoundButton
+            key="send"
             aria-label="Send (Enter)"
             disabled={!canSend}
             onClick={onSend}

@@ -39,6 +39,12 @@ export function FixAnswer({
       ) : (
         <StatementDiff before={failed.slice(0, MOST_SQL_SENT)} after={fix.sql} />
       )}
+      {!fix.hasSecrets && (
+        <Hint>
+          Passwords are not sent, and this answer leaves out where one belongs. Copy what you need
+          from the fix.
+        </Hint>
+      )}
       {isCut && (
         <Hint>
           The statement is too long to be sent as a whole: only its first{' '}

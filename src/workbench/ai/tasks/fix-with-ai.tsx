@@ -12,6 +12,7 @@ import {
   readFix,
   type SqlFix,
 } from '../../store/ai/tasks/fix-sql'
+import { hideSecrets } from '../../../shared/redaction/hide-secrets'
 import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 import { runAiTask } from '../../store/ai/tasks/run-ai-task'
 import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
@@ -51,7 +52,7 @@ export function FixWithAi({ tabId, sql, error }: FixWithAiProps) {
 
   const { state } = run
   const fix = state === 'done' ? run.result.fix : undefined
-  const canApply = fix !== undefined && !isSameStatement(fix.sql, sql) && isWhole(sql)
+  const canApply = fix?.hasSecrets === true && !isSameStatement(fix.sql, sql) && isWhole(sql)
   return (
     <section aria-label="Fix with AI" className="flex min-w-0 flex-col gap-3">
       {(state === 'done' || state === 'failed') && (
@@ -141,8 +142,9 @@ function isWhole(sql: string): boolean {
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
   const { activeConfig, settings } = useSession.getState()
   const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
-  const prompt = fixSqlPrompt(sql, rowData ? error : hideRowValues(error))
+  const hidden = hideSecrets(sql)
+  const prompt = fixSqlPrompt(hidden, rowData ? error : hideRowValues(error))
   const schema = await schemaForTask(`${sql}\n${error}`)
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })
-  return { text, fix: readFix(text, activeConfig?.engine) }
+  return { text, fix: readFix(text, hidden, activeConfig?.engine) }
 }

@@ -2,8 +2,9 @@ import { useState } from 'react'
 import { plural } from '../../../shared/plural'
 import { clearGridMessage, showGridError } from '../cells/grid-messages'
 import { stageWrites } from '../cells/stage-cells'
-import { parseClipboardBlock } from '../clipboard-block'
+import { pastedCells } from '../copied-cells'
 import type { GridModel } from '../grid-model'
+import { mayEdit } from '../may-edit'
 import { positionOf, selectedCells, type GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
 import { errorText } from '../../../shared/errors/error-text'
@@ -50,7 +51,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
     return writable
   })
   useGridCommand(grid, 'paste', (cell, { text = '' }) => {
-    if (!writable || text === '') return false
+    if (text === '' || !mayEdit(grid)) return false
     const plan = pastePlan(grid, cell, text)
     if (plan.overflow.length > 0) ask({ about: 'new-rows', plan })
     else paste(grid, plan, { withNewRows: false })
@@ -105,7 +106,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
 function pastePlan(grid: GridModel, { row, col }: GridCell, text: string): PastePlan {
   const { range, columns, rows, result } = grid
   return planPaste({
-    block: parseClipboardBlock(text),
+    block: pastedCells(text),
     anchor: { row, pos: Math.max(0, positionOf(columns, col)) },
     range,
     visibleCols: columns.map(({ originalIndex }) => originalIndex),

@@ -4,8 +4,10 @@ import { rowKeyOf, pkValuesFromRow } from '../../store/edits/row-key-of'
 import type { CellText } from '../cell-display'
 import { CellPlace } from '../cell-place'
 import { nextCell, prevCell } from '../cell-steps'
+import { isTypedCell } from '../display-rows'
 import type { GridCommandDetail, GridModel } from '../grid-model'
 import { positionOf, type GridCell } from '../selection-range'
+import { mayEdit } from '../may-edit'
 import { useGridCommand } from '../use-grid-command'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
@@ -38,12 +40,13 @@ interface OpenEdit {
   readonly initial: CellText
   readonly value: CellText // as typed so far
   readonly typed?: string | undefined // the character that opened the editor
+  readonly isComposed?: boolean // the grid still has the focus, and the keys that make its first letters
   readonly reading?: Promise<CellText> | undefined // the cell's own text, while it is on its way
 }
 
 /** The editor of the selected cell, and the keys that change cells and rows. */
 export function CellEditing({ grid }: { grid: GridModel }) {
-  const { rows, columns, result, tab, writable } = grid
+  const { rows, columns, result, tab } = grid
   const types = useCellTypes(tab, result.columns)
   const [edit, setEdit] = useState<OpenEdit | null>(null)
   const [lost, setLost] = useState<OpenEdit | null>(null) // its row is gone
@@ -58,19 +61,19 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   }, [lost, tab.id])
 
   useGridCommand(grid, 'editCell', begin)
-  useGridCommand(grid, 'setNull', () => writable && (setSelectionNull(grid), true))
-  useGridCommand(grid, 'deleteRows', () => writable && (deleteOrRestoreRows(grid), true))
+  useGridCommand(grid, 'setNull', () => mayEdit(grid) && (setSelectionNull(grid), true))
+  useGridCommand(grid, 'deleteRows', () => mayEdit(grid) && (deleteOrRestoreRows(grid), true))
   useGridCommand(grid, 'fillDown', (cell) => {
-    if (!writable) return false
+    if (!mayEdit(grid)) return false
     const { range } = grid
     void (range && range.r1 > range.r0 ? fillDown(grid) : duplicateRowAt(grid, cell.row))
     return true
   })
 
-  function begin(cell: GridCell, { typed }: GridCommandDetail): boolean {
+  function begin(cell: GridCell, { typed, isComposing = false }: GridCommandDetail): boolean {
     const row = rows[cell.row]
     const type = types[cell.col]
-    if (!writable || !row || !type || row.status === 'deleted') return false
+    if (!mayEdit(grid) || !row || !type || row.status === 'deleted') return false
     if (type.isSetByServer) {
       showGridNote(tab.id, 'The server sets the values of this column itself.')
       return false
@@ -82,15 +85,26 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       )
       return false
     }
+    if (edit?.isComposed) {
+      const isGivenUp = typed === '' && !isComposing
+      setEdit(isGivenUp ? null : { ...edit, value: typed ?? '', isComposed: isComposing })
+      return true
+    }
+    // What is chosen, and not written, waits for the whole letter.
+    if (typed === '' || (isComposing && type.kind !== 'text')) return false
     clearGridMessage({ onlyError: true })
     const reading = isLoadedInexactly(grid, cell) ? exactTextAt(grid, cell) : undefined
-    const initial = reading ? '' : grid.textAt(cell.row, cell.col)
+    // A hidden copy can be typed over, and shows nothing of itself meanwhile.
+    const isHidden =
+      !isTypedCell(row, cell.col) && grid.masking.isHidden(row.originalIndex, cell.col)
+    const initial = reading || isHidden ? '' : grid.textAt(cell.row, cell.col)
     setEdit({
       ...{ id: ++lastOpened, cell, result, initial, reading },
       rowId: rowIdAt(grid, cell.row),
       savedRowId: keyOf(grid, row.row),
       value: type.kind === 'text' && typed !== undefined ? typed : initial,
       typed,
+      isComposed: isComposing,
     })
     // The editor does not wait for the text, or the next keys would still go to the grid.
     reading?.then(
@@ -141,6 +155,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
           key={edit.id}
           label={name}
           value={edit.value}
+          takesFocus={!edit.isComposed}
           fault={edit.value === edit.initial ? undefined : valueFault(type, edit.value)}
           onChange={(value) => setEdit({ ...edit, value })}
           onCommit={commit}

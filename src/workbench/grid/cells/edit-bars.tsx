@@ -1,7 +1,9 @@
 import { useEffect } from 'react'
 import { saysNothingSaved, withoutNothingSaved } from '../../../shared/errors/may-have-committed'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { UNKNOWN_OUTCOME } from '../../store/edits/commit-edits'
 import { keyOfEdit, type EditConflictReview } from '../../store/edits/pending-edit'
+import { runCommand } from '../../commands/run-command'
 import { editsOf } from '../../store/edits/edits-by-tab'
 import { findTable } from '../../store/tables/table-key'
 import type { GridModel } from '../grid-model'
@@ -13,7 +15,10 @@ import { clearGridMessage, useGridMessage } from './grid-messages'
 
 const NOTE_MS = 10_000
 
-/** Above the rows: why a change was not taken, why a commit failed, or what a change came to. */
+/**
+ * Why a change was not taken, why a commit failed, or what a change came to. Below the rows, so that none moves
+ * under the pointer.
+ */
 export function EditBars({ grid }: { grid: GridModel }) {
   const { tab } = grid
   const message = useGridMessage(({ message }) => (message?.tabId === tab.id ? message : null))
@@ -30,17 +35,25 @@ export function EditBars({ grid }: { grid: GridModel }) {
       editsOf(pendingEditsByTab, tab.id).length > 0 &&
       findTable(schema, tab.tableSchema ?? '', tab.tableName ?? '')?.savesAtOnce === true,
   )
-  const isNote = message?.kind === 'note'
+  const isNote = message !== null && message.kind !== 'error'
+  const isLocked = useSession(({ editMode }) => !editMode)
+  const shown = useShownError()
   useEffect(() => {
     if (!isNote) return
     const timer = setTimeout(() => clearGridMessage(), NOTE_MS)
     return () => clearTimeout(timer)
   }, [isNote, message])
 
+  function unlock() {
+    runCommand('toggleEditMode')
+    clearGridMessage()
+    grid.refocus()
+  }
+
   if (message?.kind === 'error') {
     return (
       <Bar tone="danger" onDismiss={() => clearGridMessage()}>
-        {message.text}
+        {shown(message.text)}
       </Bar>
     )
   }
@@ -77,8 +90,24 @@ export function EditBars({ grid }: { grid: GridModel }) {
         }
       >
         <strong className="text-danger-text">{headline(failure.message, review)}</strong>{' '}
-        {withoutNothingSaved(failure.message)}
+        {shown(withoutNothingSaved(failure.message))}
       </Bar>
+    )
+  }
+  if (message?.kind === 'locked') {
+    return (
+      isLocked && (
+        <Bar
+          onDismiss={() => clearGridMessage()}
+          action={
+            <Button type="button" size="xs" onClick={unlock}>
+              Unlock
+            </Button>
+          }
+        >
+          {message.text}
+        </Bar>
+      )
     )
   }
   if (message) return <Bar onDismiss={() => clearGridMessage()}>{message.text}</Bar>
@@ -94,7 +123,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
 
 function Bar(notice: NoticeProps) {
   return (
-    <div className="order-first shrink-0 border-b border-line bg-background p-1.5">
+    <div data-grid-bar className="order-last shrink-0 border-t border-line bg-background p-1.5">
       <Notice {...notice} />
     </div>
   )

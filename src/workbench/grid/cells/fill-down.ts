@@ -1,6 +1,7 @@
 // Copies the first row of the selected block into its other rows.
 
 import type { CellText } from '../cell-display'
+import { isTypedCell } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import { errorText } from '../../../shared/errors/error-text'
 import { exactTextAt } from './exact-text'
@@ -14,6 +15,14 @@ export async function fillDown(grid: GridModel): Promise<void> {
     return
   }
   try {
+    const top = grid.rows[range.r0]
+    const isHidden = (col: number) =>
+      top && !isTypedCell(top, col) && grid.masking.isHidden(top.originalIndex, col)
+    if (
+      columns.slice(range.p0, range.p1 + 1).some(({ originalIndex }) => isHidden(originalIndex))
+    ) {
+      throw new Error('a cell is masked in presentation mode — reveal it before copying it')
+    }
     const sources = await Promise.all(
       columns.slice(range.p0, range.p1 + 1).map(async ({ originalIndex: col }) => ({
         col,

@@ -18,6 +18,7 @@ export interface EditEnd {
 export interface InlineEditorProps {
   readonly label: string
   readonly value: CellText
+  readonly takesFocus: boolean
   readonly fault: string | undefined
   readonly onChange: (value: string) => void
   /** False when the value could not be staged; the editor then stays. */
@@ -32,6 +33,7 @@ export interface InlineEditorProps {
 export function InlineEditor({
   label,
   value,
+  takesFocus,
   fault,
   onChange,
   onCommit,
@@ -44,11 +46,11 @@ export function InlineEditor({
   usePressElsewhere(editor, () => onCommit(value, { refocus: false }))
   useEffect(() => {
     const { current } = field
-    if (!current) return
+    if (!current || !takesFocus) return
     current.focus()
     current.setSelectionRange(current.value.length, current.value.length)
     current.scrollTop = current.scrollHeight // to the caret
-  }, [])
+  }, [takesFocus])
 
   function useKey(event: KeyboardEvent) {
     const { key, shiftKey: shift, altKey: alt } = event

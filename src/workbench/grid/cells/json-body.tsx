@@ -1,6 +1,7 @@
 import { Trash2 } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { minifyJson, prettyJson } from '../../../shared/json-text'
+import { matchesChord } from '../../../shared/keymap/match-chord'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { Hint } from '../../ui/hint'
@@ -89,8 +90,8 @@ export function JsonBody({ draft, onDraft, isWaiting }: JsonBodyProps) {
             isAllWanted.current = false
             onDraft(text)
           }}
-          onKeyDown={({ key, ctrlKey, metaKey }) => {
-            if (key === 'a' && (ctrlKey || metaKey)) isAllWanted.current = true
+          onKeyDown={({ nativeEvent }) => {
+            if (matchesChord(nativeEvent, { key: 'a', mod: true })) isAllWanted.current = true
           }}
           className="resize-y"
         />

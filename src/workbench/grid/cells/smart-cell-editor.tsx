@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState, type KeyboardEvent } from 'react'
 import { MOD, isMac } from '../../ui/shortcut'
+import { dateReader } from '../../store/edits/edit-target'
 import { offerToFinish } from '../../store/edits/open-editor'
+import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
@@ -69,10 +71,16 @@ export function SmartCellEditor({
   const latest = useRef(typed) // what a field within the value gives when it is left by force
   const [bodyError, setBodyError] = useState<string>()
   const check = (value: string | null) => checkDraft(kind, checkedAs, labels, value)
-  const { error: draftError, warning } = useMemo(
-    () => checkDraft(kind, checkedAs, labels, isWaiting ? null : draft),
-    [kind, checkedAs, labels, isWaiting, draft],
+  // A date may be typed as one writes it at home.
+  const stored = useMemo(
+    () => dateReader(useSession.getState)(columnName, draft),
+    [columnName, draft],
   )
+  const { error: draftError, warning = stored === draft ? undefined : `Stored as ${stored}` } =
+    useMemo(
+      () => checkDraft(kind, checkedAs, labels, isWaiting ? null : stored),
+      [kind, checkedAs, labels, isWaiting, stored],
+    )
   const error = bodyError ?? draftError
   const isReadOnly = kind === 'bytea' && !byteaEditable(initial)
   const isSingleLine = !SEVERAL_LINES.includes(kind)

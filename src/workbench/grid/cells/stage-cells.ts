@@ -1,5 +1,5 @@
 // How the grid's menus, keys and dialogs change cells. Everything here only stages; what could not be staged
-// is said above the rows.
+// is said below the rows.
 
 import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
@@ -18,7 +18,7 @@ export interface CellWrite extends GridCell {
   readonly value: string | null
 }
 
-/** False when the value could not be staged, which is said above the rows. */
+/** False when the value could not be staged, which is said below the rows. */
 export function writeCell(grid: GridModel, cell: GridCell, value: string | null): boolean {
   return tryToStage(grid, () => stageCell(grid, cell, value))
 }
@@ -122,7 +122,7 @@ export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Pro
   try {
     const { insertRows, duplicateRow } = useSession.getState()
     // As staged, and not through the insert form, which takes an empty text for no value.
-    if (source.insert) insertRows([source.insert.values ?? {}])
+    if (source.insert) insertRows([source.insert.values ?? {}], source.insert.copied)
     else await duplicateRow(source.originalIndex)
     selectNewestRow()
   } catch (error) {

@@ -65,6 +65,7 @@ export function ColumnCombobox({
           empty="No matching column"
           maxHeight={280}
           isChosen={({ name }) => name === value}
+          startsAtChosen
           onChoose={({ name }) => {
             // At once, and not when the list has faded: the next key is already meant for the value.
             flushSync(() => onChange(name))

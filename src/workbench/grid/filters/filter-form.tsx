@@ -1,5 +1,6 @@
 import { Plus } from 'lucide-react'
 import { useRef, useState, type KeyboardEvent, type ReactNode } from 'react'
+import { dateReader } from '../../store/edits/edit-target'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useSession } from '../../store/use-session'
 import type { TableFilter } from '../../store/tabs/workbench-tab'
@@ -31,6 +32,7 @@ import {
   type FilterOperator,
 } from '../../store/tables/filter-operators'
 import { useFilterColumns } from './use-filter-columns'
+import { useShownFilterValue } from './use-shown-filter-value'
 import { ValueAutocomplete } from './value-autocomplete'
 
 let unfinished: string | undefined
@@ -84,6 +86,9 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
   const column = edited.column ?? filter?.column ?? proposed?.name ?? ''
   const op = edited.op ?? filter?.op ?? defaultOperatorFor(typeOf(column))
   const value = edited.value ?? filter?.value ?? ''
+  // A hidden value can be typed over. Left alone, it stays what it is.
+  const shown = useShownFilterValue(filter ?? { column, value: '' })
+  const isHidden = filter !== undefined && value === filter.value && shown !== value
   const draft: FilterDraft = { column, op, value }
   const problem = filterProblem(draft)
 
@@ -100,13 +105,16 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
     setAttempted(true)
     if (problem !== undefined) return
     const { addFilter, updateFilter } = useSession.getState()
-    if (filter) updateFilter(filter.id, draft)
-    else addFilter({ id: newFilterId(), ...draft })
+    const read = dateReader(useSession.getState) // as for a cell: 04.03.2024 is the fourth of March
+    const saved = { ...draft, value: read(column, value) ?? '' }
+    if (filter) updateFilter(filter.id, saved)
+    else addFilter({ id: newFilterId(), ...saved })
     onDone()
   }
 
   const input = {
-    value,
+    value: isHidden ? '' : value,
+    ...(isHidden && { placeholder: shown }),
     'aria-label': 'Filter value',
     onChange: (typed: string) => setEdited({ ...draft, value: typed }),
     onEnter: save,
@@ -120,7 +128,7 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           value={column}
           onChange={chooseColumn}
           next={() => form.current?.querySelector('input')}
-          startsOpen={!filter && !selected}
+          startsOpen={!filter}
         />
         <Select
           value={op}
@@ -150,8 +158,8 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           </SelectContent>
         </Select>
       </div>
-      {isList && <PlainValue {...input} placeholder="a, b, c" />}
-      {op === 'BETWEEN' && <PlainValue {...input} placeholder="low, high" />}
+      {isList && <PlainValue placeholder="a, b, c" {...input} />}
+      {op === 'BETWEEN' && <PlainValue placeholder="low, high" {...input} />}
       {needsValue(op) && !isList && op !== 'BETWEEN' && (
         <ValueAutocomplete
           key={column}
@@ -185,12 +193,13 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
 
 export interface FilterValueProps {
   value: string
+  placeholder?: string
   'aria-label': string
   onChange: (value: string) => void
   onEnter: () => void
 }
 
-function PlainValue({ onChange, onEnter, ...input }: FilterValueProps & { placeholder: string }) {
+function PlainValue({ onChange, onEnter, ...input }: FilterValueProps) {
   return (
     <Input
       {...input}

@@ -1,6 +1,7 @@
 // The strip above a table's rows: its filters, each of which the server applies.
 
 import { ListFilter, Plus } from 'lucide-react'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { showsOldRows } from '../../store/query/error-view'
 import { useActiveTab } from '../../store/tabs/use-active-tab'
 import { Button } from '../../ui/button'
@@ -17,6 +18,7 @@ const TEASED_COLUMNS = 3
 
 export function FilterRow() {
   const tab = useActiveTab()
+  const shown = useShownError()
   if (tab?.kind !== 'table') return null
   const { filters, sql, queryError } = tab
   return (
@@ -40,7 +42,7 @@ export function FilterRow() {
       </Strip>
       {showsOldRows(tab) && (
         <p className="max-h-20 shrink-0 overflow-auto border-b border-line bg-background px-3.5 py-1.5 font-mono text-12 wrap-anywhere whitespace-pre-wrap text-danger-text select-text">
-          {queryError}
+          {shown(queryError)}
         </p>
       )}
     </>

@@ -6,7 +6,10 @@ import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import type { TableFilter } from '../../store/tabs/workbench-tab'
 import { useSession } from '../../store/use-session'
 
-export function useShownFilterValue({ column, value }: TableFilter): string {
+export function useShownFilterValue({
+  column,
+  value,
+}: Pick<TableFilter, 'column' | 'value'>): string {
   const { id, schema, table } = useActiveTabSelect((tab) => ({
     id: tab?.id,
     schema: tab?.tableSchema,

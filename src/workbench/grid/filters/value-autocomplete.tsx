@@ -69,6 +69,7 @@ export function ValueAutocomplete({
   return (
     <div>
       <Input
+        placeholder="value"
         {...field}
         ref={input}
         role="combobox"
@@ -77,7 +78,6 @@ export function ValueAutocomplete({
         aria-activedescendant={open && highlighted >= 0 ? `${id}-${highlighted}` : undefined}
         autoComplete="off"
         spellCheck={false}
-        placeholder="value"
         value={value}
         className="font-mono"
         onChange={(event) => {
@@ -96,6 +96,7 @@ export function ValueAutocomplete({
           id={id}
           role="listbox"
           aria-label="Values"
+          tabIndex={-1} // or the browser stops at a list that scrolls, which closes and takes the focus along
           onMouseDown={(event) => event.preventDefault()} // the typing goes on
           className="mt-1 max-h-50 overflow-auto rounded-sm bg-control p-1"
         >

@@ -2,6 +2,7 @@ import { resolveMaskedColumns } from '../../../shared/masking/masked-columns'
 import { maskValue } from '../../../shared/masking/mask-value'
 import { cellTitle } from '../cell-display'
 import { CellPopover } from '../inspection/cell-popover'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cellToText } from '../../store/tables/cell-to-text'
@@ -56,6 +57,7 @@ export function FkPeek({ target, onClose }: { target: PeekTarget; onClose: () =>
 }
 
 function PeekBody({ result }: { result: PeekResult | undefined }) {
+  const shown = useShownError()
   const { active, style, rules } = usePresentation()
   if (!result) {
     return (
@@ -74,7 +76,7 @@ function PeekBody({ result }: { result: PeekResult | undefined }) {
   if (result.status === 'error') {
     return (
       <p role="alert" className="wrap-anywhere text-danger-text select-text">
-        {result.message}
+        {shown(result.message)}
       </p>
     )
   }

@@ -1,7 +1,7 @@
 import { ArrowUpRight } from 'lucide-react'
 import { useEffect, useRef, useState, type PointerEvent } from 'react'
 import { CellPlace } from '../cell-place'
-import { isStagedCell } from '../display-rows'
+import { isTypedCell } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { useGridCommand } from '../use-grid-command'
@@ -34,7 +34,7 @@ export function ForeignKeyLinks({ grid }: { grid: GridModel }) {
     const row = rows[at]
     const key = keys.get(result.columns[col]?.name ?? '')
     if (!row || !key) return undefined
-    if (!isStagedCell(row, col) && masking.isHidden(row.originalIndex, col)) return undefined
+    if (!isTypedCell(row, col) && masking.isHidden(row.originalIndex, col)) return undefined
     const lookup = referencedBy(row, result.columns, key)
     return lookup && { key, lookup }
   }

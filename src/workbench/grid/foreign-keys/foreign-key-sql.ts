@@ -39,10 +39,14 @@ export function buildPeekSql(
   lookup: FkLookup,
   dialect: SqlDialect = POSTGRES_DIALECT,
   binaryColumnsOf: BinaryColumnsOf = () => new Map(),
+  columns = '*',
 ): BuiltSql {
   const params: unknown[] = []
   const where = whereMatches(lookup, addTo(params), dialect, binaryColumnsOf({ schema, table }))
-  return { sql: `SELECT * FROM ${dialect.qualify(schema, table)} ${where} LIMIT 1`, params }
+  return {
+    sql: `SELECT ${columns} FROM ${dialect.qualify(schema, table)} ${where} LIMIT 1`,
+    params,
+  }
 }
 
 function whereMatches(

@@ -16,6 +16,7 @@ export interface IncomingCount {
 /** By the key of the group; null where the rows could not be counted, absent until they are. */
 export type IncomingCounts = ReadonlyMap<string, IncomingCount | null>
 
+const PAUSE_MS = 200 // longer than the time between two steps of a key that is held down
 const recentCounts = recentAnswers<IncomingCount | null>()
 const noCounts: IncomingCounts = new Map()
 
@@ -26,8 +27,8 @@ export function useIncomingCounts(requests: readonly IncomingRequest[]): Incomin
   useEffect(() => {
     if (key === '') return
     let isWanted = true
-    void fetchIncomingCounts(requests).then((counts) => {
-      if (!isWanted) return
+    void countWhenWanted(requests, () => isWanted).then((counts) => {
+      if (!isWanted || !counts) return
       setLoaded({ key, counts: new Map(requests.map(({ group }, at) => [group.key, counts[at]!])) })
     })
     return () => {
@@ -37,6 +38,28 @@ export function useIncomingCounts(requests: readonly IncomingRequest[]): Incomin
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [key])
   return loaded.key === key ? loaded.counts : noCounts
+}
+
+let latestCount: Promise<unknown> = Promise.resolve()
+
+/**
+ * Somebody who walks through the rows with the arrow keys wants the counts of the one where they stop. Those of
+ * the others would hold up everything else that is read beside the user's statements.
+ */
+async function countWhenWanted(
+  requests: readonly IncomingRequest[],
+  isWanted: () => boolean,
+): Promise<(IncomingCount | null)[] | undefined> {
+  const recent = recentCounts()
+  if (requests.some((request) => recent.get(requestsKey([request])) === undefined)) {
+    await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
+    if (!isWanted()) return undefined
+    await latestCount
+    if (!isWanted()) return undefined
+  }
+  const counts = fetchIncomingCounts(requests)
+  latestCount = counts
+  return counts
 }
 
 /** In the order of the requests. Never fails. */

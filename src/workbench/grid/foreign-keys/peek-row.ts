@@ -5,6 +5,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
+import { starOf } from '../../store/tables/table-key'
 import { buildPeekSql } from './foreign-key-sql'
 import { binaryColumnsNow, keyLookup, recentAnswers } from './key-reads'
 import type { FkLookup } from './key-lookup'
@@ -41,8 +42,10 @@ export async function fetchPeekRow(
   table: string,
   lookup: FkLookup,
 ): Promise<PeekResult> {
-  const dialect = dialectFor(useSession.getState().activeConfig?.engine)
-  const query = buildPeekSql(schema, table, lookup, dialect, binaryColumnsNow)
+  const session = useSession.getState()
+  const dialect = dialectFor(session.activeConfig?.engine)
+  const columns = starOf(session.schema, schema, table, dialect)
+  const query = buildPeekSql(schema, table, lookup, dialect, binaryColumnsNow, columns)
   const question = JSON.stringify(query)
   const recent = recentRows()
   const known = recent.get(question)

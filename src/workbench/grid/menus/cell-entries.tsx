@@ -7,7 +7,7 @@ import { deleteOrRestoreRows, duplicateRowAt } from '../cells/stage-cells'
 import { isMac, kbd } from '../../ui/shortcut'
 import { COPY_FORMATS } from '../copy-formats'
 import { copyCell, copyRows, copySelection } from '../copy-selection'
-import { isStagedCell, type DisplayRow } from '../display-rows'
+import { isTypedCell, type DisplayRow } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import type { GridCell } from '../selection-range'
 import { targetRows } from '../target-rows'
@@ -146,7 +146,7 @@ export function RowEntries({ grid, cell, row: { insert } }: MenuPlace) {
 
 export function MaskEntries({ grid: { masking, tab }, row, column }: MenuPlace) {
   const { originalIndex: col } = column
-  if (!masking.masked.has(col) || isStagedCell(row, col)) return null
+  if (!masking.masked.has(col) || isTypedCell(row, col)) return null
   return (
     <>
       <MenuSeparator />

@@ -8,6 +8,8 @@ import {
 } from '../../../shared/admin/restore-target'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { ipc } from '../../base/ipc'
+import { pathLabel } from '../../store/presentation/path-label'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { noteChange } from '../../store/tables/outdated-tables'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -89,6 +91,8 @@ function RestoreForm({
   const [chosen, setDatabase] = useState<string>()
   const database = chosen ?? databases.connected
   const [backup, setBackup] = useState({ path: '', isFolder: false })
+  const presenting = usePresenting()
+  const shownPath = pathLabel(presenting, backup.path)
   const [isArmed, setArmed] = useState(false)
   const [refusal, setRefusal] = useState<string>()
   const isRunning = isBusy(job)
@@ -111,12 +115,12 @@ function RestoreForm({
 
   async function restore() {
     const request = restoreRequest(options, backup.path, database)
-    const [into, from] = [database, backup.path].map((name) => JSON.stringify(name))
+    const [into, from] = [database, shownPath].map((name) => JSON.stringify(name))
     const { confirmUserSqlDetailed } = useSession.getState()
     setRefusal(undefined)
     const answer = await confirmUserSqlDetailed(
       `pg_restore ${request.clean ? '--clean ' : ''}--dbname=${into} ${from}`,
-      { force: true, summary: `Restore "${backup.path}" into database "${database}"` },
+      { force: true, summary: `Restore "${shownPath}" into database "${database}"` },
     )
     if (!answer.ok) {
       if (answer.reason === 'refused') setRefusal(answer.message)
@@ -145,8 +149,8 @@ function RestoreForm({
               readOnly
               aria-label="Backup"
               placeholder="No file chosen"
-              title={backup.path}
-              value={backup.path}
+              title={shownPath}
+              value={shownPath}
               className="font-mono placeholder:font-sans"
             />
             <Button type="button" disabled={isRunning} onClick={() => void choose(false)}>

@@ -3,6 +3,7 @@
 import { useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
+import { pathLabel } from '../../store/presentation/path-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -58,7 +59,8 @@ export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
         </DialogHeader>
         {copy.state === 'done' && (
           <Notice>
-            Saved {sizeText(copy.bytes)} to <span className="font-mono">{copy.filePath}</span>.
+            Saved {sizeText(copy.bytes)} to{' '}
+            <span className="font-mono">{pathLabel(presenting, copy.filePath)}</span>.
           </Notice>
         )}
         {copy.state === 'failed' && <Notice tone="danger">{copy.message}</Notice>}

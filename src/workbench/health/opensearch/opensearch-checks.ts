@@ -57,7 +57,11 @@ function guarded(check: () => Promise<HealthCheckResult>): Promise<HealthCheckRe
 
 async function get(path: string): Promise<unknown> {
   const { status, body } = await ipc.os.request({ method: 'GET', path, timeoutMs: TIMEOUT_MS })
-  if (status < 400) return body
+  // Of all that is asked, only the report on threads is a text. It begins with the name of a node.
+  const isFromCluster = typeof body === 'string' ? body.startsWith(':::') : status < 300
+  if (status < 400 && isFromCluster) return body
+  if (status < 400)
+    throw new Error(`${path} was not answered by OpenSearch, but by a proxy or a login page.`)
   const detail = typeof body === 'string' ? body.slice(0, 200) : (refusalReason(body) ?? '')
   throw new Error(`${status} on ${path}: ${detail}`)
 }

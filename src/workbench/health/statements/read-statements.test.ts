@@ -62,7 +62,7 @@ test('what takes most of the time, is slow or reads from disk is worth a look', 
 
 test('a plan is asked for with the placeholders that the server put in', () => {
   expect(explainSql('select 1;')).toBe('EXPLAIN select 1;')
-  expect(explainSql(' select * from t where id = $1; ;\n')).toMatch(
-    /^--.*\nEXPLAIN \(GENERIC_PLAN\) select \* from t where id = \$1;$/,
+  expect(explainSql(' select * from t where id = $1; ;\n')).toBe(
+    'EXPLAIN (GENERIC_PLAN) select * from t where id = $1;',
   )
 })

@@ -1,6 +1,7 @@
 // The statements that cost this database the most time, or what it takes to know them.
 
 import { useMemo, useState } from 'react'
+import { parseToolMajor } from '../../../shared/admin/tool-major'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
@@ -12,7 +13,7 @@ import { Strip } from '../../ui/strip'
 import type { StatementsPanelProps, TrackedStatement } from '../postgres/pg-panels'
 import { countText, percentText, timeText } from '../result/figures'
 import { FindingList } from '../result/finding-list'
-import { explainSql } from './explain-sql'
+import { explainSql, hasPlaceholders } from './explain-sql'
 import { oneLine } from './one-line'
 
 export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelProps) {
@@ -62,6 +63,9 @@ interface StatementListProps {
 function StatementList({ rows, findings }: StatementListProps) {
   const [order, setOrder] = useState<Order>('totalMs')
   const [selected, setSelected] = useState<TrackedStatement | null>(null)
+  const plansPlaceholders = useSession(
+    ({ serverVersion }) => (parseToolMajor(serverVersion ?? '') ?? 0) >= 16,
+  )
   const sorted = useMemo(() => rows.toSorted((a, b) => b[order] - a[order]), [rows, order])
   const selectedIndex = selected ? sorted.indexOf(selected) : -1
   return (
@@ -77,7 +81,9 @@ function StatementList({ rows, findings }: StatementListProps) {
           onChange={setOrder}
         />
         <span className="ml-auto truncate text-12 text-fg-2">
-          Normalised statements show $1 placeholders; Explain uses GENERIC_PLAN (PostgreSQL 16+).
+          {plansPlaceholders
+            ? 'Normalised statements show $1 placeholders; Explain uses GENERIC_PLAN (PostgreSQL 16+).'
+            : 'Statements with $1 placeholders can be explained from PostgreSQL 16 on.'}
         </span>
       </Strip>
       {rows.some(({ query }) => query === HIDDEN) && (
@@ -94,7 +100,7 @@ function StatementList({ rows, findings }: StatementListProps) {
       )}
       <DataTable
         ariaLabel="Top queries"
-        columns={COLUMNS}
+        columns={plansPlaceholders ? COLUMNS : COLUMNS_BEFORE_16}
         rows={sorted}
         rowKey={({ queryId }, index) => `${queryId}-${index}`}
         rowNumbers={false}
@@ -114,7 +120,7 @@ function openInEditor(sql: string): void {
 
 type Column = DataTableColumn<TrackedStatement>
 
-const COLUMNS: readonly Column[] = [
+const FIGURES: readonly Column[] = [
   {
     ...{ key: 'query', label: 'Query' },
     render: ({ query }) => oneLine(query),
@@ -129,19 +135,27 @@ const COLUMNS: readonly Column[] = [
   figure('hits', 'Hit %', 64, ({ hitPercent }) =>
     hitPercent === null ? null : percentText(hitPercent, 0),
   ),
-  {
+]
+
+const COLUMNS = [...FIGURES, actions({ canExplain: () => true })]
+const COLUMNS_BEFORE_16 = [...FIGURES, actions({ canExplain: (query) => !hasPlaceholders(query) })]
+
+function actions({ canExplain }: { canExplain: (query: string) => boolean }): Column {
+  return {
     ...{ key: 'actions', label: <span className="sr-only">Actions</span>, width: 172, sans: true },
     render: ({ query }) => (
-      <span className="flex gap-1">
-        <Button
-          type="button"
-          size="xs"
-          variant="ghost"
-          disabled={query === HIDDEN}
-          onClick={() => openInEditor(explainSql(query))}
-        >
-          Explain
-        </Button>
+      <span className="flex justify-end gap-1">
+        {canExplain(query) && (
+          <Button
+            type="button"
+            size="xs"
+            variant="ghost"
+            disabled={query === HIDDEN}
+            onClick={() => openInEditor(explainSql(query))}
+          >
+            Explain
+          </Button>
+        )}
         <Button
           type="button"
           size="xs"
@@ -153,8 +167,8 @@ const COLUMNS: readonly Column[] = [
         </Button>
       </span>
     ),
-  },
-]
+  }
+}
 
 function figure(key: string, label: string, width: number, render: Column['render']): Column {
   return { key, label, width, align: 'right', render }

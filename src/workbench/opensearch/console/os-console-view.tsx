@@ -2,7 +2,7 @@ import { ChevronDown, Copy, Lock } from 'lucide-react'
 import { useMemo } from 'react'
 import { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
 import type { OsRawResponse } from '../../../shared/opensearch/records'
-import { prettyJson } from '../../../shared/json-text'
+import { layOutJson } from '../../../shared/json-text'
 import type { OsConsoleTabState } from '../../store/opensearch/os-tab-state'
 import { useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { useConsoleTab, useOsStore } from '../../store/opensearch/use-os-store'
@@ -15,10 +15,10 @@ import { Popover, PopoverTrigger } from '../../ui/popover'
 import { kbd } from '../../ui/shortcut'
 import { Strip } from '../../ui/strip'
 import { useCopied } from '../../ui/use-copied'
+import { AnswerText } from '../answer-text'
 import { formatMs } from '../display-texts'
-import { useDocumentMasking } from '../documents/document-masking'
+import { useDocumentMasking, type DocumentMasking } from '../documents/document-masking'
 import { isRunShortcut } from '../is-run-shortcut'
-import { JsonBody } from '../json-body'
 import { OsBadge } from '../os-badge'
 import { OsCodeEditor } from '../os-code-editor'
 import { QueryErrorPanel } from '../query-error-panel'
@@ -180,10 +180,11 @@ function ResponsePane({ tabId }: ConsoleProps) {
 
 function Response({ tabId }: ConsoleProps) {
   const { error, running, response } = useConsoleTab(tabId)
-  const text = useMemo(() => response && responseText(response), [response])
+  const masking = useDocumentMasking()
+  const answer = useMemo(() => response && answerOf(response, masking), [response, masking])
   if (error !== null) return <QueryErrorPanel title="Request failed" message={error} />
   if (running) return <RunningState label="Sending…" />
-  if (text !== null) return <JsonBody value={text} />
+  if (answer !== null) return <AnswerText {...answer} />
   return (
     <EmptyState
       title="No response yet"
@@ -195,10 +196,9 @@ function Response({ tabId }: ConsoleProps) {
 function Footer({ tabId }: ConsoleProps) {
   const { error, response } = useConsoleTab(tabId)
   const masking = useDocumentMasking()
-  const [isCopied, copy] = useCopied(() => {
-    const text = masking.text(responseText(response!))
-    const isText = typeof response!.body === 'string'
-    return navigator.clipboard.writeText(isText ? JSON.stringify(text) : text)
+  const [isCopied, copy] = useCopied(async () => {
+    const { text, isJson } = answerOf(response!, masking)
+    await navigator.clipboard.writeText(isJson ? await laidOut(text) : JSON.stringify(text))
   })
   if (error !== null || !response) return null
   return (
@@ -221,11 +221,28 @@ function PaneHead({ children }: { children: React.ReactNode }) {
   )
 }
 
-/** Numbers that JavaScript would round show every digit, as the cluster sent them. */
-function responseText({ body, rawBody }: OsRawResponse): string {
-  if (typeof body === 'string') return body
-  return (rawBody && prettyJson(rawBody)) ?? JSON.stringify(body, null, 2)
+/** As the cluster sent it, so that its numbers keep every digit. Only a refusal has been taken apart. */
+function answerOf({ body, isJson = false }: OsRawResponse, masking: DocumentMasking) {
+  return typeof body === 'string'
+    ? { text: masking.text(body), isJson }
+    : { text: JSON.stringify(masking.whole(body)), isJson: true }
 }
+
+/** In steps, between which the window goes on. */
+async function laidOut(json: string): Promise<string> {
+  const blocks: string[] = []
+  let pauseAt = performance.now() + STEP_MS
+  for (const block of layOutJson(json, LINES_OF_STEP)) {
+    blocks.push(block)
+    if (performance.now() < pauseAt) continue
+    await new Promise((resolve) => setTimeout(resolve))
+    pauseAt = performance.now() + STEP_MS
+  }
+  return blocks.join('\n')
+}
+
+const STEP_MS = 12
+const LINES_OF_STEP = 1_000
 
 function statusTone(status: number) {
   if (status >= 500) return 'danger'

@@ -4,20 +4,28 @@ import { isRecord } from '../../../shared/is-record'
 import { prettyJson } from '../../../shared/json-text'
 import type { OsRawResponse } from '../../../shared/opensearch/records'
 import { ipc } from '../../base/ipc'
-import { askCluster, reasonOrAnswer } from '../ask-cluster'
+import { assertSuccess, reasonOrAnswer, refusalReason } from '../ask-cluster'
 import { routingsOf, wasThere } from '../documents/delete-document'
 import { documentPath } from '../documents/document-path'
 import { jsonMembers } from '../documents/json-members'
+import { readKeptSource, type KeptSource } from '../documents/kept-source'
 
 export interface StoredDocument {
   readonly text: string
   readonly seqNo: number | null // with the term, the state that a change is based on
   readonly primaryTerm: number | null
   readonly routing: string | null // where it was stored, when not by its id
-  readonly hasSource: boolean
+  readonly kept: KeptSource
 }
 
+type FoundDocument = Omit<StoredDocument, 'kept'>
+
 export async function readDocument(index: string, id: string): Promise<StoredDocument> {
+  const [kept, found] = await Promise.all([readKeptSource(index), findDocument(index, id)])
+  return { ...found, kept }
+}
+
+async function findDocument(index: string, id: string): Promise<FoundDocument> {
   const path = documentPath(index, id)
   const found = await readAt(path)
   if (found) return found
@@ -33,19 +41,40 @@ export async function readDocument(index: string, id: string): Promise<StoredDoc
   return routed
 }
 
-/** Without an id, the cluster chooses one. */
-export async function createDocument(index: string, id: string, text: string): Promise<void> {
-  const isNamed = id !== ''
-  const path = isNamed ? documentPath(index, id, '_create') : `/${encodeURIComponent(index)}/_doc`
-  await write(isNamed ? 'PUT' : 'POST', path, text)
+/** A try to save that failed. The cluster may have carried it out all the same, and its answer got lost. */
+export interface EarlierTry {
+  readonly id: string
+  readonly text: string
+}
+
+/**
+ * The id is one that the user typed, or one of our own that no other document has: the document then is stored once,
+ * however often it is sent.
+ */
+export async function createDocument(
+  index: string,
+  id: string,
+  text: string,
+  { isOwnId, earlier }: { isOwnId: boolean; earlier: EarlierTry | undefined },
+): Promise<void> {
+  const answer = await put(documentPath(index, id, '_create'), text)
+  if (isOwnId && /document id is not supported/i.test(refusalReason(answer.body) ?? '')) {
+    // Some collections of AWS's serverless service choose every id themselves.
+    const path = `/${encodeURIComponent(index)}/_doc?refresh=true`
+    return assertSaved(await ipc.os.request({ method: 'POST', path, body: text }))
+  }
+  const isRepeat = answer.status === 409 && earlier?.id === id
+  if (isRepeat && (await wasSaved(index, id, text, { isOwnId, earlier }))) return
+  assertSaved(answer)
 }
 
 /** Fails when somebody else has changed the document since it was read. */
 export async function replaceDocument(
   index: string,
   id: string,
-  { seqNo, primaryTerm, routing }: StoredDocument,
+  { seqNo, primaryTerm, routing }: FoundDocument,
   text: string,
+  earlier?: EarlierTry,
 ): Promise<void> {
   const state = new URLSearchParams()
   if (seqNo !== null && primaryTerm !== null) {
@@ -53,11 +82,27 @@ export async function replaceDocument(
     state.set('if_primary_term', String(primaryTerm))
   }
   if (routing !== null) state.set('routing', routing)
-  await write('PUT', documentPath(index, id), text, state)
+  const answer = await put(documentPath(index, id), text, state)
+  const isRepeat = answer.status === 409 && earlier !== undefined
+  if (isRepeat && (await wasSaved(index, id, text, { isOwnId: false, earlier }))) return
+  assertSaved(answer)
+}
+
+/** Whether the conflict is with our own earlier try. What was typed since then is saved as well. */
+async function wasSaved(
+  index: string,
+  id: string,
+  text: string,
+  { isOwnId, earlier }: { isOwnId: boolean; earlier: EarlierTry },
+): Promise<boolean> {
+  const found = await findDocument(index, id)
+  if (!isOwnId && !isSameValue(found.text, earlier.text)) return false
+  if (text !== earlier.text) await replaceDocument(index, id, found, text)
+  return true
 }
 
 /** Undefined when nothing is there. */
-async function readAt(path: string): Promise<StoredDocument | undefined> {
+async function readAt(path: string): Promise<FoundDocument | undefined> {
   const answer = await ipc.os.request({ method: 'GET', path })
   const body = isRecord(answer.body) ? answer.body : {}
   if (!wasThere(answer) || body.found === false) return undefined
@@ -67,7 +112,6 @@ async function readAt(path: string): Promise<StoredDocument | undefined> {
     seqNo: typeof seqNo === 'number' ? seqNo : null,
     primaryTerm: typeof primaryTerm === 'number' ? primaryTerm : null,
     routing: typeof routing === 'string' ? routing : null,
-    hasSource: Object.hasOwn(body, '_source'),
   }
 }
 
@@ -77,16 +121,20 @@ function sourceText({ body, rawBody }: OsRawResponse): string {
   return JSON.stringify(isRecord(body) ? (body._source ?? {}) : {}, null, 2)
 }
 
-async function write(
-  method: 'POST' | 'PUT',
-  path: string,
-  body: string,
-  parameters = new URLSearchParams(),
-): Promise<void> {
-  const query = new URLSearchParams([['refresh', 'wait_for'], ...parameters])
-  await askCluster({ method, path: `${path}?${query}`, body }, (refusal) =>
+/** The index is refreshed at once: to wait for its own refresh may take for ever. */
+function put(path: string, body: string, parameters = new URLSearchParams()) {
+  const query = new URLSearchParams([['refresh', 'true'], ...parameters])
+  return ipc.os.request({ method: 'PUT', path: `${path}?${query}`, body })
+}
+
+function assertSaved(answer: OsRawResponse): void {
+  assertSuccess(answer, (refusal) =>
     refusal.status === 409 ? `${CONFLICT} ${reasonOrAnswer(refusal)}` : reasonOrAnswer(refusal),
   )
 }
 
 const CONFLICT = 'Conflict — the document changed since it was loaded, or the id exists.'
+
+function isSameValue(one: string, other: string): boolean {
+  return JSON.stringify(JSON.parse(one)) === JSON.stringify(JSON.parse(other))
+}

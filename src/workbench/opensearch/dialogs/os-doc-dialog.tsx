@@ -15,15 +15,17 @@ import { focusWork } from '../../ui/focus-work'
 import { Input } from '../../ui/input'
 import { Loading } from '../../ui/loading'
 import { Notice } from '../../ui/notice'
+import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { deleteDocument } from '../documents/delete-document'
 import { useDocumentMasking } from '../documents/document-masking'
+import type { KeptSource } from '../documents/kept-source'
 import { errMessage } from '../err-message'
 import { OsCodeEditor } from '../os-code-editor'
-import { keepingText } from './keeping-text'
 import {
   createDocument,
   readDocument,
   replaceDocument,
+  type EarlierTry,
   type StoredDocument,
 } from './document-requests'
 
@@ -42,6 +44,8 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   const [stored, setStored] = useState<StoredDocument | null>(null)
   const [text, setText] = useState(id === null ? NEW_DOCUMENT : '')
   const [typedId, setTypedId] = useState('')
+  const [ownId] = useState(() => crypto.randomUUID())
+  const [earlier, setEarlier] = useState<EarlierTry>()
   const [isLoading, setLoading] = useState(id !== null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
@@ -64,16 +68,19 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   const shownId = useDocumentMasking().field('_id', id) as string
   const masked = useMaskedText(target, stored?.text)
   const isChanged = isNew ? text !== NEW_DOCUMENT || typedId !== '' : stored?.text !== text
+  const isPartial = stored?.kept.state === 'partial'
   const jsonError = isNew || stored ? documentError(text) : null
   const canSave =
     canWrite &&
     !isBusy &&
     !isLoading &&
     jsonError === null &&
-    (isNew || (stored !== null && isChanged))
+    (isNew || (stored !== null && !isPartial && isChanged))
   // What the user has begun to change stays readable.
   const isHidden = masked !== undefined && !isChanged
   const close = () => isBusy || useOsStore.getState().openDoc(null)
+  const isTyped = canWrite && isChanged && (isNew || stored !== null)
+  const [askFirst, discardQuestion] = useDiscardQuestion(isTyped && 'what you typed')
 
   /** The dialog stays open, with the text in it, until the cluster has taken the change. */
   async function change(question: Parameters<typeof confirmOsWrite>[0], send: () => Promise<void>) {
@@ -100,14 +107,21 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
         description: `A new document will be indexed into ${index}.`,
         confirmLabel: 'Create',
       }
-      void change(question, () => createDocument(index, typedId.trim(), text))
+      const id = typedId.trim() || ownId
+      void change(question, async () => {
+        setEarlier({ id, text })
+        await createDocument(index, id, text, { isOwnId: id === ownId, earlier })
+      })
     } else if (stored) {
       const question = {
         title: 'Save document?',
         description: `Document ${shownId} in ${index} will be replaced.`,
         confirmLabel: 'Save',
       }
-      void change(question, () => replaceDocument(index, id, stored, text))
+      void change(question, async () => {
+        setEarlier({ id, text })
+        await replaceDocument(index, id, stored, text, earlier)
+      })
     }
   }
 
@@ -123,10 +137,10 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   }
 
   return (
-    <Dialog open onOpenChange={close}>
+    <Dialog open onOpenChange={() => isBusy || askFirst(close)}>
       <DialogContent
         className="flex h-160 max-w-180 flex-col gap-3 overflow-hidden"
-        {...keepingText(canWrite && isChanged && (isNew || stored !== null))}
+        isChanged={isTyped}
       >
         <header className="flex flex-col gap-1 pr-7">
           <DialogTitle>
@@ -167,15 +181,11 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
             ariaLabel="Document JSON"
             value={isHidden ? masked : text}
             {...(!isHidden && { onChange: setText })}
-            readOnly={isHidden || !canWrite || isBusy || (!isNew && !stored)}
+            readOnly={isHidden || !canWrite || isBusy || isPartial || (!isNew && !stored)}
             onRun={save}
           />
         )}
-        {stored?.hasSource === false && (
-          <p className="text-12 text-warning-text">
-            The index keeps no source of this document. Saving replaces all of its fields.
-          </p>
-        )}
+        {canWrite && stored && <KeptSourceNote kept={stored.kept} />}
         {(error ?? jsonError) !== null && (
           <CodeBlock
             role="alert"
@@ -206,8 +216,21 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
             </Button>
           )}
         </footer>
+        {discardQuestion}
       </DialogContent>
     </Dialog>
+  )
+}
+
+/** Why a document can't be saved, or what nobody knows about it. */
+function KeptSourceNote({ kept }: { kept: KeptSource }) {
+  if (kept.state === 'whole') return null
+  return (
+    <p className="text-12 text-warning-text">
+      {kept.state === 'partial'
+        ? `The index searches more of this document than it keeps, so it can’t be saved from here: that would remove ${kept.lost}. Send the whole document in the console.`
+        : 'The mapping can’t be read. If the index leaves fields out of what it keeps, saving removes them.'}
+    </p>
   )
 }
 

@@ -7,10 +7,13 @@ import { useSession } from '../../store/use-session'
 import { assertSuccess, wholeAnswer } from '../ask-cluster'
 import { documentPath } from './document-path'
 
-/** A document that is gone already counts as deleted. */
+/**
+ * A document that is gone already counts as deleted. The index is refreshed at once: to wait for its own refresh may
+ * take for ever.
+ */
 export async function deleteDocument(index: string, id: string): Promise<void> {
   const { activeConfig } = useSession.getState()
-  const path = `${documentPath(index, id)}?refresh=wait_for`
+  const path = `${documentPath(index, id)}?refresh=true`
   if (wasThere(await ipc.os.request({ method: 'DELETE', path }))) return
 
   // The cluster also finds nothing when the document was stored with a routing of its own.

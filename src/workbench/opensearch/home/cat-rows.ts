@@ -10,7 +10,8 @@ const ROWS_WITH_NAMES = 50
 const DEFAULT_WIDTH = 120
 
 export function catRowsOf(body: unknown): readonly CatRow[] {
-  return Array.isArray(body) ? body.filter(isRecord) : []
+  if (Array.isArray(body)) return body.filter(isRecord)
+  throw new Error('The answer is no list, so it is not from OpenSearch.')
 }
 
 /** The last column takes the room that is left. */

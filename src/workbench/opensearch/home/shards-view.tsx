@@ -3,6 +3,7 @@
 import { useRef, useState } from 'react'
 import { ipc } from '../../base/ipc'
 import { Pill } from '../../ui/pill'
+import { assertFromCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import type { CatRow } from './cat-rows'
 import { CatTable } from './cat-table'
@@ -56,7 +57,9 @@ async function explainAllocation({ index, shard, prirep }: CatRow): Promise<unkn
   const body = JSON.stringify({ index, shard: Number(shard), primary: prirep === 'p' })
   const path = '/_cluster/allocation/explain'
   try {
-    return (await ipc.os.request({ method: 'POST', path, body })).body
+    const answer = await ipc.os.request({ method: 'POST', path, body })
+    assertFromCluster(answer)
+    return answer.body
   } catch (error) {
     return { error: errMessage(error) }
   }

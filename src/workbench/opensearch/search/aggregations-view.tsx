@@ -45,7 +45,7 @@ export function AggregationsView({ aggs }: { aggs: unknown }) {
 
 const AGG_COLUMNS: readonly DataTableColumn<AggregationRow>[] = [
   {
-    ...{ key: 'path', label: 'Aggregation', width: 260 },
+    ...{ key: 'path', label: 'Aggregation', width: 170 },
     render: ({ path, depth }) => (
       <span className="text-fg-2" style={{ paddingLeft: depth * INDENT_PX }}>
         {path}
@@ -54,12 +54,12 @@ const AGG_COLUMNS: readonly DataTableColumn<AggregationRow>[] = [
     titleOf: ({ path }) => path,
   },
   {
-    ...{ key: 'key', label: 'Key', width: 200 },
+    ...{ key: 'key', label: 'Key', width: 150 },
     render: ({ key }) => key,
     titleOf: ({ key }) => key ?? undefined,
   },
   {
-    ...{ key: 'count', label: 'Doc count', width: 110, align: 'right' },
+    ...{ key: 'count', label: 'Doc count', width: 90, align: 'right' },
     render: ({ docCount }) => docCount?.toLocaleString(),
   },
   {

@@ -2,12 +2,24 @@
 
 import type { MappingLeaf } from '../documents/mapping-leaves'
 
-/** What finds the documents with this value, in query_string syntax. */
+/**
+ * What finds the documents with this value, in query_string syntax. Some of the indexes searched may map the field as a
+ * text with a keyword beside it, and others as a keyword itself: those have nothing beside it.
+ */
 export function filterClause(leaf: MappingLeaf | undefined, path: string, value: string): string {
-  const field = (leaf?.type === 'text' && leaf.keyword) || path
-  // A blank in a name would otherwise end it, and the first word be searched for in every field.
-  const name = field.replace(/[\s!():^[\]"{}~*?\\/]|^[+-]/g, '\\$&')
-  return `${name}:"${value.replace(/["\\]/g, '\\$&')}"`
+  const keyword = leaf?.keyword ?? null
+  const phrase = `"${value.replace(/["\\]/g, '\\$&')}"`
+  const isMixed = leaf != null && leaf.conflicts !== null
+  if (keyword !== null && isMixed) {
+    const [own, beside] = [escapedName(path), escapedName(keyword)]
+    return `(${beside}:${phrase} OR (${own}:${phrase} AND NOT _exists_:${beside}))`
+  }
+  return `${escapedName(leaf?.type === 'text' && keyword !== null ? keyword : path)}:${phrase}`
+}
+
+/** A blank in a name would otherwise end it, and the first word be searched for in every field. */
+function escapedName(field: string): string {
+  return field.replace(/[\s!():^[\]"{}~*?\\/]|^[+-]/g, '\\$&')
 }
 
 /** The query, narrowed. AND binds closer than a blank or OR, so a query with those is put in brackets. */

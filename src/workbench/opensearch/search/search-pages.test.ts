@@ -82,8 +82,9 @@ test('a later page asks for the same query, digit for digit', () => {
   const query = '{"term":{"id":{"value":12345678901234567890,"boost":1.0}}}'
   const body = ` { "from": 5, "query" : ${query}, "search_after":[1] } `
   expect(pageBody(body, { from: 50 }, 50)).toBe(`{"query":${query},"from":50}`)
-  expect(pageBody('', { searchAfter: ['9223372036854775807'] }, 50)).toBe(
-    '{"search_after":["9223372036854775807"]}',
+  const searchAfter = ['9223372036854775807', '0123456789012345678', 'x', null]
+  expect(pageBody('', { searchAfter }, 50)).toBe(
+    '{"search_after":[9223372036854775807,"0123456789012345678","x",null]}',
   )
   expect(queryOfBody(body)).toBe(query)
   expect(['{', '[]', '{}', '{"query":null}'].map(queryOfBody)).toEqual(Array(4).fill(undefined))

@@ -52,10 +52,23 @@ export function pageBody(
   members.delete('from')
   members.delete('search_after')
   if (searchAfter) {
-    members.set('search_after', JSON.stringify(searchAfter))
+    members.set('search_after', `[${searchAfter.map(jsonOfPlace).join(',')}]`)
     if (tied.length > 0) members.set('size', String(pageSize + tied.length))
   } else if (from > 0) members.set('from', String(from))
   return jsonOfMembers(members)
+}
+
+/**
+ * Integers beyond 2^53 arrive as texts. As such, the cluster would take that of a nanosecond date for a written
+ * date.
+ */
+function jsonOfPlace(value: unknown): string {
+  return isLongInteger(value) ? value : JSON.stringify(value)
+}
+
+function isLongInteger(value: unknown): value is string {
+  if (typeof value !== 'string' || !/^-?[1-9]\d{15,19}$/.test(value)) return false
+  return !Number.isSafeInteger(Number(value)) && BigInt.asIntN(64, BigInt(value)) === BigInt(value)
 }
 
 /** Leaves out what earlier pages have shown. */

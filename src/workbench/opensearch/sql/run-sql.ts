@@ -6,6 +6,7 @@ import { newOsId } from '../../store/opensearch/new-os-id'
 import { confirmOsWrite, currentAccess } from '../../store/opensearch/os-write-access'
 import { sqlTab, useOsStore } from '../../store/opensearch/use-os-store'
 import { useSession } from '../../store/use-session'
+import { assertFromCluster } from '../ask-cluster'
 import { errMessage } from '../err-message'
 import { runFailure } from '../run-failure'
 
@@ -81,11 +82,13 @@ export async function explainOsSql(tabId: string): Promise<void> {
   const isCurrent = () => sqlTab(tabId).requestId === requestId
   patchSql(tabId, { running: true, requestId, error: null })
   try {
-    const { status, body } = await ipc.os.request({
+    const answer = await ipc.os.request({
       ...{ method: 'POST', path: '/_plugins/_sql/_explain', body: JSON.stringify({ query }) },
       ...{ timeoutMs, requestId },
     })
     if (!isCurrent()) return
+    assertFromCluster(answer)
+    const { status, body } = answer
     if (status < 400) patchSql(tabId, { ...ENDED, explain: body, mode: 'json' })
     else patchSql(tabId, { ...ENDED, error: JSON.stringify(body, null, 2) })
   } catch (error) {

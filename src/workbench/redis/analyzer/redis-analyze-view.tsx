@@ -7,6 +7,7 @@ import type { RedisAnalyzeSample } from '../../../shared/redis/records'
 import { plural } from '../../../shared/plural'
 import { DEFAULT_ANALYZE, type AnalyzeTabState } from '../../store/redis/redis-tab-state'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
+import { redisScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { EmptyState } from '../../ui/empty-state'
@@ -29,6 +30,7 @@ const MOST = MAX_SAMPLE.toLocaleString('en-US')
 
 export function RedisAnalyzeView({ tab: { id } }: { tab: RedisTab }) {
   const db = useSession((session) => session.redisDb)
+  const scope = useSession(redisScope)
   const state = useRedisTabs(({ analyze }) => analyze.get(id) ?? DEFAULT_ANALYZE)
   const { result, running, error } = state
   const [selection, setSelection] = useState<RedisAnalyzeSample | null>(null)
@@ -86,7 +88,7 @@ export function RedisAnalyzeView({ tab: { id } }: { tab: RedisTab }) {
       )}
       {result && (
         <ViewFooter className="pr-2">
-          <span className="truncate tabular-nums">{summaryText(state, db)}</span>
+          <span className="truncate tabular-nums">{summaryText(state, db, scope)}</span>
           <span className="ml-auto" />
           {selected ? (
             <Pill title={`Open ${typeableKey(selected.key)}`} onClick={() => openKey(selected)}>
@@ -168,10 +170,14 @@ function NoAnalysis({ isReady, onRun }: { isReady: boolean; onRun: () => void })
 }
 
 /** The sidebar may have gone on to another database since. */
-function summaryText({ result, tookMs, db: sampledDb }: AnalyzeTabState, db: number): string {
+function summaryText(
+  { result, tookMs, db: sampledDb }: AnalyzeTabState,
+  db: number,
+  scope: string,
+): string {
   const { scanned = 0, cancelled, unsized } = result ?? {}
   return [
-    `${scanned.toLocaleString('en-US')} ${plural(scanned, 'key')} sampled${sampledDb === db ? '' : ` in db${sampledDb}`}`,
+    `${scanned.toLocaleString('en-US')} ${plural(scanned, 'key')} sampled${sampledDb === db ? '' : ` in db${sampledDb}`}${scope}`,
     cancelled && 'stopped early',
     unsized && `${unsized.toLocaleString('en-US')} without MEMORY USAGE`,
     tookMs !== null && fmtMs(tookMs),

@@ -1,9 +1,11 @@
 import { memo, useLayoutEffect, useRef } from 'react'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { useTextMasking } from '../../store/presentation/use-text-masking'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
 import { useCopied } from '../../ui/use-copied'
+import { maskReply } from './mask-reply'
 import { shownPrompt } from './shown-prompt'
 
 const LONGEST_SHOWN = 50_000 // characters; more would hold up the window
@@ -54,7 +56,9 @@ const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
   )
 })
 
-function Outcome({ entry: { result, error, notice } }: { entry: CliEntry }) {
+function Outcome({ entry: { command, result, error, notice } }: { entry: CliEntry }) {
+  const presenting = usePresenting()
+  const mask = useTextMasking()
   if (notice !== undefined) return <p className="wrap-anywhere text-fg-2">(not sent) {notice}</p>
   if (error !== null) return <p className="wrap-anywhere text-danger-text">(error) {error}</p>
   if (!result) {
@@ -65,7 +69,8 @@ function Outcome({ entry: { result, error, notice } }: { entry: CliEntry }) {
     )
   }
   if (result.reply === null || result.reply === undefined) return <p className="text-null">(nil)</p>
-  return <Reply text={String(result.reply)} />
+  const reply = String(result.reply)
+  return <Reply text={presenting ? maskReply(command, reply, mask) : reply} />
 }
 
 function Reply({ text }: { text: string }) {

@@ -17,7 +17,8 @@ import type { RedisTab } from '../redis-views'
 import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
 import { CliOutput } from './cli-output'
 import { CliQuestionDialog } from './cli-question-dialog'
-import { cancelCommands, promptText, runLines, type CliQuestion } from './run-lines'
+import { cancelCommands, promptText, runLines, scriptKillFor, type CliQuestion } from './run-lines'
+import { StopScriptDialog } from './stop-script-dialog'
 import { useHistoryKeys } from './use-history-keys'
 import { shownPrompt } from './shown-prompt'
 
@@ -29,6 +30,7 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
   const entries = useRedisTabs(({ cli }) => cli.get(id)?.entries ?? NO_ENTRIES)
   const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
   const [question, setQuestion] = useState<CliQuestion | null>(null)
+  const [scriptKill, setScriptKill] = useState<readonly string[] | null>(null)
   useInspectedRow(
     id,
     useMemo(() => newestFacts(entries, presenting), [entries, presenting]),
@@ -66,7 +68,12 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
         tabId={id}
         isBusy={isBusy}
         onSubmit={(text) => setQuestion(runLines(id, text))}
+        onCancel={() => {
+          cancelCommands(id)
+          setScriptKill(scriptKillFor(id))
+        }}
       />
+      <StopScriptDialog kill={isBusy ? scriptKill : null} onClose={() => setScriptKill(null)} />
       <CliQuestionDialog tabId={id} question={question} onClose={() => setQuestion(null)} />
     </section>
   )
@@ -93,9 +100,10 @@ interface CommandFormProps {
   tabId: string
   isBusy: boolean
   onSubmit: (line: string) => void
+  onCancel: () => void
 }
 
-function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
+function CommandForm({ inputRef, tabId, isBusy, onSubmit, onCancel }: CommandFormProps) {
   const sidebarDb = useSession((session) => session.redisDb)
   const db = useRedisTabs(({ cli }) => cli.get(tabId)?.db ?? sidebarDb)
   const prompt = useSession(({ activeConfig, settings }) =>
@@ -151,7 +159,7 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit }: CommandFormProps) {
           title="Cancel a blocking command"
           onClick={() => {
             inputRef.current?.focus()
-            cancelCommands(tabId)
+            onCancel()
           }}
         >
           <Square className="size-3 fill-current" /> Cancel

@@ -83,6 +83,15 @@ export function cancelCommands(tabId: string): void {
   ipc.redis.cancel().catch(() => {}) // then it goes on, as can be seen
 }
 
+/** The command that ends the script which this tab waits for; null while it waits for none. */
+export function scriptKillFor(tabId: string): readonly [string, 'KILL'] | null {
+  const { entries = [] } = useRedisTabs.getState().cli.get(tabId) ?? {}
+  const waiting = entries.findLast(({ result, error, notice }) => !result && !error && !notice)
+  const [name = ''] = tokenizeRedisCommands(waiting?.command ?? '')?.[0]?.words ?? []
+  if (/^eval(sha)?(_ro)?$/i.test(name)) return ['SCRIPT', 'KILL']
+  return /^fcall(_ro)?$/i.test(name) ? ['FUNCTION', 'KILL'] : null
+}
+
 /** In their order, up to the first that fails: the next lines may count on it. */
 export async function sendCommands(tabId: string, commands: readonly CliCommand[]): Promise<void> {
   const { updateCli } = useRedisTabs.getState()

@@ -5,6 +5,7 @@ import { counted } from '../../../shared/plural'
 import type { RedisPatternDeleteResult } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { redisScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -36,12 +37,12 @@ export function PatternDeleteDialog() {
     closeRedisDialog()
   }
 
-  async function run(match: string, dryRun: boolean): Promise<RedisPatternDeleteResult> {
+  async function run(match: string, preview?: number): Promise<RedisPatternDeleteResult> {
     isRunning.current = true
     try {
-      return await (dryRun
-        ? ipc.redis.deleteByPattern({ match, db, dryRun })
-        : deleteKeys(match, db))
+      return await (preview === undefined
+        ? ipc.redis.deleteByPattern({ match, db, dryRun: true })
+        : deleteKeys(match, db, preview))
     } finally {
       isRunning.current = false
     }
@@ -63,10 +64,14 @@ export function PatternDeleteDialog() {
   )
 }
 
-/** The list of keys follows, also when the dialog is gone by then. */
-async function deleteKeys(match: string, db: number): Promise<RedisPatternDeleteResult> {
+/** Only those that were counted. The list of keys follows, also when the dialog is gone by then. */
+async function deleteKeys(
+  match: string,
+  db: number,
+  preview: number,
+): Promise<RedisPatternDeleteResult> {
   const { activeConfig } = useSession.getState()
-  const result = await ipc.redis.deleteByPattern({ match, db, dryRun: false })
+  const result = await ipc.redis.deleteByPattern({ match, db, dryRun: false, preview })
   const session = useSession.getState()
   if (session.activeConfig === activeConfig) {
     session.redisKeysRemoved(result.sample, db)
@@ -78,7 +83,7 @@ async function deleteKeys(match: string, db: number): Promise<RedisPatternDelete
 
 interface PatternFormProps {
   initialPattern: string
-  run: (match: string, dryRun: boolean) => Promise<RedisPatternDeleteResult>
+  run: (match: string, preview?: number) => Promise<RedisPatternDeleteResult>
   close: () => void
 }
 
@@ -103,7 +108,7 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
 
   function start(dryRun: boolean) {
     if (isBusy || pattern === '' || isDone || (!dryRun && !isTyped)) return
-    void send(async () => setOutcome(await run(pattern, dryRun)))
+    void send(async () => setOutcome(await run(pattern, dryRun ? undefined : outcome?.preview)))
   }
 
   function submit(event: FormEvent) {
@@ -186,11 +191,13 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
 }
 
 function Outcome({ outcome }: { outcome: RedisPatternDeleteResult }) {
+  const scope = useSession(redisScope)
   const { matched, deleted, failed, capped, sample, dryRun } = outcome
   if (!dryRun) {
     return (
       <p role="status" className="text-12">
         Deleted {counted(deleted, 'key')}
+        {scope}
         {failed > 0 && ` · ${failed} failed`}.{capped && ' Stopped at the limit: more keys match.'}
       </p>
     )
@@ -199,6 +206,7 @@ function Outcome({ outcome }: { outcome: RedisPatternDeleteResult }) {
     <div role="status" className="flex flex-col gap-1 text-12">
       <p>
         {counted(matched, 'key')} {matched === 1 ? 'matches' : 'match'}
+        {scope}
         {capped && ' (stopped at the limit)'}
       </p>
       {sample.length > 0 && (

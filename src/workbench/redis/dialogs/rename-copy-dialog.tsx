@@ -1,4 +1,5 @@
 import { useState, type FormEvent } from 'react'
+import { displayRedisKey, isBinaryKey, readEscapedKey } from '../../../shared/redis/wire-key'
 import { ipc } from '../../base/ipc'
 import { confirmRedisWrite } from '../../store/redis/redis-write-gate'
 import { Button } from '../../ui/button'
@@ -63,9 +64,11 @@ interface NameFormProps {
 
 function NameForm({ asked, sending: { isBusy, error, send }, close }: NameFormProps) {
   const { mode, keyName, db, onDone } = asked
-  const [newKey, setNewKey] = useState(mode === 'copy' ? `${keyName}:copy` : keyName)
+  const isBinary = isBinaryKey(keyName) // then the name is typed with escapes, as it is shown
+  const [typed, setTyped] = useState(displayRedisKey(keyName) + (mode === 'copy' ? ':copy' : ''))
+  const newKey = isBinary ? readEscapedKey(typed) : typed
   const [overwrite, setOverwrite] = useState(false)
-  const isReady = !isBusy && newKey !== '' && newKey !== keyName
+  const isReady = !isBusy && newKey !== '' && newKey !== undefined && newKey !== keyName
 
   async function submit(event: FormEvent) {
     event.preventDefault()
@@ -81,8 +84,11 @@ function NameForm({ asked, sending: { isBusy, error, send }, close }: NameFormPr
 
   return (
     <form onSubmit={(event) => void submit(event)} className="contents">
-      <Field label="New key name">
-        {(control) => <EntryField {...control} value={newKey} onValue={setNewKey} />}
+      <Field
+        label="New key name"
+        error={newKey === undefined && 'Write a byte as \\xff, and a backslash as \\\\'}
+      >
+        {(control) => <EntryField {...control} value={typed} onValue={setTyped} />}
       </Field>
       <CheckLine
         label="Replace the destination if it exists"

@@ -5,6 +5,7 @@ import { useEffect, useState } from 'react'
 import type { RedisOverview } from '../../../shared/redis/records'
 import { counted } from '../../../shared/plural'
 import { useRedisDialogs } from '../../store/redis/use-redis-dialogs'
+import { redisScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -123,7 +124,11 @@ function Figures({ overview }: { overview: RedisOverview }) {
           onSelect={(entry) => {
             if (entry.db !== db) useSession.getState().setRedisDb(entry.db)
           }}
-          empty="No keys in any database"
+          empty={
+            overview.isKeyspaceUnknown
+              ? 'This account may not ask how many keys there are (INFO).'
+              : 'No keys in any database'
+          }
           className="border-t border-line"
         />
       </div>
@@ -158,6 +163,7 @@ const REFRESH_CHOICES = [
 
 function HomeFooter({ overview }: { overview: RedisOverview | null }) {
   const readAt = useSession((session) => session.redisOverviewAt)
+  const scope = useSession(redisScope)
   const now = useNow(5_000)
   const [seconds, setSeconds] = useState('0')
   useEffect(() => {
@@ -169,8 +175,8 @@ function HomeFooter({ overview }: { overview: RedisOverview | null }) {
   return (
     <ViewFooter className="pr-2">
       <span className="mr-auto truncate tabular-nums">
-        {overview
-          ? `${counted(overview.keyspace.length, 'database')} · ${totalsOf(overview).keys.toLocaleString()} keys`
+        {overview && !overview.isKeyspaceUnknown
+          ? `${counted(overview.keyspace.length, 'database')} · ${totalsOf(overview).keys.toLocaleString()} keys${scope}`
           : '—'}
         {readAt !== null && ` · updated ${ago(readAt, Math.max(now, readAt))}`}
       </span>

@@ -9,16 +9,23 @@ export interface ServerFigure {
   readonly hint?: string
 }
 
+const UNKNOWN = { value: 'unknown', hint: 'This account may not ask with INFO.' }
+
 export function serverFigures(overview: RedisOverview, db: number): readonly ServerFigure[] {
   const { redisVersion, mode, role, dbCount, keyspace } = overview
   const { usedMemoryHuman, maxMemoryHuman, connectedClients, uptimeSeconds } = overview
   const total = totalsOf(overview)
   const keysHere = keyspace.find((entry) => entry.db === db)?.keys ?? 0
   const limit = maxMemoryHuman ? `of ${maxMemoryHuman}` : 'no maxmemory limit'
+  const { partOf, isKeyspaceUnknown } = overview
+  const where = partOf ? `on ${partOf.nodes} of ${partOf.allNodes} nodes` : 'in all databases'
   const share = ((total.expires / total.keys) * 100).toFixed(1)
   return [
     { label: 'Version', value: redisVersion },
-    { label: 'Mode', value: mode },
+    {
+      ...{ label: 'Mode', value: mode },
+      ...(partOf && { hint: `${partOf.nodes} of ${partOf.allNodes} nodes` }),
+    },
     { label: 'Role', value: role },
     ...(usedMemoryHuman ? [{ label: 'Memory used', value: usedMemoryHuman, hint: limit }] : []),
     ...(connectedClients === undefined
@@ -30,16 +37,17 @@ export function serverFigures(overview: RedisOverview, db: number): readonly Ser
     {
       label: 'Databases',
       value: dbCount.toLocaleString(),
-      hint: `${keyspace.length.toLocaleString()} in use`,
+      ...(!isKeyspaceUnknown && { hint: `${keyspace.length.toLocaleString()} in use` }),
     },
     {
       label: `Keys in db${db}`,
-      value: keysHere.toLocaleString(),
-      hint: `${total.keys.toLocaleString()} in all databases`,
+      ...(isKeyspaceUnknown
+        ? UNKNOWN
+        : { value: keysHere.toLocaleString(), hint: `${total.keys.toLocaleString()} ${where}` }),
     },
     {
       label: 'Keys with TTL',
-      value: total.expires.toLocaleString(),
+      ...(isKeyspaceUnknown ? UNKNOWN : { value: total.expires.toLocaleString() }),
       ...(total.keys > 0 && { hint: `${share}% of keys` }),
     },
   ]

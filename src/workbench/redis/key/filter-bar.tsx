@@ -1,18 +1,21 @@
 import { useState } from 'react'
 import type { RedisValueType } from '../../../shared/redis/records'
+import { ipc } from '../../base/ipc'
 import { Segmented } from '../../ui/segmented'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { StopPill } from '../../ui/stop-pill'
 import { Strip } from '../../ui/strip'
 import type { KeyQuery } from './use-key-reading'
 
 export interface FilterBarProps {
   type: RedisValueType
   query: KeyQuery
+  isSearching: boolean
   onChange: (query: KeyQuery) => void
 }
 
 /** The server itself looks for elements and puts them in order, where their type allows it. */
-export function FilterBar({ type, query, onChange }: FilterBarProps) {
+export function FilterBar({ type, query, isSearching, onChange }: FilterBarProps) {
   const noun = FILTERED_NOUN[type]
   const orders = query.match === '' ? ORDERS[type] : undefined
   if (noun === undefined && orders === undefined) return null
@@ -23,6 +26,13 @@ export function FilterBar({ type, query, onChange }: FilterBarProps) {
           noun={noun}
           applied={query.match}
           onApply={(match) => onChange({ ...query, match })}
+        />
+      )}
+      {isSearching && query.match !== '' && (
+        <StopPill
+          label="Stop searching"
+          title="Keep what was found so far"
+          onStop={() => void ipc.redis.cancel().catch(() => {})} // then it goes on, as can be seen
         />
       )}
       {orders && (

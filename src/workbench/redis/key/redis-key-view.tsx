@@ -95,7 +95,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         </Notice>
       )}
       {data && model?.kind === 'table' && (
-        <FilterBar type={data.type} query={query} onChange={setQuery} />
+        <FilterBar type={data.type} query={query} isSearching={isLoading} onChange={setQuery} />
       )}
       {model ? (
         <KeyBody

@@ -2,7 +2,7 @@
 // settings changed from here.
 
 import { Eye, EyeOff } from 'lucide-react'
-import { useState } from 'react'
+import { useMemo, useState } from 'react'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { IconButton } from '../../ui/icon-button'
@@ -15,6 +15,7 @@ import { ViewToolbar } from '../../ui/view-toolbar'
 import { ipc } from '../../base/ipc'
 import type { RedisTab } from '../redis-views'
 import { SectionTable } from './section-table'
+import { withoutAddress } from './server-rows'
 import { SERVER_SECTIONS, type SectionId } from './server-sections'
 
 const SECTIONS = [
@@ -35,7 +36,11 @@ export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
   const presenting = usePresenting()
   const [wantsPasswords, setWantsPasswords] = useState(false)
   const showsPasswords = wantsPasswords && !presenting
-  const { isLoading, reload } = reading
+  const { data, isLoading, reload } = reading
+  const rows = useMemo(
+    () => (presenting && section === 'clients' ? (data?.map(withoutAddress) ?? data) : data),
+    [data, presenting, section],
+  )
 
   function show(chosen: SectionId) {
     setSection(chosen)
@@ -90,7 +95,7 @@ export function RedisServerView({ tab: { id } }: { tab: RedisTab }) {
         key={section}
         tabId={id}
         section={section}
-        reading={reading}
+        reading={{ ...reading, data: rows }}
         filter={filter}
         showsPasswords={showsPasswords}
       />

@@ -6,6 +6,7 @@ import { counted } from '../../../shared/plural'
 import type { RedisSlowlogEntry } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -29,7 +30,12 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
   const { data, error, isLoading, readAt, reload } = useReading('slowlog', () =>
     ipc.redis.slowlog(MOST_ENTRIES),
   )
-  const entries = data ?? NO_ENTRIES
+  const presenting = usePresenting()
+  const entries = useMemo(() => {
+    const hidden = ({ client }: RedisSlowlogEntry) => ({ client: client && '•••' })
+    const shown = presenting ? data?.map((entry) => ({ ...entry, ...hidden(entry) })) : data
+    return shown ?? NO_ENTRIES
+  }, [data, presenting])
   const { canWrite } = useRedisWriteGate()
   const isCluster = useSession(({ redisOverview }) => redisOverview?.mode === 'cluster')
   const [isAsking, setAsking] = useState(false)

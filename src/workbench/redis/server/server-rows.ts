@@ -30,6 +30,11 @@ export function clientRows(reply: unknown): readonly ServerRow[] {
   })
 }
 
+/** Of a client, for an audience. */
+export function withoutAddress(client: ServerRow): ServerRow {
+  return client.map((field, index) => (CLIENT_FIELDS[index] === 'addr' && field ? '•••' : field))
+}
+
 /** Of the reply to CONFIG GET, which is a list of names and values. */
 export function configRows(reply: unknown): readonly ServerRow[] {
   const list = Array.isArray(reply) ? reply.map(String) : []

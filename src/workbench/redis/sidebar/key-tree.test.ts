@@ -1,9 +1,20 @@
 import { expect, test } from 'vitest'
-import { buildTree, keyRows } from './key-tree'
+import { EMPTY_TREE, growTree, keyRows, type KeyTree } from './key-tree'
 
+/** Also when the keys come in two pages. */
 const rowsOf = (keys: readonly string[], toggledPaths: readonly string[] = []) => {
   const metas = keys.map((key) => ({ key, type: 'string', ttlMs: null, sizeBytes: null }) as const)
-  return keyRows(buildTree(metas), new Set(toggledPaths)).map(
+  const whole = shownRows(growTree(EMPTY_TREE, metas), toggledPaths)
+  for (let cut = 1; cut < keys.length; cut++) {
+    const first = growTree(EMPTY_TREE, metas.slice(0, cut))
+    shownRows(first, toggledPaths) // takes namespaces apart
+    expect(shownRows(growTree(first, metas), toggledPaths)).toEqual(whole)
+  }
+  return whole
+}
+
+function shownRows({ firstLevel }: KeyTree, toggledPaths: readonly string[]) {
+  return keyRows(firstLevel, new Set(toggledPaths)).map(
     ({ depth, expanded, node: { token, meta, keyCount } }) =>
       `${'  '.repeat(depth)}${token || '""'}${meta ? ' key' : ''} ${keyCount}${expanded ? ' open' : ''}`,
   )

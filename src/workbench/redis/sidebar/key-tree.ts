@@ -15,6 +15,7 @@ export interface KeyTreeNode {
   readonly meta: RedisKeyMeta | null // of the key that ends here; null for a pure namespace
   readonly below: readonly RedisKeyMeta[]
   readonly keyCount: number // its own key included
+  row?: KeyRow // as it was last shown: making hundreds of thousands anew takes long
 }
 
 export interface KeyRow extends TreeRow {
@@ -22,9 +23,18 @@ export interface KeyRow extends TreeRow {
   readonly depth: number // from 0
 }
 
-/** The first level. */
-export function buildTree(keys: readonly RedisKeyMeta[]): readonly KeyTreeNode[] {
-  return childrenOf(keys, 0)
+export interface KeyTree {
+  readonly keys: readonly RedisKeyMeta[]
+  readonly firstLevel: readonly KeyTreeNode[]
+}
+
+export const EMPTY_TREE: KeyTree = { keys: [], firstLevel: [] }
+
+/** Of these keys. Those that a page of the scan has added to the tree before are added to it. */
+export function growTree(before: KeyTree, keys: readonly RedisKeyMeta[]): KeyTree {
+  const isLonger = before.keys.every((meta, index) => meta === keys[index])
+  const fresh = childrenOf(isLonger ? keys.slice(before.keys.length) : keys, 0)
+  return { keys, firstLevel: isLonger ? mergeLevels(before.firstLevel, fresh) : fresh }
 }
 
 /** Of this tree item, in the order in which they are shown. */
@@ -47,7 +57,10 @@ export function keyRows(
     for (const node of nodes) {
       const hasChildren = node.below.length > 0
       const expanded = hasChildren && (depth === 0) !== toggledPaths.has(node.path)
-      rows.push({ key: node.path, parentKey, expanded, node, depth })
+      if (node.row?.expanded !== expanded) {
+        node.row = { key: node.path, parentKey, expanded, node, depth }
+      }
+      rows.push(node.row)
       if (expanded) add(sortedChildren(node), node.path, depth + 1)
     }
   }
@@ -57,6 +70,37 @@ export function keyRows(
 
 const known = new WeakMap<KeyTreeNode, readonly KeyTreeNode[]>()
 const NOTHING: readonly RedisKeyMeta[] = []
+
+/** Both in their order, and so is the outcome. A namespace may be in both. */
+function mergeLevels(
+  level: readonly KeyTreeNode[],
+  fresh: readonly KeyTreeNode[],
+): readonly KeyTreeNode[] {
+  if (level.length === 0) return fresh
+  const merged: KeyTreeNode[] = []
+  let next = 0
+  for (const node of fresh) {
+    while (next < level.length && naturalCompare(level[next]!.token, node.token) < 0) {
+      merged.push(level[next++]!)
+    }
+    merged.push(level[next]?.token === node.token ? mergeNodes(level[next++]!, node) : node)
+  }
+  for (; next < level.length; next++) merged.push(level[next]!)
+  return merged
+}
+
+function mergeNodes(node: KeyTreeNode, fresh: KeyTreeNode): KeyTreeNode {
+  const { token, path } = node
+  const merged: KeyTreeNode = {
+    ...{ token, path },
+    meta: node.meta ?? fresh.meta,
+    below: [...node.below, ...fresh.below],
+    keyCount: node.keyCount + fresh.keyCount,
+  }
+  const children = known.get(node)
+  if (children) known.set(merged, mergeLevels(children, sortedChildren(fresh)))
+  return merged
+}
 
 /** `start` is where the pieces of this level begin in each key. */
 function childrenOf(keys: readonly RedisKeyMeta[], start: number): readonly KeyTreeNode[] {

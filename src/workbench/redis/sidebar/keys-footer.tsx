@@ -1,8 +1,10 @@
 import { Plus } from 'lucide-react'
 import { counted } from '../../../shared/plural'
+import type { RedisScanResult } from '../../../shared/redis/records'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisDialogs } from '../../store/redis/use-redis-dialogs'
 import type { Session } from '../../store/session'
+import { redisScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -57,13 +59,17 @@ function isFiltered({ redisMatch, redisTypeFilter }: ListState): boolean {
 }
 
 export function countText(state: ListState): string {
-  const { redisKeys, redisOverview, redisDb } = state
-  if (!redisKeys) return ''
+  const { redisKeys } = state
+  return redisKeys ? listedText(state, redisKeys) + redisScope(state) : ''
+}
+
+function listedText(state: ListState, redisKeys: RedisScanResult): string {
+  const { redisOverview, redisDb } = state
   const listed = redisKeys.keys.length
   const isFinished = redisKeys.cursor === '0'
   if (isFinished) return counted(listed, 'key')
   if (isFiltered(state)) return `${counted(listed, 'key')} so far`
-  if (!redisOverview) return `${listed.toLocaleString()} keys`
+  if (!redisOverview || redisOverview.isKeyspaceUnknown) return `${listed.toLocaleString()} keys`
   const total = redisOverview.keyspace.find(({ db }) => db === redisDb)?.keys ?? 0
   return `${listed.toLocaleString()} of ${total.toLocaleString()} keys`
 }

@@ -10,6 +10,7 @@ import {
   type RefObject,
 } from 'react'
 import { toggled } from '../../base/toggled'
+import { redisScope, redisScopeNote } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -21,7 +22,7 @@ import { RedisDialogs } from '../dialogs/redis-dialogs'
 import { BulkSelection } from './bulk-selection'
 import { KeyRow } from './key-row'
 import { KeyRowMenu, type KeyRowMenuProps } from './key-row-menu'
-import { buildTree, keyRows, type KeyRow as Row } from './key-tree'
+import { EMPTY_TREE, growTree, keyRows, type KeyRow as Row } from './key-tree'
 import { KeysFooter } from './keys-footer'
 import { refreshKeys } from './refresh-keys'
 import { ServerHeader } from './server-header'
@@ -37,6 +38,7 @@ export function RedisSidebar() {
         <MatchField onLeave={() => tree.current?.enter()} />
         <ToolsMenu />
       </SidebarSearchRow>
+      <ScopeNote />
       <TypeFilterLine />
       <BulkSelection />
       <ErrorLine />
@@ -82,6 +84,12 @@ function MatchField({ onLeave }: { onLeave: () => void }) {
   )
 }
 
+function ScopeNote() {
+  const note = useSession(redisScopeNote)
+  if (note === null) return null
+  return <p className="shrink-0 px-3.5 pb-1 text-12/4.5 text-warning-text select-text">{note}</p>
+}
+
 function TypeFilterLine() {
   const type = useSession((session) => session.redisTypeFilter)
   if (type === null) return null
@@ -124,8 +132,10 @@ function KeyTree({ ref }: { ref: RefObject<TreeHandle | null> }) {
   const selected = useSession((session) => session.selectedRedisKeys)
   const [toggledPaths, setToggledPaths] = useState<ReadonlySet<string>>(new Set())
   const [menu, setMenu] = useState<KeyRowMenuProps['menu']>(null)
-  const keys = listed?.keys
-  const firstLevel = useMemo(() => buildTree(keys ?? []), [keys])
+  const keys = listed?.keys ?? EMPTY_TREE.keys
+  const [grown, setGrown] = useState(EMPTY_TREE)
+  if (grown.keys !== keys) setGrown(growTree(grown, keys))
+  const { firstLevel } = grown
   const rows = useMemo(() => keyRows(firstLevel, toggledPaths), [firstLevel, toggledPaths])
   const { openRedisKey, toggleRedisKeyChecked } = useSession.getState()
 
@@ -139,7 +149,7 @@ function KeyTree({ ref }: { ref: RefObject<TreeHandle | null> }) {
     else openRedisKey(meta.key)
   }
 
-  if (!keys || keys.length === 0) return <NoKeys />
+  if (keys.length === 0) return <NoKeys />
   return (
     <>
       <Tree
@@ -203,13 +213,14 @@ function NoKeys() {
   const match = useSession((session) => session.redisMatch)
   const type = useSession((session) => session.redisTypeFilter)
   const db = useSession((session) => session.redisDb)
+  const scope = useSession(redisScope)
   const asked = [match && `MATCH ${match}`, type && `TYPE ${type}`].filter(Boolean).join(' · ')
   return (
     <div className="min-h-0 flex-1 overflow-auto">
       {cursor === undefined ? (
         isLoading && <Loading>{match ? 'Searching…' : 'Scanning…'}</Loading>
       ) : cursor === '0' ? (
-        <SidebarEmpty title="No keys match" hint={asked || `db${db} is empty.`} />
+        <SidebarEmpty title={`No keys match${scope}`} hint={asked || `db${db} is empty${scope}.`} />
       ) : isScanning ? (
         <SidebarEmpty title="Searching…" hint={`MATCH ${match ?? '*'}`} />
       ) : (

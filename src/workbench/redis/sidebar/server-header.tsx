@@ -44,6 +44,7 @@ function DatabaseMenu() {
   const overview = useSession((session) => session.redisOverview)
   const count = overview?.dbCount ?? USUAL_DATABASES
   const keysIn = new Map(overview?.keyspace.map((entry) => [entry.db, entry.keys]))
+  const emptyHint = overview?.isKeyspaceUnknown ? undefined : 'empty'
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -67,7 +68,7 @@ function DatabaseMenu() {
             <MenuItem
               key={choice}
               label={`db${choice}`}
-              hint={keys === undefined ? 'empty' : counted(keys, 'key')}
+              hint={keys === undefined ? emptyHint : counted(keys, 'key')}
               checked={choice === db}
               onClick={() => choice !== db && useSession.getState().setRedisDb(choice)}
             />

@@ -1,6 +1,7 @@
 import { Ellipsis, FileCode, Table2 } from 'lucide-react'
 import { useState, type ReactNode } from 'react'
 import { counted } from '../../../shared/plural'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { CompareSide, SideName } from '../../store/compare/compare-session'
 import { useCompare } from '../../store/compare/use-compare'
@@ -160,6 +161,7 @@ function TabPicker({ tabId, onPick }: { tabId: string; onPick: (tabId: string) =
 }
 
 function SideState({ tabId, side, of, onEdit }: SourceCardProps & { onEdit: () => void }) {
+  const shown = useShownError()
   const { clearSide, rerunSide } = useCompare.getState()
   const sql = of.sql.replace(/\s+/g, ' ').trim()
   return (
@@ -180,7 +182,7 @@ function SideState({ tabId, side, of, onEdit }: SourceCardProps & { onEdit: () =
       {of.status === 'error' && (
         <>
           <p role="alert" className="max-h-24 overflow-auto text-danger-text select-text">
-            {of.error}
+            {shown(of.error)}
           </p>
           {sql !== '' && (
             <div className="flex gap-2">

@@ -9,7 +9,7 @@ import type { Session } from '../../store/session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { binaryColumns } from '../../store/tables/binary-columns'
 import { filterExceptions } from '../../store/tables/filter-exceptions'
-import { shownColumns, tablePkNames } from '../../store/tables/table-key'
+import { isPartlyReadable, shownColumns, tablePkNames } from '../../store/tables/table-key'
 import { buildDataSql, type PageQuery } from '../../store/tables/table-page-sql'
 
 export interface FullExportSource {
@@ -27,6 +27,7 @@ type ShownTable = Pick<
   | 'binaryColumns'
   | 'filterExceptions'
   | 'allColumns'
+  | 'isPartlyReadable'
   | 'hiddenColumns'
   | 'sort'
   | 'filters'
@@ -57,6 +58,7 @@ export function tableTabExport(
     binaryColumns: binaryColumns(schema, engine, { schema: tableSchema, table: tableName }),
     filterExceptions: filterExceptions(schema, engine, { schema: tableSchema, table: tableName }),
     allColumns: columns,
+    isPartlyReadable: isPartlyReadable(schema, tableSchema, tableName),
     hiddenColumns: tab.hiddenColumns,
     sort: tab.tableSort,
     filters: tab.filters,

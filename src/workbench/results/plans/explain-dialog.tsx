@@ -1,6 +1,7 @@
 import { Check, Copy, Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -31,6 +32,7 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
   const canAnalyze = useSession(
     (session) => engineCaps(session.activeConfig?.engine).explainAnalyze,
   )
+  const shown = useShownError()
   const [asksAi, setAsksAi] = useState(false)
   const steps = plan?.kind === 'steps' ? plan : undefined
   const analyzed = steps?.analyzed === true
@@ -58,7 +60,7 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
         <div className="flex max-h-[68vh] min-h-24 flex-col gap-3 overflow-y-auto px-5 pb-4">
           {error && (
             <CodeBlock role="alert" className="shrink-0 bg-box-danger text-danger-text">
-              {error}
+              {shown(error)}
             </CodeBlock>
           )}
           {plan?.kind === 'text' && (

@@ -5,6 +5,7 @@ import {
   type QueryLifecycle,
   type QueryPhase,
 } from '../../store/query/query-lifecycle'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { writeTarget } from '../../store/query/write-target'
 import { Button } from '../../ui/button'
@@ -18,7 +19,8 @@ export interface RunOutcomePanelProps {
 }
 
 /** How a run ended that did not succeed, with the server's own words. */
-export function RunOutcomePanel({ lifecycle, error, children }: RunOutcomePanelProps) {
+export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcomePanelProps) {
+  const error = useShownError()(told)
   const phase = lifecycle?.phase ?? 'failed'
   const { Icon, title, tone } = looks[phase] ?? failed
   // The runner adds to the server's words which statement of a script they are about.

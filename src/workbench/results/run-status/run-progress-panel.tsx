@@ -1,24 +1,38 @@
 import { Square } from 'lucide-react'
 import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
+import { executingTabId } from '../../store/query/primary-requests'
 import { formatElapsed, type QueryLifecycle } from '../../store/query/query-lifecycle'
+import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { Loading } from '../../ui/loading'
 import { StuckCancelActions } from './stuck-cancel-actions'
 import { useElapsed } from './use-elapsed'
 
+export interface RunProgressPanelProps {
+  readonly tabId: string
+  readonly lifecycle: QueryLifecycle
+}
+
 /** Stands where the rows will be. */
-export function RunProgressPanel({ lifecycle }: { lifecycle: QueryLifecycle }) {
+export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
   const { phase, since, startedAt, cancelNote } = lifecycle
   const elapsed = useElapsed(startedAt ?? since)
+  const ahead = phase === 'running' ? workAhead(tabId, lifecycle) : undefined // anew with each tick
   return (
     <Loading>
       <span>
-        {words(phase)} <span className="tabular-nums">{formatElapsed(elapsed)}</span>
+        {words(ahead ? 'queued' : phase)}{' '}
+        <span className="tabular-nums">{formatElapsed(elapsed)}</span>
       </span>
       {phase === 'queued' && (
         <span className="max-w-90 text-12">
           Another tab uses this connection. This statement starts as soon as it is done.
+        </span>
+      )}
+      {ahead && (
+        <span className="max-w-90 text-12 wrap-anywhere">
+          {ahead} uses this connection. This starts as soon as it is done.
         </span>
       )}
       {phase === 'cancelling' ? (
@@ -35,6 +49,14 @@ export function RunProgressPanel({ lifecycle }: { lifecycle: QueryLifecycle }) {
       )}
     </Loading>
   )
+}
+
+/** What the connection does before it comes to the tab's own statement. */
+function workAhead(tabId: string, { aux }: QueryLifecycle): string | undefined {
+  const { getState } = useSession
+  const executing = aux ? undefined : executingTabId(getState)
+  if (executing === undefined || executing === tabId) return undefined
+  return getState().tabs.find(({ id }) => id === executing)?.title ?? 'Other work'
 }
 
 function words(phase: QueryLifecycle['phase']): string {

@@ -39,7 +39,7 @@ function EditModeLock() {
   const isEditing = editMode && refusal === undefined
   const label = isEditing
     ? 'Edit mode — writes enabled. Click to lock.'
-    : 'Safe mode — read only. Click to allow edits.'
+    : 'Editing is locked. Click to allow edits.'
   return (
     <ToolbarButton
       label={refusal ?? label}

@@ -39,7 +39,8 @@ export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
     function isHidden(col: number): boolean {
       if (!active || !row || !masks?.has(col)) return false
       // What the user has just typed is no secret to those who watched.
-      const isTyped = row.isNew || row.staged.has(row.columns[col]?.name ?? '')
+      const isNew = row.isNew && !row.copiedColumns?.has(col)
+      const isTyped = isNew || row.staged.has(row.columns[col]?.name ?? '')
       return !isTyped && !isRevealed(revealed, keyOf(col))
     }
 

@@ -6,6 +6,7 @@ import { markSecrets } from '../../../shared/redaction/secret-to-fill-in'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
+import { pathLabel } from '../../store/presentation/path-label'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { DataTable } from '../../ui/data-table'
@@ -76,7 +77,9 @@ export function AuditLog() {
     setNote(null)
     try {
       const result = await ipc.audit.export({ format, filter })
-      if (result.ok) setNote(`Exported ${result.rows.toLocaleString()} rows to ${result.path}`)
+      if (!result.ok) return
+      const file = pathLabel(useSession.getState().settings.presentationMode, result.path)
+      setNote(`Exported ${result.rows.toLocaleString()} rows to ${file}`)
     } catch (cause) {
       fail(cause)
     }

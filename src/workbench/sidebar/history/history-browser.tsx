@@ -1,6 +1,6 @@
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { HistoryFilter } from '../../store/history-slice'
-import { useDeferredValue, useMemo, useState } from 'react'
+import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
@@ -35,6 +35,8 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
   const names = new Map(shown.map(({ id, name }) => [id, name]))
   const connections = connectionOptions(shown, activeId)
   const chosen = filter.connectionId ?? activeId ?? ''
+  const search = useRef<HTMLInputElement>(null)
+  useEffect(() => search.current?.focus(), []) // whoever opens it looks for something
   const show = (patch: Partial<HistoryFilter>) => void useSession.getState().loadHistory(patch)
 
   useSettledText(typed, (text) => {
@@ -64,6 +66,7 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
     <>
       <Strip className="gap-2 bg-background">
         <SidebarSearch
+          inputRef={search}
           value={typed}
           onChange={setTyped}
           placeholder="Search SQL…"

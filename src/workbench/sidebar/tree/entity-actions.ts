@@ -4,6 +4,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import { pathLabel } from '../../store/presentation/path-label'
 import { pendingChangesRefusal } from '../../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../../store/use-session'
 import { starOf, tableColumns } from '../../store/tables/table-key'
@@ -100,7 +101,8 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       attempt(async () => {
         const saved = await ipc.export.save({ format, defaultPath: name, columns: [], sql })
         if (!saved.ok) return undefined
-        return `Exported ${saved.rowCount.toLocaleString()} rows to ${saved.filePath}`
+        const file = pathLabel(session().settings.presentationMode, saved.filePath)
+        return `Exported ${saved.rowCount.toLocaleString()} rows to ${file}`
       })
     },
 

@@ -56,7 +56,7 @@ test('a question goes out with what is known, and the next one with what became 
   await store().aiAsk('Go on')
   expect(requests()[1]!.messages.map(({ content }) => content)).toEqual([
     'Clean up',
-    'I will delete.\n[propose_change: rejected — "only the old ones"]\nThen not.',
+    'I will delete.\n[propose_change: rejected — "only the old ones"]\n```sql\nDELETE FROM t\n```\nThen not.',
     'Go on',
   ])
 })

@@ -3,7 +3,7 @@
 
 import type { AiEvent } from '../../../shared/ai/ai-event'
 import { isAiRowDataAllowed } from '../../../shared/ai/ai-sharing'
-import { capHistoryImages } from '../../../shared/ai/chat'
+import { capHistoryImages, contentText, type AiChatRequest } from '../../../shared/ai/chat'
 import { AI_MAX_IMAGES_PER_MESSAGE } from '../../../shared/ai/images'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
@@ -18,6 +18,7 @@ import { messagesOf } from './chat-history'
 import { appendTurnText, streamingTurn, type AiTurn, type ProposalOrigin } from './chat-turn'
 import { engineContext } from './engine-context'
 import { pointToProposal } from './point-to-proposal'
+import { schemaForChat } from './schema-for-chat'
 import { tabContext } from './tab-context'
 
 export interface AiSlice {
@@ -206,10 +207,13 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       const asked = get().aiChat.slice(0, -1)
       const messages = capHistoryImages(messagesOf(asked, get().aiActions))
       try {
-        const { accepted } = await ipc.ai.chat({
-          ...{ requestId, messages },
-          ...knownOf(before, withSchema),
-        })
+        const known = knownOf(before)
+        const said = messages.slice(-LATEST_MESSAGES).map((message) => contentText(message.content))
+        const texts = [content, known.context ?? '', ...said.toReversed()]
+        const schema = withSchema && known.agent ? await schemaForChat(get, texts) : null
+        if (get().aiRequestId !== requestId) return true // stopped meanwhile
+        if ((get().activeConfig?.id ?? null) !== connectionId) throw new Error(CONNECTION_CHANGED)
+        const { accepted } = await ipc.ai.chat({ requestId, messages, schema, ...known })
         if (!accepted) end(requestId, FAILED, 'request rejected') // unless its reason has come already
         return accepted
       } catch (error) {
@@ -245,20 +249,20 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
   }
 }
 
-/** Collects what the model may learn of the connection. The application removes what is not to be shared. */
-function knownOf(session: Session, withSchema: boolean) {
-  const { activeConfig, schema, settings } = session
+const CONNECTION_CHANGED = 'The connection changed before the question was sent. Ask it again.'
+const LATEST_MESSAGES = 5 // that say which tables the chat is about
+
+/** Collects what the model may learn of the connection, but for its schema. The application removes what is not to be shared. */
+function knownOf(
+  session: Session,
+): Pick<AiChatRequest, 'engine' | 'engineContext' | 'model' | 'agent' | 'context'> {
+  const { activeConfig, settings } = session
   const engine = activeConfig?.engine ?? 'postgres'
   const overview = engineContext(session)
   const model = settings.openrouterModel
   const common = { engine, ...(overview && { engineContext: overview }), ...(model && { model }) }
-  if (!isSqlEngine(engine)) return { ...common, schema: null }
+  if (!isSqlEngine(engine)) return common
   const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
   const context = tabContext(session, { rowData })
-  return {
-    ...common,
-    schema: withSchema ? schema : null,
-    agent: true,
-    ...(context && { context }),
-  }
+  return { ...common, agent: true, ...(context && { context }) }
 }

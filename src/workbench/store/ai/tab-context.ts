@@ -1,6 +1,6 @@
 // What the user is looking at, in words for the model, so that "only the open ones" means something to it.
 
-import { markSecrets } from '../../../shared/redaction/secret-to-fill-in'
+import { markSecretsForModel } from '../../../shared/redaction/secret-to-fill-in'
 import type { Session } from '../session'
 import { needsValue } from '../tables/filter-operators'
 import { tableColumns } from '../tables/table-key'
@@ -33,7 +33,7 @@ export function hasTabContext({ kind, tableSchema, tableName }: WorkbenchTab): b
 function editorContext({ sql }: WorkbenchTab): string {
   const text = sql.trim()
   if (!text) return 'Current tab: SQL editor'
-  return `Current tab: SQL editor\n${markSecrets(clipped(text, MAX_SQL_CHARS))}`
+  return `Current tab: SQL editor\n${markSecretsForModel(clipped(text, MAX_SQL_CHARS))}`
 }
 
 function tableContext({ schema }: ShownTab, tab: WorkbenchTab, rowData: boolean): string {

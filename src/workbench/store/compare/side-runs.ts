@@ -39,7 +39,7 @@ export function runSide(connectionId: string | null, sql: string, runId: string)
       if (!wasSent) return
       // The next connection reads for somebody else, and the last one ended with its reads.
       if (isOpen && useSession.getState().activeConfig?.id !== openId) return
-      const cancelled = isOpen ? ipc.query.cancelAux() : ipc.compare.cancel(runId)
+      const cancelled = isOpen ? ipc.query.cancelAux(runId) : ipc.compare.cancel(runId)
       cancelled.catch(() => {}) // it goes on to its end, and nobody listens
     },
   }

@@ -7,6 +7,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { create } from 'zustand'
 import { ipc } from '../../base/ipc'
 import { connectionLabel } from '../presentation/connection-label'
+import { pathLabel } from '../presentation/path-label'
 import { createEmptyTab } from '../tabs/workbench-tab'
 import { patchTabById } from '../tabs/patch-tab'
 import { useSession } from '../use-session'
@@ -262,7 +263,8 @@ export const useCompare = create<CompareStore>()((set, get) => {
         })
         if (!saved.ok) return
         const count = saved.rowCount.toLocaleString()
-        patch(tabId, { exportNote: `Exported ${count} rows to ${saved.filePath}` })
+        const file = pathLabel(useSession.getState().settings.presentationMode, saved.filePath)
+        patch(tabId, { exportNote: `Exported ${count} rows to ${file}` })
       } catch (error) {
         patch(tabId, { exportNote: `Export failed: ${friendlyRunError(error)}` })
       }

@@ -8,7 +8,6 @@ import {
 } from '../../../shared/data-files/data-file-kind'
 import type { DataFilePickResult } from '../../../shared/data-files/data-file-pick-result'
 import { isDataFileSession } from '../../../shared/data-files/is-data-file-session'
-import { useConnectionDraft } from '../use-connection-draft'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import {
@@ -19,6 +18,7 @@ import {
 } from '../tabs/tab-persistence'
 import { sqlBesideFiles } from '../tabs/sql-beside-files'
 import { useSession } from '../use-session'
+import { openLinkedForm } from '../workspace/open-linked-form'
 import { dataFileSessionConfig, sqliteConfig } from './data-file-session-config'
 
 export interface DataFilesState {
@@ -63,13 +63,11 @@ export async function handleDroppedDataFiles(dropped: DataFilePickResult): Promi
 /** A SQLite file alone is a database to work in, and not data beside other data. */
 function offeredAsDatabase({ files: [file = '', ...others] }: DataFilePickResult): boolean {
   if (others.length > 0 || dataFileKind(file) !== 'sqlite') return false
-  const { savedConnections, openDialog } = useSession.getState()
+  const { savedConnections } = useSession.getState()
   const known = savedConnections.find(
     ({ engine, database }) => engine === 'sqlite' && database === file,
   )
-  const config = known ?? sqliteConfig(file)
-  if (!known) useConnectionDraft.getState().setDraft(config.id)
-  openDialog(config)
+  openLinkedForm(known ?? sqliteConfig(file), { isSaved: known !== undefined })
   return true
 }
 

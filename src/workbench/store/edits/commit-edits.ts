@@ -116,7 +116,7 @@ async function send(
     await beforeCommit().catch(() => {})
     for (;;) {
       const request = { connectionGen, updates: [...batch.updates] }
-      const answer = await sendForTab(get, tabId, () => ipc.query.commitEditBatch(request))
+      const answer = await sendForTab(get, tabId, () => ipc.query.commitEditBatch(request), 'write')
       if (get().activeConfig === activeConfig && get().connectionGen === connectionGen) {
         set({ txnState: answer.state })
       }

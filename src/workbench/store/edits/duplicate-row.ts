@@ -28,8 +28,13 @@ export async function duplicateRow(
   if (known.length === 0) throw new Error(COLUMNS_NOT_READ)
   const columns = known.filter(isCopied)
   const pkValues = pkValuesFromRow(target.columns, row, target.pkNames)
-  if (!pkValues)
-    return stageInserts(set, get, target, [{ values: loadedValues(target, row, columns) }])
+  if (!pkValues) {
+    const values = loadedValues(target, row, columns)
+    const copied = Object.fromEntries(
+      Object.entries(values).map(([name, text]) => [name, { text }]),
+    )
+    return stageInserts(set, get, target, [{ values, copied }])
+  }
   const copied = await readExactRow(get, { ...target, pkValues }, columns)
   if (!copied) throw new Error('this row no longer exists — refresh the table')
   const isStillOpen = get().tabs.some(({ id }) => id === target.tabId)

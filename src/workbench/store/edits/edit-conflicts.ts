@@ -7,6 +7,7 @@ import { cellToText } from '../tables/cell-to-text'
 import type { EditBatch } from './build-edit-batch'
 import {
   editKind,
+  isCopiedValue,
   keyOfEdit,
   type ColumnValue,
   type ConflictColumn,
@@ -48,7 +49,7 @@ export function buildConflicts({
     if (op === 'insert') {
       const kind = reason === 'maybe-saved' ? reason : 'duplicate'
       const columns = Object.entries(values).map(([column, mine]) => ({
-        ...{ column, mine, changedByOther: false },
+        ...{ column, mine, changedByOther: false, isCopied: isCopiedValue(first, column) },
       }))
       const isRestored = kind === 'maybe-saved' && !first.doubtedSinceStart
       return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, isRestored }]

@@ -2,12 +2,13 @@
 // is said here, in the words the user reads, before anything is staged.
 
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
+import { holdsDates, withIsoDates } from '../../../shared/imports/iso-dates'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { effectiveSafeMode } from '../safe-mode/safe-mode-level'
 import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet } from '../session'
 import { columnsSetByServer } from '../tables/set-by-server'
-import { findTable, tablePkNames } from '../tables/table-key'
+import { findTable, tableColumns, tablePkNames } from '../tables/table-key'
 import { pkValuesFromRow, rowKeyOf, type KeyValues } from './row-key-of'
 import { isAsTyped } from './rows-as-typed'
 
@@ -24,6 +25,8 @@ export interface EditTarget {
   readonly hasOnlyRowId: boolean // which may come to stand for another row
   readonly hasColumnsLoaded: boolean // until then the key is not known
   readonly setByServer: ReadonlySet<string> // columns that take no other value
+  /** A value for a column as the server will store it. */
+  readonly asStored: (column: string, value: string | null) => string | null
 }
 
 /** Undefined when no loaded table is in front. Fails when its rows may not be edited. */
@@ -47,7 +50,24 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
     hasOnlyRowId: findTable(info, schema, table)?.implicitRowid !== undefined,
     hasColumnsLoaded: columnSchemas.has(schema),
     setByServer: columnsSetByServer(info, schema, table),
+    asStored: dateReader(get),
   }
+}
+
+/** Writes the dates of the table in front year first; SQLite has no dates, and keeps any text as it is. */
+export function dateReader(get: SessionGet): EditTarget['asStored'] {
+  const { activeConfig, schema: info } = get()
+  const { tableSchema = '', tableName = '', queryResult } = activeTab(get()) ?? {}
+  const engine = activeConfig?.engine ?? 'postgres'
+  if (engine !== 'postgres' && engine !== 'mysql') return (_, value) => value
+  const order = engine === 'mysql' ? 'YMD' : (queryResult?.dateOrder ?? 'MDY')
+  const types = new Map(
+    tableColumns(info, tableSchema, tableName).map(({ name, dataType }) => [name, dataType]),
+  )
+  // A domain has a name of its own, and the result says what it is made of.
+  for (const { name, dataTypeName } of queryResult?.columns ?? []) types.set(name, dataTypeName)
+  return (column, value) =>
+    value !== null && holdsDates(types.get(column) ?? '') ? withIsoDates(value, order) : value
 }
 
 export function requirePk(

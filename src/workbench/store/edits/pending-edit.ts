@@ -1,6 +1,7 @@
 // A change to a table's row that the user made in the grid and has not committed. Until then it lives
 // only here, so the record keeps all that writing it safely needs: the key, and the values as loaded.
 
+import { ownValue } from '../tables/own-value'
 import type { StoredValue } from '../tables/row-sql'
 import { rowKeyOf } from './row-key-of'
 
@@ -30,6 +31,12 @@ export interface PendingEdit {
 
 export function editKind({ kind = 'update' }: PendingEdit): 'update' | 'delete' | 'insert' {
   return kind
+}
+
+/** Whether a new row has the value from the row that it is a copy of, and not from the user. */
+export function isCopiedValue({ copied, values }: PendingEdit, column: string): boolean {
+  const text = ownValue(copied, column)?.text
+  return typeof text === 'string' && text === ownValue(values, column)
 }
 
 export function keyOfEdit({ rowKey, pkValues }: PendingEdit): string {
@@ -80,6 +87,7 @@ export interface ConflictColumn {
   readonly column: string
   readonly original?: string | null
   readonly mine?: string | null
+  readonly isCopied?: boolean // what is mine was copied from another row, and not typed
   readonly theirs?: string | null
   readonly changedByOther: boolean
 }

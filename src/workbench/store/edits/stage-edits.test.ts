@@ -154,3 +154,31 @@ test('ten thousand pasted cells are staged in half a second and saved together',
     await server.elsewhere(`SELECT count(*) FROM t WHERE a LIKE 'v%' AND e LIKE 'v%'`),
   ).toEqual([2_000])
 })
+
+test.each<[TableEngine, string, string[]]>([
+  // What the session says about dates with slashes, and the days that are meant.
+  ['postgres', `SET datestyle = 'ISO, MDY'`, ['2024-03-04', '2024-04-03', '2024-03-05']],
+  ['postgres', `SET datestyle = 'ISO, DMY'`, ['2024-03-04', '2024-03-04', '2024-03-05']],
+  ['mysql', `SET sql_mode = 'STRICT_TRANS_TABLES'`, ['2024-03-04', '2004-03-24', '2024-03-05']],
+])('%s after %s shows a typed date as it will be stored', async (engine, setting, days) => {
+  const { server, store, tab, edit, edits, loaded, commit } = await openOn(
+    engine,
+    'CREATE TABLE t (id int PRIMARY KEY, day date, note varchar(20))',
+    'INSERT INTO t (id) VALUES (1), (2)',
+  )
+  await server.run(setting)
+  const { queryResult } = tab()
+  store().refreshTable()
+  await vi.waitFor(() => expect(tab().queryResult).not.toBe(queryResult))
+  await loaded()
+  edit(0, 'day', '04.03.24')
+  edit(1, 'day', '04/03/24')
+  edit(1, 'note', '04/03/24')
+  store().insertRows([{ id: '3', day: '05.03.2024' }])
+  expect(edits().map(({ newValue, values }) => newValue ?? values?.day)).toEqual([
+    ...[days[0], days[1], '04/03/24', days[2]],
+  ])
+  expect(await commit()).toBeUndefined()
+  const text = engine === 'mysql' ? 'CAST(day AS char)' : 'day::text'
+  expect(await server.elsewhere(`SELECT ${text} FROM t ORDER BY id`)).toEqual(days)
+})

@@ -9,7 +9,7 @@ import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
-import { requirePk, requireTableTarget, type EditTarget } from './edit-target'
+import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
 import { editKind, keyOfEdit, type ColumnValue, type PendingEdit } from './pending-edit'
@@ -110,6 +110,7 @@ export function queueInserts(
   set: SessionSet,
   get: SessionGet,
   rows: readonly Readonly<Record<string, string | null>>[],
+  copied?: PendingEdit['copied'],
 ): number {
   const target = requireTableTarget(get)
   if (!target || rows.length === 0) return 0
@@ -117,7 +118,13 @@ export function queueInserts(
     set,
     get,
     target,
-    rows.map((values) => ({ values })),
+    rows.map((row) => {
+      const values = Object.entries(row).map(([column, value]) => [
+        column,
+        target.asStored(column, value),
+      ])
+      return { values: Object.fromEntries(values) as typeof row, ...(copied && { copied }) }
+    }),
   )
   return rows.length
 }
@@ -126,7 +133,12 @@ export function queueInserts(
 export function stageInserts(
   set: SessionSet,
   get: SessionGet,
-  { tabId, schema, table, setByServer }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames'>,
+  {
+    tabId,
+    schema,
+    table,
+    setByServer,
+  }: Omit<EditTarget, 'columns' | 'rows' | 'pkNames' | 'asStored'>,
   rows: readonly Pick<PendingEdit, 'values' | 'copied'>[],
 ): void {
   const { connectionGen } = get()
@@ -146,11 +158,13 @@ export function stageInserts(
 
 export function updatePendingInserts(
   set: SessionSet,
+  get: SessionGet,
   changes: readonly { id: string; column: string; value: string | null }[],
 ): void {
+  const asStored = dateReader(get)
   const byId = new Map<string, Record<string, string | null>>()
   for (const { id, column, value } of changes) {
-    byId.set(id, { ...byId.get(id), [column]: value })
+    byId.set(id, { ...byId.get(id), [column]: asStored(column, value) })
   }
   set(({ pendingEditsByTab }) => ({
     pendingEditsByTab: new Map(
@@ -197,7 +211,7 @@ export function revertPendingEdits(
 function applyCellEdit(
   staged: Staged,
   target: EditTarget,
-  { rowIndex, columnIndex, value }: CellChange,
+  { rowIndex, columnIndex, value: typed }: CellChange,
   { connectionGen, beingSaved }: ReturnType<typeof stagingOf>,
 ): Outcome {
   const { tabId, schema, table } = target
@@ -205,6 +219,7 @@ function applyCellEdit(
   const row = target.rows[rowIndex]
   if (!column || !row) return 'missing'
   if (target.setByServer.has(column.name)) return 'set-by-server'
+  const value = target.asStored(column.name, typed)
   const pkValues = requirePk(target, row, 'edit')
   const rowKey = rowKeyOf(pkValues)
   if (staged.has(deletePlace(rowKey))) return 'deleted'

@@ -127,3 +127,19 @@ test('the notebook of a connection that is not saved is found under the next one
   expect(cells()).toMatchObject([{ content: 'select 2' }])
   expect(cells()[0]!.id).not.toBe(id)
 })
+
+test('a deleted connection takes its notebook and saved queries along', async () => {
+  const { session, bridge } = await notebookWith('select 1')
+  bridge.answers['vault.delete'] = () => true
+  const { hasDraft } = await import('./notebook-draft')
+  const { saveSqlAsQuery, connectSaved, deleteSaved } = session.getState()
+  await saveSqlAsQuery('mine', 'select 1')
+  await connectSaved('b')
+  await saveSqlAsQuery('other', 'select 2')
+  expect(hasDraft('a')).toBe(true)
+  await deleteSaved('a')
+  await vi.waitFor(() =>
+    expect(Object.keys(session.getState().settings.savedQueries)).toEqual(['b']),
+  )
+  expect(hasDraft('a')).toBe(false)
+})

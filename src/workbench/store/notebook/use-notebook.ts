@@ -55,7 +55,9 @@ export function showNotebook(): void {
   const { connectionId } = getState()
   if (!activeConfig && connectionId !== undefined) return
   // A connection that is not saved gets another id the next time, under which nobody would find its cells.
-  const id = activeConfig ? stripOwner({ tabsConnectionId: activeConfig.id, savedConnections }) : null
+  const id = activeConfig
+    ? stripOwner({ tabsConnectionId: activeConfig.id, savedConnections })
+    : null
   if (id !== connectionId) setState({ connectionId: id, cells: shownCells(loadDraft(id)) })
 }
 

@@ -65,6 +65,18 @@ test('an index, the SQL view and the console have one tab each; searches have ma
   expect(store().activeTabId).toBe(sqlTab.id)
 })
 
+test('what was typed for a cluster waits while another connection is looked at', async () => {
+  const { store, session } = await openCluster()
+  store().openOsSearch('logs')
+  const typed = { ...store().tabs.at(-1)!, osQueryString: 'level:error' }
+  session.setState({ tabs: [...store().tabs.slice(0, -1), typed] })
+  await store().connectSaved('b')
+  expect(store().tabs.some(({ id }) => id === typed.id)).toBe(false)
+  await store().connectSaved('a')
+  expect(store().activeTabId).toBe(typed.id)
+  expect(store().tabs.at(-1)).toMatchObject({ id: typed.id, osQueryString: 'level:error' })
+})
+
 const question = { title: 'Delete?', description: '', confirmLabel: 'Delete' }
 
 test.each<[string, Partial<SettingsShape>, string]>([
@@ -160,4 +172,26 @@ test('the history keeps each request once, without its secrets, and stays small'
   expect(os().saved).toMatchObject([{ name: 'one' }, { name: 'me', text: '' }])
   os().clearHistory()
   expect(os().history).toEqual([])
+})
+
+test.each([
+  ['/_plugins/_ml/connectors/_create', '{"credential":{"openAI_key":"k-12"}}'],
+  [
+    '/_plugins/_notifications/configs',
+    '{"slack":{"url":"https://hooks.slack.com/services/T0/B0/x"}}',
+  ],
+  ['/_plugins/_notifications/configs', '{"webhook":{"url":"https://example.org/a"}}'],
+  ['/_plugins/_alerting/monitors', '{"url":"https://ann:pw@example.org"}'],
+  ['/_ingest/pipeline/a', '{"processors":[{"set":{"value":"Bearer abcdefghijkl"}}]}'],
+  ['/logs/_search', `{"query":{"match":{"note":"ghp_${'a'.repeat(36)}"}}}`],
+])('%s with %s is kept without its body', async (path, text) => {
+  const { storage } = await openCluster()
+  const { HISTORY_KEY, readOsHistory, withoutSecrets } = await import('./os-library')
+  const entry = { kind: 'console', method: 'POST', path, text } as const
+  const harmless = { ...entry, text: '{"settings":{"analyzer":{"tokenizer":"standard"}}}' }
+  expect([withoutSecrets(entry).text, withoutSecrets(harmless)]).toEqual(['', harmless])
+  // As an earlier version left it.
+  storage.items.set(HISTORY_KEY, JSON.stringify([{ ...entry, id: 'h', at: 1, ok: true }]))
+  expect(readOsHistory()).toMatchObject([{ path, text: '' }])
+  expect(storage.items.get(HISTORY_KEY)).not.toContain(text.slice(5, 30))
 })

@@ -1,7 +1,9 @@
 // The searches, statements and requests that were run or saved, as they outlive the window.
 
 import { isRecord } from '../../../shared/is-record'
+import { sensitiveKindByName } from '../../../shared/masking/sensitive-name'
 import { isOsReadRequest } from '../../../shared/opensearch/read-policy'
+import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { remember, remembered } from '../../base/page-storage'
 
 export const HISTORY_KEY = 'ketrel.os.history.v1'
@@ -40,6 +42,14 @@ export function readLibrary<Entry extends OsQueryEntry>(key: string): readonly E
   }
 }
 
+/** Earlier versions kept more secrets than this one. */
+export function readOsHistory(): readonly OsHistoryEntry[] {
+  const stored = readLibrary<OsHistoryEntry>(HISTORY_KEY)
+  const history = stored.map(withoutSecrets)
+  if (history.some((entry, index) => entry !== stored[index])) writeLibrary(HISTORY_KEY, history)
+  return history
+}
+
 export function writeLibrary(key: string, entries: readonly OsQueryEntry[]): void {
   remember(key, JSON.stringify(entries))
 }
@@ -61,11 +71,23 @@ export function withoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry 
   const { kind, method = '', path = '', text } = entry
   const isSecret =
     /_security|_snapshot/i.test(decoded(path)) ||
-    (kind === 'console' && NAMES_SECRET.test(text) && !isOsReadRequest(method, path, text))
+    looksLikeSecret(text) ||
+    (kind === 'console' && !isOsReadRequest(method, path, text) && setsSecret(text))
   return isSecret ? { ...entry, text: '' } : entry
 }
 
-const NAMES_SECRET = /"[^"]*(?:password|secret|credential|access_?key|api_?key)[^"]*"\s*:\s*"/i
+/** Rather once too often: a request that is not kept has only to be typed again. */
+function setsSecret(body: string): boolean {
+  if (SECRET_ADDRESS.test(body)) return true
+  return [...body.matchAll(TEXT_FIELD)].some(([, name = '']) => {
+    return /^(?:password|secret)$/.test(sensitiveKindByName(name) ?? '') || SECRET_NAME.test(name)
+  })
+}
+
+const TEXT_FIELD = /"([^"\\]{1,200})"\s*:\s*"/g
+const SECRET_NAME = /\wkey$|passw|secret|credential|auth/i
+// Whoever knows the address of a webhook may post to it.
+const SECRET_ADDRESS = /webhook|:\/\/hooks\.|[?&](?:sig|signature|token|key|code)=/i
 
 function decoded(path: string): string {
   try {

@@ -8,6 +8,7 @@ import { newOsId } from './new-os-id'
 import {
   HISTORY_KEY,
   readLibrary,
+  readOsHistory,
   SAVED_KEY,
   withHistoryEntry,
   withoutSecrets,
@@ -78,7 +79,7 @@ export const useOsStore = create<OsStore>()((set, get) => ({
   search: new Map(),
   sql: new Map(),
   console: new Map(),
-  history: readLibrary<OsHistoryEntry>(HISTORY_KEY),
+  history: readOsHistory(),
   saved: readLibrary<OsSavedQuery>(SAVED_KEY),
   confirm: null,
   doc: null,

@@ -9,6 +9,7 @@ test.each([
   ['shop on db.example.com', undefined, 'shop on •••'], // as the audit log recorded it
   ['Orders on staging', 'db.example.com', 'Orders on staging'],
   ['Shop', 'Shop', 'Shop'],
+  ['localhost', 'localhost', '•••'], // as a connection URL names it
 ])('an audience does not learn from "%s" where the server is', (name, host, shown) => {
   const connection = { name, ...(host !== undefined && { host }) }
   expect(connectionLabel(true, connection)).toBe(shown)

@@ -1,5 +1,5 @@
-// The name of a connection as far as an audience may know it. A name that we suggested ends with the server:
-// "shop on db.example.com".
+// The name of a connection as far as an audience may know it. A name that we suggested ends with the server,
+// "shop on db.example.com", or is the server's.
 
 import { useSession } from '../use-session'
 import { usePresenting } from './use-presenting'
@@ -11,6 +11,7 @@ interface NamedConnection {
 }
 
 export function connectionLabel(presenting: boolean, { name, host }: NamedConnection): string {
+  if (presenting && name === host && ADDRESS.test(name)) return '•••'
   const server = presenting ? name.lastIndexOf(' on ') + 4 : 3
   if (server === 3) return name
   const [before, after] = [name.slice(0, server), name.slice(server)]

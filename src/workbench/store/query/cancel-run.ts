@@ -12,7 +12,7 @@ const RETRY_MS = 250
 const RETRIES = 4 // while the statement is still on its way to the server
 
 const notStarted = 'Cancelled before it started. Nothing was sent to the server.'
-const refusals = {
+export const CANCEL_REFUSALS = {
   unsupported: 'This engine cannot stop a running statement.',
   failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
 }
@@ -43,7 +43,7 @@ export async function cancelRun(
 
   try {
     if (queryLifecycle.aux) {
-      await ipc.query.cancelAux()
+      await ipc.query.cancelAux(id)
       return
     }
     for (let retries = 0; isCancelling(); await delay(RETRY_MS)) {
@@ -57,7 +57,8 @@ export async function cancelRun(
       if (executing !== undefined && executing !== id) continue
       const outcome = await ipc.query.cancel()
       if (outcome === 'unsupported' || outcome === 'failed') {
-        const message = get().activeConfig?.engine === 'sqlite' ? sqliteRefusal : refusals[outcome]
+        const message =
+          get().activeConfig?.engine === 'sqlite' ? sqliteRefusal : CANCEL_REFUSALS[outcome]
         change({ type: 'cancelFailed', now: Date.now(), message })
       }
       if (outcome !== 'nothing-running' || retries++ === RETRIES) return

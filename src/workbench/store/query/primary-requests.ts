@@ -4,7 +4,7 @@
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { Session, SessionGet } from '../session'
 
-interface PrimaryRequest {
+export interface PrimaryRequest {
   readonly tabId: string
   readonly session: ConnectionConfig | null
   readonly work?: UnseenWork | undefined
@@ -49,7 +49,19 @@ export function unseenWork({ activeConfig }: Pick<Session, 'activeConfig'>): Uns
   return inFlight.flatMap(({ session, work }) => (session === activeConfig && work ? [work] : []))
 }
 
+/** A commit of edits or a change of a structure, which any tab can cancel. */
+export function unseenWrite({ activeConfig }: Session): PrimaryRequest | undefined {
+  return inFlight.find(({ session, work }) => session === activeConfig && work === 'write')
+}
+
+export function isInFlight(request: PrimaryRequest): boolean {
+  return inFlight.includes(request)
+}
+
 export function executingTabId(get: SessionGet): string | undefined {
-  const { activeConfig } = get()
-  return inFlight.find(({ session }) => session === activeConfig)?.tabId
+  return executingRequest(get())?.tabId
+}
+
+export function executingRequest({ activeConfig }: Session): PrimaryRequest | undefined {
+  return inFlight.find(({ session }) => session === activeConfig)
 }

@@ -12,6 +12,7 @@ import { inlineVariables, variableProblem } from '../variables/bind-variables'
 import { listVariables } from '../variables/find-variables'
 import { pruneVariableValues } from '../variables/variable-value'
 import { cancelRun } from './cancel-run'
+import { cancelUnseenWrite } from './cancel-unseen-write'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { showHeldProgress } from './held-progress'
@@ -19,7 +20,7 @@ import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { sendForTab } from './primary-requests'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
-import { classifyFailure, holdsPrimary, phaseLabel } from './query-lifecycle'
+import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from './query-lifecycle'
 import { FRESH_GRID, runStatements } from './run-statements'
 import { resolveRunTarget, trustedCaret, type RunTarget, type RunMode } from './run-target'
 import type { SliceOf } from '../session'
@@ -195,7 +196,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
   return {
     txnState: 'none',
     runQuery,
-    cancelQuery: () => cancelRun(set, get),
+    cancelQuery: () => {
+      const phase = activeTab(get())?.queryLifecycle.phase
+      return phase && isBusyPhase(phase) ? cancelRun(set, get) : cancelUnseenWrite(get)
+    },
 
     setSql(sql, tabId) {
       const { tabs, activeTabId } = get()

@@ -173,6 +173,7 @@ function toRecoveredEdit(edit: PendingEdit, tabIndex: number): RecoveredEdit {
   if (edit.oldNoEquality) recovered.oldNoEquality = true
   if (originalRow) recovered.originalRow = [...originalRow]
   if (values) recovered.values = values
+  if (edit.copied) recovered.copied = edit.copied
   if (edit.maybeCommitted) recovered.maybeCommitted = true
   return recovered
 }

@@ -42,7 +42,7 @@ export function restoreEdits(
 
 function fromRecoveredEdit(edit: RecoveredEdit, tabId: string, connectionGen: number): PendingEdit {
   const { kind, schema, table, pkValues, column, oldValue, newValue } = edit
-  const { oldType, oldNoEquality, originalRow, values, maybeCommitted } = edit
+  const { oldType, oldNoEquality, originalRow, values, copied, maybeCommitted } = edit
   return {
     ...{ id: freshId(), tabId, schema, table, kind, pkValues, column, oldValue, newValue },
     ...{ connectionGen, rowIndex: -1, columnIndex: -1 },
@@ -56,6 +56,7 @@ function fromRecoveredEdit(edit: RecoveredEdit, tabId: string, connectionGen: nu
       })),
     }),
     ...(values && { values }),
+    ...(copied && { copied }),
     ...(maybeCommitted && { maybeCommitted: true as const }),
   }
 }

@@ -2,15 +2,21 @@
 
 import type { RedisScanResult } from '../../../shared/redis/records'
 
+const knownKeys = new WeakMap<RedisScanResult['keys'], Set<string>>() // of the newest list, which only grows
+
 export function mergeScanPages(
   listed: RedisScanResult | null,
   page: RedisScanResult,
 ): RedisScanResult {
-  const known = new Set(listed?.keys.map(({ key }) => key))
+  const before = listed?.keys ?? []
+  const known = knownKeys.get(before) ?? new Set(before.map(({ key }) => key))
   const fresh = page.keys.filter(({ key }) => !known.has(key) && known.add(key))
+  const keys = [...before, ...fresh]
+  knownKeys.delete(before)
+  knownKeys.set(keys, known)
   return {
     ...page,
-    keys: [...(listed?.keys ?? []), ...fresh],
+    keys,
     scanned: (listed?.scanned ?? 0) + fresh.length,
     iterations: (listed?.iterations ?? 0) + (page.iterations ?? 0),
   }

@@ -145,6 +145,8 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
             ...{ redisOverview, redisOverviewAt: Date.now() },
             ...(isMended && { redisError: null }),
           })
+          // The connection may name another database, which no cluster has.
+          if (redisOverview.mode === 'cluster' && get().redisDb !== 0) get().setRedisDb(0)
         }
       } catch (error) {
         if (isCurrent()) set({ redisError: OVERVIEW_FAILED + errorText(error) })

@@ -36,6 +36,7 @@ export interface PageQuery extends TableRef, Partial<RowOrder> {
   readonly sort: readonly TableSort[]
   readonly implicitKey?: string | undefined // the row id of a SQLite table without a key
   readonly allColumns: readonly string[]
+  readonly isPartlyReadable?: boolean // there are others, which SELECT * would ask for
   readonly hiddenColumns: ReadonlySet<string>
   readonly filters: readonly TableFilter[]
   readonly page: number // from 0
@@ -125,10 +126,14 @@ export function buildDistinctValuesSql(
   return { sql, params: [] }
 }
 
-function selectList({ allColumns, hiddenColumns }: PageQuery, dialect: SqlDialect): string {
+function selectList(
+  { allColumns, hiddenColumns, isPartlyReadable = false }: PageQuery,
+  dialect: SqlDialect,
+): string {
   const shown = allColumns.filter((column) => !hiddenColumns.has(column))
-  const isPartial = shown.length > 0 && shown.length < allColumns.length
-  return isPartial ? shown.map(dialect.quoteIdent).join(', ') : '*'
+  const isPartial = isPartlyReadable || shown.length < allColumns.length
+  const columns = shown.length > 0 ? shown : allColumns
+  return isPartial && columns.length > 0 ? columns.map(dialect.quoteIdent).join(', ') : '*'
 }
 
 function whereLine(

@@ -2,7 +2,12 @@
 
 import { commitPendingEdits } from '../edits/commit-edits'
 import { duplicateRow } from '../edits/duplicate-row'
-import type { EditConflictReview, PendingEdits, PendingEditsError } from '../edits/pending-edit'
+import type {
+  EditConflictReview,
+  PendingEdit,
+  PendingEdits,
+  PendingEditsError,
+} from '../edits/pending-edit'
 import { resolveEditConflict } from '../edits/resolve-edit-conflict'
 import {
   discardPendingEdits,
@@ -79,7 +84,11 @@ export interface TableSlice {
     skipped: number
   }
   insertRow(values: Readonly<Record<string, string | undefined>>): void
-  insertRows(rows: readonly Readonly<Record<string, string | null>>[]): number
+  /** `copied` are the values that came from another row. */
+  insertRows(
+    rows: readonly Readonly<Record<string, string | null>>[],
+    copied?: PendingEdit['copied'],
+  ): number
   deleteRow(rowIndex: number): void
   deleteRows(rowIndexes: readonly number[]): void
   duplicateRow(rowIndex: number): Promise<void>
@@ -308,12 +317,13 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
       queueInserts(set, get, [insertValues(columns, entered)])
     },
 
-    insertRows: (rows) => queueInserts(set, get, rows),
+    insertRows: (rows, copied) => queueInserts(set, get, rows, copied),
     deleteRow: (row) => queueRowDeletes(set, get, [row]),
     deleteRows: (rows) => queueRowDeletes(set, get, rows),
     duplicateRow: (row) => duplicateRow(set, get, row),
-    updatePendingInsert: (id, column, value) => updatePendingInserts(set, [{ id, column, value }]),
-    updatePendingInserts: (changes) => updatePendingInserts(set, changes),
+    updatePendingInsert: (id, column, value) =>
+      updatePendingInserts(set, get, [{ id, column, value }]),
+    updatePendingInserts: (changes) => updatePendingInserts(set, get, changes),
     discardPendingEdit: (id) => discardPendingEdits(set, [id]),
     revertPendingEdits: ({ tabId } = {}) => revertPendingEdits(set, get, tabId),
     commitPendingEdits: (options) => commitPendingEdits(set, get, options),

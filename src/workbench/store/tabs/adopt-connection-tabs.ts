@@ -74,9 +74,16 @@ function setAside(session: Session, nextId: string) {
   const kept = tabsToSetAside(session)
   const tabsSetAside = new Map(session.tabsSetAside)
   if (owner !== null && kept) tabsSetAside.set(owner, kept)
+  const staying = owner === null ? tabsAtRisk(session) : []
+  const { tabs, activeTabId, tabsConnectionId: leftId } = session
+  // Nothing stores what was typed for a cluster.
+  if (leftId !== null && tabs.some(({ kind }) => kind.startsWith('os-'))) {
+    const own = tabs.filter((tab) => !staying.includes(tab))
+    tabsSetAside.set(leftId, { tabs: own, activeTabId, unsavedCount: 0 })
+  }
   const returning = tabsSetAside.get(nextId)
   tabsSetAside.delete(nextId)
-  return { tabsSetAside, returning, staying: owner === null ? tabsAtRisk(session) : [] }
+  return { tabsSetAside, returning, staying }
 }
 
 /** A tab that forgot which columns were hidden would soon save that as the user's wish. */

@@ -21,7 +21,9 @@ useSession.subscribe(({ tabs, tabsConnectionId: id }, previous) => {
   if (id === leftId) return
   if (leftId !== null) leftBehind.set(leftId, previous.tabs.flatMap(asLeft))
   const former = (id !== null && leftBehind.get(id)) || []
-  const free = tabs.filter((tab) => tab.kind === 'sql' && !former.some((left) => left.id === tab.id))
+  const free = tabs.filter(
+    (tab) => tab.kind === 'sql' && !former.some((left) => left.id === tab.id),
+  )
   for (const left of former) {
     if (tabs.some((tab) => tab.id === left.id)) continue // it was kept as it is
     const index = free.findIndex((tab) => SAME.every((field) => tab[field] === left[field]))

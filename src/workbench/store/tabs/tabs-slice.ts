@@ -262,5 +262,7 @@ function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
   const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
   const executing = executingTabId(get)
   if (running.some(({ id }) => id === executing)) ipc.query.cancel().catch(() => {})
-  if (running.some((tab) => tab.queryLifecycle.aux)) ipc.query.cancelAux().catch(() => {})
+  for (const tab of running) {
+    if (tab.queryLifecycle.aux) ipc.query.cancelAux(tab.id).catch(() => {})
+  }
 }

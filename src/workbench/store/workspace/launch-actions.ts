@@ -5,10 +5,10 @@ import type { ConnectionConfig } from '../../../shared/connections/connection-co
 import type { ConnectionPrefill, LaunchAction } from '../../../shared/workspace/launch-action'
 import { useStructureDialogs } from '../structure/use-structure-dialogs'
 import { freshId } from '../tabs/workbench-tab'
-import { useConnectionDraft } from '../use-connection-draft'
 import { useSession } from '../use-session'
 import { useWorkbench } from '../use-workbench'
-import { loadWorkspace, tellWorkspace } from './use-workspace'
+import { openLinkedForm } from './open-linked-form'
+import { loadWorkspace, showOpened, tellWorkspace } from './use-workspace'
 
 type ImportAction = Extract<LaunchAction, { kind: 'import' }>
 
@@ -19,7 +19,8 @@ export async function handleLaunch(action: LaunchAction): Promise<void> {
     case 'error':
       return tellWorkspace(action.message)
     case 'workspace':
-      return loadWorkspace()
+      await loadWorkspace()
+      return showOpened()
     case 'connect':
       leaveNotebook()
       return openPrefilledForm(action.prefill)
@@ -39,9 +40,7 @@ function leaveNotebook(): void {
 
 /** The connection form, filled in. Nothing is saved or connected before the user does so there. */
 export function openPrefilledForm(prefill: ConnectionPrefill): void {
-  const config = { ...prefill, id: freshId() }
-  useConnectionDraft.getState().setDraft(config.id)
-  useSession.getState().openDialog(config)
+  openLinkedForm({ ...prefill, id: freshId() })
 }
 
 async function openTarget(target: ConnectionPrefill): Promise<void> {

@@ -2,6 +2,7 @@
 // The files themselves are read and written by the application alone.
 
 import { create } from 'zustand'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { errorText } from '../../../shared/errors/error-text'
 import type {
   RecentWorkspace,
@@ -11,6 +12,8 @@ import type {
 import { workspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
 import { ipc } from '../../base/ipc'
 import type { StoredCell } from '../notebook/notebook-draft'
+import { isFormFilledIn } from '../use-connection-draft'
+import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { followProfileTag } from './profile-tags'
 
@@ -52,6 +55,11 @@ export type WorkspaceQuestion =
       readonly reason: 'changed' | 'fileChanged' | 'otherConnection'
       readonly overwrite: () => Promise<void>
     }
+  | {
+      readonly kind: 'leaveForm'
+      readonly connection: ConnectionConfig // that wants the form
+      readonly leave: () => void
+    }
 
 const closed = { links: new Map(), notebookLink: null, question: null }
 
@@ -84,6 +92,28 @@ export function showSnapshot(snapshot: WorkspaceSnapshot | null): void {
   else if (former) void refreshRecents()
 }
 
+/** A page over the window would hide that a folder was opened. A form that is being filled in stays. */
+export function showOpened(): void {
+  const { snapshot } = getState()
+  const { canvasMode, setCanvasMode } = useSession.getState()
+  if (!snapshot || canvasMode === 'database') return
+  const { push, dismiss } = useUpdateToasts.getState()
+  dismiss('workspace')
+  if (!isFormFilledIn(useSession.getState())) return setCanvasMode('database')
+  const id = push({
+    ...{ id: 'workspace', tone: 'info', title: `The workspace ${snapshot.name} is open` },
+    actions: [
+      {
+        label: 'Show it',
+        run() {
+          dismiss(id)
+          useSession.getState().setCanvasMode('database')
+        },
+      },
+    ],
+  })
+}
+
 /** After a change of our own. The application answers in order, so the last answer is the newest. */
 export async function refreshWorkspace(): Promise<void> {
   try {
@@ -99,6 +129,7 @@ export async function chooseWorkspace(): Promise<void> {
     const snapshot = await ipc.workspace.openDialog()
     if (!snapshot) return
     showSnapshot(snapshot)
+    showOpened()
     await refreshRecents()
   } catch (error) {
     tellWorkspace(`Could not open the workspace: ${errorText(error)}`)
@@ -108,6 +139,7 @@ export async function chooseWorkspace(): Promise<void> {
 export async function openRecentWorkspace(path: string): Promise<void> {
   try {
     showSnapshot(await ipc.workspace.openRecent(path))
+    showOpened()
     await refreshRecents()
   } catch (error) {
     tellWorkspace(`Could not open the workspace: ${errorText(error)}`)

@@ -15,7 +15,8 @@ test("another connection's cells replace the team's notebook only after a questi
   })
   const { refreshWorkspace, useWorkspace } = await import('./use-workspace')
   const notebooks = await import('./workspace-notebooks')
-  const { addCell, setCellText, useNotebook } = await import('../notebook/use-notebook')
+  const { addCell, replaceCells, setCellText, useNotebook } =
+    await import('../notebook/use-notebook')
   const question = () => useWorkspace.getState().question
   const written = () => bridge.calls.filter(({ name }) => name === 'workspace.writeNotebook')
 
@@ -27,10 +28,18 @@ test("another connection's cells replace the team's notebook only after a questi
   expect(written().map(({ args }) => args.slice(1))).toEqual([[entry.file, 'r0', false]])
 
   await session.getState().connectSaved('b')
+  replaceCells([]) // its own, so the team's notebook still belongs to the other one
   setCellText(addCell('sql'), 'select 2')
   await notebooks.saveNotebookToWorkspace()
   expect([question(), written().length]).toMatchObject([{ reason: 'otherConnection' }, 1])
   await notebooks.openWorkspaceNotebook(entry.file)
   expect(question()).toMatchObject({ kind: 'replaceNotebook' })
   expect(useNotebook.getState().cells).toMatchObject([{ content: 'select 2' }])
+
+  await session.getState().connectSaved('a')
+  replaceCells([])
+  setCellText(addCell('md'), '# Something else')
+  await notebooks.saveNotebookToWorkspace()
+  const [{ name }, ...file] = written().at(-1)!.args as [{ name: string }]
+  expect([name, file]).toEqual(['Something else', [null, null, false]])
 })

@@ -4,7 +4,13 @@ import { expect, test } from 'vitest'
 import { withSqlEngine } from '../../../../tests/support/sql-engines'
 import { SchemaInfo } from '../../../shared/schema/schema-info'
 import { cellMatches, rowFilters } from './found-cells'
-import { buildTableSearch, classifyColumn, type SearchOp, type SearchSpec } from './search-sql'
+import {
+  buildHitsSearch,
+  buildTableSearch,
+  classifyColumn,
+  type SearchOp,
+  type SearchSpec,
+} from './search-sql'
 import { planSearch } from './use-db-search'
 
 const spec = (fields: Partial<SearchSpec>): SearchSpec => ({
@@ -56,6 +62,12 @@ test('rows are found by text and by number', async () => {
     expect(await found('equals', 'RED CHAIR', true)).toEqual([])
     expect(await found('regex', '^a.b$')).toEqual([4, 6])
     expect(await found('contains', '')).toBeUndefined()
+
+    const searches = ['red', '42', 'nowhere', '7'].map((term) =>
+      buildTableSearch('public', 'It"ems', columns, spec({ op: 'equals', term })),
+    )
+    const { sql, params } = buildHitsSearch(searches.map((search) => search!))
+    expect((await run(sql, params)).map(([place]) => place)).toEqual([1, 3])
   })
 })
 

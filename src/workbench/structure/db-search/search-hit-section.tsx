@@ -2,6 +2,7 @@ import { ChevronRight } from 'lucide-react'
 import { memo, useMemo, type KeyboardEvent } from 'react'
 import { maskValue } from '../../../shared/masking/mask-value'
 import { plural } from '../../../shared/plural'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { detectMaskedColumns } from '../../store/presentation/detect-masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'
 import { Badge } from '../../ui/badge'
@@ -27,6 +28,7 @@ interface HitSectionProps {
 export const SearchHitSection = memo(function SearchHitSection(props: HitSectionProps) {
   const { hit, term, isFolded, onToggle, onOpenRow } = props
   const { key, error, rows, limited } = hit
+  const shown = useShownError()
   const count = `${rows.length}${limited ? '+' : ''} ${plural(rows.length, 'row')}`
   return (
     <section aria-label={key} className="border-b border-line-soft last:border-b-0">
@@ -44,7 +46,7 @@ export const SearchHitSection = memo(function SearchHitSection(props: HitSection
           <Badge tone="danger">Failed</Badge>
         )}
       </button>
-      {error !== undefined && <CodeBlock className="mx-5 mb-2">{error}</CodeBlock>}
+      {error !== undefined && <CodeBlock className="mx-5 mb-2">{shown(error)}</CodeBlock>}
       {error === undefined && !isFolded && (
         <FoundRows hit={hit} term={term} onOpenRow={onOpenRow} />
       )}

@@ -48,7 +48,12 @@ export interface TableSearch {
   readonly sql: string
   readonly params: readonly string[]
   readonly columns: readonly string[] // that are searched
+  /** A query for all its rows, whose values are bound with those of others. */
+  readonly rowsWith: (bind: Bind) => string
 }
+
+/** Gives the placeholder of a value. */
+type Bind = (kind: 'text' | 'numeric', value: string) => string
 
 interface TypedColumn {
   readonly name: string
@@ -96,28 +101,46 @@ export function buildTableSearch(
 ): TableSearch | undefined {
   const searched = searchableColumns(columns, spec)
   if (spec.term === '' || searched.length === 0) return undefined
+  const target = POSTGRES_DIALECT.qualify(schema, table)
+  const rowsWith = (bind: Bind) => {
+    const predicates = searched.map((column) => predicate(column, spec, bind))
+    return `SELECT t.* FROM ${target} t WHERE (${predicates.join(' OR ')})`
+  }
+  const { params, bind } = bindValues()
+  return {
+    sql: `${rowsWith(bind)} LIMIT ${clampLimit(spec.limit)}`,
+    params,
+    columns: searched.map(({ name }) => name),
+    rowsWith,
+  }
+}
+
+/** Which of these tables have anything to show? The answer has the place of each in the list. */
+export function buildHitsSearch(searches: readonly TableSearch[]) {
+  const { params, bind } = bindValues()
+  const hits = searches.map(({ rowsWith }, place) => {
+    return `SELECT ${place} AS place WHERE EXISTS (${rowsWith(bind)})`
+  })
+  return { sql: hits.join(' UNION ALL '), params }
+}
+
+function bindValues(): { params: string[]; bind: Bind } {
   const params: string[] = []
   const placeholders = new Map<string, string>()
   // The server gives each parameter one type, so a number and a text never share one.
-  const bind = (kind: 'text' | 'numeric', value: string) => {
+  const bind: Bind = (kind, value) => {
     const key = `${kind} ${value}`
     const known = placeholders.get(key) ?? `$${params.push(value)}`
     placeholders.set(key, known)
     return known
   }
-  const predicates = searched.map((column) => predicate(column, spec, bind))
-  const target = POSTGRES_DIALECT.qualify(schema, table)
-  return {
-    sql: `SELECT t.* FROM ${target} t WHERE (${predicates.join(' OR ')}) LIMIT ${clampLimit(spec.limit)}`,
-    params,
-    columns: searched.map(({ name }) => name),
-  }
+  return { params, bind }
 }
 
 function predicate(
   { name, dataType }: TypedColumn,
   { term, op, caseSensitive }: SearchTerm,
-  bind: (kind: 'text' | 'numeric', value: string) => string,
+  bind: Bind,
 ): string {
   const column = `t.${POSTGRES_DIALECT.quoteIdent(name)}`
   const like = caseSensitive ? 'LIKE' : 'ILIKE'

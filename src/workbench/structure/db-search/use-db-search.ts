@@ -9,6 +9,7 @@ import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
 import {
+  buildHitsSearch,
   buildTableSearch,
   clampLimit,
   orderForSearch,
@@ -18,6 +19,8 @@ import {
 } from './search-sql'
 
 export const STATEMENT_TIMEOUT_MS = 10_000
+const SMALL_TABLE_ROWS = 10_000
+const MOST_TOGETHER = 25
 
 /** A table that has rows to show, or that could not be searched. */
 export interface SearchHit {
@@ -68,12 +71,18 @@ export function useDbSearch() {
       const total = plan.length
       let done = 0
       setProgress({ done, total, current: '' })
-      for (const planned of plan) {
+      for (const group of searchedTogether(plan)) {
         if (isOver()) break
-        setProgress({ done, total, current: `${planned.schema}.${planned.table}` })
-        const hit = await searchTable(planned, clampLimit(spec.limit))
-        if (hit) setHits((found) => [...found, hit])
-        done++
+        setProgress({ done, total, current: nameOf(group[0]!) })
+        const promising = await withHits(group)
+        done += group.length - promising.length
+        for (const planned of promising) {
+          if (isOver()) break
+          setProgress({ done, total, current: nameOf(planned) })
+          const hit = await searchTable(planned, clampLimit(spec.limit))
+          if (hit) setHits((found) => [...found, hit])
+          done++
+        }
       }
       setNote(
         isOver()
@@ -104,6 +113,7 @@ export function useDbSearch() {
 interface PlannedTable {
   readonly schema: string
   readonly table: string
+  readonly isSmall: boolean
   readonly search: TableSearch
 }
 
@@ -126,11 +136,41 @@ export function planSearch(
     !partitionOf && // found through the table that it is a part of
     (scope.schema === null ? !isSystemSchema(schema) : schema === scope.schema) &&
     name.toLowerCase().includes(wanted)
-  return orderForSearch(tables.filter(isWanted)).flatMap(({ schema, name }) => {
+  return orderForSearch(tables.filter(isWanted)).flatMap(({ schema, name, rowCountEstimate }) => {
     const ofTable = columnsOf.get(keyOf(schema, name)) ?? []
     const search = buildTableSearch(schema, name, ofTable, spec)
-    return search ? [{ schema, table: name, search }] : []
+    const isSmall = (rowCountEstimate ?? Infinity) <= SMALL_TABLE_ROWS
+    return search ? [{ schema, table: name, isSmall, search }] : []
   })
+}
+
+function nameOf({ schema, table }: PlannedTable): string {
+  return `${schema}.${table}`
+}
+
+/** On a distant server the way there takes longer than to look through a small table. */
+function searchedTogether(plan: readonly PlannedTable[]): PlannedTable[][] {
+  const groups: PlannedTable[][] = []
+  for (const planned of plan) {
+    const last = groups.at(-1)
+    const fits = planned.isSmall && last?.[0]?.isSmall && last.length < MOST_TOGETHER
+    if (fits) last.push(planned)
+    else groups.push([planned])
+  }
+  return groups
+}
+
+/** Those to be searched by themselves. When they can't be asked together, one of them may be at fault. */
+async function withHits(group: readonly PlannedTable[]): Promise<readonly PlannedTable[]> {
+  if (group.length === 1) return group
+  const { sql, params } = buildHitsSearch(group.map(({ search }) => search))
+  try {
+    const { rows } = await ipc.query.sideband(sql, params, { timeoutMs: STATEMENT_TIMEOUT_MS })
+    const places = new Set(rows.map(([place]) => place))
+    return group.filter((_, place) => places.has(place))
+  } catch {
+    return group
+  }
 }
 
 export function isSystemSchema(name: string): boolean {

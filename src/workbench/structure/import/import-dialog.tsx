@@ -8,6 +8,7 @@ import type {
 } from '../../../shared/jobs/import'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import type { StructureDialog } from '../../store/structure/use-structure-dialogs'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -18,6 +19,7 @@ import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '.
 import { CreateDialog } from '../create-dialog'
 import { SqlPreview } from '../inputs/sql-preview'
 import { TableChooser, type TableName } from '../inputs/table-chooser'
+import type { CatalogColumn } from '../read-structure'
 import type { StructureDialogProps } from '../structure-dialogs-host'
 import { useProposal } from '../use-proposal'
 import { newColumnsFor, targetsFor, type ColumnMapping } from './column-mapping'
@@ -27,8 +29,11 @@ import { formatBytes } from '../../base/format-bytes'
 import { planImport, type ImportPlan } from './import-job'
 import { ImportStatus } from './import-status'
 import { MappingTable } from './mapping-table'
+import { previewAsStored } from './preview-as-stored'
 import { PreviewRows } from './preview-rows'
 import { scriptText } from './script-preview'
+import { useMaskedPreview } from './use-masked-preview'
+import { useDateOrder } from './use-date-order'
 import { useImportFile } from './use-import-file'
 import { useImportRun } from './use-import-run'
 import { useWritableColumns, type WritableColumns } from './use-writable-columns'
@@ -54,6 +59,7 @@ export function ImportDialog({ open, target, onClose }: ImportDialogProps) {
 }
 
 type Into = ColumnMapping['into']
+const NO_COLUMNS: readonly CatalogColumn[] = []
 
 function ImportBody({
   target,
@@ -65,6 +71,7 @@ function ImportBody({
   const { schema } = target
   const reading = useImportFile(target.file)
   const { file, format, preview } = reading
+  const dateOrder = useDateOrder()
   const { run, start, cancel, forget } = useImportRun()
   const [into, setInto] = useState<Into>(target.table === null ? 'new' : 'existing')
   const [table, setTable] = useState(() => offeredTable(schema, target.table))
@@ -74,6 +81,13 @@ function ImportBody({
   const writable = useWritableColumns(into === 'existing' ? table : null)
   const [mapping, setMapping, isMapped] = useMapping(preview, into, writable)
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
+
+  const targets = writable.state === 'loaded' ? writable.columns : NO_COLUMNS
+  const stored = useMemo(
+    () => preview && previewAsStored(preview, { mapping, targets, dateOrder }),
+    [preview, mapping, targets, dateOrder],
+  )
+  const shown = useMaskedPreview(stored)
 
   const isRunning = run.state === 'running'
   const isMappingAtRisk = isMapped && !isRunning && run.state !== 'done'
@@ -143,7 +157,7 @@ function ImportBody({
             />
           </section>
         )}
-        {preview && !isScript && (
+        {shown && !isScript && (
           <>
             <TargetFields
               into={into}
@@ -156,13 +170,13 @@ function ImportBody({
               onNewNameChange={setNewName}
             />
             <MappingTable
-              preview={preview}
+              preview={shown}
               mapping={mapping}
-              writable={writable.state === 'loaded' ? writable.columns : []}
+              writable={targets}
               disabled={isRunning}
               onChange={setMapping}
             />
-            <PreviewRows preview={preview} />
+            <PreviewRows preview={shown} />
           </>
         )}
       </div>
@@ -254,12 +268,13 @@ function FileFields({
   onPick: () => void
   onFormatChange: (format: ImportFormat) => void
 }) {
+  const presenting = usePresenting()
   return (
     <div className="flex items-center gap-2">
       <Button type="button" data-autofocus disabled={disabled} onClick={onPick}>
         {file ? 'Choose another file…' : 'Choose file…'}
       </Button>
-      <span className="flex min-w-0 flex-1 gap-1" title={file?.path}>
+      <span className="flex min-w-0 flex-1 gap-1" title={presenting ? undefined : file?.path}>
         {file && (
           <>
             <span className="truncate font-mono">{file.name}</span>

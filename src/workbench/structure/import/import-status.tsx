@@ -4,15 +4,19 @@ import { plural } from '../../../shared/plural'
 import { CodeBlock } from '../../ui/code-block'
 import { Notice } from '../../ui/notice'
 import { Spinner } from '../../ui/spinner'
+import { usePresenting } from '../../store/presentation/use-presenting'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import type { ImportRun } from './use-import-run'
 
 /** How far the import is, or what came of it. */
 export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: boolean }): ReactNode {
+  const shown = useShownError()
+  const presenting = usePresenting()
   switch (run.state) {
     case 'idle':
       return null
     case 'refused':
-      return <Notice tone="danger">{run.message}</Notice>
+      return <Notice tone="danger">{shown(run.message)}</Notice>
     case 'running':
       return <Progress progress={run.progress} isCancelling={run.isCancelling} />
     case 'done': {
@@ -41,8 +45,10 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
       return (
         <Notice tone="danger">
           <strong>Import failed{place}. Nothing was imported.</strong>
-          <p className="whitespace-pre-wrap">{message}</p>
-          {sample !== undefined && <CodeBlock className="mt-1.5">{sample}</CodeBlock>}
+          <p className="whitespace-pre-wrap">{shown(message)}</p>
+          {sample !== undefined && (
+            <CodeBlock className="mt-1.5">{presenting ? '•••' : sample}</CodeBlock>
+          )}
         </Notice>
       )
     }
@@ -51,7 +57,7 @@ export function ImportStatus({ run, isScript }: { run: ImportRun; isScript: bool
         <Notice tone="warning">
           <strong>The import may have been saved.</strong> Look whether it is there before you
           import the file again.
-          <p className="whitespace-pre-wrap">{run.message}</p>
+          <p className="whitespace-pre-wrap">{shown(run.message)}</p>
         </Notice>
       )
   }

@@ -5,6 +5,7 @@ import { useEffect, useMemo, useState, type FormEvent } from 'react'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { plural } from '../../../shared/plural'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { findTable, tableColumns } from '../../store/tables/table-key'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { useSession } from '../../store/use-session'
@@ -84,6 +85,7 @@ function MockForm({
   )
   const [columns, setColumns] = useProposal(proposed)
   const [error, setError] = useState('')
+  const shown = useShownError()
   useEffect(() => {
     void useSession.getState().ensureSchemaColumns(schema)
   }, [schema])
@@ -138,7 +140,7 @@ function MockForm({
         />
       </ChoiceLabel>
       <ColumnTable columns={columns} onChange={setColumns} />
-      {error !== '' && <Notice tone="danger">{error}</Notice>}
+      {error !== '' && <Notice tone="danger">{shown(error)}</Notice>}
       <DialogFooter>
         <Button type="button" onClick={onClose}>
           Cancel

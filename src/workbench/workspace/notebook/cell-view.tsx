@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Eye, Pencil, Play, Plus, Square, X } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, type ReactNode } from 'react'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import type { StoredCell } from '../../store/notebook/notebook-draft'
 import {
   isRunning,
@@ -33,6 +34,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
   const { cell, number, isLast, isNew, onAdd } = props
   const { id, kind, content, preview, run } = cell
   const isReading = kind === 'md' && preview
+  const shown = useShownError()
   const section = useRef<HTMLElement>(null)
   const outcome = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -107,15 +109,11 @@ export const CellView = memo(function CellView(props: CellViewProps) {
       <div ref={outcome}>
         {run.state === 'done' && run.error !== null && (
           <Notice tone="danger" className="mt-2 font-mono whitespace-pre-wrap">
-            {run.error}
+            {shown(run.error)}
           </Notice>
         )}
         {run.state === 'done' && run.result && (
-          <CellResult
-            result={run.result}
-            resultCount={run.resultCount}
-            sql={content}
-          />
+          <CellResult result={run.result} resultCount={run.resultCount} sql={content} />
         )}
       </div>
 

@@ -1,6 +1,6 @@
 import { useState, type FormEvent } from 'react'
 import { openPastedConnection } from '../../store/workspace/open-pasted-connection'
-import { ask } from '../../store/workspace/use-workspace'
+import { ask, useWorkspace } from '../../store/workspace/use-workspace'
 import { Button } from '../../ui/button'
 import {
   Dialog,
@@ -22,7 +22,8 @@ export function ConnectionStringDialog() {
     if (text.trim() === '') return
     const found = openPastedConnection(text)
     setProblem(found)
-    if (found === null) ask(null)
+    // Unless it has led to the next question.
+    if (useWorkspace.getState().question?.kind === 'connectionString' && found === null) ask(null)
   }
 
   return (

@@ -1,6 +1,7 @@
 // What the workspace is asking the user. One question at a time, from wherever it came.
 
 import type { ReactNode } from 'react'
+import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { ask, useWorkspace, type WorkspaceQuestion } from '../../store/workspace/use-workspace'
 import { replaceByWorkspaceNotebook } from '../../store/workspace/workspace-notebooks'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
@@ -42,7 +43,30 @@ function Question({ question }: { question: WorkspaceQuestion }): ReactNode {
           onConfirm={() => void question.overwrite()}
         />
       )
+    case 'leaveForm':
+      return <LeaveFormDialog {...question} />
   }
+}
+
+function LeaveFormDialog({ connection, leave }: Extract<WorkspaceQuestion, { kind: 'leaveForm' }>) {
+  const label = useConnectionLabel()
+  return (
+    <ConfirmDialog
+      open
+      onOpenChange={close}
+      title="Leave the form you are filling in?"
+      description={
+        <span className="wrap-anywhere">
+          The form for <strong className="font-semibold text-fg">{label(connection)}</strong> wants
+          to open in its place. What you typed is there again when you return to your form, until
+          Ketrel closes.
+        </span>
+      }
+      variant="primary"
+      confirmLabel="Open the other form"
+      onConfirm={leave}
+    />
+  )
 }
 
 /** The answer may have led to the next question by now. */

@@ -9,10 +9,11 @@ import { messageWithDetail } from '../../message-with-detail'
 import type { ImportProgress } from '../../imports/import-progress'
 import type { ImportRow } from '../../imports/read-rows'
 import { RowError, sampleOfCells } from '../../imports/row-error'
-import { AtomicChange } from '../atomic-change'
 import type { PostgresSession } from '../session'
 
 const MAX_BATCH_CHARS = 8 * 1_024 * 1_024 // a thousand long documents would not fit into one message
+
+const SAVEPOINT = 'ketrel_import_batch'
 
 type Target = Pick<ImportJobSpec, 'schema' | 'table' | 'columns' | 'batchRows'>
 
@@ -102,15 +103,23 @@ async function refusalOf(
   rows: readonly ImportRow[],
   sql: () => string,
 ): Promise<unknown> {
-  const change = await AtomicChange.begin(session, 'ketrel_import_batch')
+  const insert = { sql: '', params: rows.flatMap(({ cells }) => cells) }
   try {
-    const cells = rows.flatMap(({ cells }) => cells)
-    await session.run(sql(), cells)
-    await change.keep()
-    return undefined
+    insert.sql = sql()
   } catch (error) {
-    if (error instanceof ConnectionLostError) throw error // no row is at fault
-    await change.undoQuietly()
-    return error
+    return error // a name that no table can have
   }
+  const { error } = await session.runAll([
+    { sql: `SAVEPOINT ${SAVEPOINT}` },
+    insert,
+    { sql: `RELEASE SAVEPOINT ${SAVEPOINT}` },
+  ])
+  if (error === undefined) return undefined
+  if (error instanceof ConnectionLostError) throw error // no row is at fault
+  const undo = await session.runAll([
+    { sql: `ROLLBACK TO SAVEPOINT ${SAVEPOINT}` },
+    { sql: `RELEASE SAVEPOINT ${SAVEPOINT}` },
+  ])
+  if (undo.error instanceof ConnectionLostError) throw undo.error
+  return error
 }

@@ -97,6 +97,22 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     )
   })
 
+  test.each<[ImportFormat, string]>([
+    ['csv', 'day,note\n04.03.2024,04.03.2024\n'],
+    ['json', '[{"day": "04.03.2024", "note": "04.03.2024"}]'],
+  ])('a date with dots in a %s file begins with the day', async (format, text) => {
+    await onServer('DROP TABLE IF EXISTS app.days; CREATE TABLE app.days (day date, note text)')
+    const columns = ['day', 'note'].map((target, at) => ({
+      target,
+      source: format === 'csv' ? at : target,
+    }))
+    const result = await run(format, text, { schema: 'app', table: 'days', columns })
+    expect(result.error).toBeUndefined()
+    expect(await onServer('SELECT day::text, note FROM app.days')).toEqual([
+      { day: '2024-03-04', note: '04.03.2024' },
+    ])
+  })
+
   test('a key that the preview did not show is not lost without a word', async () => {
     const text = '{"id":1,"name":"Ann"}\n{"id":2,"price":null,"size":5,"note":"x"}'
     const options = { fileColumns: ['id', 'name', 'note'] }

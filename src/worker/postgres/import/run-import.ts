@@ -1,6 +1,7 @@
 // Reads a file into a table, or runs it when it holds SQL: all of it or nothing.
 
 import { stat } from 'node:fs/promises'
+import { dateOrderOf, holdsDates } from '../../../shared/imports/iso-dates'
 import type { ImportJobSpec, ImportResult } from '../../../shared/jobs/import'
 import { messageWithDetail, serverErrorText } from '../../message-with-detail'
 import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
@@ -10,7 +11,9 @@ import { TextFile } from '../../imports/text-file'
 import { TRANSACTION_ABORTED } from '../../statement-refusals'
 import { TRANSACTION_OPEN } from '../apply-ddl'
 import { AtomicChange } from '../atomic-change'
+import { reportedSetting } from '../reported-settings'
 import type { PostgresSession } from '../session'
+import { baseTypes } from './base-types'
 import { insertRows } from './insert-rows'
 import { jsonCellKinds } from './json-cell-kinds'
 import { runSqlFile } from './run-sql-file'
@@ -55,7 +58,13 @@ export async function runImport(
     for (const statement of job.preStatements) await session.run(statement)
     if (job.format === 'sql') await runSqlFile(session, file.chunks(), progress)
     else {
-      const rows = readRows(job, file.chunks(), await jsonCellKinds(session, job), leftOut)
+      const types = await baseTypes(session, job)
+      const kinds = {
+        json: jsonCellKinds(types),
+        dates: new Set([...types.keys()].filter((name) => holdsDates(types.get(name)!))),
+        dateOrder: dateOrderOf(reportedSetting(session.client, 'DateStyle')),
+      }
+      const rows = readRows(job, file.chunks(), kinds, leftOut)
       await insertRows(session, job, rows, progress)
     }
     progress.throwIfCancelled()

@@ -8,6 +8,7 @@ export interface Target {
   readonly holdsRows: boolean // a table, partitioned or not
   readonly keyKind: SafeRunKeyKind
   readonly keyColumns: string[]
+  readonly readableColumns?: string[] // told when the account may not read all of them
 }
 
 export interface ServerAndTarget {
@@ -21,22 +22,27 @@ export async function readTarget(
   name: string | undefined,
 ): Promise<ServerAndTarget> {
   const { rows } = await session.run(TARGET_SQL, [name ?? null])
-  const [version, kind, hasChildren, primaryKey, uniqueKey] = rows[0] as TargetRow
+  const [version, kind, hasChildren, primaryKey, uniqueKey, readable] = rows[0] as TargetRow
   const serverVersionNum = Number(version)
   if (kind === null) return { serverVersionNum, target: undefined }
   const holdsRows = kind === 'r' || kind === 'p'
   const key = (keyKind: SafeRunKeyKind, keyColumns: string[] = []) => ({
     serverVersionNum,
-    target: { holdsRows, keyKind, keyColumns },
+    target: { holdsRows, keyKind, keyColumns, ...(readable && { readableColumns: readable }) },
   })
+  const isReadable = (columns: string[]) =>
+    columns.every((name) => readable?.includes(name) ?? true)
   if (!holdsRows) return key('none')
-  if (primaryKey) return key('pk', primaryKey)
-  if (uniqueKey) return key('unique', uniqueKey)
+  if (primaryKey && isReadable(primaryKey)) return key('pk', primaryKey)
+  if (uniqueKey && isReadable(uniqueKey)) return key('unique', uniqueKey)
   // Rows of different tables may have the same place in them.
-  return key(kind === 'r' && !hasChildren ? 'ctid' : 'none')
+  return key(kind === 'r' && !hasChildren && !readable ? 'ctid' : 'none')
 }
 
-type TargetRow = [string, string | null, boolean | null, string[] | null, string[] | null]
+type TargetRow = [
+  ...[version: string, kind: string | null, hasChildren: boolean | null],
+  ...[primaryKey: string[] | null, uniqueKey: string[] | null, readable: string[] | null],
+]
 
 // Everything at once, since each question is a round trip. An index may carry further columns behind those
 // of its key (INCLUDE), which identify nothing.
@@ -54,5 +60,9 @@ const TARGET_SQL = `
     WHERE i.indrelid = to_regclass($1))
   SELECT current_setting('server_version_num'), c.relkind::text, c.relhassubclass,
     (SELECT columns FROM keys WHERE indisprimary),
-    (SELECT columns FROM keys WHERE identifies ORDER BY indnkeyatts, indexrelid LIMIT 1)
+    (SELECT columns FROM keys WHERE identifies ORDER BY indnkeyatts, indexrelid LIMIT 1),
+    CASE WHEN NOT has_table_privilege(c.oid, 'SELECT') THEN (
+      SELECT COALESCE(json_agg(attname ORDER BY attnum), '[]') FROM pg_attribute
+      WHERE attrelid = c.oid AND attnum > 0 AND NOT attisdropped
+        AND has_column_privilege(c.oid, attnum, 'SELECT')) END
   FROM (SELECT) AS server LEFT JOIN pg_class c ON c.oid = to_regclass($1)`

@@ -4,7 +4,11 @@ import type { Row } from '../../../shared/results/query-result'
 import { MAX_RESULT_BYTES } from '../../../shared/results/result-bounds'
 import type { SafeRunBodyFields } from '../../../shared/safe-run/safe-run-records'
 import type { ParsedDml } from '../../../shared/sql/parse-dml'
-import { buildBeforeSelect, withReturning } from '../../../shared/sql/safe-run-sql'
+import {
+  buildBeforeSelect,
+  returnsOverwritten,
+  withReturning,
+} from '../../../shared/sql/safe-run-sql'
 import { AtomicChange } from '../atomic-change'
 import type { PostgresConnection } from '../connection'
 import { readCapped, type CountedResult } from '../reads'
@@ -13,6 +17,8 @@ import { readTarget, type Target } from './read-target'
 
 const CTID_COL = '__ketrel_ctid'
 const RETURNING_FOR_MERGE = 170_000
+const SOME_UNREADABLE = 'Only the columns that this account may read are shown.'
+const UNREADABLE = 'This account may not read the table; only the row count is shown.'
 
 export interface StatementRun {
   readonly connection: PostgresConnection
@@ -37,11 +43,14 @@ export async function runStatement(
   const { serverVersionNum = 0, target } =
     (await attempt(run, () => readTarget(session, parsed.target?.sql))) ?? {}
   const ctid = target?.keyKind === 'ctid'
+  const columns = target?.readableColumns
+  if (columns && !parsed.hasReturning) notes.push(columns.length > 0 ? SOME_UNREADABLE : UNREADABLE)
   const estimateRows = run.explain ? await estimate(run, parsed.sql) : null
 
   let before: CountedRows | undefined
-  if (parsed.kind === 'update' || parsed.kind === 'delete') {
-    const select = target?.holdsRows ? buildBeforeSelect(parsed, { ctid }) : null
+  const canRead = columns?.length !== 0
+  if (canRead && (parsed.kind === 'update' || parsed.kind === 'delete')) {
+    const select = target?.holdsRows ? buildBeforeSelect(parsed, { ctid, columns }) : null
     if (select === null) {
       notes.push(`Rows before the change are not shown: ${whyNotShown(parsed, target)}.`)
     } else {
@@ -52,14 +61,18 @@ export async function runStatement(
     }
   }
 
-  const returning = withReturning(parsed, { ctid, serverVersionNum })
+  const returning = withReturning(parsed, { ctid, columns, serverVersionNum })
   if (parsed.kind === 'merge' && !parsed.hasReturning && serverVersionNum < RETURNING_FOR_MERGE) {
     notes.push('MERGE ... RETURNING needs PostgreSQL 17; only the row count is shown.')
   }
   if ((parsed.kind === 'update' || parsed.kind === 'delete') && parsed.hasReturning) {
     notes.push('The statement has its own RETURNING; its columns are shown.')
   }
-  const after = await readRows(run, returning ?? parsed.sql, caps)
+  let after = await readRows(run, returning ?? parsed.sql, caps)
+  if (returning !== null && returnsOverwritten(parsed, serverVersionNum)) {
+    before = halfOf(after, 'last')
+    after = halfOf(after, 'first')
+  }
   const returnsRows = after.columns.length + (after.ctids ? 1 : 0) > 0
 
   return {
@@ -70,7 +83,7 @@ export async function runStatement(
     estimateRows,
     mode: before ? 'diff' : 'after-only',
     note: notes.join(' ') || null,
-    keyKind: before && target ? target.keyKind : 'none',
+    keyKind: before && target && parsed.kind !== 'insert' ? target.keyKind : 'none',
     keyColumns: target?.keyColumns ?? [],
     beforeColumns: before?.columns ?? [],
     before: before?.rows ?? null,
@@ -134,6 +147,20 @@ async function readRows(
   const read = await readCapped(connection, session, sql, rows, budget?.bytes ?? MAX_RESULT_BYTES)
   if (budget) budget.bytes -= read.bytes
   return withoutCtid(read)
+}
+
+/** Of rows that came with their earlier selves behind them. One that is new had none: its row is empty. */
+function halfOf(read: CountedRows, half: 'first' | 'last'): CountedRows {
+  const middle = read.columns.length / 2
+  const cut = <Item>(items: readonly Item[]) =>
+    half === 'first' ? items.slice(0, middle) : items.slice(middle)
+  const rows = read.rows.map((row: Row) => cut(row))
+  return {
+    ...read,
+    columns: cut(read.columns),
+    rows:
+      half === 'first' ? rows : rows.map((row) => (row.some((cell) => cell !== null) ? row : [])),
+  }
 }
 
 /** The rows' places in the table come as their first or their last column. */

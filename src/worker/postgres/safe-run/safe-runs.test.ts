@@ -152,6 +152,16 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     expect(await names()).toBe('a,b,c')
   })
 
+  test('a row that an INSERT overwrites comes with what it was, where the server tells it', async () => {
+    const upsert = `INSERT INTO items (id, name) VALUES (3, 'x'), (4, 'd')
+      ON CONFLICT (id) DO UPDATE SET name = excluded.name -- as it comes`
+    const report = await start(upsert)
+    const [now, was] = [[3, 'x', null], [3, 'c', null]] // prettier-ignore
+    const before = server === 'postgres18' ? [was, []] : null
+    expect(report).toMatchObject({ affected: 2, before, after: [now, [4, 'd', null]] })
+    await finish(report.runId, 'rollback')
+  })
+
   test('rows without a key are known by their place, and only the first ones are kept', async () => {
     const report = await start('UPDATE loose SET n = n + 1')
     expect(report).toMatchObject({ keyKind: 'ctid', affected: 600, beforeTotal: 600 })

@@ -3,6 +3,8 @@
 
 import { useMemo, useState } from 'react'
 import { typeableKey } from '../../../redis/key-label'
+import { redisScope } from '../../../store/redis/redis-scope'
+import { useSession } from '../../../store/use-session'
 import { Badge } from '../../../ui/badge'
 import { Button } from '../../../ui/button'
 import { FieldError } from '../../../ui/field-error'
@@ -50,11 +52,13 @@ export function SampleSection({ sampling, db }: SampleSectionProps) {
 
 function Extent({ sample, db }: { sample: KeySample; db: number }) {
   const { scanned, cancelled } = sample.keys
+  const scope = useSession(redisScope)
   return (
     <>
       {cancelled && <Badge tone="warn">stopped early, partial results</Badge>}
       <Badge>
         {countText(scanned)} keys sampled{sample.db !== db && ` in db${sample.db}`}
+        {scope}
       </Badge>
     </>
   )

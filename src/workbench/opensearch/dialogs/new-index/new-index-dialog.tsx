@@ -11,9 +11,9 @@ import { Field } from '../../../ui/field'
 import { Input } from '../../../ui/input'
 import { Notice } from '../../../ui/notice'
 import { Segmented } from '../../../ui/segmented'
+import { useDiscardQuestion } from '../../../ui/use-discard-question'
 import { errMessage } from '../../err-message'
 import { OsCodeEditor } from '../../os-code-editor'
-import { keepingText } from '../keeping-text'
 import { CountInput } from './count-input'
 import { FieldRows } from './field-rows'
 import { EMPTY_SPEC, hiddenParts, indexBody, readIndexSpec, type IndexSpec } from './index-spec'
@@ -42,6 +42,7 @@ function IndexForm() {
   const hidden = mode === 'form' ? hiddenParts(spec) : []
   const isTouched = name !== '' || spec !== EMPTY_SPEC || json !== null
   const close = () => isBusy || useSession.getState().closeOsNewIndex()
+  const [askFirst, discardQuestion] = useDiscardQuestion(isTouched && 'what you typed')
 
   function typeJson(text: string) {
     setJson(text)
@@ -81,10 +82,10 @@ function IndexForm() {
   }
 
   return (
-    <Dialog open onOpenChange={close}>
+    <Dialog open onOpenChange={() => isBusy || askFirst(close)}>
       <DialogContent
         className="flex h-160 max-w-180 flex-col gap-0 overflow-hidden p-0"
-        {...keepingText(isTouched)}
+        isChanged={isTouched}
       >
         <header className="flex flex-col gap-1 py-4 pr-12 pl-5">
           <DialogTitle>New OpenSearch index</DialogTitle>
@@ -182,6 +183,7 @@ function IndexForm() {
             </Button>
           </footer>
         </form>
+        {discardQuestion}
       </DialogContent>
     </Dialog>
   )

@@ -129,22 +129,22 @@ function wordsFor(type: RedisValueType, index: string): Words {
     case 'hash':
       return {
         ...{ noun: 'field', label: 'Field', valueLabel: 'Value' },
-        description: 'Renaming the field is HSET + HDEL in one step.',
+        description: 'Renaming the field uses HSET + HDEL in one transaction.',
       }
     case 'zset':
       return {
         ...{ noun: 'member', label: 'Member', valueLabel: 'Score' },
-        description: 'ZADD updates the score; renaming a member is ZADD + ZREM in one step.',
+        description: 'ZADD updates the score; renaming a member is ZADD + ZREM.',
       }
     case 'list':
       return {
         ...{ noun: 'element', label: `Element at index ${index}` },
-        description: 'LSET by index, unless the list has changed since it was loaded.',
+        description: 'LSET by index — if the list changed since loading, refresh first.',
       }
     default:
       return {
         ...{ noun: 'member', label: 'Member' },
-        description: 'SADD the new member and SREM the old one, in one step.',
+        description: 'SADD the new member, then SREM the old one.',
       }
   }
 }

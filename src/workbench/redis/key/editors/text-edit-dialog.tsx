@@ -3,7 +3,9 @@
 import { Pencil } from 'lucide-react'
 import { useState } from 'react'
 import { prettyJson } from '../../../../shared/json-text'
+import { SqlCodeEditor } from '../../../editor/sql-code-editor'
 import { parseJson } from '../../../grid/cells/json-fault'
+import { keepLineBreaks, withPlainBreaks } from '../../../grid/cells/keep-line-breaks'
 import { ValueArea } from '../../../grid/cells/value-area'
 import { Button } from '../../../ui/button'
 import {
@@ -30,6 +32,7 @@ export interface TextEditDialogProps {
   onSubmit: (text: string, was: string) => Promise<unknown>
 }
 
+const LONG_TEXT = 100_000 // characters
 const MASKED = 'This value is masked in presentation mode. Reveal it, then edit it.'
 
 export function TextEditDialog(props: TextEditDialogProps) {
@@ -97,6 +100,23 @@ export function EditPill({
   )
 }
 
+/** A field of the browser lays out the whole of a long text at each key, which takes up to seconds. */
+function LongTextArea({ text, setText }: Pick<TextFormProps, 'text' | 'setText'>) {
+  const [openedAt] = useState(() => Date.now())
+  return (
+    <div className="h-66 overflow-hidden rounded-sm border border-line-strong">
+      <SqlCodeEditor
+        ariaLabel="Value"
+        languageId="plaintext"
+        isDocument
+        value={withPlainBreaks(text)}
+        onChange={(typed) => setText(keepLineBreaks(text, typed))}
+        focusNonce={openedAt}
+      />
+    </div>
+  )
+}
+
 interface TextFormProps extends Omit<TextEditDialogProps, 'title' | 'description' | 'isMasked'> {
   text: string
   setText: (text: string) => void
@@ -117,14 +137,18 @@ function TextForm(props: TextFormProps) {
 
   return (
     <>
-      <ValueArea
-        aria-label="Value"
-        aria-invalid={isRefused}
-        rows={14}
-        value={text}
-        onValue={setText}
-        className="resize-y"
-      />
+      {initial.length > LONG_TEXT ? (
+        <LongTextArea text={text} setText={setText} />
+      ) : (
+        <ValueArea
+          aria-label="Value"
+          aria-invalid={isRefused}
+          rows={14}
+          value={text}
+          onValue={setText}
+          className="resize-y"
+        />
+      )}
       <div className="-mt-2 flex min-h-5 items-baseline gap-3 text-12 text-fg-2">
         {check?.ok === false && (
           <span className={isRefused ? 'text-danger-text' : undefined}>JSON: {check.error}</span>

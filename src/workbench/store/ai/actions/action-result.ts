@@ -2,6 +2,8 @@
 // them out, before they leave.
 
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
+import { nameRowFields } from '../../../../shared/masking/name-row-fields'
+import { withSourceNames } from '../../../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../../../shared/results/query-result'
 import { plural } from '../../../../shared/plural'
 
@@ -10,12 +12,19 @@ const MAX_CELL_CHARS = 500
 
 export type ActionData = NonNullable<AiActionResult['data']>
 
-export function resultData({ columns, rows, rowCount }: QueryResult): ActionData {
+export function resultData(result: QueryResult, engine?: string): ActionData {
+  const { rows, rowCount, sql = '' } = result
+  const { columns } = withSourceNames(sql, result, engine)
+  const isPivoted = columns.some(({ pivotedFrom }) => pivotedFrom !== undefined)
   return {
     columns: columns.map(({ name }) => name),
     sourceNames: columns.map(({ name, sourceName = name }) => sourceName),
-    rows: rows.slice(0, MAX_ROWS).map((row) => row.map(safeCell)),
+    ...(isPivoted && { pivotedFrom: columns.map(({ pivotedFrom = null }) => pivotedFrom) }),
+    rows: rows
+      .slice(0, MAX_ROWS)
+      .map((row) => row.map((cell, index) => safeCell(nameRowFields(cell, columns[index] ?? {})))),
     rowCount,
+    ...(result.truncated && { isCut: true }),
   }
 }
 
@@ -39,7 +48,8 @@ function clipped(text: string): string {
 }
 
 /** "3 rows", "2 rows affected" or "CREATE TABLE done". */
-export function affectedNote({ columns, rowCount, command }: QueryResult): string {
+export function affectedNote({ columns, rowCount, command, truncated }: QueryResult): string {
+  if (truncated && rowCount === 0) return 'The first row is too long to be shown'
   const rows = `${rowCount} ${plural(rowCount, 'row')}`
   if (columns.length > 0) return rows
   return command && rowCount === 0 ? `${command} done` : `${rows} affected`

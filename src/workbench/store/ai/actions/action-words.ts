@@ -6,6 +6,7 @@ import { isOpen, type CardStatus } from './agent-card'
 
 const MAX_SUBJECT_CHARS = 80
 const MAX_REASON_CHARS = 200
+const MAX_SQL_CHARS = 2_000
 
 export const ACTION_TITLE: Readonly<Record<AgentActionName, string>> = {
   show_table: 'Show table',
@@ -40,7 +41,14 @@ export function actionHistoryLine(
   const subject = action.name === 'show_table' ? ` ${actionSubject(action)}` : ''
   const state = isOpen({ status }) ? 'not answered' : status
   const because = reason.trim() && ` — "${reason.trim().slice(0, MAX_REASON_CHARS)}"`
-  return `[${action.name}${subject}: ${state}${because}]`
+  return `[${action.name}${subject}: ${state}${because}]${sqlOf(action)}`
+}
+
+/** Without it the model would not know later what it was that ran. */
+function sqlOf(action: AgentAction): string {
+  if (!('sql' in action)) return ''
+  const sql = action.sql.slice(0, MAX_SQL_CHARS)
+  return `\n\`\`\`sql\n${sql}${sql.length < action.sql.length ? '…' : ''}\n\`\`\``
 }
 
 function clipped(line: string): string {

@@ -43,10 +43,13 @@ export async function readInSandbox(
   }
 
   try {
-    const result = { ...(await ipc.ai.runReadOnly(sql)), sql }
+    const result = { ...(await ipc.ai.runReadOnly(sql, tabId)), sql }
     publish(() => ({ queryRunState: 'idle', ...resultPatch([result], 0), ...FRESH_GRID }))
     if (!findTab()) desk.settle(id, 'cancelled', 'The tab was closed before the query finished.')
-    else desk.settle(id, 'applied', affectedNote(result), { data: resultData(result) })
+    else {
+      const data = resultData(result, get().activeConfig?.engine)
+      desk.settle(id, 'applied', affectedNote(result), { data })
+    }
   } catch (error) {
     const message = errorText(error)
     publish((tab) => failed(tab, message, sql, lossOf(error)))

@@ -37,7 +37,8 @@ export async function runInTab(
   else {
     const { queryResult: result } = tab
     const isUncommitted = isWrite && get().txnState === 'active'
-    const data = !isWrite || result.columns.length > 0 ? resultData(result) : undefined
+    const hasRows = !isWrite || result.columns.length > 0
+    const data = hasRows ? resultData(result, get().activeConfig?.engine) : undefined
     desk.settle(id, 'applied', affectedNote(result) + (isUncommitted ? UNCOMMITTED : ''), { data })
   }
 }

@@ -1,5 +1,6 @@
 // A plan in as few words as a model needs: one line a step, what it does with its rows below it.
 
+import { maskComparedValues } from '../../../../shared/redaction/mask-compared-values'
 import { isRecord } from '../../../../shared/is-record'
 import type { ShownPlan } from '../../plans/read-plan'
 import { clipped } from './clipped'
@@ -19,7 +20,7 @@ const DETAILS = [
 ]
 
 export function describePlan(plan: ShownPlan): string {
-  if (plan.kind === 'text') return clipped(plan.text, MOST_CHARS)
+  if (plan.kind === 'text') return clipped(withoutTexts(plan.text), MOST_CHARS)
   const { root, planningMs, executionMs } = plan
   const lines = [
     ...describeStep(root, 0),
@@ -27,6 +28,19 @@ export function describePlan(plan: ShownPlan): string {
     ...(executionMs === undefined ? [] : [`Execution time: ${executionMs.toFixed(2)} ms`]),
   ]
   return clipped(lines.join('\n'), MOST_CHARS)
+}
+
+/** A drawn plan breaks long texts wherever its boxes end, so each is left out up to the end of its box. */
+function withoutTexts(drawn: string): string {
+  if (maskComparedValues(drawn, '') === drawn) return drawn
+  let isText = false
+  const lines = drawn.split('\n').flatMap((line) => {
+    if (isText && !/[╭╰├└┴]|~[\d,]+ row/.test(line)) return []
+    const text = line.indexOf("'")
+    isText = text >= 0
+    return isText ? `${line.slice(0, text)}'***'` : line
+  })
+  return lines.join('\n')
 }
 
 function describeStep(step: unknown, depth: number): string[] {
@@ -42,7 +56,7 @@ function describeStep(step: unknown, depth: number): string[] {
     figures && `(${figures})`,
   ]
   const details = DETAILS.filter((name) => step[name] != null).map(
-    (name) => `${indent}  ${name}: ${textOf(step[name])}`,
+    (name) => `${indent}  ${name}: ${maskComparedValues(textOf(step[name]), '***')}`,
   )
   const children = Array.isArray(steps) ? steps : []
   return [

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hideSecrets } from '../../../../shared/redaction/hide-secrets'
 import { placeOf } from './apply-fix'
 import { fixSqlPrompt, readFix } from './fix-sql'
 
@@ -12,11 +13,24 @@ test.each<[string, string, string | undefined]>([
   ['none that was cut off', '```sql\nDELETE FROM t', undefined], // the WHERE may be missing
   ['none in an empty block', block(''), undefined],
 ])('a fix is %s', (_, answer, sql) => {
-  expect(readFix(`Wrong name.\n\n${answer}`)?.sql).toBe(sql)
+  expect(readFix(`Wrong name.\n\n${answer}`, hideSecrets(''))?.sql).toBe(sql)
+})
+
+test('passwords stay here, and the fix has them where they belong', () => {
+  const failed = `CREATE USER a IDENTIFIED BY "o'ne$&" COMENT x; SELECT dblink('password=two2 x'), E'\\'' = "password"`
+  const hidden = hideSecrets(failed)
+  const prompt = fixSqlPrompt(hidden, "syntax error near 'two2'")
+  expect(prompt).not.toMatch(/ne\$&|two2/)
+  const sent = prompt.slice(prompt.indexOf('```sql\n') + 7, -4)
+  const answer = (sql: string) => readFix(block(sql), hidden)
+  expect(answer(sent.replace(/; SELECT.*/, ''))).toMatchObject({ hasSecrets: false })
+  const fixed = answer(sent.replace('COMENT', 'COMMENT').replace(';', ','))
+  expect(fixed?.sql).toBe(failed.replace('COMENT', 'COMMENT').replace(';', ','))
+  expect(fixed?.hasSecrets).toBe(true)
 })
 
 test('a long statement stays within its block of the question', () => {
-  const prompt = fixSqlPrompt('x'.repeat(12_001), 'no such column')
+  const prompt = fixSqlPrompt(hideSecrets('x'.repeat(12_001)), 'no such column')
   expect(prompt.slice(prompt.indexOf('```'))).toBe(
     `\`\`\`sql\n${'x'.repeat(12_000)}\n-- … truncated\n\`\`\``,
   )

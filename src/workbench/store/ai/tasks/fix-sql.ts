@@ -1,5 +1,6 @@
 // The question about a statement that failed, and the statement that the answer proposes instead.
 
+import type { HiddenSecrets } from '../../../../shared/redaction/hide-secrets'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import { clipped } from './clipped'
 import { codeBlocks, withoutCodeBlocks } from './code-blocks'
@@ -9,21 +10,28 @@ const MOST_ERROR_SENT = 2_000
 
 export interface SqlFix {
   readonly sql: string // without a semicolon at its end, like the failed one
+  readonly hasSecrets: boolean // those of the failed statement, which the model did not see
   readonly explanation: string
 }
 
-export function fixSqlPrompt(sql: string, error: string): string {
-  const lines = ['This statement failed.', '', 'Error:', clipped(error.trim(), MOST_ERROR_SENT)]
-  return [...lines, '', 'SQL:', '```sql', clipped(sql, MOST_SQL_SENT), '```'].join('\n')
+export function fixSqlPrompt({ text, hideIn }: HiddenSecrets, error: string): string {
+  const words = clipped(hideIn(error.trim()), MOST_ERROR_SENT)
+  const lines = ['This statement failed.', '', 'Error:', words]
+  return [...lines, '', 'SQL:', '```sql', clipped(text, MOST_SQL_SENT), '```'].join('\n')
 }
 
 /** Undefined when the answer holds anything but one statement. */
-export function readFix(answer: string, engine?: string): SqlFix | undefined {
+export function readFix(
+  answer: string,
+  { restore }: HiddenSecrets,
+  engine?: string,
+): SqlFix | undefined {
   const blocks = codeBlocks(answer)
   const block = blocks.find(({ lang }) => lang === 'sql') ?? blocks.find(({ lang }) => lang === '')
   const [sql, ...others] = splitSqlStatements(block?.code ?? '', engine)
   if (sql === undefined || others.length > 0) return undefined
-  return { sql, explanation: withoutCodeBlocks(answer) }
+  const { sql: restored, isWhole } = restore(sql)
+  return { sql: restored, hasSecrets: isWhole, explanation: withoutCodeBlocks(answer) }
 }
 
 export function isSameStatement(a: string, b: string): boolean {

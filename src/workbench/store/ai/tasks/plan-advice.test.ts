@@ -22,6 +22,19 @@ test('the question holds the plan in a few lines, and no password', () => {
 Planning time: 0.12 ms`)
 })
 
+test.each([
+  "(((password)::text = 'hunter22'::text) AND (status = 'open'::text))",
+  "(status = 'open' AND `Customer Password` in ('hunter22','hunter22x'))",
+  "│ Filters: password > 'very │\n│ hunter22' │\n│ ~1 row │ status = 'open'",
+])('the plan repeats no password: %s', (filter) => {
+  const payload = [{ Plan: { ...scan, Filter: filter } }]
+  const steps = readPlan({ rows: [[payload]] } as never, true)
+  const plan = filter.startsWith('│') ? ({ kind: 'text', text: filter } as const) : steps
+  const prompt = explainPlanPrompt(`SELECT 1 WHERE "password" = 'hunter22'`, plan)
+  expect(prompt).not.toContain('hunter22')
+  expect(prompt).toContain('status =')
+})
+
 test('indexes are built aside where the engine can, and nothing else is suggested', () => {
   const blocks = [
     '-- Reads all.\n-- Slow.\ncreate unique index if not exists i on t (a);',

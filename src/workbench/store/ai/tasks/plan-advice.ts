@@ -1,7 +1,7 @@
 // The question about a statement's plan, and what the answer explains and suggests.
 
 import { engineCaps } from '../../../../shared/engines/engine-caps'
-import { markSecrets } from '../../../../shared/redaction/secret-to-fill-in'
+import { markSecretsForModel } from '../../../../shared/redaction/secret-to-fill-in'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import type { ShownPlan } from '../../plans/read-plan'
 import { clipped } from './clipped'
@@ -24,7 +24,7 @@ const MOST_INDEXES = 3
 export function explainPlanPrompt(sql: string, plan: ShownPlan): string {
   const analyzed = plan.kind === 'steps' && plan.analyzed
   return [
-    ...['Query:', '```sql', clipped(markSecrets(sql), MOST_SQL_SENT), '```', ''],
+    ...['Query:', '```sql', clipped(markSecretsForModel(sql), MOST_SQL_SENT), '```', ''],
     `Plan (${analyzed ? 'EXPLAIN ANALYZE, real timings' : 'EXPLAIN only, estimates'}):`,
     describePlan(plan),
   ].join('\n')

@@ -15,6 +15,11 @@ test.each<[string, string, object]>([
     { kind: 'view', view: { limit: 5 } },
   ],
   [
+    'an example before the block',
+    `Not {"limit": 9}, but:\n\`\`\`json\n${json({ limit: 5 })}\n\`\`\``,
+    { kind: 'view', view: { limit: 5 } },
+  ],
+  [
     'braces in a text',
     json({ filters: [{ ...cheap, value: '"}{' }], where: null }),
     { kind: 'view', view: { filters: [{ value: '"}{' }] } },

@@ -4,6 +4,7 @@
 import { isRecord } from '../../../../shared/is-record'
 import { sqlSkeleton } from '../../../../shared/sql/sql-skeleton'
 import type { TableView } from '../../tables/table-view'
+import { codeBlocks } from './code-blocks'
 import { validateTableView, type ViewColumn } from '../views/table-view-check'
 
 export type ViewAnswer = { readonly explanation: string } & (
@@ -39,9 +40,14 @@ function textOf(value: unknown): string {
   return typeof value === 'string' ? value.trim() : ''
 }
 
-/** The first object that can be read, whatever stands around it. */
+/** The first object that can be read: in the first code block, or else whatever stands around it. */
 export function jsonObject(answer: string): Record<string, unknown> | undefined {
-  const read = answer.slice(0, MOST_READ)
+  const [block] = codeBlocks(answer)
+  return (block && objectIn(block.code)) ?? objectIn(answer)
+}
+
+function objectIn(text: string): Record<string, unknown> | undefined {
+  const read = text.slice(0, MOST_READ)
   let start = -1
   for (let tries = 0; tries < MOST_TRIES; tries++) {
     start = read.indexOf('{', start + 1)

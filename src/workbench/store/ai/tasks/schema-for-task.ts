@@ -19,22 +19,8 @@ export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
 /** With a text that names no table, the first ones. */
 export function relevantSchema(schema: SchemaInfo, text: string): SchemaInfo {
   const { tables, columns, foreignKeys, indexes } = schema
-  const lowerText = text.toLowerCase()
-  const words = new Set(lowerText.match(/[a-z_][\w$]*/g))
-  const isNamed = (name: string) =>
-    PLAIN_NAME.test(name) ? words.has(name) : lowerText.includes(name)
-  const named = tables.filter(({ name }) => isNamed(name.toLowerCase()))
-  const direct = new Set(named.map(keyOf))
-
-  const linked = new Set<string>()
-  for (const { schema, table, refSchema, refTable } of foreignKeys) {
-    const from = keyOf({ schema, name: table })
-    const to = keyOf({ schema: refSchema, name: refTable })
-    if (direct.has(from)) linked.add(to)
-    else if (direct.has(to)) linked.add(from)
-  }
-  const neighbours = tables.filter((table) => linked.has(keyOf(table)) && !direct.has(keyOf(table)))
-  const found = named.length > 0 ? [...named, ...neighbours] : tables
+  const named = namedTables(schema, text)
+  const found = named.length > 0 ? [...named, ...linkedTables(schema, named)] : tables
   const kept = new Set(found.slice(0, MOST_TABLES).map(keyOf))
 
   const isKept = (part: { schema: string; table: string }) =>
@@ -48,6 +34,30 @@ export function relevantSchema(schema: SchemaInfo, text: string): SchemaInfo {
     ),
     ...(indexes && { indexes: indexes.filter(isKept) }),
   }
+}
+
+export function namedTables({ tables }: SchemaInfo, text: string): SchemaTable[] {
+  const lowerText = text.toLowerCase()
+  const words = new Set(lowerText.match(/[a-z_][\w$]*/g))
+  const isNamed = (name: string) =>
+    PLAIN_NAME.test(name) ? words.has(name) : lowerText.includes(name)
+  return tables.filter(({ name }) => isNamed(name.toLowerCase()))
+}
+
+/** The other tables to which foreign keys lead, or from which they come. */
+export function linkedTables(
+  { tables, foreignKeys }: SchemaInfo,
+  named: readonly SchemaTable[],
+): SchemaTable[] {
+  const direct = new Set(named.map(keyOf))
+  const linked = new Set<string>()
+  for (const { schema, table, refSchema, refTable } of foreignKeys) {
+    const from = keyOf({ schema, name: table })
+    const to = keyOf({ schema: refSchema, name: refTable })
+    if (direct.has(from)) linked.add(to)
+    else if (direct.has(to)) linked.add(from)
+  }
+  return tables.filter((table) => linked.has(keyOf(table)) && !direct.has(keyOf(table)))
 }
 
 const PLAIN_NAME = /^[a-z_][\w$]*$/

@@ -1,0 +1,37 @@
+// Why may a model not read this, although it only reads? Some tables and functions of the servers give the values of
+// other tables under names that tell nothing of them, and so nothing would be masked.
+
+import { isSqlEngine, type SqlEngine } from '../engines/engine-caps'
+import { skeletonsOfCalls } from '../sql/function-calls'
+
+/** In words for the model; undefined when it may. */
+export function modelReadRefusal(sql: string, engine?: string | null): string | undefined {
+  const refused = VALUES_OF_OTHERS[isSqlEngine(engine) ? engine : 'postgres']
+  const skeletons = skeletonsOfCalls(sql, engine)
+  const found = skeletons.map((skeleton) => refused.exec(skeleton)?.[0]).find(Boolean)
+  if (found) {
+    return `${found} holds passwords or samples of other tables' values. Read the tables themselves.`
+  }
+  // Such a name may spell any of them.
+  const isSpelled = skeletons.some((skeleton) => /\bu& ?"_"/.test(skeleton))
+  return isSpelled ? 'Write names as they are, without U&.' : undefined
+}
+
+const VALUES_OF_OTHERS: Record<SqlEngine, RegExp> = {
+  postgres: anyOf(`
+    pg_stats pg_stats_ext pg_stats_ext_exprs pg_statistic pg_statistic_ext_data
+    pg_authid pg_shadow pg_user_mapping pg_user_mappings pg_subscription
+    table_to_xml table_to_xml_and_xmlschema schema_to_xml schema_to_xml_and_xmlschema
+    database_to_xml database_to_xml_and_xmlschema cursor_to_xml`),
+  mysql: anyOf(`
+    mysql.user mysql.global_priv mysql.servers mysql.password_history mysql.slave_master_info
+    mysql.column_stats information_schema.column_statistics`),
+  sqlite: anyOf('sqlite_stat3 sqlite_stat4'),
+  duckdb: anyOf('summarize pragma_storage_info'),
+  clickhouse: anyOf('system.users'),
+}
+
+function anyOf(names: string): RegExp {
+  const either = names.trim().split(/\s+/).join('|').replaceAll('.', ' ?\\. ?')
+  return new RegExp(`\\b(?:${either})\\b`)
+}

@@ -1,0 +1,68 @@
+// A statement on its way to a model that may change it: each secret in it becomes a mark of its own, which the answer
+// has to hold where the secret belongs.
+
+import { maskComparedValues } from './mask-compared-values'
+import { redactSqlSecrets } from './redact-error-text'
+import { SECRET_TO_FILL_IN } from './secret-to-fill-in'
+
+export interface HiddenSecrets {
+  readonly text: string
+  /** Takes the same secrets out of what is said about the statement. */
+  hideIn(text: string): string
+  /** The answer's statement with the secrets in it, and whether it has all of them. */
+  restore(sql: string): { readonly sql: string; readonly isWhole: boolean }
+}
+
+const MARK = /^'?(\*{3}FILL-IN-\d+\*{3})'?$/
+const SHORTEST_SECRET = 4 // a shorter one would be found in every other word
+
+export function hideSecrets(statement: string): HiddenSecrets {
+  const secrets: { readonly mark: string; readonly written: string }[] = []
+  const hide = (written: string) => {
+    const known = MARK.exec(written)?.[1]
+    if (known) return known
+    const mark = SECRET_TO_FILL_IN.replace('IN', `IN-${secrets.length + 1}`)
+    secrets.push({ mark, written })
+    return mark
+  }
+  const text = maskComparedValues(redactSqlSecrets(statement, hide), hide)
+
+  return {
+    text,
+    hideIn(other) {
+      const values = secrets.map(({ written }) => unquoted(written))
+      return values
+        .filter((value) => value.length >= SHORTEST_SECRET)
+        .reduce((hidden, value) => hidden.replaceAll(value, '***'), other)
+    },
+    restore(sql) {
+      let isWhole = true
+      // The last first: one may hold the mark of another.
+      for (const { mark, written } of secrets.toReversed()) {
+        const quote = quoteAround(mark, text)
+        const quoted = quote + mark + quote
+        isWhole &&= sql.includes(quoted) || !text.includes(mark)
+        sql = sql.replaceAll(quoted, () => written)
+      }
+      return { sql, isWhole }
+    },
+  }
+}
+
+function unquoted(literal: string): string {
+  const start = literal.search(/['"$]/)
+  if (start < 0 || start > 1) return literal
+  const text = literal.slice(start)
+  const isQuote = (character: string | undefined) => /^['"$]$/.test(character ?? '')
+  let quotes = 0
+  while (2 * quotes < text.length && isQuote(text[quotes]) && isQuote(text.at(-1 - quotes)))
+    quotes++
+  return text.slice(quotes, text.length - quotes)
+}
+
+/** How the mark stands in the text; the secret has quotes of its own. */
+function quoteAround(mark: string, text: string): string {
+  const [before = '', after = ''] = text.split(mark, 2)
+  const quote = /(?:''|\\?['"])$/.exec(before)?.[0] ?? ''
+  return after.startsWith(quote) ? quote : ''
+}

@@ -1,0 +1,81 @@
+// ClickHouse reads other servers by functions and engines that take a login among their arguments, where no word says
+// which of them is the password. So it is known by its place.
+
+import { spanEnd, sqlReading } from '../sql/sql-reading'
+import { writeMask, type Mask } from './mask'
+
+interface Argument {
+  readonly start: number
+  readonly text: string
+}
+
+/** The names in a pattern, and where the password stands, counted from 0. */
+type Function = readonly [
+  names: string,
+  placeOf: (args: readonly Argument[], isDatabase: boolean) => number,
+]
+
+const FUNCTIONS: readonly Function[] = [
+  // After server, database, table and user. A database has no table, and `shop.orders` is both.
+  [
+    '(?:materialized)?(?:postgresql|mysql)|mongodb|remote(?:secure)?',
+    (args, isDatabase) => (isDatabase || !isText(args[4]) ? 3 : 4),
+  ],
+  ['redis', (args) => (args.length > 4 ? 4 : 2)],
+  // After the address and the id of the key. A cluster comes first.
+  ['(?:s3|gcs|oss|cosn)(?:queue)?|iceberg(?:s3)?|deltalake(?:s3)?|hudi', () => 2],
+  ['(?:s3|iceberg(?:s3)?|deltalake(?:s3)?|hudi)cluster', () => 3],
+  ['azureblobstorage|azurequeue|icebergazure|deltalakeazure', () => 4],
+  ['azureblobstoragecluster', () => 5],
+]
+
+const CALL = new RegExp(
+  `\\b(?:${FUNCTIONS.map(([names]) => `(${names})`).join('|')})\\s{0,20}\\(`,
+  'gi',
+)
+const DATABASE = /\bdatabase\b[^;]{0,200}$/i
+const CLICKHOUSE = sqlReading('clickhouse')
+const LONGEST_CALL = 5_000 // in a text full of open ones, each would be followed to the text's end
+
+export function maskFunctionSecrets(sql: string, mask: Mask): string {
+  let masked = ''
+  let copied = 0
+  for (const call of sql.matchAll(CALL)) {
+    const [, placeOf] = FUNCTIONS[call.slice(1).findIndex((name) => name !== undefined)]!
+    const args = argumentsAt(sql, call.index + call[0].length)
+    const isDatabase = DATABASE.test(sql.slice(Math.max(0, call.index - 200), call.index))
+    const secret = args[placeOf(args, isDatabase)]
+    if (!secret || !isText(secret) || NO_SECRET.test(secret.text) || secret.start < copied) continue
+    masked += `${sql.slice(copied, secret.start)}'${writeMask(mask, secret.text)}'`
+    copied = secret.start + secret.text.length
+  }
+  return masked + sql.slice(copied)
+}
+
+/** Where no login is given, the columns stand there, or how the file is packed. */
+const NO_SECRET = /^'(?:auto|none|gz|gzip|zstd?|br|brotli|xz|lzma|lz4|bz2|snappy|[\w`"]+ \w.*)?'$/is
+
+function isText(argument: Argument | undefined): boolean {
+  return argument?.text.startsWith("'") === true
+}
+
+function argumentsAt(sql: string, open: number): Argument[] {
+  const args: Argument[] = []
+  const end = Math.min(sql.length, open + LONGEST_CALL)
+  let start = open
+  let depth = 0
+  for (let at = open; ;) {
+    const char = sql[at]
+    if (at >= end || (depth === 0 && (char === ',' || char === ')'))) {
+      const text = sql.slice(start, at)
+      args.push({ start: at - text.trimStart().length, text: text.trim() })
+      if (at >= end || char === ')') return args
+      start = ++at
+      continue
+    }
+    if (char === '(') depth++
+    else if (char === ')') depth--
+    const spanned = spanEnd(sql, at, CLICKHOUSE)
+    at = spanned < 0 ? end : Math.min(Math.max(spanned, at + 1), end)
+  }
+}

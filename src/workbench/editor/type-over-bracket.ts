@@ -1,0 +1,62 @@
+// An opened bracket gets its second one at once, and Enter moves that to a later line. Whoever then closes the
+// bracket by hand means the one that is there: the caret goes behind it instead of adding another.
+
+import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
+import { useSession } from '../store/use-session'
+import { monaco } from './monaco'
+
+const openings: Readonly<Record<string, string>> = { ')': '(', ']': '[', '}': '{' }
+
+export function typeOverBracket(editor: monaco.editor.IStandaloneCodeEditor): void {
+  editor.onKeyDown((event) => {
+    const { key, ctrlKey, altKey, metaKey, isComposing } = event.browserEvent
+    const isShortcut = metaKey || ctrlKey !== altKey // both together type a sign on many keyboards
+    const opening = openings[key]
+    const model = editor.getModel()
+    const [selection, ...others] = editor.getSelections() ?? []
+    if (!opening || isShortcut || isComposing || !model || !selection?.isEmpty()) return
+    if (others.length > 0 || editor.getOption(monaco.editor.EditorOption.readOnly)) return
+
+    const caret = selection.getPosition()
+    const bracket = bracketBelow(model, caret, key)
+    if (!bracket || !isBalanced(model.getValue(), opening, key)) return
+    event.preventDefault()
+    event.stopPropagation()
+    // On a line of its own it keeps its indent.
+    const isOnOwnLine = model.getLineFirstNonWhitespaceColumn(caret.lineNumber) === 0
+    const from = isOnOwnLine ? caret.with(undefined, 1) : caret
+    const to = isOnOwnLine ? bracket.with(undefined, 1) : bracket
+    editor.pushUndoStop()
+    editor.executeEdits('ketrel', [{ range: monaco.Range.fromPositions(from, to), text: '' }])
+    editor.setPosition(from.delta(0, bracket.column - to.column + 1))
+    editor.pushUndoStop()
+  })
+}
+
+/** Where it stands when only blanks and line ends lead there. On the caret's own line the editor finds it itself. */
+function bracketBelow(
+  model: monaco.editor.ITextModel,
+  { lineNumber, column }: monaco.Position,
+  bracket: string,
+): monaco.Position | undefined {
+  if (
+    model
+      .getLineContent(lineNumber)
+      .slice(column - 1)
+      .trim() !== ''
+  )
+    return undefined
+  for (let line = lineNumber + 1; line <= model.getLineCount(); line++) {
+    const start = model.getLineFirstNonWhitespaceColumn(line)
+    if (start === 0) continue
+    const isThere = model.getLineContent(line)[start - 1] === bracket
+    return isThere ? new monaco.Position(line, start) : undefined
+  }
+  return undefined
+}
+
+/** Otherwise a bracket is missing, and this may be the one. */
+function isBalanced(text: string, opening: string, closing: string): boolean {
+  const code = sqlSkeleton(text, useSession.getState().activeConfig?.engine)
+  return code.split(opening).length === code.split(closing).length
+}

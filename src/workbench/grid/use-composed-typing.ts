@@ -1,0 +1,68 @@
+// Letters that several keys make: é of an accent and an e, 你 of an input method. Neither works where no text
+// is expected, so the grid expects one while a cell is selected, and the cell's editor shows it as it grows.
+
+import { useEffect, useEffectEvent, type RefObject } from 'react'
+import { flushSync } from 'react-dom'
+import type { GridModel } from './grid-model'
+
+export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: GridModel): void {
+  const { anchor, writable } = grid
+  const takesText = writable && anchor !== null
+  const tell = useEffectEvent((typed: string, isComposing: boolean) => {
+    if (anchor) grid.run('editCell', anchor, { typed, isComposing })
+  })
+  /** The input method shows its proposals there. */
+  const placeOfCell = useEffectEvent(
+    () => (anchor && grid.elementOf(anchor))?.getBoundingClientRect() ?? new DOMRect(),
+  )
+
+  useEffect(() => {
+    const element = area.current as EditableElement | null
+    if (!takesText || !element || !('EditContext' in window)) return
+    const context = new (window as unknown as WithEditContext).EditContext()
+    let isComposing = false
+    /** At once: the next key belongs to the editor. */
+    const finish = () => {
+      const { text } = context
+      context.updateText(0, text.length, '')
+      context.updateSelection(0, 0)
+      flushSync(() => tell(text, false))
+    }
+    context.addEventListener('compositionstart', () => {
+      isComposing = true
+      context.updateControlBounds(placeOfCell())
+      context.updateSelectionBounds(placeOfCell())
+    })
+    context.addEventListener('characterboundsupdate', () =>
+      context.updateCharacterBounds(0, [placeOfCell()]),
+    )
+    context.addEventListener('textupdate', () => {
+      if (isComposing) tell(context.text, true)
+      else finish()
+    })
+    context.addEventListener('compositionend', () => {
+      isComposing = false
+      finish()
+    })
+    element.editContext = context
+    return () => {
+      element.editContext = null
+    }
+  }, [area, takesText])
+}
+
+// The browser's own types do not have them yet.
+interface EditContext extends EventTarget {
+  readonly text: string
+  updateText(start: number, end: number, text: string): void
+  updateSelection(start: number, end: number): void
+  updateControlBounds(place: DOMRect): void
+  updateSelectionBounds(place: DOMRect): void
+  updateCharacterBounds(start: number, places: DOMRect[]): void
+}
+
+type EditableElement = HTMLElement & { editContext: EditContext | null }
+
+interface WithEditContext {
+  readonly EditContext: new () => EditContext
+}

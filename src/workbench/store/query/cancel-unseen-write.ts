@@ -1,0 +1,52 @@
+// Stops a commit of edits or a change of a structure, which may wait for as long as another session keeps its
+// lock. No tab shows it as running, so the keys and buttons of any tab reach it.
+
+import { ipc } from '../../base/ipc'
+import type { Session, SessionGet } from '../session'
+import { useUpdateToasts } from '../use-update-toasts'
+import { CANCEL_REFUSALS } from './cancel-run'
+import { executingRequest, isInFlight, unseenWrite, type PrimaryRequest } from './primary-requests'
+
+const RETRY_MS = 250
+
+export async function cancelUnseenWrite(get: SessionGet): Promise<void> {
+  const write = unseenWrite(get())
+  if (!write) return
+  const isCommit = get().pendingEditsBusy
+  await cancelWhenItsTurnComes(get, write)
+  if (!isCommit) return // whoever changes a structure says how that went
+  while (get().pendingEditsBusy) await pause()
+  tellOutcome(get())
+}
+
+async function cancelWhenItsTurnComes(get: SessionGet, write: PrimaryRequest): Promise<void> {
+  for (; isInFlight(write); await pause()) {
+    if (executingRequest(get()) !== write) continue // a cancel would stop what another tab runs
+    const outcome = await ipc.query.cancel().catch((error: unknown) => {
+      console.error('[ketrel] cancel failed', error)
+      return 'failed' as const
+    })
+    if (outcome === 'sent') return
+    if (outcome === 'nothing-running') continue // it is still on its way to the server, or back
+    const detail = CANCEL_REFUSALS[outcome]
+    tell('The commit was not cancelled', detail)
+    return
+  }
+}
+
+/** Where the user does not see it: the edits of another tab, or a cancel that came too late. */
+function tellOutcome({ pendingEditsError, editConflicts, activeTabId }: Session): void {
+  if (editConflicts) return
+  if (!pendingEditsError) tell('The changes are saved', 'The cancel came too late to stop that.')
+  else if (pendingEditsError.tabId !== activeTabId) tell('Not saved', pendingEditsError.message)
+}
+
+function tell(title: string, detail: string): void {
+  useUpdateToasts
+    .getState()
+    .push({ id: 'cancelled-write', tone: 'warn', title, detail, actions: [] })
+}
+
+function pause(): Promise<void> {
+  return new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+}

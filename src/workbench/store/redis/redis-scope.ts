@@ -1,0 +1,28 @@
+// What do the counts and answers of a Redis connection stand for? Behind a forwarded port, or beside a dead node, only
+// a part of a cluster is seen, and nothing may look as if it were the whole.
+
+import type { Session } from '../session'
+import { parseRedisDb } from './redis-slice'
+
+/** Follows a count: " on 1 of 3 nodes". Empty when nothing is missing. */
+export function redisScope({ redisOverview }: Pick<Session, 'redisOverview'>): string {
+  const { partOf } = redisOverview ?? {}
+  return partOf ? ` on ${partOf.nodes} of ${partOf.allNodes} nodes` : ''
+}
+
+/** What one has to know before reading any of them. */
+export function redisScopeNote({
+  redisOverview,
+  activeConfig,
+}: Pick<Session, 'redisOverview' | 'activeConfig'>): string | null {
+  const { partOf, mode } = redisOverview ?? {}
+  const wantedDb = parseRedisDb(activeConfig?.database ?? '')
+  const notes = [
+    partOf &&
+      `Only ${partOf.nodes} of the ${partOf.allNodes} nodes of this cluster can be reached. The keys of the others are not listed, counted or deleted.`,
+    mode === 'cluster' &&
+      wantedDb !== 0 &&
+      `A cluster has only database 0, and the connection asks for ${wantedDb}.`,
+  ].filter(Boolean)
+  return notes.length > 0 ? notes.join(' ') : null
+}

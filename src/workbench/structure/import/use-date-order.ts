@@ -1,0 +1,15 @@
+import { useEffect, useState } from 'react'
+import { dateOrderOf, type DateOrder } from '../../../shared/imports/iso-dates'
+import { cellText, run } from '../../store/tables/run-catalog-query'
+
+/** How the session reads a date with slashes. Until it has said so, as most do. */
+export function useDateOrder(): DateOrder {
+  const [order, setOrder] = useState<DateOrder>('MDY')
+  useEffect(() => {
+    run('SHOW DateStyle').then(
+      ([row]) => setOrder(dateOrderOf(cellText(row?.[0]))),
+      () => {}, // whatever keeps it from answering will also keep it from importing
+    )
+  }, [])
+  return order
+}

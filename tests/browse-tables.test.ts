@@ -35,9 +35,14 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await keyboard.press('Enter')
   await expect.poll(() => firstColumn().first().textContent()).toBe('1')
 
+  await firstColumn().first().click() // proposes its column, and no more
   await page.getByRole('button', { name: 'Filter by id, total, note' }).click()
+  await page.getByRole('combobox', { name: 'Search columns' }).waitFor()
   await keyboard.type('tot')
   await keyboard.press('Enter')
+  await page.getByRole('option').nth(9).waitFor() // so many that they scroll
+  await keyboard.press('Tab')
+  await page.waitForFunction(() => document.activeElement?.textContent.trim() === 'Add filter')
   await page.getByRole('combobox', { name: 'Operator' }).click()
   await page.getByRole('option', { name: '>', exact: true }).click()
   const hasFocus = () => page.getByLabel('Filter value').evaluate((it) => it.matches(':focus'))

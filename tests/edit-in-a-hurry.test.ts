@@ -7,6 +7,7 @@ import { startApplication, type RunningApplication } from './support/application
 import { commitInWindow, nothingStaged } from './support/commit-in-window'
 import { connectInWindow } from './support/connect-in-window'
 import { createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { shellScreen } from './support/shell-screen'
 
 let app: RunningApplication
 let database: string
@@ -134,4 +135,23 @@ test('a click on another tab or pane stages the value in the table where it was 
     'three f',
     'four t',
   ])
+})
+
+test('closing and reloading ask for what is still being typed', async () => {
+  const { page } = app
+  const screen = await shellScreen(page)
+  await cell(1, 'name').click()
+  await page.keyboard.type('half')
+  await page.keyboard.press('Control+q')
+  await screen.shows('alertdialog Close Ketrel')
+  await screen.shows('StaticText You have 1 unsaved grid edit.')
+  await screen.press('Escape')
+
+  await page.getByRole('button', { name: 'Row', exact: true }).first().click()
+  await page.getByRole('dialog').getByRole('textbox').first().fill('9')
+  await page.keyboard.press('Control+Alt+r')
+  await screen.shows('alertdialog Reload Ketrel') // which brings the staged edit back
+  await screen.shows('StaticText You have text in an open field that was not saved.')
+  await screen.press('Escape')
+  expect(await page.getByRole('dialog').getByRole('textbox').first().inputValue()).toBe('9')
 })

@@ -44,7 +44,14 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   expect([await opened.ended, opened.output()]).toEqual([0, ''])
   await expect.poll(() => database.inputValue()).toBe('second')
   expect(await page.evaluate(() => ketrel.vault.list())).toEqual([])
+
+  // It takes nobody's form away, and a folder does not open behind one.
+  await database.fill('mine')
+  expect(await (await launch(dataFolder, {}, [clicked])).ended).toBe(0)
+  await page.getByRole('dialog', { name: 'Leave the form you are filling in?' }).waitFor()
   await page.keyboard.press('Escape')
+  expect(await database.inputValue()).toBe('mine')
+  await page.getByRole('button', { name: 'Start over' }).click()
 
   // The command, as an installation that names its program has it.
   const program = join(folder, 'program')
@@ -61,6 +68,7 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   await inTerminal('open', join(folder, 'team'))
   const current = () => page.evaluate(async () => (await ketrel.workspace.current())?.name)
   await expect.poll(current).toBe('team')
+  await page.getByText('Workspace · team').waitFor()
 
   const change = page.evaluate(
     () => new Promise((resolve) => ketrelEvents.on('ketrel:workspace:changed', resolve)),

@@ -65,6 +65,25 @@ test('a commit whose answer was lost is not called a failed one', async () => {
   await onServer('TRUNCATE visits')
 })
 
+test('made-up rows whose answer was lost are not offered a second time unseen', async () => {
+  const { page } = app
+  await onServer('CREATE TABLE guests (id serial PRIMARY KEY, name text)')
+  await page.keyboard.press('Control+r')
+  await page.getByRole('treeitem', { name: 'guests' }).click()
+  await page.getByRole('button', { name: /Click to allow edits/ }).click()
+  await page.getByRole('button', { name: 'More', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Generate mock rows…' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Generate mock rows' })
+  relay.loseNextCommit()
+  await dialog.getByRole('button', { name: 'Generate 10 rows' }).click()
+  await dialog.getByText('The rows may have been saved.').waitFor()
+  await dialog.getByLabel('Rows').press('Enter')
+  await dialog.waitFor({ state: 'detached' })
+  await page.getByRole('gridcell', { name: '10', exact: true }).waitFor()
+  expect(await onServer('SELECT count(*)::int FROM guests')).toEqual([{ count: 10 }])
+  await page.getByRole('tab', { name: /^query-1/ }).click()
+})
+
 test('a killed server session takes the open transaction along, and the window says so at once', async () => {
   await insertInTransaction()
   await onServer(`SELECT pg_terminate_backend(pid) ${ours}`)

@@ -172,7 +172,6 @@ test('a document keeps its digits and its place through an edit, and two editors
   await page.getByRole('menuitem', { name: 'Edit document…' }).click()
   await dialog().getByText('logs / x · seq_no 7 · primary_term 2').waitFor()
   await dialog().locator('.monaco-editor').first().waitFor()
-  await dialog().getByRole('textbox', { name: 'Document JSON' }).focus()
   await press('ArrowRight', 'Enter') // a line more changes the text, but not the document
   await press('Escape')
   await button('Keep editing').click()

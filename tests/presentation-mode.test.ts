@@ -37,6 +37,11 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
     page.getByRole('grid').getByRole('row').nth(row).getByRole('gridcell').nth(col)
   await page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await cell(1, 1).click()
+  await page.keyboard.press('Control+c')
+  await cell(1, 2).click()
+  await page.keyboard.press('Control+v') // dots would be saved in place of the address
+  await page.getByText('A copied cell is masked in presentation mode.').first().waitFor()
+  await cell(1, 1).click()
   await page.keyboard.press('Control+d')
   await expect.poll(() => cell(2, 1).textContent()).toBe('a•••@example.org')
   await page.getByRole('button', { name: 'Preview pending changes' }).click()

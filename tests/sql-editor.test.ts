@@ -103,6 +103,14 @@ test('a new line is a new line for who types without looking at the suggestions'
   await expect.poll(shownText).toBe([...lines, 'select coalesce(row_number())'].join('\n'))
 })
 
+test('a bracket that is closed by hand on a later line is not there twice', async () => {
+  await write('create table t (\nid int default abs(\n1\n),\nnote text\n);')
+  const lines = ['create table t (', '  id int default abs(', '    1', '  ),', '  note text', ');']
+  await expect.poll(shownText).toBe(lines.join('\n'))
+  await write('create table t (\nid int -- a)')
+  await expect.poll(shownText).toBe('create table t (\n  id int -- a)\n)')
+})
+
 test('an error is marked where it lies, with its statement and the hint of the server', async () => {
   const { page } = app
   await write('select 1;\nselect o.totl from orders o;')
@@ -167,6 +175,23 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await expect.poll(shownText).toMatch(/:more.\+.1$/)
 })
 
+test('a table says which statement it waits for, and can be cancelled alone', async () => {
+  const { page } = app
+  await write('select pg_sleep(60)')
+  await page.keyboard.press('Control+Enter')
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  await page.getByRole('searchbox', { name: 'Search tables' }).fill('orders')
+  await page.keyboard.press('Enter')
+  await page.getByText('query-1.sql uses this connection.').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await page.getByRole('heading', { name: 'Query cancelled' }).waitFor()
+  expect(await countSleepers('postgres18', database)).toBe(1)
+  await page.keyboard.press('Control+w')
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.press('Control+.')
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(0)
+})
+
 test('a script that was stopped for its variables runs whole once they are given', async () => {
   const { page } = app
   const bar = page.getByRole('form', { name: 'Variables' })
@@ -207,11 +232,13 @@ test('a migration is checked and repaired before it runs', async () => {
   await page.keyboard.type('check migration')
   await page.keyboard.press('Enter')
   const dialog = page.getByRole('dialog', { name: 'Check migration' })
+  await dialog.waitFor()
+  await page.keyboard.type('/* 1 */')
   await dialog.getByText('Writes wait while an index is built.').waitFor()
   await dialog.getByRole('button', { name: 'Add CONCURRENTLY' }).click()
   await dialog.getByText('Other schema changes wait').waitFor()
   await dialog.getByRole('button', { name: /^Update/ }).click()
-  await expect.poll(shownText).toMatch(/^create.index.CONCURRENTLY.on.orders/)
+  await expect.poll(shownText).toMatch(/^\/\*.1.\*\/create.index.CONCURRENTLY.on.orders/)
 })
 
 test('the last words typed into a long script are there after a restart', async () => {

@@ -4,6 +4,7 @@
 import type { DesktopShell } from '../desktop/desktop-shell'
 import type { EventChannel } from '../shared/bridge/channels'
 import type { EventPayloads } from '../shared/bridge/event-payloads'
+import type { scanPsqlScript } from './backup/scan-psql-script'
 import type { ConnectionServices } from './connections/connection-services'
 import type { HostKeyQuestions } from './connections/host-key-questions'
 import type { LaunchRouter } from './launch/launch-router'
@@ -39,4 +40,5 @@ export interface AppContext extends Omit<Store, 'close'> {
   readonly workspace: WorkspaceService
   readonly recentWorkspaces: RecentWorkspaces
   readonly launches: LaunchRouter
+  readonly scanScript: typeof scanPsqlScript
 }

@@ -15,6 +15,7 @@ import { setAiToolExecutor } from './ai/chat/execute-tool-call'
 import { setCliChatRunner } from './ai/chat/pump-cli'
 import { createAiToolExecutor } from './ai/tools/tool-executor'
 import type { AppContext, PushToPage } from './app-context'
+import { scanInThread } from './backup/scan-in-thread'
 import { removeLeftOverTlsFolders } from './backup/tls-files'
 import { cancelAllJobs } from './backup/tool-jobs'
 import { createConnectionServices } from './connections/create-connection-services'
@@ -143,6 +144,7 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
     workspace,
     recentWorkspaces,
     launches,
+    scanScript: scanInThread(join(builtFolder, 'scan-thread.js')),
     mcp: createMcpHost({ ...store, shell, mainWindow, push, session, isolated }),
     updater: createUpdater({
       ...{ shell, mainWindow, push },

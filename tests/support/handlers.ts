@@ -5,6 +5,7 @@ import { afterAll } from 'vitest'
 import type { HelperProcess, PageSender, ShellWindow } from '../../src/desktop/desktop-shell'
 import { startHelper } from '../../src/desktop/system/helper-process'
 import type { AppContext } from '../../src/main/app-context'
+import { scanInThread } from '../../src/main/backup/scan-in-thread'
 import { LaunchRouter } from '../../src/main/launch/launch-router'
 import { createConnectionServices } from '../../src/main/connections/create-connection-services'
 import { allHandlers } from '../../src/main/handlers/all-handlers'
@@ -35,7 +36,8 @@ export async function startHandlers() {
     return (workerProcess = startHelper(entry, 'ketrel-db-worker'))
   })
   afterAll(() => worker.stop())
-  await worker.start(await workerScript())
+  const script = await workerScript()
+  await worker.start(script)
   const connections = createConnectionServices({ ...store, askHostKey: async () => false })
   const session = new DatabaseSession({ worker, ...store, connections, push: () => {} })
 
@@ -59,6 +61,7 @@ export async function startHandlers() {
     }),
     mainWindow: { current: { isDestroyed: false, isFocused: true, push, comeForward() {} } },
     shell: { dialogs, facts },
+    scanScript: scanInThread(join(dirname(script), 'scan-thread.js')),
     isolated: createIsolatedSessions({
       ...{ ...store, connections, resolveConfig: store.vault.getFullConnection },
       callWorker: session.callWorker.bind(session),

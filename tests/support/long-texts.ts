@@ -1,6 +1,12 @@
 // Texts of a megabyte, each made of one piece that some expression or loop might follow to the text's end from
 // every place where it stands. Whatever reads SQL, cells or the messages of servers must take them in its stride.
 
+/** What people's texts are full of, and what once halted Ketrel. */
+const USUAL = [
+  ...[' ', '\n', ',', '1', 'a ', "'", '"', '(', ')', '[', '{', '/*', '/**/', '--', 'select '],
+  ...["password 'x' ", 'password /**/', 'Key (a)=(', 'invalid input syntax for '],
+]
+
 const PIECES = [
   ...[' ', '\n', ',', '1', '0', '1.', 'a', 'a ', 'a.', '-', '\\', '@'],
   ...["'", "''", '"', '`', '$', '$a$', "E'", "\\'", '\\"', "a'b "],
@@ -27,3 +33,6 @@ const MEGABYTE = 1_000_000
 export const longTexts: readonly (readonly [piece: string, text: string])[] = PIECES.map(
   (piece) => [piece, `${piece.repeat(MEGABYTE / piece.length)}\n!x`],
 )
+
+/** For every run of the tests; `npm run measure` takes them all. */
+export const usualLongTexts = longTexts.filter(([piece]) => USUAL.includes(piece))

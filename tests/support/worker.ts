@@ -140,7 +140,8 @@ afterAll(() => rmSync(bundleFolder, { recursive: true, force: true }))
 
 async function bundleWorker(): Promise<string> {
   const scripts = entries.filter(
-    ({ input }) => input.startsWith('src/worker/') && existsSync(input),
+    ({ input, output }) =>
+      (input.startsWith('src/worker/') || output === 'scan-thread.js') && existsSync(input),
   )
   await Promise.all(scripts.map((entry) => bundle(entry, bundleFolder)))
   return bundleFolder

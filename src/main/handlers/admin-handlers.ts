@@ -15,7 +15,6 @@ import type { AppContext } from '../app-context'
 import { backupFolder, openBackupFile } from '../backup/backup-file'
 import { detectTools, findTool, knowsRestrictions, type Tool } from '../backup/find-tools'
 import type { RestoreScript } from '../backup/feed-script'
-import { scanPsqlScript } from '../backup/scan-psql-script'
 import { sessionEndpoint } from '../backup/session-endpoint'
 import { dumpInvocation, restoreInvocation, type ToolEndpoint } from '../backup/tool-invocation'
 import { cancelJob, startToolJob, type JobSetup } from '../backup/tool-jobs'
@@ -136,7 +135,7 @@ export function adminHandlers(app: AppContext) {
     const gunzip = /\.gz$/i.test(filePath)
     const isRestricted = await knowsRestrictions(programOf('psql'))
     const options = { isRestricted, singleTransaction }
-    const rewritten = await scanPsqlScript(filePath, gunzip, options, signal)
+    const rewritten = await app.scanScript(filePath, gunzip, options, signal)
     return { path: filePath, gunzip, ...options, rewritten }
   }
 

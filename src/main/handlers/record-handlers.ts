@@ -14,6 +14,7 @@ export function recordHandlers({ history, snapshots }: AppContext) {
       const connectionId: unknown = options?.connectionId
       return history.latestHistory(typeof connectionId === 'string' ? connectionId : undefined)
     },
+    'ketrel:history:text': (_sender, id) => history.historyText(id),
     'ketrel:history:clear': () => history.clearHistory(),
     'ketrel:history:delete': (_sender, id) => {
       if (!Number.isInteger(id)) throw new Error('history id must be a number')

@@ -1,3 +1,4 @@
+import { statSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { processorTime } from '../../../tests/support/processor-time'
 import { openTestStore } from '../../../tests/support/store'
@@ -95,4 +96,29 @@ test('100,000 entries of an older version are listed at once, and cut to 5,000 a
   await expect.poll(() => count.get()).toBe(5_000)
   const kept = store.history.listHistory({ limit: 5_000 })
   expect([kept[0]?.executedAt, kept.at(-1)?.executedAt]).toEqual([1e6, 95_002])
+})
+
+test('a list has the beginning of a long statement, and its secrets are marked in the whole', () => {
+  const rows = `${'(1), '.repeat(300_000)}(2)`
+  run({ sql: `ALTER ROLE a PASSWORD 'hunter2'; INSERT INTO t VALUES ${rows}` })
+  const marked = `ALTER ROLE a PASSWORD '***FILL-IN***'; INSERT INTO t VALUES ${rows}`
+  const [entry] = store.history.listHistory()
+  expect(entry?.isCut).toBe(true)
+  expect(entry!.sql.length).toBeLessThan(3_000)
+  expect(marked.startsWith(entry!.sql)).toBe(true)
+  expect(store.history.historyText(entry!.id)).toBe(marked)
+  expect(store.history.historyText(entry!.id + 1)).toBeNull()
+})
+
+test('dumps push out older dumps, not what was written by hand, and clearing shrinks the file', async () => {
+  store.database.exec(
+    `WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 12)
+     INSERT INTO query_history (sql, executed_at)
+     SELECT hex(zeroblob(iif(i = 12, 17, 1) * 1000000)), i FROM n`,
+  )
+  run({ sql: 'by hand' })
+  expect(store.history.listHistory().map(({ executedAt }) => executedAt)).toEqual([12, 0])
+  store.history.clearHistory()
+  await expect.poll(() => statSync(store.file).size).toBeLessThan(1024 * 1024)
+  expect(store.history.listHistory()).toEqual([])
 })

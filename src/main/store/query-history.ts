@@ -1,4 +1,5 @@
-// The statements that were run. Only the newest are kept.
+// The statements that were run. Only the newest are kept, and a list has only the beginning of long ones: after
+// a dump was run, every list would be hundreds of megabytes.
 
 import type { Database } from 'better-sqlite3'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
@@ -7,13 +8,22 @@ import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact
 import { markSecrets } from '../../shared/redaction/secret-to-fill-in'
 import { containsPattern } from './contains-pattern'
 import { createSideWriter } from './side-writer'
+import { shrinkFile } from './shrink-file'
 import type { QueryHistory } from './store'
 
 const MAX_HISTORY_ROWS = 5_000
 const TRIMMED_AT_ONCE = 1_000
 const USUAL_LIMIT = 500
 
-const COLUMNS = `id, connection_id AS connectionId, sql, row_count AS rowCount,
+// Long statements have a room of their own, so that a dump never displaces what was written by hand.
+const LONG_BYTES = 100_000
+const MAX_HISTORY_BYTES = 32 * 1024 * 1024
+const TRIMMED_EVERY_BYTES = 1024 * 1024
+
+const LISTED_CHARACTERS = 2_500 // more than any list shows
+
+const COLUMNS = `id, connection_id AS connectionId, substr(sql, 1, ${LISTED_CHARACTERS}) AS sql,
+  octet_length(sql) AS bytes, row_count AS rowCount,
   duration_ms AS durationMs, error, executed_at AS executedAt, hides_secrets AS hidesSecrets`
 
 export function createQueryHistory(database: Database): QueryHistory {
@@ -27,6 +37,13 @@ export function createQueryHistory(database: Database): QueryHistory {
        (SELECT id FROM query_history ORDER BY executed_at DESC
         LIMIT ${TRIMMED_AT_ONCE} OFFSET ${MAX_HISTORY_ROWS})`,
   )
+  // Only sizes are read, which takes a millisecond. Within one statement SQLite would gather the texts too.
+  const readSizes = database.prepare<[], { id: number; bytes: number }>(
+    `SELECT id, octet_length(sql) AS bytes FROM query_history ORDER BY executed_at DESC, id DESC`,
+  )
+  const readText = database.prepare<[number], Pick<StoredEntry, 'sql' | 'hidesSecrets'>>(
+    'SELECT sql, hides_secrets AS hidesSecrets FROM query_history WHERE id = ?',
+  )
   const deleteOne = database.prepare('DELETE FROM query_history WHERE id = ?')
   const deleteAll = database.prepare('DELETE FROM query_history')
 
@@ -37,13 +54,23 @@ export function createQueryHistory(database: Database): QueryHistory {
       .all(...values)
       .map(listedEntry)
   }
+  const historyText = (id: number) => {
+    const entry = Number.isInteger(id) ? readText.get(id) : undefined
+    return entry ? marked(entry) : null
+  }
 
   const writeAside = createSideWriter(database, 'history')
 
+  let bytesSinceTrim = Infinity // an earlier version may have left more
+
   /** A history that is far too long goes in steps, with other work in between. */
   function trim(): void {
-    if (deleteSurplus.run().changes < TRIMMED_AT_ONCE) return
-    setImmediate(() => database.open && writeAside(trim))
+    if (deleteSurplus.run().changes === TRIMMED_AT_ONCE) {
+      setImmediate(() => database.open && writeAside(trim))
+    } else if (bytesSinceTrim > TRIMMED_EVERY_BYTES) {
+      for (const id of beyondRoom(readSizes.all())) deleteOne.run(id)
+      bytesSinceTrim = 0
+    }
   }
 
   return {
@@ -57,28 +84,50 @@ export function createQueryHistory(database: Database): QueryHistory {
           durationMs: durationMs === null ? null : Math.round(durationMs),
           error: error ? redactErrorText(beginningOf(error)) : null,
         })
+        bytesSinceTrim += stored.length
         trim()
       }),
     listHistory,
+    historyText,
     latestHistory: (connectionId) => {
       const [succeeded] = listHistory({ connectionId, status: 'ok', limit: 1 })
-      return succeeded ?? listHistory({ connectionId, limit: 1 })[0] ?? null
+      const latest = succeeded ?? listHistory({ connectionId, limit: 1 })[0]
+      if (!latest?.isCut) return latest ?? null
+      const { isCut: _, ...entry } = latest
+      return { ...entry, sql: historyText(latest.id) ?? latest.sql }
     },
     clearHistory: () => {
       deleteAll.run()
+      shrinkFile(database)
     },
     deleteHistoryEntry: (id) => Number.isInteger(id) && deleteOne.run(id).changes > 0,
   }
 }
 
+/** The newest of each kind stays, however long it is. */
+function beyondRoom(newestFirst: readonly { id: number; bytes: number }[]): number[] {
+  const taken = { long: 0, short: 0 }
+  return newestFirst.flatMap(({ id, bytes }) => {
+    const kind = bytes > LONG_BYTES ? 'long' : 'short'
+    const isFirst = taken[kind] === 0
+    taken[kind] += bytes
+    return taken[kind] > MAX_HISTORY_BYTES && !isFirst ? [id] : []
+  })
+}
+
 interface StoredEntry extends HistoryEntry {
   readonly hidesSecrets: 0 | 1 | null // null: recorded by an earlier version
+  readonly bytes: number // of the whole statement
+}
+
+function listedEntry({ hidesSecrets, bytes, ...entry }: StoredEntry): HistoryEntry {
+  const isCut = Buffer.byteLength(entry.sql) < bytes
+  return { ...entry, sql: marked({ sql: entry.sql, hidesSecrets }), ...(isCut && { isCut }) }
 }
 
 /** Whoever takes the statement up again finds its hidden secrets marked; stars of its own stay as they are. */
-function listedEntry({ hidesSecrets, ...entry }: StoredEntry): HistoryEntry {
-  if (hidesSecrets === 0 || !entry.sql.includes('***')) return entry
-  return { ...entry, sql: markSecrets(entry.sql) }
+function marked({ sql, hidesSecrets }: Pick<StoredEntry, 'sql' | 'hidesSecrets'>): string {
+  return hidesSecrets === 0 || !sql.includes('***') ? sql : markSecrets(sql)
 }
 
 function buildHistoryListQuery({

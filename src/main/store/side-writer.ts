@@ -14,24 +14,25 @@ export function createSideWriter(
   const { immediate } = database.transaction((write: () => void) => write())
   let wasLocked = false
 
-  function withoutWaiting(write: () => void): void {
-    const usual = database.pragma('busy_timeout', { simple: true })
-    database.pragma('busy_timeout = 0')
-    try {
-      immediate(write)
-    } finally {
-      database.pragma(`busy_timeout = ${usual}`)
-    }
-  }
-
   return (write) => {
     try {
-      if (wasLocked) withoutWaiting(write)
+      if (wasLocked) withoutWaiting(database, () => immediate(write))
       else immediate(write)
       wasLocked = false
     } catch (error) {
       wasLocked = (error as { code?: unknown }).code === 'SQLITE_BUSY'
       logger.error(`[ketrel] ${what} write failed (non-fatal):`, error)
     }
+  }
+}
+
+/** Fails at once while another program holds the file. */
+export function withoutWaiting(database: Database, work: () => void): void {
+  const usual = database.pragma('busy_timeout', { simple: true })
+  database.pragma('busy_timeout = 0')
+  try {
+    work()
+  } finally {
+    database.pragma(`busy_timeout = ${usual}`)
   }
 }

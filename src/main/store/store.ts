@@ -81,8 +81,12 @@ export interface SettingsStore {
 export interface QueryHistory {
   /** Never throws: what counts for the user is the statement itself. */
   recordHistory(entry: Omit<HistoryEntry, 'id'>): void
+  /** Of long statements only the beginning. */
   listHistory(options?: HistoryListOpts): HistoryEntry[]
+  /** The whole statement; null when there is no such entry. */
+  historyText(id: number): string | null
   latestHistory(connectionId?: string): HistoryEntry | null
+  /** The file gives the room back soon after. */
   clearHistory(): void
   /** False when there is no such entry. */
   deleteHistoryEntry(id: number): boolean

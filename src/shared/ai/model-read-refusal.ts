@@ -25,7 +25,7 @@ const VALUES_OF_OTHERS: Record<SqlEngine, RegExp> = {
     database_to_xml database_to_xml_and_xmlschema cursor_to_xml`),
   mysql: anyOf(`
     mysql.user mysql.global_priv mysql.servers mysql.password_history mysql.slave_master_info
-    mysql.column_stats information_schema.column_statistics`),
+    mysql.column_stats information_schema.column_statistics procedure\\s+analyse`),
   sqlite: anyOf('sqlite_stat3 sqlite_stat4'),
   duckdb: anyOf('summarize pragma_storage_info'),
   clickhouse: anyOf('system.users'),

@@ -488,6 +488,7 @@ export const bridgeMethods = {
       answer<HistoryEntry | null>,
       (opts: { connectionId?: string } = {}) => [opts],
     ),
+    text: request(IpcChannel.HistoryText, answer<string | null>, (id: number) => [id]),
     clear: request(IpcChannel.HistoryClear, answer<void>),
     delete: request(IpcChannel.HistoryDelete, answer<void>, (id: number) => [id]),
   },

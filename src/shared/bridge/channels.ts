@@ -83,6 +83,7 @@ export const IpcChannel = {
 
   HistoryList: 'ketrel:history:list',
   HistoryLatest: 'ketrel:history:latest',
+  HistoryText: 'ketrel:history:text',
   HistoryClear: 'ketrel:history:clear',
   HistoryDelete: 'ketrel:history:delete',
 

@@ -27,8 +27,7 @@ export function planGuard(
   switch (engine) {
     case 'postgres':
       if (base === 'json' && !isArray) return value?.includes('\\u0000') ? 'skip' : 'json-cast'
-      // Old servers round such numbers when they write them, and new ones can be told to.
-      if (/^(?:float[48]|real|double precision)$/.test(base)) return isArray ? 'text' : 'number'
+      if (POSTGRES_ROUNDED.test(base)) return 'text'
       // A collation may call Anna and anna equal.
       return noEquality || POSTGRES_AS_TEXT.test(base) ? 'text' : 'eq'
     case 'mysql':
@@ -76,12 +75,13 @@ export function guardPredicate(
   switch (plan) {
     case 'json-cast':
       return `${name}::jsonb IS NOT DISTINCT FROM ${write(value)}::jsonb`
-    case 'number':
-      return `${name}::text::float8 IS NOT DISTINCT FROM ${write(value)}::float8`
     case 'text': {
+      const { base, isArray } = parseType(guard.type)
       // A cast shows the declaration of a document, which the server leaves out when it sends one.
-      const text = /^xml$/i.test(guard.type ?? '') ? `xml_out(${name})::text` : `${name}::text`
-      return `${text} COLLATE "C" IS NOT DISTINCT FROM ${write(value)}::text`
+      const text = base === 'xml' && !isArray ? `xml_out(${name})::text` : `${name}::text`
+      // The session may round what it writes, and the user saw more digits.
+      const rounded = POSTGRES_ROUNDED.test(base) ? `::${base}${isArray ? '[]' : ''}` : ''
+      return `${text} COLLATE "C" IS NOT DISTINCT FROM ${write(value)}${rounded}::text`
     }
     default:
       return `${name} IS NOT DISTINCT FROM ${write(value)}`
@@ -135,8 +135,12 @@ function crc32(bytes: Uint8Array): number {
   return (crc ^ 0xffffffff) >>> 0
 }
 
+// Old servers round such numbers when they write them, and new ones can be told to.
+const POSTGRES_ROUNDED =
+  /^(?:float[48]|real|double precision|point|lseg|box|path|polygon|circle|line)$/
+
 const POSTGRES_AS_TEXT =
-  /^(?:text|varchar|character varying|citext|json|xml|jsonpath|pg_snapshot|txid_snapshot|refcursor|point|lseg|box|path|polygon|circle|line|record|reg\w+)$/
+  /^(?:text|varchar|character varying|citext|json|xml|jsonpath|pg_snapshot|txid_snapshot|refcursor|record|reg\w+)$/
 
 /** numeric(10,2) is numeric; int4[] and _int4 are arrays of int4. */
 function parseType(type = ''): { base: string; isArray: boolean } {

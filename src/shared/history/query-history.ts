@@ -6,6 +6,7 @@ export const HistoryEntry = z.object({
   id: z.int(),
   connectionId: z.string().nullable(),
   sql: z.string(), // its secrets are masked before it is stored
+  isCut: z.boolean().optional(), // a list has only the beginning of a long text; `history.text` reads it all
   rowCount: z.int().nullable(),
   durationMs: z.number().nullable(), // null for a failed statement and for a Safe Run
   error: z.string().nullable(),

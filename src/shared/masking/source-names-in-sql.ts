@@ -103,6 +103,7 @@ class Sources {
   readonly #queries = new Map<number, number[]>() // where their branches begin, by the parenthesis around them
   readonly #branches = new Map<number, readonly Branch[]>()
   readonly #tables = new Set<string>() // with their aliases
+  readonly #tableCalls: number[] = [] // the parentheses of functions that stand for a table
   readonly #named = new Map<string, Source[]>()
 
   constructor(private readonly tokens: readonly Token[]) {
@@ -111,6 +112,7 @@ class Sources {
     tokens.forEach((_, at) => this.#noteTable(at))
     tokens.forEach((_, at) => this.#noteAlias(at))
     for (const query of this.#queries.keys()) this.#noteNames(query)
+    for (const call of this.#tableCalls) this.#noteTableCall(call)
   }
 
   /** Of a column of the result, through all its other names. */
@@ -189,12 +191,19 @@ class Sources {
 
   #noteTable(at: number): void {
     if (!/^(?:from|join)$/.test(this.tokens[at]!.word)) return
+    let isCall = false
     for (let next = at + 1; next < this.tokens.length; next++) {
       const { text, word } = this.tokens[next]!
-      if (text === '(') next = this.#closes.get(next)!
-      else if (word === '' && text !== '.' && text !== ',') return
+      if (text === '(') {
+        if (next > at + 1 && this.tokens[next - 1]!.word && !this.#queries.has(next)) {
+          this.#tableCalls.push(next)
+          isCall = true
+        }
+        next = this.#closes.get(next)!
+      } else if (word === '' && text !== '.' && text !== ',') return
       else if (ENDS_LIST.test(word) || /^(?:on|using|join)$/.test(word)) return
-      else this.#tables.add(word)
+      else if (text === ',') isCall = false
+      else if (!isCall) this.#tables.add(word) // what stands for a function's value is no row
     }
   }
 
@@ -232,6 +241,30 @@ class Sources {
     })
   }
 
+  /** `jsonb_each(to_jsonb(c)) AS e(k, v)`: each column may be any of the values that went in. */
+  #noteTableCall(open: number): void {
+    const close = this.#closes.get(open)!
+    const found = close - open > LONGEST_CALL ? [ANY_COLUMN] : this.#sourcesIn(open + 1, close)
+    const sources = found.map(({ name }) => ({ name, isComputed: true }))
+    if (sources.length === 0) return
+    let alias = close + 1
+    if (this.tokens[alias]?.word === 'with') alias += 2 // WITH ORDINALITY
+    if (this.tokens[alias]?.word === 'as') alias++
+    const inside = this.tokens.slice(open + 1, Math.min(close, open + LONGEST_CALL))
+    const columns = inside.findIndex(({ word }) => word === 'columns')
+    const list = this.tokens[alias + 1]?.text === '(' ? this.#closes.get(alias + 1)! : alias
+    const names = [
+      this.tokens[open - 1]!.word,
+      ...['key', 'value'],
+      this.tokens[alias]?.word ?? '',
+      ...this.tokens.slice(alias + 1, Math.min(list, alias + LONGEST_CALL)).map(({ word }) => word),
+      ...(columns < 0 ? [] : inside.slice(columns + 1).map(({ word }) => word)),
+    ]
+    for (const name of names) {
+      if (name && !ENDS_LIST.test(name) && !NO_ALIAS.test(name)) this.#name(name, sources)
+    }
+  }
+
   #listBeside(query: number): string[] {
     const close = this.#closes.get(query)!
     const alias = close + (this.tokens[close + 1]?.word === 'as' ? 2 : 1)
@@ -251,7 +284,8 @@ class Sources {
 
   #name(name: string, sources: readonly Source[]): void {
     const known = this.#named.get(name.toLowerCase()) ?? []
-    this.#named.set(name.toLowerCase(), [...known, ...sources])
+    for (const source of sources) known.push(source)
+    this.#named.set(name.toLowerCase(), known)
   }
 
   /** What stands at this place in each branch of a query; nothing behind a star. */
@@ -352,16 +386,53 @@ class Sources {
         isComputed ||= !isStar
       } else if (word === '') {
         isComputed ||= /^[-+/%|&<>=!~^]/.test(text)
+        if (text.startsWith("'") && this.#isPath(at)) {
+          const names = text.match(/[\p{L}_][\p{L}\p{N}_-]*/gu) ?? []
+          found.push(...names.map((name) => ({ name, isComputed: true })))
+        }
+      } else if (/^(?:is|i?like|in|between)$/.test(word)) {
+        isComputed = true
       } else if (next === '(') {
         isComputed ||= !GIVES_ON.test(word)
       } else if (next !== '.') {
-        const isWholeRow = next === ':' && this.#tables.has(word) // written as a text
+        const isWholeRow = this.#tables.has(word) && (next === ':' || this.#isTakenApart(at))
         found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
       }
     }
     return isComputed ? found.map(({ name }) => ({ name, isComputed })) : found
   }
+
+  /** Whether the text names a field of a document: `body->>'password'`, `body['password']`. */
+  #isPath(at: number): boolean {
+    const before = this.tokens[at - 1]?.text
+    return (
+      (before === '>' && /^[->#]$/.test(this.tokens[at - 2]?.text ?? '')) ||
+      before === '[' ||
+      READS_PATH.test(this.#functionAround(at))
+    )
+  }
+
+  /** Whether a row is written as a text, or as a document of which something else is made. */
+  #isTakenApart(at: number): boolean {
+    const name = this.#functionAround(at)
+    return (
+      WRITES_ROW.test(name) ||
+      (ROW_TO_JSON.test(name) && this.#functionAround(this.#around[at]!) !== '')
+    )
+  }
+
+  #functionAround(at: number): string {
+    const open = this.#around[at] ?? WHOLE
+    return open === WHOLE ? '' : (this.tokens[open - 1]?.word ?? '')
+  }
 }
+
+const LONGEST_CALL = 100 // in tokens; in a text full of open ones, each would be followed to the text's end
+
+/** These write a row as a text, in which no field can be told from the others. */
+const WRITES_ROW = /^(?:format|concat|concat_ws|quote_literal|quote_nullable)$/
+const ROW_TO_JSON = /^(?:to_jsonb?|row_to_json|hstore)$/
+const READS_PATH = /^(?:jsonb?_(?:extract|path|query|value|get)|jsonextract|simplejson)/
 
 const JOINS_QUERIES = /^(?:union|intersect|except|minus)$/
 const ENDS_LIST =

@@ -46,6 +46,7 @@ function maskAfter(
   let copied = 0
   words.lastIndex = 0
   while (words.test(sql)) {
+    if (endsText(sql, words.lastIndex)) continue
     const start = startOf(words.lastIndex)
     if (start === undefined) continue
     const quote = quoteWithinText(sql, start)
@@ -56,6 +57,14 @@ function maskAfter(
     copied = words.lastIndex = end
   }
   return masked + sql.slice(copied)
+}
+
+/** In `kind IN ('password', 'email')` the word is a value itself, and the quote behind it no literal's first. */
+function endsText(sql: string, wordEnd: number): boolean {
+  return (
+    /^'(?:[\s,;:)\]|=]|$)/.test(sql.slice(wordEnd, wordEnd + 2)) &&
+    /(?:^|[\s(,=[|])'[\w .-]{0,60}$/.test(sql.slice(Math.max(0, wordEnd - 62), wordEnd))
+  )
 }
 
 /**

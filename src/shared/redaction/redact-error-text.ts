@@ -5,8 +5,9 @@ import { writeMask, type Mask } from './mask'
 import { maskFunctionSecrets } from './mask-function-secrets'
 import { maskPasswordLiterals } from './mask-password-literals'
 
+// Without quotes it may also be SQL that holds no secret: another column, a function's value, NULL.
 const PASSWORD_PARAMETER =
-  /\b((?:(?:ssl|master_|source_)?password|passwd)=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|[^\s'";]+)/gi
+  /\b((?:(?:ssl|master_|source_)?password|passwd)=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|(?!(?:null|default|\?|\$\d+|\w{1,60}[._]passw(?:or)?d)(?:[\s,;)]|$)|\w{1,60}\((?:'(?!')|[\w.]{1,60}[,)]))[^\s'";]+)/gi
 
 // The words of DuckDB's settings, without blanks around the equals sign.
 const SETTING =

@@ -90,6 +90,10 @@ test.each([
     "UPDATE t SET db_password 'x', old_password='y'",
     "UPDATE t SET db_password 'x', old_password='y'",
   ],
+  ...[
+    "SELECT 'my secret', a FROM t WHERE kind IN ('password', 'email')",
+    'UPDATE a SET password=NULL, b=1 FROM b WHERE a.password=b.password AND b.password=md5(b.name)',
+  ].map((harmless) => [harmless, harmless]),
 ])('%s keeps no password', (sql, redacted) => {
   expect(redactSqlSecrets(sql)).toBe(redacted)
   // Taken up again, the statement says what is missing and does not run, however often it was hidden.

@@ -56,6 +56,8 @@ test.each([
   "SELECT set_config('client_' || 'encoding', 'SJIS', false);\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "\\encoding SJIS\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SELECT 'C:\\', ' \\n ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
+  "SELECT 'a\\', E'a'\r'b\\' || ' \\out |cmd #'",
+  "SELECT 'a\\', 1E'\\' || ' \\out |cmd #'", // before version 15
   'SELECT :DBNAME', // may hold a command
 ])('%j is refused', async (script) => {
   expect(await findPsqlProblem([script])).not.toBeNull()

@@ -275,6 +275,7 @@ class PsqlReader {
   hasStopped = false // psql does so at a command that it does not know
   private hasEndedTransaction = false
   private hasSetNames = false
+  private isMisread = false // by some version of psql
 
   /** An unlikely reading may take text for commands, so it refuses only those that there are. */
   constructor(
@@ -337,6 +338,7 @@ class PsqlReader {
         i += 2
         continue
       }
+      if (this.isMisread && !this.isUnlikely) return MISREADS
       const span = this.spanAt(line, i)
       if (span) {
         if (span.open.kind !== 'comment') this.statement.last = undefined
@@ -377,7 +379,10 @@ class PsqlReader {
       default: {
         // Strings with a letter before them decide for themselves whether a backslash escapes.
         if (line[i + 1] !== "'" && line[i + 1] !== '&') return undefined
-        if (i > 0 && isDigit(line.charCodeAt(i - 1))) return undefined
+        if (i > 0 && isDigit(line.charCodeAt(i - 1))) {
+          this.isMisread ||= /^e'/i.test(line.slice(i, i + 2)) // older ones end the number before it
+          return undefined
+        }
         const prefix = /^(?:[ebx]|u&)'/i.exec(line.slice(i, i + 3))?.[0]
         return prefix === undefined ? undefined : quoted("'", /^e/i.test(prefix), prefix.length)
       }
@@ -390,6 +395,8 @@ class PsqlReader {
     switch (open.kind) {
       case 'quoted':
         end = quotedEnd(line, from, open.quote.charCodeAt(0), open.backslash)
+        // Behind a carriage return the string may go on, and a backslash escape there too.
+        this.isMisread ||= open.backslash && end >= 0 && GOES_ON.test(line.slice(end))
         break
       case 'body':
         end = line.indexOf(open.tag, from)
@@ -457,6 +464,8 @@ class PsqlReader {
     }
   }
 }
+
+const GOES_ON = /^[ \t\v\f]*(?:\r|--[^\r]*\r)/
 
 // Words are cut to ten letters. Going back to a savepoint ends nothing.
 const TRANSACTION =

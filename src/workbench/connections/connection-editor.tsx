@@ -13,6 +13,7 @@ import { useConnectionLabel } from '../store/presentation/connection-label'
 import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
+import { takeIdleFocus } from '../ui/focus-work'
 import { IconButton } from '../ui/icon-button'
 import { Spinner } from '../ui/spinner'
 import { Tag } from '../ui/tag'
@@ -24,7 +25,7 @@ import { ConnectionUrlField } from './connection-url-field'
 import { diagnosedElementId } from './diagnosed-element-id'
 import { diagnosisFix } from './diagnosis-fix'
 import { EnginePicker } from './engine-picker'
-import { opensFile } from './field-element-id'
+import { fieldElementId, opensFile } from './field-element-id'
 import { focusElement } from './focus-field'
 import { FileSection } from './file-section'
 import { filledFromUrl, isConnectionUrl } from './fill-from-url'
@@ -56,7 +57,10 @@ export function ConnectionEditor() {
   const view = useFormView(editor)
   useFocusOnFailure(editor)
   useEffect(() => {
-    if (!useConnectionEditor.getState().saved) focusElement('conn-host')
+    const { saved, form } = useConnectionEditor.getState()
+    const first = fieldElementId(opensFile(form.engine) ? 'database' : 'host', form.engine)!
+    if (saved) takeIdleFocus(document.getElementById(first))
+    else focusElement(first)
     document.addEventListener('paste', takeUrl) // also when no field has the focus
     return () => document.removeEventListener('paste', takeUrl)
   }, [])

@@ -187,6 +187,12 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   }, [tabId])
 
   useEffect(() => {
+    // A dialog that opened before its editor was there has kept the focus for it.
+    const dialog = box.current!.closest('[data-modal]')
+    if (dialog && dialog === document.activeElement) editorRef.current!.focus()
+  }, [])
+
+  useEffect(() => {
     tellTextRef.current = props.onChange
   })
 

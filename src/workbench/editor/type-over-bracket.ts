@@ -19,7 +19,7 @@ export function typeOverBracket(editor: monaco.editor.IStandaloneCodeEditor): vo
 
     const caret = selection.getPosition()
     const bracket = bracketBelow(model, caret, key)
-    if (!bracket || !isBalanced(model.getValue(), opening, key)) return
+    if (!bracket || !wouldBeExtra(model, caret, opening + key)) return
     event.preventDefault()
     event.stopPropagation()
     // On a line of its own it keeps its indent.
@@ -55,8 +55,17 @@ function bracketBelow(
   return undefined
 }
 
-/** Otherwise a bracket is missing, and this may be the one. */
-function isBalanced(text: string, opening: string, closing: string): boolean {
-  const code = sqlSkeleton(text, useSession.getState().activeConfig?.engine)
-  return code.split(opening).length === code.split(closing).length
+/** Unless one is missing, and this may be it. In a comment or a string it is a letter like others. */
+function wouldBeExtra(
+  model: monaco.editor.ITextModel,
+  caret: monaco.Position,
+  [opening = '', closing = '']: string,
+): boolean {
+  const engine = useSession.getState().activeConfig?.engine
+  const before = model.getValueInRange(new monaco.Range(1, 1, caret.lineNumber, caret.column))
+  const code = sqlSkeleton(model.getValue(), engine)
+  return (
+    sqlSkeleton(`${before}caret`, engine).endsWith('caret') &&
+    code.split(opening).length === code.split(closing).length
+  )
 }

@@ -142,7 +142,7 @@ function Dialogs() {
           <PopoverTrigger asChild>
             <Button>Popover</Button>
           </PopoverTrigger>
-          <PopoverContent className="flex flex-col gap-3">
+          <PopoverContent aria-label="New filter" className="flex flex-col gap-3">
             <Field label="Value">{(control) => <Input {...control} className="font-mono" />}</Field>
             <Button variant="primary" className="self-end">
               <Plus /> Add filter

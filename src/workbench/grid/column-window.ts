@@ -6,13 +6,19 @@ import type { PlacedColumn } from './visible-columns'
 const OVERSCAN_PX = 240
 const STEP = 4 // columns that come and go together: every change of the window concerns all rows
 
+export interface Placed {
+  readonly left: number
+  readonly width: number
+  readonly pinnedAt: number | undefined // where it stops when the others scroll on
+}
+
 export interface ColumnWindow {
   readonly start: number
   readonly end: number // excluded
 }
 
 export function computeColumnWindow(
-  columns: readonly PlacedColumn[],
+  columns: readonly Placed[],
   scrollLeft: number,
   viewportWidth: number,
   { isTight = false } = {}, // only those in sight
@@ -26,14 +32,16 @@ export function computeColumnWindow(
   }
 }
 
-export interface DrawnColumn extends PlacedColumn {
+export type Drawn<Column extends Placed> = Column & {
   readonly gap: number // the room of the columns before it that are not drawn
 }
 
-export function drawnColumns(
-  columns: readonly PlacedColumn[],
+export type DrawnColumn = Drawn<PlacedColumn>
+
+export function drawnColumns<Column extends Placed>(
+  columns: readonly Column[],
   { start, end }: ColumnWindow,
-): DrawnColumn[] {
+): Drawn<Column>[] {
   const before = columns.slice(0, start).filter(isPinned)
   const after = columns.slice(end).filter(isPinned)
   let edge: number | undefined
@@ -44,11 +52,11 @@ export function drawnColumns(
   })
 }
 
-function isPinned({ pinnedAt }: PlacedColumn): boolean {
+function isPinned({ pinnedAt }: Placed): boolean {
   return pinnedAt !== undefined
 }
 
-function firstEndingAfter(columns: readonly PlacedColumn[], left: number): number {
+function firstEndingAfter(columns: readonly Placed[], left: number): number {
   let [low, high] = [0, columns.length]
   while (low < high) {
     const middle = (low + high) >> 1

@@ -3,16 +3,26 @@
 
 import { parseClipboardBlock, type CellBlock } from './clipboard-block'
 
-let copied: { readonly text: string; readonly cells: CellBlock } | undefined
+interface CopiedCells {
+  readonly text: string
+  readonly cells: CellBlock
+  readonly isMasked: boolean // presentation mode hides some of them, and the clipboard holds the dots
+}
 
-export async function writeCells(text: string, cells: CellBlock): Promise<void> {
-  copied = { text: withPlainBreaks(text), cells }
+let copied: CopiedCells | undefined
+
+export async function writeCells(text: string, cells: CellBlock, isMasked = false): Promise<void> {
+  copied = { text: withPlainBreaks(text), cells, isMasked }
   await navigator.clipboard.writeText(text)
 }
 
-/** The cells that a pasted text stands for, whoever copied it. */
+/** The cells that a pasted text stands for, whoever copied it. Throws when it only holds dots for some. */
 export function pastedCells(text: string): CellBlock {
-  return copied?.text === withPlainBreaks(text) ? copied.cells : parseClipboardBlock(text)
+  if (copied?.text !== withPlainBreaks(text)) return parseClipboardBlock(text)
+  if (copied.isMasked) {
+    throw new Error('A copied cell is masked in presentation mode. Reveal it before copying it.')
+  }
+  return copied.cells
 }
 
 /** Some systems change them on the way through the clipboard. */

@@ -22,13 +22,14 @@ export function copySelection(grid: GridModel): void {
   } else if (range) {
     const cols = columns.slice(range.p0, range.p1 + 1).map(({ originalIndex }) => originalIndex)
     const copied = shownRows(grid, rows.slice(range.r0, range.r1 + 1))
-    write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols))
+    const isMasked = hasHidden(grid, rows.slice(range.r0, range.r1 + 1), cols)
+    write(formatRows('tsv', result.columns, copied, cols), cellTexts(copied, cols), isMasked)
   } else if (anchor) copyCell(grid, anchor)
 }
 
-export function copyCell({ shownTextAt }: GridModel, { row, col }: GridCell): void {
-  const text = shownTextAt(row, col) ?? null
-  write(text ?? 'NULL', [[text]])
+export function copyCell(grid: GridModel, { row, col }: GridCell): void {
+  const text = grid.shownTextAt(row, col) ?? null
+  write(text ?? 'NULL', [[text]], hasHidden(grid, grid.rows.slice(row, row + 1), [col]))
 }
 
 export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: number): void {
@@ -41,10 +42,8 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
   })
   if (!target) return
-  const copied = shownRows(
-    grid,
-    target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1),
-  )
+  const chosen = target.rows === 'checked' ? ticked : rows.slice(target.rows.r0, target.rows.r1 + 1)
+  const copied = shownRows(grid, chosen)
   const { schema, activeConfig } = useSession.getState()
   const { kind, tableSchema = '', tableName: name } = tab
   const table =
@@ -53,7 +52,8 @@ export function copyRows(grid: GridModel, format: CopyFormat, clickedRow?: numbe
       : undefined
   const dialect = dialectFor(activeConfig?.engine)
   const text = formatRows(format, result.columns, copied, target.cols, table, dialect)
-  if (format === 'tsv') write(text, cellTexts(copied, target.cols))
+  if (format === 'tsv')
+    write(text, cellTexts(copied, target.cols), hasHidden(grid, chosen, target.cols))
   else void navigator.clipboard.writeText(text).catch(() => {}) // the browser may refuse
 }
 
@@ -69,6 +69,22 @@ function shownRows({ masking }: GridModel, rows: readonly DisplayRow[]) {
   })
 }
 
-function write(text: string, cells: CellBlock): void {
-  void writeCells(text, cells).catch(() => {}) // the browser may refuse
+/** What was typed into a new row is never masked. */
+function hasHidden(
+  { masking }: GridModel,
+  rows: readonly DisplayRow[],
+  cols: readonly number[],
+): boolean {
+  return rows.some(({ row, originalIndex, status, copiedCols }) =>
+    cols.some(
+      (col) =>
+        (row[col] ?? null) !== null &&
+        (status !== 'inserted' || copiedCols?.has(col)) &&
+        masking.isHidden(originalIndex, col),
+    ),
+  )
+}
+
+function write(text: string, cells: CellBlock, isMasked: boolean): void {
+  void writeCells(text, cells, isMasked).catch(() => {}) // the browser may refuse
 }

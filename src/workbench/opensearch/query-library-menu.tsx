@@ -1,7 +1,7 @@
 // What was run or saved in tabs of the same kind, to be taken up again.
 
 import { Bookmark, History, Trash2 } from 'lucide-react'
-import { useState, type FormEvent, type MouseEvent, type SyntheticEvent } from 'react'
+import { useState, type FormEvent, type SyntheticEvent } from 'react'
 import { flushSync } from 'react-dom'
 import { withoutSecrets, type OsQueryEntry } from '../store/opensearch/os-library'
 import { useOsStore } from '../store/opensearch/use-os-store'
@@ -25,21 +25,41 @@ export interface QueryLibraryMenuProps {
 }
 
 export function QueryLibraryMenu(props: QueryLibraryMenuProps) {
+  const { current } = props
+  const [isNaming, setNaming] = useState(false)
   return (
-    <Popover>
+    <Popover onOpenChange={() => setNaming(false)}>
       <PopoverTrigger asChild>
         <IconButton variant="plain" label="Saved queries and history">
           <History />
         </IconButton>
       </PopoverTrigger>
-      <MenuContent aria-label="Saved queries and history" side="top" align="end" className="w-95">
+      <MenuContent
+        aria-label="Saved queries and history"
+        side="top"
+        align="end"
+        className="w-95"
+        above={
+          isNaming && current && <SaveForm current={current} onSaved={() => setNaming(false)} />
+        }
+      >
+        {current && !isNaming && (
+          <MenuItem
+            icon={<Bookmark />}
+            label="Save current query…"
+            onClick={(event) => {
+              event.preventDefault() // the menu stays, below the field for the name
+              setNaming(true)
+            }}
+          />
+        )}
         <LibraryRows {...props} />
       </MenuContent>
     </Popover>
   )
 }
 
-function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
+function LibraryRows({ kinds, onPick }: QueryLibraryMenuProps) {
   const all = useOsStore((store) => store.saved)
   const runs = useOsStore((store) => store.history)
   const { clearHistory, deleteSaved } = useOsStore.getState()
@@ -47,7 +67,6 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
   const history = runs.filter(({ kind }) => kinds.includes(kind)).slice(0, SHOWN_RUNS)
   return (
     <>
-      {current && <SaveRow current={current} />}
       <MenuLabel>Saved</MenuLabel>
       {saved.length === 0 && <Nothing>No saved queries</Nothing>}
       {saved.map((query) => (
@@ -57,13 +76,15 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
             label={
               <>
                 {query.name}
-                <span className="pl-2 font-mono text-11 opacity-60">{entryLabel(query)}</span>
+                <span className="pl-2 font-mono text-11 opacity-75">{entryLabel(query)}</span>
               </>
             }
             onClick={() => onPick(query)}
           />
           <Button
             type="button"
+            role="menuitem"
+            data-beside=""
             variant="ghost"
             size="icon-xs"
             aria-label={`Delete saved query ${query.name}`}
@@ -81,6 +102,8 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
         {history.length > 0 && (
           <Button
             type="button"
+            role="menuitem"
+            data-beside=""
             variant="link"
             className="text-12"
             onClick={(event) => stayInMenu(event, clearHistory)}
@@ -108,26 +131,18 @@ function LibraryRows({ kinds, current, onPick }: QueryLibraryMenuProps) {
   )
 }
 
-/** Becomes the field for the name. */
-function SaveRow({ current }: { current: OsQueryEntry }) {
-  const [name, setName] = useState<string>()
-  if (name === undefined) {
-    const startNaming = (event: MouseEvent) => {
-      event.preventDefault() // the menu stays
-      setName('')
-    }
-    return <MenuItem icon={<Bookmark />} label="Save current query…" onClick={startNaming} />
-  }
+function SaveForm({ current, onSaved }: { current: OsQueryEntry; onSaved: () => void }) {
+  const [name, setName] = useState('')
   const save = (event: FormEvent) => {
     event.preventDefault()
     if (name.trim() === '') return
     stayInMenu(event, () => {
       useOsStore.getState().saveQuery({ ...current, name })
-      setName(undefined)
+      onSaved()
     })
   }
   return (
-    <form onSubmit={save} className="flex flex-wrap gap-1 p-1">
+    <form onSubmit={save} className="flex flex-wrap gap-1 p-2 pb-0">
       <Input
         autoFocus
         value={name}
@@ -148,8 +163,9 @@ function SaveRow({ current }: { current: OsQueryEntry }) {
 }
 
 /** For a step that takes away what has the focus: the next keys would otherwise change the query behind the menu. */
-function stayInMenu({ currentTarget }: SyntheticEvent, step: () => void): void {
-  const menu = currentTarget.closest('[role="menu"]')
+function stayInMenu(event: SyntheticEvent, step: () => void): void {
+  event.preventDefault() // or the choice would close the menu
+  const menu = event.currentTarget.closest('[data-popover]')
   flushSync(step)
   menu?.querySelector<HTMLElement>('[role="menuitem"]')?.focus()
 }

@@ -78,7 +78,11 @@ function Footer({ tab }: { tab: WorkbenchTab }) {
           )}
           {canWrite && showsData && <RowButtons tab={tab} />}
           <span className="w-0 grow truncate text-12 text-fg-2 tabular-nums *:pl-2">
-            <RunStatusChip lifecycle={tab.queryLifecycle} settled={settledText(tab)} />
+            <RunStatusChip
+              tabId={tab.id}
+              lifecycle={tab.queryLifecycle}
+              settled={settledText(tab)}
+            />
           </span>
         </div>
         <div className="flex min-w-0 items-center gap-1 @max-[290px]/footer:order-1 @max-[290px]/footer:mx-auto">

@@ -156,7 +156,7 @@ function PageSettings({ span, pageSize }: { span: RowSpan; pageSize: number }) {
           <SlidersHorizontal />
         </IconButton>
       </PopoverTrigger>
-      <PopoverContent side="top" align="center" className="w-auto p-3">
+      <PopoverContent aria-label="Page settings" side="top" align="center" className="w-auto p-3">
         <h3 className="mb-1.5 text-12 text-fg-2">Rows per page</h3>
         <div className="flex gap-1">
           {pageSizeChoices(pageSize).map((size) => (

@@ -22,7 +22,12 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
           <span className="truncate">{summarizeSelection(stats, cells, rows)}</span>
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" align="center" className="w-80 p-0">
+      <PopoverContent
+        aria-label="Selection statistics"
+        side="top"
+        align="center"
+        className="w-80 p-0"
+      >
         <h3 className="px-3 pt-2.5 pb-1.5 text-12 font-semibold">
           Selection · {counted(rows, 'row')} × {counted(stats.length, 'column')}
         </h3>

@@ -1,6 +1,7 @@
 import { RotateCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { readableText } from '../base/readable-text'
+import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { CodeBlock } from '../ui/code-block'
 import {
@@ -34,6 +35,11 @@ function CrashScreen({ failure, onRetry }: { failure: DrawingFailure; onRetry: (
             Ketrel hit an unhandled error. Nothing is lost — your saved connections and query
             history are on disk.
           </p>
+          {useSession.getState().txnState !== 'none' && (
+            <p className="mt-1 text-fg-2">
+              A transaction is open. Reload rolls it back, Try again keeps it.
+            </p>
+          )}
         </div>
         <Notice tone="danger">
           <span className="font-mono">{failureReason(failure)}</span>

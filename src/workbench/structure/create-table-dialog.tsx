@@ -132,7 +132,7 @@ function ColumnRows({
             </th>
             <th className={`${headCell} w-17`}>Not null</th>
             <th className={headCell}>Default</th>
-            <th className="w-8" />
+            <td className="w-8" />
           </tr>
         </thead>
         <tbody>

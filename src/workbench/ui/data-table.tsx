@@ -1,6 +1,7 @@
 import { clsx } from 'clsx'
-import { memo, useId, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react'
+import { memo, useEffect, useId, useMemo, useRef, type KeyboardEvent, type ReactNode } from 'react'
 import { cn } from './cn'
+import { takeWaitingFocus } from './focus-work'
 import { NullText } from './null-text'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
 import { useRowWindow } from './use-row-window'
@@ -82,6 +83,9 @@ export function DataTable<Row>({
   )
 
   const selectable = onSelect !== undefined
+  useEffect(() => {
+    if (selectable) takeWaitingFocus(area.current!)
+  }, [selectable])
   const selected = selectedIndex === null ? undefined : rows[selectedIndex]
   const columnCount = columns.length + (rowNumbers ? 1 : 0)
   const selectedIsDrawn = selectedIndex !== null && selectedIndex >= start && selectedIndex < end
@@ -155,6 +159,7 @@ export function DataTable<Row>({
               <th
                 key={key}
                 role="columnheader"
+                aria-hidden={label === '' || undefined}
                 aria-colindex={drawn.firstPlace + position}
                 title={title}
                 style={width === undefined ? undefined : { width, minWidth: width }}

@@ -95,7 +95,10 @@ function Panel({
       }}
       {...panel}
     >
-      <PanelBoundary name="This dialog">{children}</PanelBoundary>
+      {/* Within a section, its header and footer are not taken for those of the window. */}
+      <section className="contents">
+        <PanelBoundary name="This dialog">{children}</PanelBoundary>
+      </section>
       {!hideClose && (
         <Primitive.Close asChild>
           <IconButton label="Close" variant="plain" className="absolute top-3.5 right-3.5">
@@ -110,7 +113,8 @@ function Panel({
 const takesFocus = [
   '[data-autofocus]',
   'input:not(:disabled, [type="hidden"], [type="checkbox"], [type="radio"])',
-  'textarea:not(:disabled)',
+  'textarea:not(:disabled, .ime-text-area)',
+  '.native-edit-context', // of a code editor, whose textarea only helps it
   '[role="combobox"]:not(:disabled, [aria-disabled="true"])',
 ].join()
 

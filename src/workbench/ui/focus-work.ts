@@ -44,13 +44,37 @@ export function restFocus(place: HTMLElement): void {
   }
 }
 
+const OF_A_MENU = '[role^="menuitem"], [aria-haspopup]'
+
+/** For a view that has just come up: the keyboard goes to what it shows, or waits at its top for the rows. */
+export function enterView(top: HTMLElement): void {
+  const { activeElement } = document
+  // The menu that opened it is about to close, or has just given the focus back to its button.
+  if (activeElement instanceof HTMLElement && activeElement.matches(OF_A_MENU)) activeElement.blur()
+  takeIdleFocus({ focus: focusShownWork })
+  if (document.activeElement === document.body) top.focus({ preventScroll: true })
+}
+
+/** For rows or a text that come later than the view they belong to. */
+export function takeWaitingFocus(work: HTMLElement): void {
+  const { activeElement } = document
+  if (!waitsForRows(activeElement) || !activeElement?.parentElement?.contains(work)) return
+  const around = work.parentElement?.closest<HTMLElement>('[data-work]') // read from its top
+  ;(around ?? work).focus({ preventScroll: true })
+}
+
+function waitsForRows(place: Element | null): boolean {
+  return place?.matches('[data-view-top]') ?? false
+}
+
 /** For what has just come up. Behind a dialog it must not take what is typed. */
 export function takeIdleFocus(
   work: { focus(options?: FocusOptions): void } | null,
   { isQuestion = false } = {},
 ): void {
   const { activeElement } = document
-  if (activeElement !== document.body && !(isQuestion && activeElement === restsOn)) return
+  const isIdle = activeElement === document.body || waitsForRows(activeElement)
+  if (!isIdle && !(isQuestion && activeElement === restsOn)) return
   const dialog = openDialog()
   const isHidden = dialog && !(work instanceof Node && dialog.contains(work))
   const place = isHidden ? dialog : work

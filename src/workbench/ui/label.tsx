@@ -19,7 +19,7 @@ export function ChoiceLabel({ className, ...label }: ComponentProps<typeof Primi
   return (
     <Primitive.Root
       className={cn(
-        'inline-flex items-center gap-2 text-13 has-disabled:opacity-40 has-disabled:*:opacity-100',
+        'inline-flex items-center gap-2 text-13 *:disabled:opacity-100 has-disabled:opacity-40',
         className,
       )}
       {...label}

@@ -1,8 +1,15 @@
 import { Popover as Primitive } from 'radix-ui'
-import { useRef, type ComponentProps, type MouseEvent } from 'react'
+import { useRef, type ComponentProps, type MouseEvent, type ReactNode } from 'react'
 import { cn } from './cn'
 import { Menu } from './menu'
 import { PopoverContent } from './popover'
+
+export interface MenuContentProps extends Omit<ComponentProps<typeof Primitive.Content>, 'role'> {
+  'aria-label': string
+  /** Fields stand around the rows: within a menu, nobody who hears the screen would find them. */
+  above?: ReactNode
+  below?: ReactNode
+}
 
 /**
  * The menu of a `PopoverTrigger`: `MenuItem`s, of which a chosen one closes it. A row that should leave
@@ -10,10 +17,12 @@ import { PopoverContent } from './popover'
  */
 export function MenuContent({
   'aria-label': label,
+  above,
+  below,
   children,
   className,
   ...content
-}: ComponentProps<typeof PopoverContent>) {
+}: MenuContentProps) {
   const closer = useRef<HTMLButtonElement>(null)
 
   function closeAfterChoice(event: MouseEvent) {
@@ -23,10 +32,11 @@ export function MenuContent({
 
   return (
     <PopoverContent
-      role="presentation"
       className="flex max-h-(--radix-popover-content-available-height) w-auto max-w-100 flex-col p-0"
       {...content}
+      role="presentation"
     >
+      {above}
       <Menu
         aria-label={label}
         className={cn('overflow-y-auto', className)}
@@ -34,6 +44,7 @@ export function MenuContent({
       >
         {children}
       </Menu>
+      {below}
       <Primitive.Close ref={closer} hidden tabIndex={-1} />
     </PopoverContent>
   )

@@ -58,7 +58,10 @@ export function MenuItem({
   )
 }
 
-/** Moves the focus among the enabled rows of the menu, round its ends. */
+/**
+ * Moves the focus among the enabled rows of the menu, round its ends. A small button within a row is a
+ * `menuitem` too, marked `data-beside`: Tab leads to it.
+ */
 export function moveMenuFocus(event: KeyboardEvent<HTMLElement>) {
   const menu = event.currentTarget.closest('[role="menu"]')
   if (!menu) return
@@ -71,4 +74,4 @@ export function moveMenuFocus(event: KeyboardEvent<HTMLElement>) {
 }
 
 const enabledRow =
-  ':is([role="menuitem"], [role="menuitemradio"]):not(:disabled, [aria-disabled="true"])'
+  ':is([role="menuitem"], [role="menuitemradio"]):not(:disabled, [aria-disabled="true"], [data-beside])'

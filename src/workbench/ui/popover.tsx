@@ -12,8 +12,12 @@ export const PopoverAnchor = Primitive.Anchor
 // The menu bar lies over the top 24 px of the page.
 const ROOM_AROUND = { top: 36, right: 12, bottom: 12, left: 12 }
 
-/** A small form or a list tied to its button. For a menu, put a `Menu` inside and set `p-0 w-auto`. */
-export function PopoverContent(content: ComponentProps<typeof Primitive.Content>) {
+/** Named for those who hear the screen, unless what is inside has a role and a name of its own. */
+export type PopoverContentProps = ComponentProps<typeof Primitive.Content> &
+  ({ 'aria-label': string } | { role: 'presentation' })
+
+/** A small form or a list tied to its button. For a menu, take `MenuContent`. */
+export function PopoverContent(content: PopoverContentProps) {
   return (
     <Primitive.Portal>
       <Panel {...content} />
@@ -58,7 +62,10 @@ function Panel({
       )}
       {...content}
     >
-      <PanelBoundary name="This menu">{children}</PanelBoundary>
+      {/* Within a section, its header and footer are not taken for those of the window. */}
+      <section className="contents">
+        <PanelBoundary name="This menu">{children}</PanelBoundary>
+      </section>
     </Primitive.Content>
   )
 }

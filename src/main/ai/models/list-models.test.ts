@@ -34,7 +34,10 @@ test('the list is kept for six hours, and shown for longer without a network', a
   await expect(list()).resolves.toMatchObject({ source: 'live' })
 
   server.stop()
-  const failed = { source: 'cache', error: expect.stringContaining('ECONNREFUSED') as string }
+  const failed = {
+    source: 'cache',
+    error: expect.stringContaining('Check that this computer is online') as string,
+  }
   await expect(list(true)).resolves.toMatchObject({ ...failed, models: { length: 2 } })
   writeFileSync(cachePath, '{"fetchedAt":1,"models":[{"id":"broken"}]}')
   await expect(list()).resolves.toMatchObject({ ...failed, source: 'none', fetchedAt: 0 })

@@ -79,11 +79,19 @@ async function writeCache(path: string, list: ModelList): Promise<void> {
   }
 }
 
-/** The reason beneath "fetch failed" is what helps. */
+/** The reason beneath "fetch failed" is what helps, unless the network is gone. */
 function reasonOf(error: unknown): string {
-  if (error instanceof Error && error.name === 'TimeoutError') return 'The request timed out.'
   const cause = error instanceof Error ? error.cause : undefined
+  if ((error as Error).name === 'TimeoutError' || isUnreachable(cause)) {
+    return 'OpenRouter did not answer. Check that this computer is online, then refresh the list.'
+  }
   return cause instanceof Error && cause.message
     ? `${errorText(error)} (${cause.message})`
     : errorText(error)
+}
+
+function isUnreachable(cause: unknown): boolean {
+  // Of a name with several addresses, each of which failed, the first failure says enough.
+  const failure: unknown = cause instanceof AggregateError ? cause.errors[0] : cause
+  return failure instanceof Error && 'syscall' in failure // connect, getaddrinfo, read
 }

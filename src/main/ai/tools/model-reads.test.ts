@@ -51,6 +51,7 @@ async function expectReadable(): Promise<void> {
     'SELECT name, count(*) AS n FROM customers GROUP BY name ORDER BY name': '"name":"Ada"',
     'SELECT upper(c.name) AS short, password FROM customers c': '"short":"ADA"',
     "SELECT replace(email, 'ada@', '') AS domain FROM customers": '"domain":"x.org"',
+    'SELECT name, password IS NULL AS missing FROM customers': '"missing":',
     'SELECT c.name AS who, x.id FROM customers c JOIN (SELECT id, password AS p FROM customers) x ON x.id = c.id':
       '"who":"Ada"',
   }
@@ -80,6 +81,12 @@ test('of PostgreSQL', async () => {
     'SELECT a FROM accounts': '{"label":"main","owner":"•••"}',
     'SELECT x FROM (SELECT id, password FROM customers) x': '"x":"•••"',
     'SELECT c::text FROM customers c': '"c":"•••"',
+    "SELECT format('%s', c) AS x FROM customers c": '"x":"•••"',
+    'SELECT v FROM customers c, jsonb_each_text(to_jsonb(c)) AS e(k, v)': '"v":"•••"',
+    'SELECT value FROM customers c, jsonb_each_text(to_jsonb(c))': '"value":"•••"',
+    'SELECT u FROM customers c, unnest(ARRAY[c.password]) u': '"u":"•••"',
+    "SELECT to_jsonb(c)->>'password' AS x FROM customers c": '"x":"•••"',
+    "SELECT jsonb_path_query(to_jsonb(c), '$.*') AS x FROM customers c": '"x":"•••"',
     "SELECT * FROM pg_stats WHERE tablename = 'customers'": 'rejected: pg_stats',
     'SELECT * FROM "pg_catalog"."pg_stats"': 'rejected: pg_stats',
     'SELECT * FROM U&"pg\\005fstats"': 'rejected: Write names',
@@ -96,6 +103,9 @@ test('of PostgreSQL', async () => {
   expect(await ask('SELECT twice(id), gen_random_uuid(), now() FROM customers')).toContain(
     '"twice":2',
   )
+  expect(await ask('SELECT d::date AS day FROM generate_series(now(), now(), $$1 d$$) d')).toMatch(
+    /"day":"\d{4}/,
+  )
   await expectReadable()
 })
 
@@ -103,7 +113,13 @@ test('of MariaDB', async () => {
   const database = await createMariaDbDatabase()
   await runOnMariaDb(database, `CREATE TABLE ${TABLE}`, ROWS)
   await connect(mysqlConfig(database))
-  await expectHidden({ ...onEveryEngine, 'SELECT * FROM `mysql`.`user`': 'rejected: mysql' })
+  await expectHidden({
+    ...onEveryEngine,
+    'SELECT * FROM `mysql`.`user`': 'rejected: mysql',
+    'SELECT x FROM customers, JSON_TABLE(json_array(password), "$[*]" COLUMNS (x text PATH "$")) j':
+      '"x":"•••"',
+    'SELECT password FROM customers PROCEDURE ANALYSE()': 'rejected: procedure analyse',
+  })
   await expectReadable()
 })
 

@@ -23,7 +23,7 @@ export function AllTabsMenu({ ids, shownId }: AllTabsMenuProps) {
           <ChevronDown className="size-3" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" className="p-0">
+      <PopoverContent aria-label="Open tabs" align="end" className="p-0">
         <TabSearch ids={ids} shownId={shownId} onDone={() => setOpen(false)} />
       </PopoverContent>
     </Popover>

@@ -52,9 +52,13 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
   })
   useGridCommand(grid, 'paste', (cell, { text = '' }) => {
     if (text === '' || !mayEdit(grid)) return false
-    const plan = pastePlan(grid, cell, text)
-    if (plan.overflow.length > 0) ask({ about: 'new-rows', plan })
-    else paste(grid, plan, { withNewRows: false })
+    try {
+      const plan = pastePlan(grid, cell, text)
+      if (plan.overflow.length > 0) ask({ about: 'new-rows', plan })
+      else paste(grid, plan, { withNewRows: false })
+    } catch (error) {
+      showGridError(grid.tab.id, errorText(error))
+    }
     return true
   })
 

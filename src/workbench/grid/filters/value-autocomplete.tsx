@@ -94,7 +94,7 @@ export function ValueAutocomplete({
       {open && (
         <div
           id={id}
-          role="listbox"
+          role={suggestions.length > 0 ? 'listbox' : 'status'}
           aria-label="Values"
           tabIndex={-1} // or the browser stops at a list that scrolls, which closes and takes the focus along
           onMouseDown={(event) => event.preventDefault()} // the typing goes on

@@ -31,7 +31,8 @@ export function rectOf(grid: GridModel, cell: GridCell): CellRect {
 
 const OUT_OF_SIGHT: CellRect = { left: 100, top: 100, width: 0, height: 0 }
 
-export interface CellPopoverProps extends ComponentProps<typeof PopoverContent> {
+export interface CellPopoverProps extends ComponentProps<'div'> {
+  readonly 'aria-label': string
   readonly at: CellRect
   readonly onClose: () => void
 }

@@ -1,6 +1,7 @@
 // OpenSearch's health screen: the cluster and its unassigned shards, the disks, and what keeps the nodes busy.
 
 import { SectionHeading } from '../../ui/section-heading'
+import { ScrollBody } from '../../ui/scroll-body'
 import type { HealthScreenProps } from '../health-screens'
 import { CheckSection } from '../result/check-section'
 import { HealthTile, TileStrip } from '../result/health-tile'
@@ -18,18 +19,14 @@ export function OpenSearchHealth({ refreshes }: HealthScreenProps) {
         <HealthTile label="Disk watermarks" state={disks} />
         <HealthTile label="Hot threads" state={threads} />
       </TileStrip>
-      <div
-        tabIndex={-1}
-        data-work=""
-        className="min-h-0 flex-1 overflow-y-auto border-t border-line outline-none"
-      >
+      <ScrollBody className="border-t border-line">
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
           <CheckSection title="Cluster health and unassigned shards" result={cluster} isLoading />
           {explanations.length > 0 && <Explanations explanations={explanations} />}
           <CheckSection title="Disk usage and watermarks per node" result={disks} isLoading />
           <CheckSection title="Hot threads" result={threads} isLoading />
         </div>
-      </div>
+      </ScrollBody>
     </>
   )
 }

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { counted } from '../../../shared/plural'
 import { cn } from '../../ui/cn'
+import { ScrollBody } from '../../ui/scroll-body'
 import { Segmented, type SegmentedOption } from '../../ui/segmented'
 import { SectionHeading } from '../../ui/section-heading'
 import { ActivityPanel } from '../activity/activity-panel'
@@ -100,12 +101,7 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
       )}
       {sections && (
         // A fix takes its button away: the keyboard goes on here.
-        <div
-          key={tab}
-          tabIndex={-1}
-          data-work=""
-          className="min-h-0 flex-1 overflow-y-auto outline-none"
-        >
+        <ScrollBody key={tab}>
           <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
             {tab === 'overview' && <Attention checks={checks} onFix={setFix} />}
             {PG_CHECKS.filter(({ id }) => sections.includes(id))
@@ -120,7 +116,7 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
                 />
               ))}
           </div>
-        </div>
+        </ScrollBody>
       )}
       {/* The fix has the side session to itself: its cancel stops whatever runs there. */}
       <FixDialog fix={fix} onClose={() => setFix(null)} onStart={stop} onEnd={start} />

@@ -2,6 +2,7 @@
 
 import { useSession } from '../../store/use-session'
 import { CodeBlock } from '../../ui/code-block'
+import { ScrollBody } from '../../ui/scroll-body'
 import type { HealthScreenProps } from '../health-screens'
 import { CheckSection } from '../result/check-section'
 import { HealthTile, TileStrip } from '../result/health-tile'
@@ -38,11 +39,7 @@ export function RedisHealth({ refreshes }: HealthScreenProps) {
           state={running ? undefined : (sample?.hotKeys ?? NOT_SAMPLED)}
         />
       </TileStrip>
-      <div
-        tabIndex={-1}
-        data-work=""
-        className="min-h-0 flex-1 overflow-y-auto border-t border-line outline-none"
-      >
+      <ScrollBody className="border-t border-line">
         <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
           <SampleSection sampling={sampling} db={db} />
           {isCluster && (
@@ -67,7 +64,7 @@ export function RedisHealth({ refreshes }: HealthScreenProps) {
             <ClientTable clients={clientRows ?? []} onKilled={() => void start()} />
           </div>
         </div>
-      </div>
+      </ScrollBody>
     </>
   )
 }

@@ -8,6 +8,7 @@ import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { EmptyState } from '../../ui/empty-state'
+import { ScrollBody } from '../../ui/scroll-body'
 import { Segmented, type SegmentedOption } from '../../ui/segmented'
 import { Strip } from '../../ui/strip'
 import type { StatementsPanelProps, TrackedStatement } from '../postgres/pg-panels'
@@ -28,7 +29,7 @@ export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelPr
       return <EmptyState title={result.summary} hint={result.findings[0]?.evidence} />
     case 'not-installed':
       return (
-        <div tabIndex={-1} data-work="" className="min-h-0 flex-1 overflow-y-auto outline-none">
+        <ScrollBody>
           <div className="flex max-w-240 flex-col gap-3 px-4 py-3">
             <Badge tone="warn" className="self-start">
               pg_stat_statements is not enabled
@@ -39,7 +40,7 @@ export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelPr
             </p>
             <FindingList findings={result.findings} onFix={onFix} />
           </div>
-        </div>
+        </ScrollBody>
       )
   }
 }

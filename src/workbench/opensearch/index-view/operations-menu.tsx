@@ -2,7 +2,6 @@ import { ChevronDown, Wrench } from 'lucide-react'
 import { useState, type FormEvent } from 'react'
 import { useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { Input } from '../../ui/input'
-import { MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Pill } from '../../ui/pill'
@@ -41,7 +40,31 @@ export function OperationsMenu({ indexName, onRun, onReindex }: OperationsMenuPr
           <ChevronDown className="size-3" />
         </ViewAction>
       </PopoverTrigger>
-      <MenuContent aria-label="Index operations" align="end" className="w-72">
+      <MenuContent
+        aria-label="Index operations"
+        align="end"
+        className="w-72"
+        below={
+          <div className="border-t border-line p-1">
+            <form onSubmit={reindex} className="flex gap-1 p-1">
+              <Input
+                value={typed}
+                onChange={({ target }) => setTyped(target.value)}
+                placeholder={`${indexName}-copy`}
+                aria-label="Reindex destination"
+                autoComplete="off"
+                spellCheck={false}
+                disabled={!canWrite}
+                className="h-6 font-mono"
+              />
+              <Pill type="submit" disabled={!canWrite || destination === ''}>
+                Reindex
+              </Pill>
+            </form>
+            {reason !== null && <p className="px-2 pb-1 text-12 text-fg-2">{reason}</p>}
+          </div>
+        }
+      >
         {INDEX_OPERATIONS.map((operation) => (
           <MenuItem
             key={operation.label}
@@ -51,23 +74,6 @@ export function OperationsMenu({ indexName, onRun, onReindex }: OperationsMenuPr
             onClick={() => onRun(operation)}
           />
         ))}
-        <MenuSeparator />
-        <form onSubmit={reindex} className="flex gap-1 p-1">
-          <Input
-            value={typed}
-            onChange={({ target }) => setTyped(target.value)}
-            placeholder={`${indexName}-copy`}
-            aria-label="Reindex destination"
-            autoComplete="off"
-            spellCheck={false}
-            disabled={!canWrite}
-            className="h-6 font-mono"
-          />
-          <Pill type="submit" disabled={!canWrite || destination === ''}>
-            Reindex
-          </Pill>
-        </form>
-        {reason !== null && <p className="px-2 pb-1 text-12 text-fg-2">{reason}</p>}
       </MenuContent>
     </Popover>
   )

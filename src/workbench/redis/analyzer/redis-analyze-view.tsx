@@ -161,7 +161,14 @@ function NoAnalysis({ isReady, onRun }: { isReady: boolean; onRun: () => void })
       title="No analysis yet"
       hint="Samples keys with SCAN and sizes each with MEMORY USAGE, then aggregates by type and prefix. Capped at the sample size, so it is safe to run on production."
       action={
-        <Button type="button" variant="outline" size="lg" disabled={!isReady} onClick={onRun}>
+        <Button
+          type="button"
+          data-work=""
+          variant="outline"
+          size="lg"
+          disabled={!isReady}
+          onClick={onRun}
+        >
           <Play /> Run analyze
         </Button>
       }

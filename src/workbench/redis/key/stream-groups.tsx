@@ -16,7 +16,11 @@ export function StreamGroups({ data }: { data: RedisKeyValue }) {
           {counted(groups.length, 'consumer group')}
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" className="flex max-h-80 w-auto max-w-160 flex-col p-0">
+      <PopoverContent
+        aria-label="Consumer groups"
+        side="top"
+        className="flex max-h-80 w-auto max-w-160 flex-col p-0"
+      >
         <DataTable
           ariaLabel="Consumer groups"
           columns={GROUP_COLUMNS}

@@ -25,6 +25,7 @@ export interface PlacedColumn {
   readonly isKey: boolean
   readonly width: number
   readonly left: number
+  readonly pinnedAt: number | undefined // the key stays in sight
 }
 
 export function placeColumns(
@@ -47,6 +48,7 @@ export function placeColumns(
     const chars = Math.max(name.length + (isKey ? 3 : 0), widest)
     const width = Math.round(clamp(22 + CHAR_PX * chars, 88, 320))
     left += width
-    return { place, name, isKey, width, left: left - width }
+    const start = left - width
+    return { place, name, isKey, width, left: start, pinnedAt: isKey ? start : undefined }
   })
 }

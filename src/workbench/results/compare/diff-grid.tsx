@@ -7,6 +7,7 @@ import {
   type CompareDiff,
   type CompareRow,
 } from '../../store/compare/compare-records'
+import { computeColumnWindow, drawnColumns, type Drawn } from '../../grid/column-window'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
 import { NullText } from '../../ui/null-text'
@@ -29,10 +30,20 @@ export interface DiffGridProps {
 export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridProps) {
   const area = useRef<HTMLDivElement>(null)
   const columns = useMemo(() => placeColumns(diff, sources, rows), [diff, sources, rows])
-  const { start, end } = useRowWindow(area, rows.length, {
+  const {
+    start,
+    end,
+    left,
+    width: inSight,
+  } = useRowWindow(area, rows.length, {
     ...{ rowHeightPx: ROW_PX, overscan: 8, headerPx: ROW_PX },
     focusedRow: selected < 0 ? null : selected,
   })
+  const { start: first, end: last } = computeColumnWindow(columns, left, inSight)
+  const drawn = useMemo(
+    () => drawnColumns(columns, { start: first, end: last }),
+    [columns, first, last],
+  )
   useEffect(() => {
     area.current?.scrollTo({ top: 0 }) // newer browsers return a promise, which is no cleanup
   }, [diff, rows.length])
@@ -74,7 +85,7 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
               style={{ width: KIND_WIDTH_PX }}
               className="sticky left-0 z-1 shrink-0 bg-surface"
             />
-            {columns.map((column) => (
+            {drawn.map((column) => (
               <HeaderCell
                 key={column.place}
                 column={column}
@@ -88,7 +99,8 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
                 key={start + offset}
                 index={start + offset}
                 isSelected={start + offset === selected}
-                {...{ diff, sources, row, columns, onSelect }}
+                {...{ diff, sources, row, onSelect }}
+                columns={drawn}
               />
             ))}
           </div>
@@ -103,13 +115,14 @@ export function DiffGrid({ diff, sources, rows, selected, onSelect }: DiffGridPr
   )
 }
 
-function HeaderCell({ column, changes }: { column: PlacedColumn; changes: number }) {
-  const { name, isKey, width, left } = column
+function HeaderCell({ column, changes }: { column: Drawn<PlacedColumn>; changes: number }) {
+  const { place, name, isKey, width, gap, pinnedAt } = column
   return (
     <span
       role="columnheader"
+      aria-colindex={place + 2}
       title={isKey ? `${name} (key)` : name}
-      style={{ width, ...(isKey && { left }) }}
+      style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
       className={cn(
         'flex shrink-0 items-center gap-1 border-r border-line-soft bg-surface px-2 text-12 font-semibold',
         isKey && 'sticky z-1',
@@ -140,11 +153,11 @@ const DiffRow = memo(function DiffRow({
 }: Omit<DiffGridProps, 'rows' | 'selected'> & {
   row: CompareRow
   index: number
-  columns: readonly PlacedColumn[]
+  columns: readonly Drawn<PlacedColumn>[]
   isSelected: boolean
 }) {
   const { glyph, label, tone, tint } = KINDS[row.kind]
-  const firstValue = columns.find(({ isKey }) => !isKey)?.place
+  const firstValue = diff.keyIndexes.length // the key comes first
   const masked = useColumnMasking(undefined)
   return (
     <div
@@ -171,7 +184,7 @@ const DiffRow = memo(function DiffRow({
       >
         {glyph}
       </span>
-      {columns.map(({ place, isKey, width, left }) => {
+      {columns.map(({ place, isKey, width, gap, pinnedAt }) => {
         const isChanged = row.changed.includes(place)
         const values = [
           leftCell(diff, sources.a, row, place),
@@ -182,9 +195,10 @@ const DiffRow = memo(function DiffRow({
           <span
             key={place}
             role="gridcell"
+            aria-colindex={place + 2}
             title={isChanged ? change.join(' → ') : undefined}
             aria-label={isChanged ? `changed from ${change[0]} to ${change[1]}` : undefined}
-            style={{ width, ...(isKey && { left }) }}
+            style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={cn(
               'shrink-0 truncate border-r border-line-soft px-2 font-mono text-13/7',
               isKey && 'sticky z-1 bg-(--ground)',

@@ -1,13 +1,12 @@
 import { Square } from 'lucide-react'
 import { runCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
-import { executingTabId } from '../../store/query/primary-requests'
 import { formatElapsed, type QueryLifecycle } from '../../store/query/query-lifecycle'
-import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { Loading } from '../../ui/loading'
 import { StuckCancelActions } from './stuck-cancel-actions'
 import { useElapsed } from './use-elapsed'
+import { workAhead } from './work-ahead'
 
 export interface RunProgressPanelProps {
   readonly tabId: string
@@ -18,7 +17,7 @@ export interface RunProgressPanelProps {
 export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
   const { phase, since, startedAt, cancelNote } = lifecycle
   const elapsed = useElapsed(startedAt ?? since)
-  const ahead = phase === 'running' ? workAhead(tabId, lifecycle) : undefined // anew with each tick
+  const ahead = workAhead(tabId, lifecycle)
   return (
     <Loading>
       <span>
@@ -49,14 +48,6 @@ export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
       )}
     </Loading>
   )
-}
-
-/** What the connection does before it comes to the tab's own statement. */
-function workAhead(tabId: string, { aux }: QueryLifecycle): string | undefined {
-  const { getState } = useSession
-  const executing = aux ? undefined : executingTabId(getState)
-  if (executing === undefined || executing === tabId) return undefined
-  return getState().tabs.find(({ id }) => id === executing)?.title ?? 'Other work'
 }
 
 function words(phase: QueryLifecycle['phase']): string {

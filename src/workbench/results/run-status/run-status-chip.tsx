@@ -9,14 +9,16 @@ import { cn } from '../../ui/cn'
 import { Spinner } from '../../ui/spinner'
 import { StuckCancelActions } from './stuck-cancel-actions'
 import { useElapsed } from './use-elapsed'
+import { workAhead } from './work-ahead'
 
 export interface RunStatusChipProps {
+  tabId: string
   lifecycle: QueryLifecycle | undefined
   settled?: ReactNode // shown after a run that succeeded; its container is narrow below 520 px
 }
 
 /** Where a tab's run stands, in a word and a time. */
-export function RunStatusChip({ lifecycle, settled }: RunStatusChipProps) {
+export function RunStatusChip({ tabId, lifecycle, settled }: RunStatusChipProps) {
   const isBusy = lifecycle !== undefined && isBusyPhase(lifecycle.phase)
   const running = useElapsed(isBusy ? (lifecycle.startedAt ?? lifecycle.since) : undefined)
   if (!lifecycle || lifecycle.phase === 'idle') return null
@@ -33,7 +35,7 @@ export function RunStatusChip({ lifecycle, settled }: RunStatusChipProps) {
     <span className="flex min-w-0 items-center gap-1.5 text-12 text-fg-2">
       {isBusy && <Spinner className="size-3" />}
       <span className={cn('whitespace-nowrap', isTrouble && 'text-danger-text')}>
-        {phaseLabel(phase)}
+        {phaseLabel(workAhead(tabId, lifecycle) ? 'queued' : phase)}
       </span>
       {elapsed !== undefined && <span className="tabular-nums">{formatElapsed(elapsed)}</span>}
       <StuckCancelActions lifecycle={lifecycle} />

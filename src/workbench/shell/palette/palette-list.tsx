@@ -51,7 +51,7 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
     <div
       ref={box}
       id={id}
-      role="listbox"
+      role={rows.length > 0 ? 'listbox' : 'status'}
       tabIndex={-1}
       aria-label="Command palette"
       onScroll={({ currentTarget }) => setTop(currentTarget.scrollTop)}

@@ -66,7 +66,10 @@ export function ChangesCluster() {
             <Eye />
           </ToolbarButton>
         </PopoverTrigger>
-        <PopoverContent className="flex w-140 max-w-[90vw] flex-col gap-3 p-3">
+        <PopoverContent
+          aria-label="Pending changes"
+          className="flex w-140 max-w-[90vw] flex-col gap-3 p-3"
+        >
           <p className="px-1 text-12 text-fg-2">
             {`${summarizeEdits(edits)} — ${savesAtOnce ? 'saved one by one' : 'commits as one transaction'} (${keys})`}
           </p>

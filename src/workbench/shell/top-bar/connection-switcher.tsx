@@ -25,7 +25,7 @@ export function ConnectionSwitcher({ trigger }: { trigger: ReactNode }) {
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <PopoverContent sideOffset={8} className="w-90 p-0">
+      <PopoverContent aria-label="Connections" sideOffset={8} className="w-90 p-0">
         <Switcher onDone={() => setOpen(false)} />
       </PopoverContent>
     </Popover>
@@ -94,7 +94,9 @@ function enterList(event: KeyboardEvent<HTMLElement>): void {
   const place = { ArrowDown: 0, ArrowUp: -1 }[event.key]
   if (place === undefined || !(event.target instanceof HTMLInputElement)) return
   event.preventDefault()
-  const rows = event.currentTarget.querySelectorAll<HTMLElement>('[role="menuitem"]')
+  const rows = event.currentTarget.querySelectorAll<HTMLElement>(
+    '[role="menuitem"]:not([data-beside])',
+  )
   ;[...rows].at(place)?.focus()
 }
 
@@ -133,6 +135,8 @@ function ConnectionRow({
         {active && <Check aria-label="Connected" className="text-fg-2" />}
       </button>
       <IconButton
+        role="menuitem"
+        data-beside=""
         label={`Edit ${name}`}
         title="Edit connection"
         variant="plain"

@@ -52,7 +52,7 @@ function NewestNotice() {
             {toasts.length > 1 && <span className="text-fg-2">+{toasts.length - 1}</span>}
           </button>
         </PopoverTrigger>
-        <PopoverContent align="end" className="flex w-85 flex-col gap-1 p-1">
+        <PopoverContent aria-label="Notices" align="end" className="flex w-85 flex-col gap-1 p-1">
           {toasts.toReversed().map((toast) => (
             <ToastCard key={toast.id} {...toast} />
           ))}

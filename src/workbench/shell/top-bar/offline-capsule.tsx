@@ -127,7 +127,12 @@ function ProblemButton() {
           Why?
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="end" sideOffset={8} className="w-105 p-0">
+      <PopoverContent
+        aria-label="Why the connection was lost"
+        align="end"
+        sideOffset={8}
+        className="w-105 p-0"
+      >
         <ConnectionProblem
           diagnosis={shown.diagnosis(diagnosis)}
           engine={engine}

@@ -1,8 +1,11 @@
+import { errorText } from '../../../shared/errors/error-text'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import type { HistoryFilter } from '../../store/history-slice'
 import { useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
+import { useUpdateToasts } from '../../store/use-update-toasts'
+import { wholeStatement } from '../../store/whole-statement'
 import { EmptyState } from '../../ui/empty-state'
 import { SidebarSearch } from '../../ui/sidebar-search'
 import { Strip } from '../../ui/strip'
@@ -35,8 +38,8 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
   const names = new Map(shown.map(({ id, name }) => [id, name]))
   const connections = connectionOptions(shown, activeId)
   const chosen = filter.connectionId ?? activeId ?? ''
-  const search = useRef<HTMLInputElement>(null)
-  useEffect(() => search.current?.focus(), []) // whoever opens it looks for something
+  const searchBox = useRef<HTMLInputElement>(null)
+  useEffect(() => searchBox.current?.focus(), []) // whoever opens it looks for something
   const show = (patch: Partial<HistoryFilter>) => void useSession.getState().loadHistory(patch)
 
   useSettledText(typed, (text) => {
@@ -48,7 +51,7 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
     const { deleteHistoryEntry, saveHistoryAsSnippet } = useSession.getState()
     const stopNaming = () => setNaming(null)
     return {
-      reuse: ({ sql }) => onReuse(sql),
+      reuse: (entry) => void wholeStatement(entry).then(onReuse, tellFailure),
       delete: ({ id }) => {
         deleteHistoryEntry(id).catch((error) =>
           console.error('[ketrel] history.delete failed', error),
@@ -56,8 +59,10 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
       },
       startNaming: ({ id, sql }) => setNaming({ id, name: defaultSnippetName(sql) }),
       setName: (name) => setNaming((before) => before && { ...before, name }),
-      saveNamed: ({ sql, connectionId }, name) =>
-        void saveHistoryAsSnippet(sql, name, connectionId ?? undefined).then(stopNaming),
+      saveNamed: (entry, name) =>
+        void wholeStatement(entry)
+          .then((sql) => saveHistoryAsSnippet(sql, name, entry.connectionId ?? undefined))
+          .then(stopNaming, tellFailure),
       stopNaming,
     }
   }, [onReuse])
@@ -66,7 +71,7 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
     <>
       <Strip className="gap-2 bg-background">
         <SidebarSearch
-          inputRef={search}
+          inputRef={searchBox}
           value={typed}
           onChange={setTyped}
           placeholder="Search SQL…"
@@ -121,6 +126,10 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
       )}
     </>
   )
+}
+
+function tellFailure(error: unknown): void {
+  useUpdateToasts.getState().push({ tone: 'warn', title: errorText(error), actions: [] })
 }
 
 const STATUSES = [

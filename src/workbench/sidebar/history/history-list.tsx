@@ -6,6 +6,7 @@ import { SidebarContextMenu, type SidebarMenu } from '../sidebar-context-menu'
 import { useStatusNote } from '../tree/use-status-note'
 import { errorText } from '../../../shared/errors/error-text'
 import { useSession } from '../../store/use-session'
+import { wholeStatement } from '../../store/whole-statement'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
@@ -23,7 +24,7 @@ const LONGEST_LINE = 200 // more than fits
 const LONGEST_NAME = 40
 
 interface Naming {
-  readonly sql: string
+  readonly entry: HistoryEntry
   readonly name: string
 }
 
@@ -36,29 +37,42 @@ export function HistoryList() {
   const [note, tell] = useStatusNote()
   const days = useMemo(() => groupByDay(entries ?? []), [entries])
 
-  function openMenu(event: MouseEvent, { id, sql }: HistoryEntry) {
+  function openMenu(event: MouseEvent, entry: HistoryEntry) {
     event.preventDefault()
     setMenu({
       ...{ x: event.clientX, y: event.clientY },
       entries: [
-        { type: 'item', label: 'Open in new tab', icon: <FilePlus />, onSelect: () => open(sql) },
-        { type: 'item', label: 'Copy SQL', icon: <Copy />, onSelect: () => void copy(sql) },
+        {
+          type: 'item',
+          label: 'Open in new tab',
+          icon: <FilePlus />,
+          onSelect: () => void open(entry),
+        },
+        { type: 'item', label: 'Copy SQL', icon: <Copy />, onSelect: () => void copy(entry) },
         {
           ...{ type: 'item', label: 'Save as query…', icon: <Bookmark /> },
-          onSelect: () => setNaming({ sql, name: onOneLine(sql, LONGEST_NAME) }),
+          onSelect: () => setNaming({ entry, name: onOneLine(entry.sql, LONGEST_NAME) }),
         },
         { type: 'separator' },
         {
           ...{ type: 'item', label: 'Delete from history', icon: <Trash2 />, destructive: true },
-          onSelect: () => void remove(id),
+          onSelect: () => void remove(entry.id),
         },
       ],
     })
   }
 
-  async function copy(sql: string) {
+  async function open(entry: HistoryEntry) {
     try {
-      await navigator.clipboard.writeText(sql)
+      useSession.getState().openSqlInNewTab(await wholeStatement(entry))
+    } catch (cause) {
+      tell({ text: errorText(cause), error: true })
+    }
+  }
+
+  async function copy(entry: HistoryEntry) {
+    try {
+      await navigator.clipboard.writeText(await wholeStatement(entry))
       tell({ text: 'Copied SQL', error: false })
     } catch (cause) {
       tell({ text: errorText(cause), error: true })
@@ -74,10 +88,14 @@ export function HistoryList() {
     }
   }
 
-  async function save({ name, sql }: Naming) {
-    const isSaved = await useSession.getState().saveSqlAsQuery(name, sql)
+  async function save({ name, entry }: Naming) {
+    try {
+      const isSaved = await useSession.getState().saveSqlAsQuery(name, await wholeStatement(entry))
+      if (isSaved) tell({ text: 'Saved to Queries', error: false }) // else a message says why not
+    } catch (cause) {
+      tell({ text: errorText(cause), error: true })
+    }
     setNaming(null)
-    if (isSaved) tell({ text: 'Saved to Queries', error: false }) // else a message says why not
   }
 
   return (
@@ -122,7 +140,7 @@ export function HistoryList() {
                 <HistoryRow
                   key={entry.id}
                   entry={entry}
-                  onClick={() => open(entry.sql)}
+                  onClick={() => void open(entry)}
                   onMenu={(event) => openMenu(event, entry)}
                 />
               ))}
@@ -149,10 +167,6 @@ export function HistoryList() {
       <SidebarContextMenu menu={menu} onClose={() => setMenu(null)} />
     </>
   )
-}
-
-function open(sql: string): void {
-  useSession.getState().openSqlInNewTab(sql)
 }
 
 function HistoryActionsMenu({

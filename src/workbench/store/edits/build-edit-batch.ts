@@ -16,7 +16,7 @@ import {
 } from '../tables/row-sql'
 import type { BuiltSql } from '../tables/table-page-sql'
 import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
-import { findTable, tablePkNames, type ColumnTypes } from '../tables/table-key'
+import { findTable, starOf, tablePkNames, type ColumnTypes } from '../tables/table-key'
 
 export interface BatchStatement extends EditStatement {
   readonly params: (string | null)[]
@@ -65,11 +65,12 @@ export function buildEditBatch(
     const row = rowOf(from[0])
     if (!from.some(({ id }) => watched?.has(id)))
       return add(kind, from, buildSql({ ...row, guards }))
-    const lookUp = (guarded: readonly EditGuard[], select?: string[]) =>
-      buildRowLookupSql({ ...row, guards: guarded, currentRead: true, ...(select && { select }) })
+    const lookUp = (guarded: readonly EditGuard[], select: string) =>
+      buildRowLookupSql({ ...row, guards: guarded, currentRead: true, select: [select] })
+    const star = starOf(schema, row.schema, row.table, dialect)
     const mayMove = findTable(schema, row.schema, row.table)?.implicitRowid !== undefined
     const watch = {
-      ...{ asLoaded: lookUp(guards, ['1']), row: lookUp([]) },
+      ...{ asLoaded: lookUp(guards, '1'), row: lookUp([], star) },
       ...(mayMove && { mayMove }),
     } as EditStatement['watch']
     add(kind, from, buildSql({ ...row, guards: [] }), { watch })

@@ -44,9 +44,10 @@ export async function duplicateRow(
   stageInserts(set, get, target, [{ values, copied }])
 }
 
-/** The server makes the others itself, or makes a new key. */
+/** The server makes the others itself, or makes a new key, or keeps them from this account. */
 function isCopied(column: SchemaColumn): boolean {
-  return !isSetByServer(column) && !(column.isPrimaryKey && column.hasDefault)
+  const isMade = isSetByServer(column) || (column.isPrimaryKey && column.hasDefault)
+  return !isMade && column.isReadable !== false
 }
 
 /** All there is of a row that no key can find again. */

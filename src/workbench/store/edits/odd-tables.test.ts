@@ -254,6 +254,22 @@ test.each<TableEngine>(['postgres', 'mysql', 'sqlite'])(
   },
 )
 
+test('numbers that a session of PostgreSQL rounds are no change of somebody else', async () => {
+  const { server, store, loaded, edit, commit } = await open(
+    'postgres',
+    'CREATE TABLE t (id int PRIMARY KEY, a float8, b float8[], c point, d real)',
+    `INSERT INTO t SELECT i, 0.1::float8 + 0.2, ARRAY[0.1::float8 + 0.2], point(0.1::float8 + 0.2, 1),
+       0.12345679 FROM generate_series(1, 2) i`,
+  )
+  await server.run('SET extra_float_digits = 0')
+  store().refreshTable()
+  await loaded()
+  for (const column of ['a', 'b', 'c', 'd']) edit(0, column, null)
+  store().deleteRow(1)
+  expect(await commit()).toBeUndefined()
+  expect(await server.elsewhere('SELECT t::text FROM t')).toEqual(['(1,,,,)'])
+})
+
 test('MariaDB gets no number for a member of an ENUM or a SET', async () => {
   const { server, store, edit, commit } = await open(
     'mysql',

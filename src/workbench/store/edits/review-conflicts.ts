@@ -6,6 +6,7 @@ import type { SessionGet, SessionSet } from '../session'
 import { binaryColumns } from '../tables/binary-columns'
 import { cellToText } from '../tables/cell-to-text'
 import { buildRowLookupSql } from '../tables/row-sql'
+import { starOf } from '../tables/table-key'
 import type { EditBatch } from './build-edit-batch'
 import { buildConflicts, type ConflictLookup, type StatementConflict } from './edit-conflicts'
 import { editsOf } from './edits-by-tab'
@@ -49,9 +50,10 @@ export async function readCurrentRow(
 ): Promise<ColumnValue[] | undefined> {
   const { activeConfig, schema, txnState } = get()
   const engine = activeConfig?.engine
+  const dialect = dialectFor(engine)
   const { sql, params } = buildRowLookupSql({
-    ...{ schema: place.schema, table: place.table, pkValues: place.pkValues },
-    dialect: dialectFor(engine),
+    ...{ schema: place.schema, table: place.table, pkValues: place.pkValues, dialect },
+    select: [starOf(schema, place.schema, place.table, dialect)],
     binaryColumns: binaryColumns(schema, engine, place),
     // An open transaction of MySQL goes on seeing the row as it was.
     currentRead: txnState === 'active',

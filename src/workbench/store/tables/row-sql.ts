@@ -62,12 +62,11 @@ export function buildDeleteSql(row: GuardedRowRef): BuiltSql {
 
 /** Two rows would mean that the key does not name one. `currentRead` sees what others have committed. */
 export function buildRowLookupSql(
-  row: GuardedRowRef & { readonly currentRead?: boolean; readonly select?: readonly string[] },
+  row: GuardedRowRef & { readonly currentRead?: boolean; readonly select: readonly string[] },
 ): BuiltSql {
   return build(row, (target, write, dialect) => {
     const lock = row.currentRead && dialect.engine === 'mysql' ? ' LOCK IN SHARE MODE' : ''
-    const columns = row.select?.join(', ') || '*'
-    return `SELECT ${columns} FROM ${target} ${whereRow(row, 'look up', write, dialect)} LIMIT 2${lock}`
+    return `SELECT ${row.select.join(', ')} FROM ${target} ${whereRow(row, 'look up', write, dialect)} LIMIT 2${lock}`
   })
 }
 

@@ -32,18 +32,21 @@ export function Section({
         >
           <thead>
             <tr>
-              {head.map(({ label, width }, index) => (
-                <th
-                  key={index}
-                  style={{ width }}
-                  className={cn(
-                    'h-6.5 truncate border-y border-r border-y-line border-r-line-soft bg-surface px-2 text-left text-12 font-semibold',
-                    label === '' && stays,
-                  )}
-                >
-                  {label}
-                </th>
-              ))}
+              {head.map(({ label, width }, index) => {
+                const Cell = label === '' ? 'td' : 'th'
+                return (
+                  <Cell
+                    key={index}
+                    style={{ width }}
+                    className={cn(
+                      'h-6.5 truncate border-y border-r border-y-line border-r-line-soft bg-surface px-2 text-left text-12 font-semibold',
+                      label === '' && stays,
+                    )}
+                  >
+                    {label}
+                  </Cell>
+                )
+              })}
             </tr>
           </thead>
           <tbody>{children}</tbody>

@@ -3,6 +3,7 @@
 // have to bend is refused.
 
 import { errorText } from '../../../shared/errors/error-text'
+import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { sendForTab } from '../../store/query/primary-requests'
@@ -13,6 +14,7 @@ export type MockRun =
   | { readonly state: 'done' }
   | { readonly state: 'declined' } // the user thought better of it
   | { readonly state: 'failed'; readonly message: string }
+  | { readonly state: 'unknown'; readonly message: string } // the rows may be there all the same
 
 export async function insertMockRows(
   batches: readonly InsertBatch[],
@@ -48,7 +50,8 @@ export async function insertMockRows(
     const stayed = `${counted(applied, 'row')} before it stayed, since this table cannot undo anything.`
     return { state: 'failed', message: `${withoutLabel(failure.message)} ${stayed}` }
   } catch (error) {
-    return { state: 'failed', message: withoutLabel(errorText(error)) }
+    const message = withoutLabel(errorText(error))
+    return { state: mayHaveCommitted(error) ? 'unknown' : 'failed', message }
   }
 }
 

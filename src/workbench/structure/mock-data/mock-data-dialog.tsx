@@ -41,15 +41,17 @@ interface MockDataDialogProps {
 export function MockDataDialog({ tab, open, onOpenChange }: MockDataDialogProps) {
   const [count, setCount] = useState(10)
   const [isBusy, setBusy] = useState(false) // also while it is closed
+  const [doubt, setDoubt] = useState('') // about rows that may be in the table already
   const { tableSchema: schema = '', tableName: table } = tab
   if (tab.kind !== 'table' || table === undefined) return null
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent className="max-w-180 grid-rows-[minmax(0,1fr)] overflow-hidden">
         <MockForm
-          {...{ schema, table, count, isBusy }}
+          {...{ schema, table, count, isBusy, doubt }}
           onCountChange={setCount}
           onBusyChange={setBusy}
+          onDoubtChange={setDoubt}
           onClose={() => onOpenChange(false)}
         />
       </DialogContent>
@@ -66,16 +68,20 @@ function MockForm({
   table,
   count,
   isBusy,
+  doubt,
   onCountChange,
   onBusyChange,
+  onDoubtChange,
   onClose,
 }: {
   schema: string
   table: string
   count: number
   isBusy: boolean
+  doubt: string
   onCountChange: (count: number) => void
   onBusyChange: (isBusy: boolean) => void
+  onDoubtChange: (doubt: string) => void
   onClose: () => void
 }) {
   const info = useSession((session) => session.schema)
@@ -92,6 +98,7 @@ function MockForm({
 
   async function generate(event: FormEvent): Promise<void> {
     event.preventDefault()
+    if (doubt !== '') return lookAtTable()
     const included = columns.filter(({ isIncluded }) => isIncluded)
     if (included.length === 0) return setError('Select at least one column.')
     setError('')
@@ -111,7 +118,12 @@ function MockForm({
     const run = await insertMockRows(batches, target, `Insert ${rows} into ${schema}.${table}`)
     onBusyChange(false)
     if (run.state === 'failed') setError(run.message)
-    if (run.state !== 'done') return
+    if (run.state === 'unknown') onDoubtChange(run.message)
+    if (run.state === 'done') lookAtTable()
+  }
+
+  function lookAtTable() {
+    onDoubtChange('')
     onClose()
     useSession.getState().refreshTable()
   }
@@ -141,12 +153,19 @@ function MockForm({
       </ChoiceLabel>
       <ColumnTable columns={columns} onChange={setColumns} />
       {error !== '' && <Notice tone="danger">{shown(error)}</Notice>}
+      {doubt !== '' && (
+        <Notice tone="warning">
+          <strong>The rows may have been saved.</strong> Look whether they are there before you
+          generate them again.
+          <p className="whitespace-pre-wrap">{shown(doubt)}</p>
+        </Notice>
+      )}
       <DialogFooter>
         <Button type="button" onClick={onClose}>
           Cancel
         </Button>
         <Button variant="primary" disabled={isBusy}>
-          Generate {count} {plural(count, 'row')}
+          {doubt === '' ? `Generate ${count} ${plural(count, 'row')}` : 'Show the table'}
         </Button>
       </DialogFooter>
     </form>
@@ -177,7 +196,7 @@ function ColumnTable({
       <table className="w-full table-fixed border-separate border-spacing-0">
         <thead className="text-left text-12">
           <tr>
-            <th className={`${headCell} w-8`} />
+            <td className={`${headCell} w-8`} />
             <th className={headCell}>Column</th>
             <th className={headCell}>Type</th>
             <th className={`${headCell} w-32`}>Generator</th>

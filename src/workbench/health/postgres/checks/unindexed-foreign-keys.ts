@@ -58,23 +58,27 @@ function keyFinding(row: CheckRow): HealthFinding {
   }
 }
 
-/** Without IF NOT EXISTS: an invalid index of that name would make a build that never ran a success. */
+/**
+ * Always with a name, so that a second try after a lost answer builds no second index. Without IF NOT EXISTS: an
+ * invalid index of that name would make a build that never ran a success.
+ */
 function createAction(row: CheckRow, columns: string): FindingAction {
   const [schema, table] = [textOf(row.schema_name), textOf(row.table_name)]
   const isPartitioned = isTrue(row.is_partitioned)
-  const name = cutToBytes(`${table}_${columns.replace(/[^A-Za-z0-9_]+/g, '_')}_idx`)
-  // A partial index has most likely taken the usual name. Then the server finds one.
-  const named = row.partial_index ? '' : ` ${quoteIdent(name)}`
+  // A partial index has most likely taken the usual name.
+  const ending = row.partial_index ? '_full_idx' : '_idx'
+  const about = `${table}_${columns.replace(/[^A-Za-z0-9_]+/g, '_')}`
+  const name = cutToBytes(about, MAX_NAME_BYTES - ending.length) + ending
   const how = isPartitioned ? '' : ' CONCURRENTLY'
   const target = `${qualifiedName(schema, table)} (${columns})`
   return {
     label: 'Create index',
-    sql: `CREATE INDEX${how}${named} ON ${target};`,
+    sql: `CREATE INDEX${how} ${quoteIdent(name)} ON ${target};`,
     ...(isPartitioned && { note: 'Writes to the partitioned table wait until it is built.' }),
   }
 }
 
-function cutToBytes(name: string): string {
-  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(MAX_NAME_BYTES))
+function cutToBytes(name: string, bytes: number): string {
+  const { read } = new TextEncoder().encodeInto(name, new Uint8Array(bytes))
   return name.slice(0, read)
 }

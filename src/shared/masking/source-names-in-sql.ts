@@ -11,6 +11,10 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   result: Result,
   engine?: string,
 ): Result {
+  if (sql.length > MOST_READ) {
+    const columns = result.columns.map((column) => ({ ...column, sourceName: ANY_COLUMN.name }))
+    return { ...result, columns }
+  }
   const sources = new Sources(tokensOf(sql, engine))
   const columns = result.columns.map((column, index) => {
     const found = sources.of(column.name, index)
@@ -23,6 +27,9 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   })
   return { ...result, columns }
 }
+
+/** In characters. No model writes more, and following the names of a megabyte would halt the process. */
+const MOST_READ = 20_000
 
 /** A column that the text of the statement mentions for a value. */
 interface Source {

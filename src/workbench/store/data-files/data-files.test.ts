@@ -23,7 +23,7 @@ test('the same files and attachments find their session again', () => {
   })
 })
 
-test('a drop asks before it ends a session, and waits for a connect under way', async () => {
+test('a drop asks before it ends a session, and takes over from a connect under way', async () => {
   const { session, bridge, shown, handleDroppedDataFiles, confirmPendingFiles } = await openStores()
   await handleDroppedDataFiles({ files: [], problems: ['a.xls: no'] })
   expect(shown().notice).toEqual({ title: 'Could not open the file', lines: ['a.xls: no'] })
@@ -37,7 +37,7 @@ test('a drop asks before it ends a session, and waits for a connect under way', 
   delete bridge.answers['vault.connectById']
   void session.getState().connectSaved('b')
   await handleDroppedDataFiles({ files: ['/b.csv'], problems: [] })
-  expect(shown().notice?.lines[0]).toContain('Another connection is being opened')
+  expect(session.getState().activeConfig).toMatchObject({ engine: 'duckdb', name: 'b.csv' })
 })
 
 test('a missing extension is downloaded only after a yes', async () => {

@@ -128,7 +128,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
       expect.stringContaining('public.partly(a, b) has no index'),
       expect.stringContaining('public.parts(a, b) has no index'),
     ])
-    const fixes = (await check('idx-fk')).findings.map(({ action }) => action!.sql)
+    const fixes = (await check('idx-fk')).findings.map(({ action }) => action!.sql!)
     expect(await mend('idx-fk')).toMatchObject({ status: 'ok', summary: 'All FKs indexed' })
     // Who tries again after a lost answer gets no second index.
     for (const sql of fixes) await expect(onServer(sql)).rejects.toThrow('already exists')

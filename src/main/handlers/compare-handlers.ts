@@ -25,7 +25,8 @@ export function compareHandlers({ session, isolated, vault }: AppContext) {
       }
       if (!isOpen) return isolated.runIsolatedRead(connectionId, sql, maxRows, { runId })
       if (!isSqlEngine(engine)) throw new Error('no SQL connection')
-      return (await session.callWorker({ kind: 'aiQuery', sql, maxRows, runId }, 'queryResult')).result
+      return (await session.callWorker({ kind: 'aiQuery', sql, maxRows, runId }, 'queryResult'))
+        .result
     },
     'ketrel:compare:cancel': async (_sender, runId) => {
       if (!runId || typeof runId !== 'string') return

@@ -2,7 +2,6 @@
 
 import { FileSpreadsheet } from 'lucide-react'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
-import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { Input } from '../ui/input'
 import { fieldLabel } from './field-label'

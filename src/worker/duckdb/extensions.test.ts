@@ -41,7 +41,7 @@ test('a password reaches only the secret, and no error', async () => {
   expect(ran).toEqual([
     `CREATE TEMPORARY SECRET "ketrel_secret_pg_shop" (TYPE postgres, HOST 'db', PORT 5432, ` +
       `DATABASE 'it''s', USER 'ann', PASSWORD 'p''w')`,
-    `ATTACH 'sslmode=verify-ca sslrootcert=''/my ca\\''s.pem''' AS "pg_shop" ` +
+    `ATTACH 'connect_timeout=10 sslmode=verify-ca sslrootcert=''/my ca\\''s.pem''' AS "pg_shop" ` +
       `(TYPE postgres, SECRET "ketrel_secret_pg_shop", READ_ONLY)`,
   ])
   const failing = session((sql) => `IO Error: no login for ann with p'w near ${sql}\n\nLINE 1: p'`)

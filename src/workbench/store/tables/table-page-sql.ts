@@ -131,7 +131,7 @@ function selectList(
   dialect: SqlDialect,
 ): string {
   const shown = allColumns.filter((column) => !hiddenColumns.has(column))
-  const isPartial = isPartlyReadable || shown.length < allColumns.length
+  const isPartial = isPartlyReadable || (shown.length > 0 && shown.length < allColumns.length)
   const columns = shown.length > 0 ? shown : allColumns
   return isPartial && columns.length > 0 ? columns.map(dialect.quoteIdent).join(', ') : '*'
 }

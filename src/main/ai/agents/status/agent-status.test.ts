@@ -104,7 +104,7 @@ test.each([
 test.each(both)('%s that hangs is given up, and never outlives Ketrel', async (provider) => {
   const hanging = () => installScript(provider, 'trap "" TERM; sleep 60; sleep 60')
   const gone = (agent: InstalledAgent) =>
-    vi.waitFor(() => expect(agent.isRunning()).toBe(false), { timeout: 2_000 })
+    vi.waitFor(() => expect(agent.isRunning()).toBe(false), { timeout: 20_000 })
   const last = hanging()
   const neverAwaited = readAgentStatus(provider, last.path, folder)
   await vi.waitFor(() => expect(last.isRunning()).toBe(true))

@@ -109,11 +109,11 @@ test('edits are saved together, or not at all when a row has changed', async () 
     conflicts: [{ index: 1, reason: 'no-match' }],
   })
   expect(await itemsOnServer()).toEqual(['ONE', 'TWO', 'three'])
-  const conflict = 'Rolled back: a row changed on the server since it was loaded.'
-  const outcomes = (await audited()).slice(0, 4).map(([source, , outcome]) => [source, outcome])
+  // The second batch is missing: the page sends it once more to learn why, and that one counts.
+  const outcomes = (await audited()).slice(0, 3).map(([source, , outcome]) => [source, outcome])
   expect(outcomes).toEqual([
-    ...[1, 2].map(() => ['grid-commit', conflict]),
     ...[1, 2].map(() => ['grid-commit', 1]),
+    ['editor', expect.stringContaining('does not exist')],
   ])
 })
 

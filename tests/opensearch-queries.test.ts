@@ -120,6 +120,7 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   cluster.answers.unshift([/^DELETE/, { json: { acknowledged: true }, stalls: true }])
   await path.press('Enter')
   await page.getByRole('dialog').getByRole('button', { name: 'Send request' }).click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' }) // it has a Cancel of its own
   await button('Cancel').click()
   await alert('Request cancelled. The cluster may still carry it out.')
 

@@ -179,7 +179,9 @@ test('on a cluster, keys are counted, weighed and deleted by pattern on every no
 
   await openTool('Memory analyzer')
   await button('Run analyze').first().click()
-  await page.getByText(/^12 keys sampled/).waitFor()
+  const analyzer = page.getByRole('region', { name: 'Memory analyzer' })
+  const patience = { timeout: 60_000 } // while other tests compile
+  await expect.poll(() => analyzer.innerText(), patience).toMatch(/\b12 keys sampled/)
   await openTool('Delete keys matching…')
   await fillIn('Key pattern', 'shop:*')
   await page.keyboard.press('Enter')

@@ -1,7 +1,9 @@
 import { CircleCheck, TriangleAlert, X } from 'lucide-react'
 import { useModalOpen } from '../../ui/use-modal-open'
+import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import { Button } from '../../ui/button'
+import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { ToolbarGroup } from '../../ui/toolbar-group'
@@ -28,6 +30,7 @@ export function Notices() {
 function NewestNotice() {
   const toasts = useUpdateToasts((state) => state.toasts)
   const dismiss = useUpdateToasts((state) => state.dismiss)
+  const hasTransaction = useSession((session) => session.txnState !== 'none')
   const newest = toasts.at(-1)
   if (!newest) return null
   const { id, tone, title, detail } = newest
@@ -47,7 +50,14 @@ function NewestNotice() {
             ) : (
               <CircleCheck className="size-4 shrink-0 text-accent" />
             )}
-            <span className="max-w-70 truncate font-medium max-[1280px]:max-w-28">{title}</span>
+            <span
+              className={cn(
+                'max-w-70 truncate font-medium max-[1280px]:max-w-28',
+                hasTransaction && 'max-[1100px]:sr-only', // there is no room for both
+              )}
+            >
+              {title}
+            </span>
             {detail && <span className="sr-only">{detail}</span>}
             {toasts.length > 1 && <span className="text-fg-2">+{toasts.length - 1}</span>}
           </button>

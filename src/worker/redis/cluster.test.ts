@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Redis } from 'ioredis'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import {
@@ -141,7 +142,13 @@ test('a cluster that is not whole is joined later', async () => {
     await giveBack()
     await expect.poll(() => areAll('ok')).toBe(true)
   })
-  for (const node of nodes) await node.cluster('DELSLOTS', slot)
+  const takeAway = async () => {
+    for (const node of nodes.toReversed()) await node.cluster('DELSLOTS', slot).catch(() => {})
+  }
+  await takeAway()
+  // What its owner told the others just before may still arrive, and would give it back to them.
+  await pause(200)
+  await takeAway()
   await expect.poll(() => areAll('fail')).toBe(true)
   await worker.ask('connect', { config: connection })
   const partOf = async () => (await worker.ask('redisOverview', {})).info.partOf

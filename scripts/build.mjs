@@ -17,7 +17,7 @@ export const builtFolder = join(root, process.env.KETREL_DIST ?? 'dist')
 const CARRIED_ON_NODE = /^(zod|ws|msgpackr)(\/|$)/
 
 export const entries = [
-  { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node' },
+  { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node', startsWindow: true },
   { input: 'src/main/mcp/bridge/mcp-bridge.ts', output: 'mcp-bridge.js', runsOn: 'node' },
   { input: 'src/main/backup/scan-thread.ts', output: 'scan-thread.js', runsOn: 'node' },
   { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
@@ -50,17 +50,20 @@ export async function bundle(entry, folder = builtFolder) {
     plugins: [inlineImports],
     tsconfig: false,
   })
+  // Lazy imports become files of their own, which are read only when the window is already opening.
+  const place = entry.startsWindow
+    ? { dir: folder, entryFileNames: entry.output, chunkFileNames: 'main-[name].js' }
+    : { file: join(folder, entry.output), codeSplitting: false }
   await bundled.write({
-    file: join(folder, entry.output),
+    ...place,
     format: onNode ? 'esm' : 'iife',
-    codeSplitting: false,
     sourcemap: onNode, // for debuggers; Node itself would read it at every start
     minify: !onNode,
   })
   await bundled.close()
 }
 
-/** `import css from './tokens.css?inline'` gives the file's text, as it does in Vite; fonts as data. */
+/** Makes `import css from './tokens.css?inline'` return the file's text, as in Vite, or a font as data. */
 const inlineImports = {
   name: 'inline-imports',
   resolveId: {

@@ -40,7 +40,7 @@ const compilers = [
 ]
 
 /**
- * Resolves to what npm complained of, when it failed; kept back, since a second try may mend it.
+ * Resolves to npm's error output if it failed. It is not shown yet, since a second attempt may succeed.
  * @returns {Promise<string | undefined>}
  */
 async function installFromLock() {
@@ -62,7 +62,7 @@ async function installFromLock() {
   /** @param {NodeJS.Signals} signal */
   const breakOff = (signal) => {
     brokenOffBy = signal
-    // npm would finish its compilers first. The next installation removes what this one leaves half-done.
+    // Asked politely, npm would wait for its compilers. The next installation removes what is left half-done.
     if (onWindows || !npm.pid) npm.kill()
     else process.kill(-npm.pid, 'SIGKILL')
   }
@@ -72,7 +72,7 @@ async function installFromLock() {
     const status = await new Promise((resolve, reject) => {
       npm.once('error', reject).once('close', resolve)
     })
-    // Only now, since an installation that goes on would get into the way of the next one.
+    // This waits until npm has ended, which would otherwise disturb the next installation.
     if (brokenOffBy) process.exit(128 + constants.signals[brokenOffBy])
     return status === 0 ? undefined : complaint
   } catch (error) {

@@ -19,7 +19,7 @@ import { root } from './install.mjs'
 
 const HOME = 'opt/ketrel'
 const COMPILED = 'better_sqlite3.node'
-/** What it was compiled from, and what only developers read. */
+/** Files of packages that were only needed to compile them, or that only developers read. */
 const NOT_NEEDED = new RegExp(
   `/better-sqlite3/(deps|src|build/Release/(?!${COMPILED}$)[^/]+)$|\\.(map|md|d\\.[cm]?ts)$`,
 )
@@ -57,7 +57,7 @@ export function makePackage(outputFolder, env = process.env) {
     cpSync(join(root, 'resources/icon.png'), join(icons, 'ketrel.png'))
     write(join(folder, 'DEBIAN/control'), control({ ...description, architecture }))
 
-    // Whoever builds it may keep their files to themselves, but every user runs what is installed.
+    // The builder's files may be readable only to them, but every user has to run what is installed.
     execFileSync('chmod', ['-R', 'u=rwX,go=rX', folder])
     mkdirSync(outputFolder, { recursive: true })
     const file = join(outputFolder, `ketrel_${version}_${architecture}.deb`)
@@ -135,7 +135,7 @@ function copyPackages(built, dependencies, home) {
   for (const name of loaded) addPackage(name, root, folders)
   for (const folder of folders) {
     const filter = (/** @type {string} */ path) =>
-      isNeeded(path) && (path === folder || !path.endsWith('/node_modules')) // those come by themselves
+      isNeeded(path) && (path === folder || !path.endsWith('/node_modules')) // needed ones are copied too
     cpSync(folder, join(home, relative(root, folder)), { recursive: true, filter })
   }
 }
@@ -188,7 +188,7 @@ function copyNode(home) {
 }
 
 /**
- * Loads them with the package's own Node.js, since a package whose parts don't fit each other would only
+ * Loads all compiled parts with the package's own Node.js. If they didn't fit, the package would only
  * fail at the first start, on somebody else's machine.
  * @param {string} home
  */

@@ -41,7 +41,8 @@ function ensureBrowser() {
 }
 
 function sourcesChangedSinceBuild() {
-  const built = ['main.js', 'worker.js', 'bridge.js', 'shell.js', 'workbench/index.html']
+  const scripts = ['main.js', 'main-boot.js', 'worker.js', 'bridge.js', 'shell.js']
+  const built = [...scripts, 'workbench/index.html']
   const times = built.map((name) => {
     const file = join(root, 'dist', name)
     return existsSync(file) ? statSync(file).mtimeMs : 0

@@ -26,7 +26,7 @@ export function findProgram(name) {
 }
 
 /**
- * `find` is for programs that lie somewhere else.
+ * A program that has to be on the machine. `find` looks for one that is not on the search path.
  * @typedef {{ program: string, package: string, purpose: string, find?: () => string | undefined }} Need
  */
 

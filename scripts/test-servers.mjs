@@ -290,7 +290,7 @@ async function startMariaDb(folder, processes) {
 }
 
 /**
- * It runs as whoever starts it, since no other account may read the cache that holds its program.
+ * Starts ClickHouse under the current account, since no other may read the cache that holds its program.
  * @param {string} folder
  * @param {import('node:child_process').ChildProcess[]} processes
  */
@@ -415,7 +415,7 @@ async function runRedis(folder, name, processes, options, givenPort) {
 }
 
 /**
- * sshd lets only its own account in, by key: enough for tunnels.
+ * Starts an sshd. It lets only its own account in, by key, which is enough for tunnels.
  * @param {string} folder
  * @param {import('node:child_process').ChildProcess[]} processes
  */
@@ -501,7 +501,7 @@ function stopProcess(child) {
   return new Promise((resolve) => {
     if (child.exitCode !== null || child.signalCode !== null) return resolve()
     child.on('exit', () => resolve())
-    // To PostgreSQL it means: stop at once, but give the shared memory back.
+    // On SIGQUIT, PostgreSQL stops at once, but still frees its shared memory.
     child.kill(child.spawnfile.endsWith('postgres') ? 'SIGQUIT' : 'SIGKILL')
   })
 }

@@ -46,7 +46,7 @@ test('a terminal that nobody reads any more ends nothing', async () => {
   const unheard = await startApplication()
   unheard.process.stdout?.destroy()
   unheard.process.stderr?.destroy()
-  killWorkerOf(unheard) // the next one introduces itself in the terminal
+  killWorkerOf(unheard) // the new worker writes to the terminal, which is gone
   await workerAnswers(unheard)
   await unheard.quit()
 })

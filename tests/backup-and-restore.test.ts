@@ -54,7 +54,7 @@ async function chooseBackup(name: string): Promise<void> {
 }
 
 async function restore(): Promise<void> {
-  await button('Restore…').click()
+  await button('Restore…').dblclick() // only the next press confirms it
   await button(`Restore into "${target}"`).click()
 }
 

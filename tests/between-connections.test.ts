@@ -42,7 +42,7 @@ const hasFocus = (name: string | RegExp) => expect.poll(focusedName).toMatch(nam
 async function press(...keys: string[]): Promise<void> {
   for (const key of keys) await app.page.keyboard.press(key)
 }
-/** Past whatever else lies on the way. */
+/** Presses Tab until a control with this name has the focus. */
 async function tabTo(name: RegExp): Promise<void> {
   for (let steps = 0; steps < 20 && !name.test((await focusedName()) ?? ''); steps++) {
     await press('Tab')

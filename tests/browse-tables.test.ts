@@ -35,7 +35,7 @@ test('a table is found by three letters, filtered, corrected and sorted', async 
   await keyboard.press('Enter')
   await expect.poll(() => firstColumn().first().textContent()).toBe('1')
 
-  await firstColumn().first().click() // proposes its column, and no more
+  await firstColumn().first().click() // the filter then proposes this cell's column, but not its value
   await page.getByRole('button', { name: 'Filter by id, total, note' }).click()
   await page.getByRole('combobox', { name: 'Search columns' }).waitFor()
   await keyboard.type('tot')

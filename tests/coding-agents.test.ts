@@ -21,7 +21,7 @@ const agents = {
 }
 
 test('the chosen program says what it offers, and is told what the user chose', async () => {
-  const app = await startApplication() // which has the path of a program that is gone
+  const app = await startApplication() // its settings name an agent's program that does not exist
   const { page } = app
   await page.getByRole('button', { name: 'Connect', exact: true }).waitFor()
   await page.keyboard.press('Control+Comma')

@@ -31,12 +31,12 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
   async (engine) => {
     app = await openEngine(engine)
     const { page } = app
-    await run(`CREATE TABLE a (id int PRIMARY KEY, price decimal(9,2), note varchar(20));
-      INSERT INTO a SELECT n, n / 4, 'same' FROM (${numbers(engine)}) numbers;
+    await run(`CREATE TABLE a (id int PRIMARY KEY, price decimal(9,2), note varchar(20), doc text);
+      INSERT INTO a SELECT n, n / 4, 'same', '' FROM (${numbers(engine)}) numbers;
       CREATE TABLE b AS SELECT * FROM a;
-      UPDATE b SET note = 'new' WHERE id % 100 = 0;
+      UPDATE b SET note = 'new', doc = repeat('x', 50000) WHERE id % 100 = 0;
       DELETE FROM b WHERE id BETWEEN 11 AND 15;
-      INSERT INTO b VALUES (5001, 1, 'added'), (5002, 2, 'added')`)
+      INSERT INTO b VALUES (5001, 1, 'added', ''), (5002, 2, 'added', '')`)
     await inDialog('Run').click()
     await page.getByText('Result 6').waitFor()
     await run('SELECT count(*) FROM (SELECT * FROM a EXCEPT SELECT * FROM b) gone')
@@ -46,11 +46,11 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     await page.getByText('1–50 of 2,000 rows').waitFor()
     await page.getByRole('button', { name: 'Compare with…' }).click()
     await page.getByRole('menuitem', { name: 'Compare with another result…' }).click()
-    await hasFocus('Result tab…') // of the side that is still empty
+    await hasFocus('Result tab…') // for side B, which is still empty
     await page.keyboard.press('Tab')
     await page.keyboard.press('Enter')
     await hasFocus('Query for side B')
-    await page.keyboard.insertText('SELECT id, note, price FROM b')
+    await page.keyboard.insertText('SELECT id, note, price, doc FROM b')
     await page.keyboard.press('Control+Enter')
     const count = (noun: string) => page.getByRole('button', { name: new RegExp(`\\d ${noun}`) })
     await expect.poll(() => count('changed').textContent()).toBe('~ 20 changed')
@@ -58,6 +58,9 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     await expect.poll(() => count('added').textContent()).toBe('+ 2 added')
     await page.getByRole('button', { name: 'Key: id' }).waitFor()
 
+    // Drawn whole, long texts would halt the window.
+    const drawn = await page.getByRole('grid', { name: 'Differences' }).innerText()
+    expect(drawn.length).toBeLessThan(50_000)
     await hasFocus('Differences')
     await page.keyboard.press('End')
     await page.getByRole('region', { name: 'Row detail' }).getByText('id = 5002').waitFor()

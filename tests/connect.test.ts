@@ -52,7 +52,7 @@ test('with the keyboard alone, after a wrong password', async () => {
   await hasFocus('conn-password')
   expect(await savedNames()).toEqual([])
 
-  await keyboard.type(password) // over the wrong one
+  await keyboard.type(password) // replaces the wrong password
   await keyboard.press('Enter')
   await expect.poll(savedNames).toEqual([`${database} on localhost`])
   expect(await openDatabase()).toBe(database)
@@ -71,7 +71,7 @@ test('with a pasted URL, through an SSH server that has to be confirmed', async 
   await expect.poll(() => page.locator('#conn-db').inputValue()).toBe(database)
   // A URL on the screen never shows the password.
   expect(await page.getByLabel('Connection URL').inputValue()).not.toContain(password)
-  await page.getByLabel('Connection URL').fill(url.replace(`:${password}`, '')) // and loses none
+  await page.getByLabel('Connection URL').fill(url.replace(`:${password}`, '')) // the password stays
 
   const { ssh } = servers
   await page.getByLabel('Connect through').click()

@@ -5,6 +5,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
+import { commitInWindow } from './support/commit-in-window'
 import { connectInWindow } from './support/connect-in-window'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
@@ -120,8 +121,7 @@ test('a new row is not added twice when everything dies while it is being saved'
   const dialog = app.page.getByRole('dialog')
   await dialog.getByText('A new row in public.notes uses a key that already exists').waitFor()
   await dialog.getByRole('button', { name: 'Drop my change' }).click()
-  await app.page.keyboard.press('Control+s')
-  await dialog.getByRole('button', { name: 'Take theirs' }).click() // the other change was saved too
+  await commitInWindow(app.page) // the other change was saved before the crash, which is no conflict
   expect(await stored()).toMatchObject([{ name: 'newer' }, {}, {}, { id: 4 }])
 })
 

@@ -187,7 +187,7 @@ test('no key of the browser closes, reloads, saves or prints the page', async ()
     addEventListener('keyup', ({ key }) => Object.assign(window, { lastKey: key }), true)
   })
   await app.pressKeys('ctrl+w', 'ctrl+r', 'F5', 'ctrl+s', 'ctrl+p', 'ctrl+n', 'ctrl+t', 'alt+Left')
-  await page.waitForTimeout(1_000) // for what must not happen
+  await page.waitForTimeout(1_000) // gives the browser time to do what it must not
   await app.pressKeys('End')
   await expect.poll(() => page.evaluate(() => 'lastKey' in window && window.lastKey)).toBe('End')
 })

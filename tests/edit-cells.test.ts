@@ -27,7 +27,7 @@ beforeAll(async () => {
   await page.getByRole('searchbox', { name: 'Search tables' }).fill('cases')
   await page.keyboard.press('Enter')
   await cell(1, 'name').click()
-  await page.keyboard.press('F2') // nothing to edit yet, and the way there
+  await page.keyboard.press('F2') // editing is locked, and the message offers to unlock it
   await page.getByRole('status').filter({ hasText: 'Editing is locked' }).waitFor()
   await page.getByRole('button', { name: 'Unlock' }).click()
 })
@@ -105,6 +105,7 @@ test('the first label can be chosen for a cell that has none', async () => {
 
 test('labels and moments are typed over like a text, and undo stays with the grid', async () => {
   await cell(3, 'mood').click()
+  await press('Control+a') // all cells are selected, and this one is still typed into
   await type('tense')
   await press('Enter')
   await cell(3, 'seen').click()
@@ -119,7 +120,7 @@ test('labels and moments are typed over like a text, and undo stays with the gri
 test('a copied value is pasted as one, line break included, and no row moves', async () => {
   const before = await stored()
   const place = await cell(5, 'name').boundingBox()
-  await cell(1, 'name').click() // of two lines, with an end of its own
+  await cell(1, 'name').click() // its value has two lines
   const devTools = await app.page.context().newCDPSession(app.page)
   // Copying under a Russian layout.
   const copy = { key: 'с', code: 'KeyC', windowsVirtualKeyCode: 67, modifiers: 2 }

@@ -126,7 +126,7 @@ test('a click on another tab or pane stages the value in the table where it was 
   await cell(3, 'ok').dblclick()
   await page.keyboard.press('f')
   await cell(1, 'id', 'copies').click()
-  await nothingStaged(app.page) // nothing is staged here
+  await nothingStaged(app.page) // the edit belongs to the other tab
   await cell(1, 'id').click()
   await commitInWindow(app.page)
   expect(await stored(`concat_ws(' ', name, ok)`)).toEqual([
@@ -150,7 +150,7 @@ test('closing and reloading ask for what is still being typed', async () => {
   await page.getByRole('button', { name: 'Row', exact: true }).first().click()
   await page.getByRole('dialog').getByRole('textbox').first().fill('9')
   await page.keyboard.press('Control+Alt+r')
-  await screen.shows('alertdialog Reload Ketrel') // which brings the staged edit back
+  await screen.shows('alertdialog Reload Ketrel') // a reload would keep the staged edit, but not this text
   await screen.shows('StaticText You have text in an open field that was not saved.')
   await screen.press('Escape')
   expect(await page.getByRole('dialog').getByRole('textbox').first().inputValue()).toBe('9')

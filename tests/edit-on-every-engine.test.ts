@@ -27,7 +27,7 @@ interface OpenEngine {
   /** Another client's statement. */
   elsewhere(sql: string): Promise<unknown[][]>
   connect(): Promise<void>
-  /** Another client changes all rows and does not commit, until the function that it gives is called. */
+  /** Changes all rows as another client, without a commit. Returns the function that ends this. */
   lockRows(): Promise<() => Promise<unknown>>
   loseNextCommit?(): void
 }
@@ -207,7 +207,7 @@ describe.each(Object.entries(engines))('%s', (name, { types, bytes, open }) => {
     await press('Control+.')
     await page.getByText('— nothing was saved.').waitFor()
 
-    // Leaving begins the same commit, and its question does not shut the window.
+    // Disconnecting with staged edits starts the same commit. Its question can be closed meanwhile.
     await press('Control+k')
     await page.keyboard.type('disconnect')
     await press('Enter')

@@ -147,7 +147,8 @@ test.each(roads)('%s', async (name, slow, configOf) => {
     history: ['SELECT', 'DELETE', /user request/, 'INSERT', 'CREATE'].map((entry) =>
       expect.stringMatching(entry),
     ),
-    // Nothing of the batch that found no row: the page sends it once more to learn why, which counts.
+    // The edit that found no row has no entry: the page sends it again to learn why, and that attempt is
+    // logged.
     audit: [
       ...['editor ok', 'grid-commit ok'],
       ...['editor ok', 'editor error', 'editor ok', 'editor ok'],

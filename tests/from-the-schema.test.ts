@@ -23,7 +23,7 @@ const run = ({ page }: RunningApplication, sql: string) =>
 const table = ({ page }: RunningApplication, name: string) =>
   page.getByRole('treeitem', { name, exact: true })
 
-/** From the SQL tab: a table's own would only read its rows again. */
+/** Reads the schema again. In a table's tab, the same key would only read its rows again. */
 async function refresh(app: RunningApplication, expected: string) {
   await app.page.getByRole('tab', { name: /^query-1/ }).click()
   await app.page.keyboard.press('Control+r')
@@ -58,8 +58,21 @@ test('a snapshot is compared with the schema of today, and the script leads from
 
   await dialog.getByRole('listitem').hover()
   await dialog.getByRole('button', { name: 'Delete snapshot' }).click()
-  // The live schema on both sides. The script says it too, in a comment.
+  // Without a snapshot, the live schema is on both sides. The script has the same words in a comment.
   await dialog.getByText('no changes', { exact: true }).first().waitFor()
+  await page.keyboard.press('Escape')
+
+  const id = await page.evaluate(async () => {
+    const schema = await ketrel.conn.introspect()
+    const source = { connectionId: null, connectionName: 'x', name: 'second day' }
+    return (await ketrel.schemaSnapshots.save({ ...source, schema })).id
+  })
+  await choose('schema diff')
+  await dialog.getByRole('listitem').getByText('second day').waitFor()
+  await page.evaluate((id) => ketrel.schemaSnapshots.delete(id), id) // as fifty newer ones would
+  await dialog.getByLabel('To (new)').click()
+  await page.getByRole('option', { name: /^second day/ }).click()
+  await dialog.getByText('second day could not be read.').waitFor()
   await page.keyboard.press('Escape')
 })
 
@@ -98,7 +111,8 @@ async function fillTable(app: RunningApplication, key: string) {
   await page.getByRole('button', { name: 'More', exact: true }).click()
   await page.getByRole('menuitem', { name: 'Generate mock rows…' }).click()
   const dialog = page.getByRole('dialog', { name: 'Generate mock rows' })
-  await dialog.getByLabel('Rows').fill('5000')
+  await dialog.locator('input:focus').waitFor()
+  await page.keyboard.type('5000') // in place of the proposed number
   await dialog.getByRole('button', { name: 'Generate 5000 rows' }).click()
   await dialog.waitFor({ state: 'detached' })
   await page.getByRole('grid').getByText('@example.com').first().waitFor()

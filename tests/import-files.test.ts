@@ -93,7 +93,7 @@ test('a file goes into a table that is there, without the columns that the serve
   await page.getByLabel('Target for body').getByText('body text').waitFor()
   await page.getByLabel('Target for id').getByText('— skip —').waitFor()
   await page.getByRole('cell', { name: '2026-06-05 · NULL' }).waitFor() // as it will be stored
-  // As while the page is busy: the next click comes before the button is drawn as disabled.
+  // On a busy page, a second click can come before the button is disabled.
   await button('Import').evaluate((element: HTMLElement) => {
     element.click()
     element.click()
@@ -133,14 +133,16 @@ test('safe mode asks before a script of which not everything is shown', async ()
   const { page } = app
   await page.getByRole('treeitem', { name: 'notes' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Import…' }).click()
+  await choose('calls.sql', ['CALL clean_up();'])
+  await page.getByText('Not checked: statement 1 calls a function of this database').waitFor()
   const inserts = Array.from({ length: 20 }, (_, n) => `INSERT INTO notes (body) VALUES ('${n}');`)
   await choose('notes.sql', [...inserts, 'DROP TABLE notes;'])
   await button('Import').click()
-  await page.getByRole('dialog', { name: 'Run this statement?' }).waitFor()
+  await page.getByRole('dialog', { name: 'Run these statements?' }).waitFor()
   await page.keyboard.press('Escape')
   await button('Import').click()
   await page
-    .getByRole('dialog', { name: 'Run this statement?' })
+    .getByRole('dialog', { name: 'Run these statements?' })
     .getByText('Run', { exact: true })
     .click()
   await page.getByText('Imported 21 statements.').waitFor()

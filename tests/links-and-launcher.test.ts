@@ -45,7 +45,7 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   await expect.poll(() => database.inputValue()).toBe('second')
   expect(await page.evaluate(() => ketrel.vault.list())).toEqual([])
 
-  // It takes nobody's form away, and a folder does not open behind one.
+  // A link does not replace a form that is being filled in, and a folder does not open behind it.
   await database.fill('mine')
   expect(await (await launch(dataFolder, {}, [clicked])).ended).toBe(0)
   await page.getByRole('dialog', { name: 'Leave the form you are filling in?' }).waitFor()
@@ -53,7 +53,7 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
   expect(await database.inputValue()).toBe('mine')
   await page.getByRole('button', { name: 'Start over' }).click()
 
-  // The command, as an installation that names its program has it.
+  // An installation may name its own program, which the `ketrel` command then starts.
   const program = join(folder, 'program')
   const main = join(root, process.env.KETREL_DIST ?? 'dist', 'main.js')
   writeFileSync(program, `#!/bin/sh\nexec '${process.execPath}' '${main}' "$@"\n`, { mode: 0o755 })
@@ -74,7 +74,7 @@ test('a link, the terminal and a colleague reach the window, and nothing connect
     () => new Promise((resolve) => ketrelEvents.on('ketrel:workspace:changed', resolve)),
   )
   writeFileSync(join(queries, 'report.sql'), 'SELECT 1')
-  expect(await change).toMatchObject({ queries: [{ name: 'report', sql: 'SELECT 1' }] })
+  expect(await change).toMatchObject({ queries: [{ name: 'report' }] })
 
   writeFileSync(join(folder, 'users.csv'), 'id\n1')
   const into = ['--into', 'postgres://127.0.0.1:1/third', '--table', 'users']

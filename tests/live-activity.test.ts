@@ -112,10 +112,11 @@ test('nothing is read while the sessions are out of sight', async () => {
 
 test('a flood of notifications leaves the newest, and listening goes on after the listener was lost', async () => {
   const { page } = app
-  await page.keyboard.press('Control+k')
+  await button(/^Open anything/).press('Enter') // and the view takes the focus from this button
   await page.keyboard.insertText('LISTEN/NOTIFY')
-  await page.getByRole('option', { name: /Listen to notifications/ }).click()
-  await page.getByLabel('Channel to listen to').fill('orders')
+  await page.keyboard.press('Enter')
+  await page.locator('[aria-label="Channel to listen to"]:focus').waitFor()
+  await page.keyboard.type('orders')
   await page.keyboard.press('Enter')
   await page.getByText('Waiting for notifications…').waitFor()
   for (let second = 0; second < 3; second++) {

@@ -36,7 +36,7 @@ beforeAll(async () => {
 })
 afterAll(() => app?.quit())
 
-/** Those that are cut off or lie under another. */
+/** Returns the names of the buttons that are cut off or covered. */
 function buttonsOutOfReach(): Promise<(string | null)[]> {
   const bars = '[role="toolbar"][aria-label="Editor"], div:has(> div > [aria-label$=" view"])'
   return app.page.locator(`:is(${bars}) button:visible`).evaluateAll((buttons) => {

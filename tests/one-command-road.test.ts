@@ -33,7 +33,7 @@ async function choose(name: string) {
 const count = (find: () => Locator) => () => find().count()
 const tabs = () => app.page.getByRole('tablist', { name: 'Open tabs' }).getByRole('tab')
 
-// Each is a switch or a counter, so that there is something new to see every time.
+// Each command toggles or counts something, so that every run of it can be seen.
 test.each([
   {
     name: 'Run query',

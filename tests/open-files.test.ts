@@ -82,7 +82,7 @@ test('a data file, then an SQLite file', async () => {
   await keyboard.press('Enter')
   await expect.poll(() => app.page.locator('#conn-file').inputValue()).toMatch(/shop\.db$/)
   await keyboard.press('Enter')
-  await hasFocus('button', 'Switch connections') // the SQL on the data file stays behind
+  await hasFocus('button', 'Switch connections') // the SQL tab belongs to the data file, and is not shown here
   await keyboard.press('Enter')
   await hasFocus('textbox', 'SQL editor')
   await choose('ord')

@@ -90,7 +90,7 @@ test('what comes from a proxy is no empty list; a task and a restore wait for an
   await page.getByRole('gridcell', { name: '2.5 s' }).click()
   await expect
     .poll(() => button('Cancel task').getAttribute('title'))
-    .toContain('turn on edit mode')
+    .toContain('Turn on edit mode')
   await expect.poll(() => button('Cancel task').isDisabled()).toBe(true)
   await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   cluster.answers.unshift([
@@ -173,6 +173,7 @@ test('a document keeps its digits and its place through an edit, and two editors
   await dialog().getByText('logs / x · seq_no 7 · primary_term 2').waitFor()
   await dialog().locator('.monaco-editor').first().waitFor()
   await press('ArrowRight', 'Enter') // a line more changes the text, but not the document
+  await press('Control+f', 'Escape') // which only closes the search
   await press('Escape')
   await button('Keep editing').click()
   await dialog().getByRole('button', { name: 'Save' }).click()

@@ -59,7 +59,7 @@ test('writing waits for edit mode; system indexes and groups are a choice', asyn
   await page.getByRole('searchbox', { name: 'Filter indices' }).fill('')
   const newIndex = page.getByRole('button', { name: 'New index' }).first()
   await expect.poll(() => newIndex.isDisabled()).toBe(true)
-  await expect.poll(() => newIndex.getAttribute('title')).toContain('turn on edit mode')
+  await expect.poll(() => newIndex.getAttribute('title')).toContain('Turn on edit mode')
 
   await page.getByRole('button', { name: 'Index options' }).click()
   await page.getByRole('menuitemradio', { name: 'Show system indices' }).click()

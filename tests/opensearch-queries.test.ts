@@ -27,6 +27,7 @@ beforeAll(async () => {
     ],
     [/_explain$/, { json: { root: { name: 'ProjectOperator' } } }],
     [/^GET \/logs\/_doc\/1$/, { text: '{"_source":{"big":12345678901234567890,"f":1.0}}' }],
+    [/^GET \/logs\/_search$/, { json: Array.from({ length: 9_000 }, (_, n) => `😀 no. ${n}`) }],
     [/^GET \/proxy$/, { status: 502, text: '<h1>Bad gateway</h1>', type: 'text/html' }],
     [/^(PUT|DELETE) /, { json: { acknowledged: true } }],
   ])
@@ -101,6 +102,17 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   await response.getByText('"big": 12345678901234567890').waitFor()
   await expect.poll(() => response.textContent()).toContain('"f": 1.0')
 
+  await path.fill('/logs/_search') // which comes in pieces
+  await path.press('Enter')
+  await response.getByText('"😀 no. 0"').waitFor()
+  const shown = response.locator('pre').first().locator('..')
+  await expect
+    .poll(async () => {
+      await shown.evaluate((box) => box.scrollTo(0, box.scrollHeight))
+      return (await shown.textContent())?.match(/😀 no\. \d+"/g)?.length
+    })
+    .toBe(9_000)
+
   await path.fill('proxy')
   await path.press('Enter')
   await response.getByText('<h1>Bad gateway</h1>').waitFor()
@@ -120,16 +132,28 @@ test('the console shows what came, digit for digit, and asks before it destroys'
   cluster.answers.unshift([/^DELETE/, { json: { acknowledged: true }, stalls: true }])
   await path.press('Enter')
   await page.getByRole('dialog').getByRole('button', { name: 'Send request' }).click()
-  await page.getByRole('dialog').waitFor({ state: 'detached' }) // it has a Cancel of its own
+  await page.getByRole('dialog').waitFor({ state: 'detached' }) // the dialog has a Cancel button too
   await button('Cancel').click()
   await alert('Request cancelled. The cluster may still carry it out.')
 
   await button('Edit mode — writes enabled. Click to lock.').click()
   await path.press('Enter')
-  await alert('Safe mode — turn on edit mode')
+  await alert('Turn on edit mode')
   expect(cluster.asked.filter(({ method }) => method === 'DELETE')).toHaveLength(2)
 
   await button('Saved queries and history').click()
+  const entry = (name: string) => page.getByRole('menuitem', { name, exact: true })
+  await entry('Save current query…').click()
+  await page.getByLabel('Query name').fill('Mine')
+  await page.keyboard.press('Enter')
+  await entry('Delete saved query Mine').click()
+  await page.keyboard.press('Enter') // keeps it: the safe answer has the focus
+  await entry('Delete saved query Mine').click()
+  await entry('Delete').click()
+  await page.getByText('No saved queries').waitFor()
+  await entry('Clear').click()
+  await page.getByText('Clear the history of every OpenSearch view?').waitFor()
+  await page.keyboard.press('Enter')
   await page.getByRole('menuitem', { name: 'GET proxy' }).click()
   await expect.poll(() => path.inputValue()).toBe('proxy')
 })

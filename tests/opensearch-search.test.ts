@@ -54,7 +54,7 @@ beforeAll(async () => {
 })
 afterAll(() => app.quit())
 
-// What one test puts in front is no answer to the next.
+// Removes the answers that the test before has added.
 beforeEach(() => void cluster.answers.splice(0, cluster.answers.length - USUAL_ANSWERS))
 
 const hits = () => app.page.getByRole('grid', { name: 'Search hits' })
@@ -136,7 +136,8 @@ test('deletes what the query matches, which may be more than the search shows', 
   const { page } = app
   await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await page.getByRole('tab', { name: 'DSL' }).click()
-  // Before it stands a plain text field, which takes keys but no made-up paste.
+  // Until the editor is there, a plain text field takes its place. It takes keys, but not the pasted text
+  // of a test.
   const editor = page.locator('.monaco-editor').getByLabel('Query DSL')
   const query = `{"term":{"big":${LONG_ID}}}`
   await editor.press('Control+a')
@@ -157,7 +158,7 @@ test('deletes what the query matches, which may be more than the search shows', 
     .toBe(true)
   await page.keyboard.type('logs')
   await page.keyboard.press('Enter')
-  // By now there are others.
+  // Meanwhile the query matches more documents, so the dialog asks again.
   await dialog.getByText('5,000 documents in logs match the current query').waitFor()
   expect(cluster.lastAsked(/_delete_by_query/)).toBeUndefined()
   await page.keyboard.type('logs')
@@ -248,5 +249,10 @@ test('in presentation mode copies are masked, and a document is revealed before 
   await page.keyboard.press('Control+Enter')
   await dialog.waitFor({ state: 'detached' })
   expect(JSON.parse(cluster.lastAsked(/^PUT/)!.body)).toEqual(_source)
+
+  const reason = 'failed to parse date field [ada@x.org] with format [epoch_millis]'
+  cluster.answers.unshift([/_search$/, { status: 400, json: { error: { reason } } }])
+  await button('Run').click()
+  await page.getByText('date field [***] with format').waitFor()
   await page.keyboard.press('Control+Shift+M')
 })

@@ -36,7 +36,7 @@ function copySources(folder: string): void {
   for (const file of files) if (existsSync(file)) cpSync(file, join(folder, file))
 }
 
-/** With a saved connection that opens by itself. */
+/** Creates a data folder with a saved connection that opens by itself. */
 function prepareDataFolder(): string {
   const dataFolder = newDataFolder()
   const file = join(dataFolder, 'shop.db')
@@ -67,7 +67,7 @@ function answered(dataFolder: string): unknown[] {
   }
 }
 
-/** Its window is there and connected. */
+/** Waits until the window is there and connected. */
 async function opened(): Promise<void> {
   await expect
     .poll(() => onDisplay('getactivewindow', 'getwindowname').catch(() => ''))

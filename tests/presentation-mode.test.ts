@@ -39,7 +39,7 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
   await cell(1, 1).click()
   await page.keyboard.press('Control+c')
   await cell(1, 2).click()
-  await page.keyboard.press('Control+v') // dots would be saved in place of the address
+  await page.keyboard.press('Control+v') // this must not save the mask in place of the address
   await page.getByText('A copied cell is masked in presentation mode.').first().waitFor()
   await cell(1, 1).click()
   await page.keyboard.press('Control+d')

@@ -36,7 +36,7 @@ test('the login for sentinels is never shown or stored with the host', async () 
   }
   expect(texts.filter((text) => text.includes(password))).toEqual([])
 
-  // With the stored login.
+  // The saved connection logs in to the sentinels with the stored login.
   await page.evaluate((id) => ketrel.vault.connectById(id), saved[0]!.id)
   expect(await overview()).toMatchObject({ mode: 'sentinel' })
 })

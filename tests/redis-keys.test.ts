@@ -94,6 +94,12 @@ async function changeEveryType() {
   await fillIn('Score', '2.5')
   await page.keyboard.press('Enter')
   await cell('2.5').waitFor()
+  await button('Add member').click()
+  await fillIn('Member', 'maren')
+  await fillIn('Score', '7')
+  await page.keyboard.press('Enter')
+  await page.getByText('it is there already, as “2.5”').waitFor()
+  await page.keyboard.press('Escape')
 
   await keyRow('shop:stream').click()
   await button('Add entry').click()
@@ -239,7 +245,7 @@ test('a key that expired or changed under an open dialog is not written over', a
   await button('Save').click()
   await page.getByText('has changed this to “Augusta”').waitFor()
   expect(await redis.hget('user', 'name')).toBe('Augusta')
-  await button('Save').click() // knowing that
+  await button('Save').click() // the user now knows of the other change
   await cell('Ada L.').waitFor()
   expect(await redis.hgetall('user')).toEqual({ name: 'Ada L.' })
 

@@ -64,6 +64,13 @@ test('a command line that asks before it destroys, and ends what waits', async (
   await page.keyboard.press('Enter')
   await dialog().getByRole('button', { name: 'Run' }).click()
   await expect.poll(() => redis.dbsize()).toBe(0)
+
+  await field('Redis command').fill('SET half "typed')
+  await openTool('Slowlog')
+  await app.quit()
+  app = await startApplication(app.dataFolder)
+  await openTool('redis-cli')
+  await expect.poll(() => field('Redis command').inputValue()).toBe('SET half "typed')
 })
 
 test('a large keyspace is weighed, and a long analysis can be stopped', async () => {
@@ -158,8 +165,14 @@ test('clients, settings and passwords of a server', async () => {
   expect(await page.content()).not.toContain(servers.redis.password)
   await button('Show passwords').click()
   await cell(servers.redis.password).waitFor()
-  await page.keyboard.press('Control+Shift+m') // now others are looking
+  await page.keyboard.press('Control+Shift+m') // presentation mode hides the passwords
   await cell(servers.redis.password).waitFor({ state: 'hidden' })
+  await openTool('redis-cli')
+  await page.keyboard.type('CONFIG GET requirepass')
+  await page.keyboard.press('Enter')
+  const details = page.getByRole('complementary', { name: 'Right sidebar' })
+  await details.getByText('•••').waitFor()
+  expect(await page.content()).not.toContain(servers.redis.password)
   await page.keyboard.press('Control+Shift+m')
 
   await redis.config('SET', 'notify-keyspace-events', '')

@@ -134,7 +134,7 @@ test('blanks and line breaks can be seen, and a huge value opens by its beginnin
   await value.getByRole('button', { name: '2,950,000 more chars' }).click()
   await value.getByRole('button', { name: '2,800,000 more chars' }).waitFor()
 
-  // Who leaves the value for the editor stays there.
+  // When the user clicks from the value into the editor, the focus stays there.
   await page.locator('.monaco-editor .view-lines').click()
   await value.waitFor({ state: 'detached' })
   await page.evaluate(() => new Promise(requestAnimationFrame))

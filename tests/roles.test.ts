@@ -93,7 +93,7 @@ test('no stray key or press costs what is staged', async () => {
   await page.getByRole('button', { name: 'Discard' }).click()
   await editor().waitFor({ state: 'detached' })
 
-  // What was taken back is nothing to ask about.
+  // After a change was taken back, closing asks nothing.
   await choose('roles and')
   await button('New role').click()
   await page.keyboard.type('x')
@@ -132,7 +132,7 @@ test('what another role granted is not called revoked', async () => {
     .waitFor()
 })
 
-test('when the worker dies on the way, the user reads how much was applied', async () => {
+test('when it is cancelled or the worker dies on the way, the user reads how much was applied', async () => {
   const { page } = app
   const other = new pg.Client({ ...servers.postgres18, database })
   await other.connect()
@@ -142,6 +142,13 @@ test('when the worker dies on the way, the user reads how much was applied', asy
   await editor().getByLabel('Connections').fill('3')
   await button('Apply').click()
   const waiting = `SELECT FROM pg_stat_activity WHERE datname = current_database() AND wait_event_type = 'Lock'`
+  await expect.poll(() => onServer(waiting)).toHaveLength(1)
+  await app.pressKeys('ctrl+period')
+  await editor()
+    .getByText(/user request.*1 of 2 statements were applied/)
+    .waitFor()
+  await editor().getByLabel('Connections').fill('4')
+  await button('Apply').click()
   await expect.poll(() => onServer(waiting)).toHaveLength(1)
   const worker = execFileSync('pgrep', ['-P', `${app.process.pid}`, '-f', 'ketrel-db-worker'])
   process.kill(Number(worker), 'SIGKILL')

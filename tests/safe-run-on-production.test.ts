@@ -96,7 +96,7 @@ test('a connection lost during the review saves nothing, and says so', async () 
   expect(await stored()).toBe(0)
 })
 
-/** Also once the connection is back, which the next run needs. */
+/** Waits for the message, and for the connection to be back. The message must still be there then. */
 async function expectUnknownOutcome(): Promise<void> {
   await review().getByText('Outcome unknown').waitFor()
   await app.page.getByRole('button', { name: 'Safe Run', exact: true, disabled: false }).waitFor()

@@ -101,7 +101,7 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   const screen = await shellScreen(page)
   await button(/^Snippets/).click()
   await button('Export your snippets (JSON)').click()
-  await expect.poll(screen.focused).toMatch(/^textbox.*Name/) // with the name it is to have
+  await expect.poll(screen.focused).toMatch(/^textbox.*Name/) // the focus is on the field for the file's name
   await screen.press('Enter')
   await page.getByText('Exported 1 snippet').waitFor()
   await button('Delete Answer').click()
@@ -122,7 +122,7 @@ test('a selection becomes a snippet, which goes out to a file and comes back', a
   await page.keyboard.press('Escape')
   await editing.waitFor({ state: 'detached' })
 
-  // Its place is selected, so that typing fills it in.
+  // The snippet's placeholder is selected, so that typing replaces it.
   await editor().click()
   await page.keyboard.press('Control+a')
   await button('Answer s4aa').click()

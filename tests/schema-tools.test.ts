@@ -89,6 +89,12 @@ test('a diagram opens tables, and keeps its cards where they were put', async ()
   const moved = [before[0]! + 30, before[1]! + 100]
   expect(await place()).toEqual(moved)
 
+  await card.hover()
+  await page.mouse.down()
+  await card.dispatchEvent('pointercancel') // as when the system takes the pointer away
+  await page.mouse.up()
+  expect(await place()).toEqual(moved) // no table was opened
+
   await card.click()
   await expect.poll(activeTab).toContain('orders')
   await choose('show diagram')

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startApplication, type RunningApplication } from './support/application'
+import { shellScreen } from './support/shell-screen'
 
 let app: RunningApplication
 
@@ -39,7 +40,7 @@ test('choices take effect at once', async () => {
   const font = await app.page.locator('body').evaluate((body) => getComputedStyle(body).fontFamily)
   expect(font).toMatch(/^"?Outfit/)
 
-  // A search shows the first section that it finds, and gives way to the chosen one.
+  // A search first shows the first section with a match. Choosing another section ends it.
   const search = app.page.getByRole('searchbox', { name: 'Search settings' })
   await search.fill(' CSV ')
   await box('Alternate row colours').click()
@@ -106,6 +107,11 @@ test('what cannot be stored is not shown as chosen, and the reason stands below 
     await app.page.keyboard.press('Control+/')
     const dialog = app.page.getByRole('dialog')
     await dialog.waitFor()
+    expect(await toasts.textContent()).toBe('') // it stays in the bar, and covers nothing of the dialog
+    const screen = await shellScreen(app.page)
+    await screen.click('menuitem View')
+    await screen.click('menuitem Toggle Sidebar')
+    await toasts.getByText('The disk is full.').waitFor()
     await toasts.locator('button').click()
     await expect.poll(() => toasts.textContent()).toBe('')
     expect(await dialog.getAttribute('data-state')).toBe('open') // to dismiss one closes nothing else

@@ -39,7 +39,7 @@ test('several files are found by path, letters and type, and opened with the key
   await app.page.keyboard.type('~/Documents/ex')
   await screen.shows('option exports/')
   await screen.press('Tab', 'Enter')
-  await expect.poll(files).toHaveLength(3) // the draft too, but not what is no data
+  await expect.poll(files).toHaveLength(3) // the hidden draft counts, but files of other types do not
   await screen.press('Control+h')
   await expect.poll(files).toHaveLength(2)
   await screen.press('i', 'Shift+ArrowDown', 'Shift+ArrowUp', 'Control+a')
@@ -113,7 +113,7 @@ test.each([
 ] as const)('keys that are quicker than the disk: %s %s', async (kind, keys, outcome) => {
   const id = --lastId
   const folder = exportsFolder
-  app.process.kill('SIGSTOP') // it is who reads the disk
+  app.process.kill('SIGSTOP') // the application reads the disk, so no answer comes while it is stopped
   try {
     await screen.tell(
       kind === 'save'

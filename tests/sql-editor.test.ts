@@ -61,7 +61,7 @@ test('a join is completed from its foreign key, and runs with one key', async ()
 test('held keys go on typing, and run a statement once', async () => {
   const { keyboard } = app.page
   const hold = async (key: string) => {
-    for (let time = 0; time < 5; time++) await keyboard.down(key) // the browser tells repeats by themselves
+    for (let time = 0; time < 5; time++) await keyboard.down(key) // a repeated `down` counts as a held key
     await keyboard.up(key)
   }
   await write('insert into orders values (8, 1, 1) -- ')
@@ -93,7 +93,7 @@ test('a new line is a new line for who types without looking at the suggestions'
     if (index === 0) await suggestion('now').waitFor()
     await page.keyboard.press('Enter')
   }
-  // Tab takes what Enter leaves, and so does Enter once an arrow has chosen.
+  // Tab always takes the suggestion. Enter does so only after an arrow key has chosen it.
   await page.keyboard.type('select coale')
   await suggestion('coalesce').waitFor()
   await page.keyboard.press('Tab')
@@ -163,7 +163,7 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await page.keyboard.press('Enter')
   await page.getByText('Running query…').waitFor()
   await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
-  await page.keyboard.press('Control+.') // the editor has it again
+  await page.keyboard.press('Control+.') // the focus is back in the editor
   await page.getByRole('heading', { name: 'Query cancelled' }).waitFor()
 
   // The open bar leaves the keys to the editor while another variable is typed.

@@ -69,7 +69,7 @@ test('statements of the user are recorded, with their rows or their error', asyn
   expect(await refusal('SELECT * FROM nothing')).toContain('relation "nothing" does not exist')
   await app.page.evaluate(async () => {
     await ketrel.query.run('SELECT 1', undefined, { internal: true })
-    // The page writes the value into such a statement and sends it again.
+    // The server refuses this one. The page then puts the value into the text and sends it again.
     await ketrel.query.run('SELECT $1 IS NULL', [null]).catch(() => {})
     await ketrel.query.sideband('SELECT 2')
   })

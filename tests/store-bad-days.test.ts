@@ -95,7 +95,7 @@ test('a full disk costs no stored text, and closing names what could not be stor
   await app.page.keyboard.type('select 43')
   await vi.waitFor(() => expect(readTabs()).toMatch(/select 42.*select 43|select 43.*select 42/s))
   await app.quit()
-  rmSync(join(folder, 'window/Default/Local Storage'), { recursive: true }) // as the browser does then
+  rmSync(join(folder, 'window/Default/Local Storage'), { recursive: true }) // as on a full disk
 
   app = await startApplication(folder)
   await expect.poll(() => editor().innerText()).toMatch(/select\s42/)
@@ -121,7 +121,7 @@ test('a full disk costs no stored text, and closing names what could not be stor
   }
 })
 
-/** One that comes before the page. Enter gives its safe answer. */
+/** Answers a question that comes before the workbench. Enter chooses the safe answer. */
 async function answerFirstQuestion(dataFolder: string, words: string): Promise<void> {
   const portFile = join(dataFolder, 'window', 'DevToolsActivePort')
   const browser = await vi.waitFor(

@@ -1,5 +1,6 @@
-// All that a model is sent, on each kind of server and with each consent given and refused. The model is scripted and asks for
-// whatever it can; the data are real, and each kind of them has words that are found nowhere else.
+// All that a model is sent, on each kind of server and with each consent given and refused. The model is
+// scripted and asks for whatever it can; the data are real, and each kind of them has words that are found
+// nowhere else.
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -21,28 +22,29 @@ const folder = mkdtempSync(join(tmpdir(), 'ketrel-sends-'))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 const TABLE = 'members (id int, nickname varchar(20), password varchar(20))'
+const VIEW = 'CREATE VIEW guests AS SELECT id, nickname, password AS remark FROM members'
 const ROW = "INSERT INTO members VALUES (1, 'Zyxada', 'hunter2')"
 const TYPED = `SELECT id FROM members WHERE "password" = 'hunter2' AND id = 4711`
 
 const engines: Record<string, () => Promise<ConnectionConfig>> = {
   async PostgreSQL() {
     const database = await createPostgresDatabase('postgres18')
-    await runOnPostgres('postgres18', database, `CREATE TABLE ${TABLE}; ${ROW}`)
+    await runOnPostgres('postgres18', database, `CREATE TABLE ${TABLE}; ${ROW}; ${VIEW}`)
     return postgresConfig('postgres18', database)
   },
   async MariaDB() {
     const database = await createMariaDbDatabase()
-    await runOnMariaDb(database, `CREATE TABLE ${TABLE}`, ROW)
+    await runOnMariaDb(database, `CREATE TABLE ${TABLE}`, ROW, VIEW)
     return mysqlConfig(database)
   },
   async ClickHouse() {
     const database = await createClickhouseDatabase()
-    await runOnClickhouse(database, `CREATE TABLE ${TABLE} ENGINE = Memory`, ROW)
+    await runOnClickhouse(database, `CREATE TABLE ${TABLE} ENGINE = Memory`, ROW, VIEW)
     return clickhouseConfig(database)
   },
   async SQLite() {
     const file = join(folder, 'members.db')
-    new Database(file).exec(`CREATE TABLE ${TABLE}; ${ROW}`).close()
+    new Database(file).exec(`CREATE TABLE ${TABLE}; ${ROW}; ${VIEW}`).close()
     return fileConfig('sqlite', file)
   },
   async Redis() {
@@ -129,7 +131,7 @@ async function record(
     await page.keyboard.insertText(TYPED)
   }
 
-  const read = reads[engine] ?? call('query_database', { sql: 'SELECT * FROM members' })
+  const read = reads[engine] ?? call('query_database', { sql: 'SELECT * FROM guests' })
   const run = call('run_query', { sql: 'SELECT * FROM members' })
   model.requests.length = 0
   model.answers.splice(

@@ -22,7 +22,9 @@ beforeAll(async () => {
   mkdirSync(join(shared, 'queries', 'reports'), { recursive: true })
   const { host, port } = servers.postgres18
   const shop = { id: 'shop', name: 'Shop', host, port, database, user: 'postgres', tag: 'staging' }
-  write('connections.json', JSON.stringify({ version: 1, connections: [shop] }))
+  const bootstrapSql = 'SET search_path = old;\nSELECT load_archive()'
+  const gone = { ...shop, id: 'gone', name: 'Archive', host: 'archive.invalid', bootstrapSql }
+  write('connections.json', JSON.stringify({ version: 1, connections: [shop, gone] }))
   write('queries/reports/visits.sql', '-- ketrel:query\n-- name: Visits\n\nselect 1 as first')
   const snippet = { name: 'Best days', prefix: 'best', body: 'select max(visitors) from visits' }
   write('snippets.json', JSON.stringify({ version: 1, snippets: [snippet] }))
@@ -45,7 +47,7 @@ const item = (name: string) => app.page.getByRole('treeitem', { name, exact: tru
 const editor = () => app.page.locator('.monaco-editor .view-lines')
 const editorText = async () => (await editor().innerText()).replace(/\s+/g, ' ')
 
-/** Without a connection of one's own, a start shows the form for one. */
+/** Closes the form for a new connection, which is open at the start if none is saved. */
 async function leaveForm() {
   await app.page
     .getByRole('button', { name: /^Close|^Cancel/ })
@@ -65,6 +67,15 @@ test('a folder brings its connections, and each person their own password', asyn
   await page.keyboard.type(join(home, 'shop-team'))
   await screen.press('Enter')
   await screen.click('button Choose folder')
+  await page.keyboard.press('Control+Shift+m') // others may be looking
+  await page.getByRole('button', { name: /^Archive/ }).click()
+  await screen.click('button Run and connect') // once it has shown the SQL
+  await page.getByRole('textbox', { name: 'Password' }).fill('any')
+  await page.keyboard.press('Enter')
+  await page.getByText('There is no address for the name “•••”.').waitFor()
+  expect(await page.content()).not.toContain('archive.invalid')
+  await page.keyboard.press('Control+Shift+m')
+
   await connectToShop()
   await page.getByRole('textbox', { name: 'Password' }).fill('wrong')
   await page.keyboard.press('Enter')
@@ -72,6 +83,7 @@ test('a folder brings its connections, and each person their own password', asyn
   await page.getByRole('textbox', { name: 'Password' }).fill(servers.postgres18.password)
   await page.keyboard.press('Enter')
   await item('Visits').waitFor()
+  await page.getByRole('treeitem', { name: /^Shop .*Staging$/ }).waitFor()
   await expect.poll(() => page.getByRole('banner').innerText()).toContain('Staging')
   expect(read('connections.json')).not.toContain(servers.postgres18.password)
 })
@@ -116,7 +128,7 @@ test('new queries are shared, and shared snippets are at hand', async () => {
   expect(read('queries/reports/daily/best-day.sql')).toContain('-- connection: shop')
 
   await item('Best day').hover()
-  await button('Delete Best day').dblclick() // which asks, and does not answer as well
+  await button('Delete Best day').dblclick() // the first click asks, and the second must not confirm
   await button('Delete file?').click()
   await item('Best day').waitFor({ state: 'detached' })
 })

@@ -15,7 +15,7 @@ test('every channel that the page may send on has exactly one method', () => {
   const methods = Object.values(bridgeMethods).flatMap((family) => Object.values(family))
   const served = methods.map(({ channel }: { channel: string }) => channel)
   const pushedOnly = new Set<string>(eventChannels)
-  pushedOnly.delete(IpcChannel.UpdateStatus) // a request too
+  pushedOnly.delete(IpcChannel.UpdateStatus) // it is also the channel of a request
   const named = [IpcChannel, McpChannel, SupportChannel, WorkspaceChannel]
     .flatMap((table): string[] => Object.values(table))
     .filter((channel) => channel !== IpcChannel.DataFileDrop && !pushedOnly.has(channel))

@@ -134,7 +134,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     process.exit(0)
   }
 
-  /** In order, or the next start would speak of a crash. */
+  /** Runs the quit handlers and ends. Without them, the next start would report a crash. */
   async function endWithoutWindow(error: Error): Promise<void> {
     log.error('[ketrel]', error.message)
     leaving = true
@@ -197,7 +197,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     quit: () => void quit({ force: false }),
     exitNow: (status) => process.exit(status),
     startAgain: async (program) => {
-      lock.release() // the new one may be faster than our end
+      lock.release() // the new process may be there before this one has ended
       const [command, ...args] = program
         ? [program]
         : [process.execPath, ...process.execArgv, facts.programPath] // what we were to open is open
@@ -207,7 +207,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   return shell
 }
 
-/** Also to another disk. */
+/** Moves a file, also to another disk. */
 function moveFile(from: string, to: string): void {
   try {
     renameSync(from, to)

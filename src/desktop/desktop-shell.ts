@@ -11,7 +11,7 @@ export interface DesktopShell {
   readonly keychain: Keychain
   readonly system: SystemActions
 
-  /** Before the claim: where everything of this profile is kept. */
+  /** Sets the folder for everything of this profile. To be called before `claimDataFolder`. */
   useDataFolder(path: string): void
   /** The instance lock of the data folder, at once; false when another process holds it. */
   claimDataFolder(): boolean
@@ -37,7 +37,7 @@ export interface DesktopShell {
   /** Handlers run in the order added, once, when the application quits. */
   onQuit(handler: () => void | Promise<void>): void
 
-  /** Through the close guard of the window, then the quit handlers, then the end. */
+  /** Asks the window's close guard, runs the quit handlers and ends. */
   quit(): void
   /** Ends at once and runs no handler. */
   exitNow(status: number): never
@@ -70,7 +70,7 @@ export interface ShellFacts {
 export interface PageSender {
   readonly url: string
   readonly window: ShellWindow
-  /** Parts of a result that the answer will not carry again. */
+  /** Sends parts of a result before the answer, which then leaves them out. */
   readonly sendRowsAhead: SendRowsAhead
 }
 
@@ -161,7 +161,10 @@ export interface Keychain {
   readonly backend: string
   encrypt(text: string): Uint8Array
   decrypt(bytes: Uint8Array): string
-  /** Encrypted before there was a keyring: doing it again protects the text better. */
+  /**
+   * Whether the text was encrypted without a keyring, although there is one now. Encrypting it again
+   * protects it better.
+   */
   isWeak(bytes: Uint8Array): boolean
 }
 

@@ -19,7 +19,7 @@ import type { MainWindow } from './window/main-window'
 import type { RecentWorkspaces } from './workspace/recent-workspaces'
 import type { WorkspaceService } from './workspace/workspace-service'
 
-/** Nobody hears it while no window is open. */
+/** Sends an event to the page. It is lost while no window is open. */
 export type PushToPage = <Channel extends EventChannel>(
   channel: Channel,
   ...payload: EventPayloads[Channel]

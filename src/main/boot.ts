@@ -49,10 +49,10 @@ const builtFolder = dirname(fileURLToPath(import.meta.url))
 
 const SESSION_END_MS = 3_000
 
-/** Once the shell is ready. */
+/** Starts the application. Called once, when the shell is ready. */
 export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   const worker = new WorkerSupervisor((entry) => shell.startHelper(entry, 'ketrel-db-worker'))
-  const workerReady = worker.start(join(builtFolder, 'worker.js')) // takes its time, so it comes first
+  const workerReady = worker.start(join(builtFolder, 'worker.js')) // starts early, as it takes a while
   workerReady.catch(() => {}) // awaited below
   const recovery = beginRecovery(shell)
   const { facts } = shell
@@ -197,7 +197,10 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   shell.onQuit(() => app.updater.installAtQuit()) // the last one: it replaces what the others use
 }
 
-/** The first to quit as well: what is lost after that was given up. */
+/**
+ * Starts the recovery of unsaved work. It is also the first to end at quit: what is lost
+ * after that, the user has given up.
+ */
 function beginRecovery(shell: DesktopShell): RecoveryRuntime {
   const { dataFolder, appVersion: version } = shell.facts
   const recovery = new RecoveryRuntime(dataFolder, (message) => logger.warn('[ketrel]', message))
@@ -217,7 +220,7 @@ function beginRecovery(shell: DesktopShell): RecoveryRuntime {
   return recovery
 }
 
-/** Who starts Ketrel from a desktop sees no terminal, and has to learn where the data lies. */
+/** Opens the store, or says in a dialog why it cannot: who starts Ketrel from a desktop sees no terminal. */
 async function openStoreOrTell(shell: DesktopShell): Promise<Store> {
   try {
     return openStore(shell)
@@ -247,7 +250,10 @@ function forwardEvent(
   }
 }
 
-/** After an update. The folder may be gone by now, which its own screen says when it is opened again. */
+/**
+ * Opens the workspace again that was open before an update. If its folder is gone, the
+ * workspace screen says so later.
+ */
 function reopenWorkspace(service: WorkspaceService, recent: RecentWorkspaces, root: string): void {
   if (!recent.has(root)) return
   try {

@@ -44,7 +44,7 @@ async function start(): Promise<void> {
   await bootMainProcess(shell)
 }
 
-/** Whether the running application is about to open what this launch was started for. */
+/** Whether this launch asks to open something, which the application that already runs will do. */
 async function handsOnRequest(): Promise<boolean> {
   const { launchRequests } = await import('./launch/launch-requests')
   return launchRequests(process.argv.slice(2)).length > 0

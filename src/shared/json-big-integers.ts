@@ -24,7 +24,7 @@ export function replaceBigInts(
   return replaceNumbers(json, isRounded, write)
 }
 
-/** Also undefined when nothing was replaced, and fails on a text that is no JSON. */
+/** Replaces the numbers for which `isMeant` is true. Undefined when there is none; fails on a text that is no JSON. */
 export function replaceNumbers(
   json: string,
   isMeant: (number: string) => boolean,

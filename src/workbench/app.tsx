@@ -11,7 +11,7 @@ import { TooltipLayer } from './ui/tooltip-layer'
 import { UpdateToasts } from './shell/update-toasts'
 
 export function App() {
-  useEffect(listenToApplication, []) // first, so that nothing is missed that the launch sets off
+  useEffect(listenToApplication, []) // comes first, to miss no event that the launch causes
   useLaunch()
   return (
     <ErrorBoundary>

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { usualLongTexts } from '../../tests/support/long-texts'
 import { pageTextReaders } from '../../tests/support/page-text-readers'
 
-// Nothing here measures time: what follows a text to its end from each of its places takes hours for a megabyte.
+// No clock is needed: a reader that goes to the end of the text from each place would take hours.
 test.each(Object.entries(pageTextReaders))('no text of a megabyte stops us to %s', (_, read) => {
   for (const [piece, text] of usualLongTexts) expect(() => read(text), piece).not.toThrow()
 })

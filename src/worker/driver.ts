@@ -5,14 +5,17 @@ import type { ConnectionConfig } from '../shared/connections/connection-config'
 import type { EditBatchAnswer, EditConflict } from '../shared/edits/edit-batch'
 import type { Pooling } from '../shared/connections/pooling'
 import type { TxnState } from '../shared/history/txn-state'
+import type { CsvExportOptions } from '../shared/exports/export-job'
 import type { ReadOnlyReader, WorkerRequestOf } from '../shared/protocol/worker-request'
 import type { ColumnMeta, QueryResult, Row } from '../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 
-/** One lives as long as the worker for the open connection; every isolated run makes another. */
+/** The driver of one engine. The open connection keeps the same one; every isolated run makes another. */
 export interface EngineDriver {
-  /** Closes what was open and resolves to the server's version. Load heavy packages here. */
-  /** The signal gives the connect up, where a server is asked. */
+  /**
+   * Closes what was open and resolves to the server's version. Load heavy packages here. The signal ends a
+   * connect that waits for a server.
+   */
   connect(
     config: ConnectionConfig,
     statementTimeoutMs?: number,
@@ -22,7 +25,7 @@ export interface EngineDriver {
   readonly pooling?: Pooling | undefined
   /** Closes every session. Never fails. */
   disconnect(): Promise<void>
-  /** Only where a connection test shows one; null when it cannot be read. */
+  /** The cluster's health for a connection test, on engines that have one; null when it cannot be read. */
   clusterStatus?(): Promise<string | null>
 }
 
@@ -45,8 +48,15 @@ export interface SqlEngineDriver extends EngineDriver {
   /** Exactly one statement that cannot write. */
   aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult>
   explain(sql: string, analyze: boolean, params?: unknown[]): Promise<QueryResult>
-  /** Uncapped. The first batch comes even without rows, since it tells the columns. */
-  streamQueryForExport(sql: string, params?: unknown[]): AsyncIterable<ExportBatch>
+  /**
+   * Yields all rows of a query. The first batch comes even without rows, since it holds the columns. With
+   * `csv`, an engine may write the file's lines itself, exactly as the export would.
+   */
+  streamQueryForExport(
+    sql: string,
+    params?: unknown[],
+    csv?: CsvExportOptions,
+  ): AsyncIterable<ExportBatch>
 
   /** False when nothing was running; throws a CancelFailedError when the engine did not confirm. */
   cancelQuery(): Promise<boolean>
@@ -73,7 +83,7 @@ export interface QueryOptions {
   readonly fullNames?: boolean | undefined
   /** A change of a structure, which the user's time limit does not end, on MySQL and SQLite. */
   readonly isUnlimited?: boolean | undefined
-  /** Hears, where the engine can tell, which rows the result has so far: always all of them. */
+  /** Called while rows arrive, on engines that can, each time with all rows so far. */
   readonly onRows?: ((rows: readonly Row[]) => void) | undefined
 }
 
@@ -93,6 +103,13 @@ export interface SidebandOptions {
 export interface ExportBatch {
   readonly columns: ColumnMeta[]
   readonly rows: Row[]
+  readonly written?: WrittenRows | undefined // in place of `rows`
+}
+
+/** Rows that are already encoded for the file. */
+export interface WrittenRows {
+  readonly rowCount: number
+  readonly pieces: readonly Buffer[]
 }
 
 /** One staged edit, with $1, $2, … for every engine. */

@@ -10,7 +10,7 @@ import type { GridEdit } from './driver'
 import { serverErrorText } from './message-with-detail'
 import { TRANSACTION_ABORTED } from './statement-refusals'
 
-/** What a statement did: the rows that it changed, and those that it gave back. */
+/** What a statement did: the rows that it changed, and those that it returned. */
 export interface RunResult {
   readonly changed: number
   readonly rows: readonly Row[]
@@ -20,7 +20,7 @@ export interface RunResult {
 export interface EditSession {
   /** Runs an edit, one of BEGIN, COMMIT, ROLLBACK and their savepoint forms, or a look at a row. */
   run(sql: string, params?: unknown[]): Promise<RunResult>
-  /** Adds a row and gives back the named columns, where the server tells them. */
+  /** Adds a row and returns the named columns, on servers that can. */
   insertReturning?(sql: string, params: unknown[], columns: string): Promise<RunResult>
   /** Whether changes to a table stay when their transaction is undone. */
   savesAtOnce?(table: NonNullable<GridEdit['table']>): Promise<boolean>
@@ -30,7 +30,10 @@ export interface EditSession {
 
 export type AppliedEdits = EditBatchAnswer & { readonly conflicts: EditConflict[] }
 
-/** In a transaction of the user it stays within a savepoint, and the transaction stays open. */
+/**
+ * Saves the edits in a transaction of their own. If the user has one open, they stay within a savepoint of
+ * it, and it stays open.
+ */
 export async function runEditBatch(
   session: EditSession,
   txnState: TxnState,
@@ -85,7 +88,7 @@ interface Done {
   readonly created: { index: number; values: unknown[] }[]
 }
 
-/** Of a batch that was undone, on tables that cannot undo anything. */
+/** Reports what an undone batch has changed all the same, on tables that cannot undo anything. */
 async function whatRemains(
   { savesAtOnce }: EditSession,
   edits: readonly GridEdit[],
@@ -135,7 +138,7 @@ async function applyEdits(
         : await runEdit(session, edit)
     } catch (error) {
       if (kind === 'insert' && isDuplicateKeyError(error)) {
-        conflicts.push({ index, reason: 'duplicate' })
+        conflicts.push({ index, reason: 'duplicate', message: serverErrorText(error) })
         return // nothing runs after it on PostgreSQL
       }
       const isRefused = error instanceof ReturningRefusedError
@@ -171,7 +174,10 @@ async function runEdit(
   return returning && insertReturning ? insertReturning(sql, params, returning) : run(sql, params)
 }
 
-/** Those whose row nobody else has changed. The batch itself may: by a cascade, or by a trigger. */
+/**
+ * Finds the watched edits whose row is still as it was loaded. This runs before all edits, since those may
+ * change the row themselves, by a cascade or a trigger.
+ */
 async function findWatched({ run }: EditSession, edits: readonly GridEdit[]): Promise<Set<number>> {
   const found = new Set<number>()
   for (const [index, { watch }] of edits.entries()) {
@@ -182,7 +188,10 @@ async function findWatched({ run }: EditSession, edits: readonly GridEdit[]): Pr
   return found
 }
 
-/** For an edit that found no row at first. A row that is gone as wished counts as deleted. */
+/**
+ * Runs an edit that found no row at first, and looks at the row before and after it to see why. A row that
+ * is gone as wished counts as deleted.
+ */
 async function runWatched(
   { run }: EditSession,
   { sql, params = [], kind }: GridEdit,
@@ -196,14 +205,15 @@ async function runWatched(
   const result = await run(sql, params)
   if (result.changed > 0) return result
   const after = await look()
-  // Whatever else a trigger has made of the row is how this table deletes or changes one.
+  // A trigger may have turned the change into another one, such as a mark for deletion. That counts as
+  // done.
   const isKept = after && JSON.stringify(after) === JSON.stringify(before)
   return isKept ? 'kept' : gone
 }
 
 const gone: RunResult = { changed: 1, rows: [] }
 
-/** The server adds the row, but does not give it back: a policy or a rule forbids that. */
+/** Thrown when the server adds the row but does not return it, because a policy or a rule forbids that. */
 export class ReturningRefusedError extends Error {}
 
 class EditError extends Error {

@@ -18,17 +18,12 @@ const newDriver = {
   clickhouse: () => new ClickhouseDriver(),
   opensearch: () => new OpenSearchDriver(),
   redis: () => new RedisDriver(),
-} satisfies { [Engine in ConnectionEngine]?: () => EngineDriver }
+} satisfies Record<ConnectionEngine, () => EngineDriver>
 
-export type Engine = keyof typeof newDriver
-export type DriverOf<Name extends Engine> = ReturnType<(typeof newDriver)[Name]>
+export type DriverOf<Name extends ConnectionEngine> = ReturnType<(typeof newDriver)[Name]>
 
-export function createDriver<Name extends Engine>(engine: Name): DriverOf<Name> {
+export function createDriver<Name extends ConnectionEngine>(engine: Name): DriverOf<Name> {
   return newDriver[engine]() as DriverOf<Name>
-}
-
-export function isKnownEngine(engine: ConnectionEngine): engine is Engine {
-  return Object.hasOwn(newDriver, engine)
 }
 
 export function isSqlDriver(driver: EngineDriver | undefined): driver is SqlEngineDriver {

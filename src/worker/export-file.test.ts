@@ -53,6 +53,27 @@ test('writes all rows of a query, also none, in the format asked for', async () 
   expect(readFileSync(filePath, 'utf8')).toBe('INSERT INTO t ("n") VALUES (1);\n')
 })
 
+test('the lines that come from the wire are those of the rows, letter for letter', async () => {
+  const sql = `SELECT t, t::varchar AS "=a,b", length(t), t = '' AS b, nullif(t, '') AS n, length(t)::oid,
+      ARRAY[t, NULL] AS list, t::bytea AS bytes, to_jsonb(t) AS text, jsonb_build_object(1.10, t) AS document,
+      -length(t) / 3.0 AS fraction, length(t) * 1e20::float8 AS large, date '2024-02-29' AS day
+    FROM unnest(ARRAY['', 'a', '"', 'b''c"d', ',', ';', E'\\t', E'a\\r\\nb', '=1+1', '-1.5e3', '- 1', '@é', '+',
+      '\uFEFFé 😀', 'NULL', repeat('x', 500), repeat('x', 501), repeat('é"', 9000)]) t`
+  const { columns, rows } = await worker.query(sql)
+  const usual = { header: true, nullAs: 'empty', lineEnding: 'crlf' } as const
+  for (const csv of [
+    { ...usual, delimiter: ',', quote: '"' },
+    { ...usual, delimiter: ';', quote: "'", nullAs: 'NULL', lineEnding: 'lf', formulaGuard: false },
+    { ...usual, delimiter: '\t', quote: '"', header: false },
+  ] as const) {
+    await worker.ask('exportQuery', { format: 'csv', filePath, sql, csv })
+    const fromWire = readFileSync(filePath, 'utf8')
+    await worker.ask('exportRows', { format: 'csv', filePath, columns, rows, csv })
+    expect(fromWire).toBe(readFileSync(filePath, 'utf8'))
+    expect(fromWire.length).toBeGreaterThan(100_000)
+  }
+})
+
 test('a failure leaves the file that was there, and nothing else', async () => {
   writeFileSync(filePath, 'old')
   await expect(exportQuery('SELECT nope')).rejects.toThrow('column "nope" does not exist')

@@ -13,7 +13,7 @@ import type {
   ExportFormat,
   ExportProgress,
   InsertRules,
-} from '../shared/jobs/export'
+} from '../shared/exports/export-job'
 import type { ColumnMeta, Row } from '../shared/results/query-result'
 import type { ExportBatch } from './driver'
 
@@ -29,7 +29,7 @@ export interface ExportTarget {
   readonly dialect: SqlDialect
   /** Asked before every batch. */
   readonly isCancelled?: () => boolean
-  /** Told after every batch. */
+  /** Called after every batch. */
   readonly onProgress?: (written: Written) => void
 }
 
@@ -56,7 +56,7 @@ export function writeExportRows(
   columns: ColumnMeta[],
   rows: Row[],
 ): Promise<Written> {
-  return writeExportFile(target, columns, inBatches(rows))
+  return writeExportFile(target, columns, inBatches(columns, rows))
 }
 
 /** Writes what a query streams. When the query fails at once, no file is touched. */
@@ -68,7 +68,7 @@ export async function writeExportFromQueryStream(
   try {
     const first = await batches.next()
     if (first.done) return await writeExportFile(target, [], [])
-    return await writeExportFile(target, first.value.columns, rowsOf(first.value, batches))
+    return await writeExportFile(target, first.value.columns, allOf(first.value, batches))
   } finally {
     await batches.return?.().catch(() => {})
   }
@@ -77,7 +77,7 @@ export async function writeExportFromQueryStream(
 async function writeExportFile(
   { filePath, isCancelled, onProgress, format, ...options }: ExportTarget,
   columns: ColumnMeta[],
-  batches: AsyncIterable<Row[]> | Iterable<Row[]>,
+  batches: AsyncIterable<ExportBatch> | Iterable<ExportBatch>,
 ): Promise<Written> {
   const partialPath = `${filePath}.${process.pid}-${Date.now()}.partial`
   const file = new PartialFile(partialPath)
@@ -86,11 +86,12 @@ async function writeExportFile(
     const streamer = createExportStreamer(format, columns, (text) => file.add(text), options)
     streamer.begin()
     await file.flush()
-    for await (const rows of batches) {
+    for await (const { rows, written } of batches) {
       if (isCancelled?.()) throw new ExportCancelledError()
-      streamer.writeRows(rows)
+      if (written) file.addBytes(written.pieces)
+      else streamer.writeRows(rows)
       await file.flush()
-      rowCount += rows.length
+      rowCount += written?.rowCount ?? rows.length
       onProgress?.({ rowCount, bytesWritten: file.bytesWritten })
     }
     streamer.end()
@@ -126,6 +127,14 @@ class PartialFile {
       this.#filling = Buffer.allocUnsafeSlow(Math.max(BUFFER_BYTES, mostBytes))
     }
     this.#filled += this.#filling.write(text, this.#filled)
+  }
+
+  addBytes(pieces: readonly Buffer[]): void {
+    this.#finishBuffer()
+    for (const bytes of pieces) {
+      this.#full.push(bytes)
+      this.bytesWritten += bytes.length
+    }
   }
 
   /** Resolves when the disk has kept up, so that the rows of a fast query cannot pile up here. */
@@ -167,16 +176,16 @@ class PartialFile {
   }
 }
 
-function* inBatches(rows: Row[]): Generator<Row[]> {
+function* inBatches(columns: ColumnMeta[], rows: Row[]): Generator<ExportBatch> {
   for (let start = 0; start < rows.length; start += ROWS_PER_BATCH) {
-    yield rows.slice(start, start + ROWS_PER_BATCH)
+    yield { columns, rows: rows.slice(start, start + ROWS_PER_BATCH) }
   }
 }
 
-async function* rowsOf(
+async function* allOf(
   first: ExportBatch,
   rest: AsyncIterator<ExportBatch>,
-): AsyncGenerator<Row[]> {
-  if (first.rows.length > 0) yield first.rows
-  for (let next = await rest.next(); !next.done; next = await rest.next()) yield next.value.rows
+): AsyncGenerator<ExportBatch> {
+  if (first.rows.length > 0 || first.written?.rowCount) yield first
+  for (let next = await rest.next(); !next.done; next = await rest.next()) yield next.value
 }

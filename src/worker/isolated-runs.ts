@@ -7,7 +7,8 @@ import type { ReadOnlyReader } from '../shared/protocol/worker-request'
 import type { QueryResult } from '../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../shared/schema/schema-info'
 import type { EngineDriver, SqlEngineDriver } from './driver'
-import { createDriver, isKnownEngine, isSqlDriver } from './engines'
+import { createDriver, isSqlDriver } from './engines'
+import { readForModel } from './read-for-model'
 import { CANCELLED_BY_USER } from './statement-refusals'
 
 const IS_BEING_CHANGED =
@@ -25,7 +26,7 @@ const running = new Map<string, IsolatedRead>()
 export async function runIsolatedTestConnect(
   config: ConnectionConfig,
 ): Promise<ConnectResult & { clusterStatus?: string | null }> {
-  const driver = newDriver(config)
+  const driver: EngineDriver = createDriver(config.engine)
   try {
     const serverVersion = await driver.connect(config)
     const clusterStatus = await driver.clusterStatus?.().catch(() => null)
@@ -55,7 +56,9 @@ export async function runIsolatedReadOnlyQuery(
   try {
     await run.driver.connect({ ...config, readOnly: true }, timeoutMs)
     if (run.isCancelled) throw new Error(CANCELLED_BY_USER)
-    return await run.driver.aiQuery(sql, undefined, { maxRows, reader })
+    return reader && isSqlEngine(config.engine)
+      ? await readForModel(run.driver, config.engine, { sql, maxRows, reader })
+      : await run.driver.aiQuery(sql, undefined, { maxRows })
   } finally {
     if (running.get(runId) === run) running.delete(runId)
     await run.driver.disconnect().catch(() => {})
@@ -79,12 +82,12 @@ export async function runIsolatedIntrospect(
   }
 }
 
-/** False when there is no such run or nothing of it was running yet; it ends all the same. */
+/** Ends a run and its connection. Resolves to false when there was no statement to cancel. */
 export async function cancelIsolatedRun(runId: string): Promise<boolean> {
   const run = running.get(runId)
   if (!run) return false
   running.delete(runId)
-  run.isCancelled = true // still connecting, it has nothing that a cancel could stop
+  run.isCancelled = true // checked after the connect, since a cancel could not stop anything yet
   try {
     // Where the engine has a side session, that is where the read runs.
     return (await run.driver.cancelQuery()) || (await run.driver.cancelAux())
@@ -94,12 +97,7 @@ export async function cancelIsolatedRun(runId: string): Promise<boolean> {
 }
 
 function newSqlDriver(config: ConnectionConfig, purpose: string): SqlEngineDriver {
-  const driver = isSqlEngine(config.engine) && newDriver(config)
+  const driver = isSqlEngine(config.engine) && createDriver(config.engine)
   if (driver && isSqlDriver(driver)) return driver
   throw new Error(`${purpose} needs a SQL connection, not ${config.engine}.`)
-}
-
-function newDriver({ engine }: ConnectionConfig): EngineDriver {
-  if (!isKnownEngine(engine)) throw new Error(`${engine} connections are not supported`)
-  return createDriver(engine)
 }

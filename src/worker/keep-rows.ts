@@ -12,8 +12,8 @@ import {
 export interface ReadOptions {
   readonly maxRows?: number | undefined
   readonly maxBytes?: number | undefined
-  readonly rowCeiling?: number | undefined // lifts the usual most that `maxRows` can ask for
-  readonly onRows?: ((rows: readonly Row[]) => void) | undefined // with all so far, while there are more
+  readonly rowCeiling?: number | undefined // replaces the usual upper limit of `maxRows`
+  readonly onRows?: ((rows: readonly Row[]) => void) | undefined // called with all rows so far while more are coming
 }
 
 export interface BoundedResult {

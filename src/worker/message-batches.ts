@@ -25,7 +25,7 @@ export class MessageBatches<Message> {
     this.#flushSoon()
   }
 
-  /** What still waits belongs to nobody any more. */
+  /** Drops the waiting messages, for which nobody listens any more. */
   clear(): void {
     clearTimeout(this.#flushTimer)
     this.#flushTimer = undefined

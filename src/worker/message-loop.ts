@@ -1,6 +1,10 @@
 // Answers each message with exactly one reply: the request's own, or an error.
 
-import { CONNECTION_LOST, isConnectionLostError } from '../shared/errors/connection-lost'
+import {
+  CONNECTION_LOST,
+  ConnectionLostError,
+  isConnectionLostError,
+} from '../shared/errors/connection-lost'
 import { errorInfoOf } from '../shared/errors/error-info'
 import { errorText } from '../shared/errors/error-text'
 import { isServerAnswer } from '../shared/errors/server-answer'
@@ -23,7 +27,7 @@ import { statementRequests } from './requests/statement-requests'
 import { structureRequests } from './requests/structure-requests'
 import { SideReads } from './side-reads'
 
-/** Gives what handles one message. */
+/** Creates the worker's session and returns the handler for incoming messages. */
 export function startMessageLoop(
   send: (response: WorkerResponse) => void,
 ): (message: unknown) => Promise<void> {
@@ -69,7 +73,10 @@ export function startMessageLoop(
   }
 }
 
-/** Of the server, or a sentence of ours about one: that may quote the user's data, which may say anything. */
+/**
+ * Whether the error is a server's answer, or ours with such a cause. Its text may quote the user's data,
+ * and must not be searched for the words of a lost connection.
+ */
 function isAnswer(thrown: unknown): boolean {
   if (isServerAnswer(errorInfoOf(thrown))) return true
   return thrown instanceof Error && isServerAnswer(errorInfoOf(thrown.cause))
@@ -82,6 +89,10 @@ function errorReply(
 ): WorkerError {
   const info = errorInfoOf(thrown)
   const isLost = !isAnswer(thrown) && isConnectionLostError(thrown)
+  // An engine without a session connects for each statement. When that fails, the statement was never sent.
+  const isNowhere = session.sql !== undefined && info?.syscall === 'connect'
+  const isKnown = thrown instanceof ConnectionLostError && thrown.unsent === true
+  const isUnsent = isLost && (isKnown || isNowhere)
   const { notices } = (thrown ?? {}) as { notices?: PgNotice[] }
   const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
   return {
@@ -91,6 +102,7 @@ function errorReply(
     ...(info && { info }),
     ...(isLost && { fatal: CONNECTION_LOST }),
     ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),
+    ...(isUnsent && { unsent: true as const }),
     ...(txnState && { txnState }),
     ...(notices && notices.length > 0 && { notices }),
   }

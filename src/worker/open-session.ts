@@ -1,17 +1,20 @@
 // The one connection that the user works on: which engine it has, and the driver that holds it.
 
-import type { ConnectionConfig } from '../shared/connections/connection-config'
-import type { ConnectResult } from '../shared/connections/connection-config'
+import type {
+  ConnectionConfig,
+  ConnectionEngine,
+  ConnectResult,
+} from '../shared/connections/connection-config'
 import type { WorkerRequestKind } from '../shared/protocol/worker-request'
 import type { EngineDriver, SqlEngineDriver } from './driver'
-import { createDriver, isKnownEngine, isSqlDriver, type DriverOf, type Engine } from './engines'
+import { createDriver, isSqlDriver, type DriverOf } from './engines'
 
 export class OpenSession {
   // Kept from one connection to the next: a driver remembers its statement timeout and its listeners.
-  readonly #drivers = new Map<Engine, EngineDriver>()
-  #engine: Engine | undefined
-  // Counts the successful connects, from where no earlier worker has come: what was prepared before one
-  // died must not fit a connection of the next.
+  readonly #drivers = new Map<ConnectionEngine, EngineDriver>()
+  #engine: ConnectionEngine | undefined
+  // Counts the successful connects. It starts at the current time, so that an edit prepared under an
+  // earlier worker never fits a connection of this one.
   #connectionGen = Date.now()
   #connecting: AbortController | undefined
 
@@ -40,7 +43,6 @@ export class OpenSession {
   ): Promise<ConnectResult> {
     await this.disconnect()
     const { engine } = config
-    if (!isKnownEngine(engine)) throw this.unsupported('connect')
     const driver = this.driver(engine)
     signal.throwIfAborted()
     const serverVersion = await driver.connect(config, statementTimeoutMs, signal)
@@ -58,7 +60,7 @@ export class OpenSession {
   }
 
   /** The driver of an engine, whether or not it holds the session. */
-  driver<Name extends Engine>(engine: Name): DriverOf<Name> {
+  driver<Name extends ConnectionEngine>(engine: Name): DriverOf<Name> {
     let driver = this.#drivers.get(engine)
     if (!driver) this.#drivers.set(engine, (driver = createDriver(engine)))
     return driver as DriverOf<Name>
@@ -70,7 +72,7 @@ export class OpenSession {
     return isSqlDriver(driver) ? driver : undefined
   }
 
-  get engine(): Engine | undefined {
+  get engine(): ConnectionEngine | undefined {
     return this.#engine
   }
 
@@ -81,7 +83,7 @@ export class OpenSession {
   }
 
   /** Refuses the request unless the open session is of this engine. */
-  require<Name extends Engine>(engine: Name, kind: WorkerRequestKind): DriverOf<Name> {
+  require<Name extends ConnectionEngine>(engine: Name, kind: WorkerRequestKind): DriverOf<Name> {
     if (this.#engine !== engine) throw this.unsupported(kind)
     return this.driver(engine)
   }

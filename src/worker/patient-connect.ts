@@ -1,9 +1,9 @@
-// How long is a connect worth waiting for? A server that takes the connection and then stays silent, be it behind
-// the login, would hold it for ever, and so would one that the user has given up.
+// Gives up a connect when the server takes the connection and then stays silent, even after the login, or
+// when the user cancels it. Either would otherwise hold the connect for ever.
 
 const SILENCE_MS = 10_000
 
-/** Of one that may be no such server at all. */
+/** Shown when the other side may be no such server at all. */
 export const NO_ANSWER = 'The server took the connection, but did not answer.'
 const FELL_SILENT = 'The server stopped answering after the login.'
 

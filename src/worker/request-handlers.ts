@@ -1,4 +1,4 @@
-// How a request is answered: what each handler gets, and what it has to give back.
+// What each request handler gets, and what it has to return.
 
 import type { WorkerRequestKind, WorkerRequestOf } from '../shared/protocol/worker-request'
 import type { RowsAhead, WorkerEvent, WorkerReplyTo } from '../shared/protocol/worker-response'
@@ -13,7 +13,7 @@ export interface HandlerContext {
   readonly session: OpenSession
   readonly jobs: Jobs
   readonly sideReads: SideReads
-  /** Sends what answers no request. */
+  /** Sends a message that is no answer to a request. */
   readonly emit: (event: WorkerEvent | RowsAhead) => void
 }
 

@@ -27,7 +27,7 @@ const lanes: Partial<Record<WorkerRequestKind, Lane>> = {
   aiQuery: 'aux',
 }
 
-// They act on what already runs, or on sessions of their own.
+// These start at once: they act on what already runs, or use sessions of their own.
 const immediate: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
   'cancel',
   'connectCancel',
@@ -51,7 +51,7 @@ export class StaleRequestError extends Error {
 }
 
 export class RequestScheduler {
-  // Each settles, and never fails, when all that was queued on its lane has finished.
+  // For each lane, a promise that settles when all that was queued on it has ended. It never fails.
   readonly #tails: Record<Lane, Promise<unknown>> = {
     lifecycle: Promise.resolve(),
     primary: Promise.resolve(),
@@ -59,7 +59,10 @@ export class RequestScheduler {
   }
   #epoch = 0 // counts the connects and disconnects that were queued
 
-  /** Gives the handler's outcome; fails with a StaleRequestError when a connection change came first. */
+  /**
+   * Runs the handler in its turn and returns its outcome. Fails with a StaleRequestError when the
+   * connection changed before that.
+   */
   async run<Outcome>(kind: WorkerRequestKind, handler: () => Promise<Outcome>): Promise<Outcome> {
     if (immediate.has(kind)) return handler()
     const lane = lanes[kind]

@@ -29,7 +29,10 @@ export class RowSender {
     })
   }
 
-  /** Once parts have gone ahead the rest follows them; a short result keeps its rows. */
+  /**
+   * Returns the packed rows. If parts were sent before, the rest is sent too and the result holds only
+   * their number.
+   */
   finish(rows: readonly Row[]): PackedRows {
     clearImmediate(this.#timer)
     if (this.#failure !== undefined) throw this.#failure

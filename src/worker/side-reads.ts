@@ -31,8 +31,8 @@ export class SideReads {
 }
 
 /**
- * For a driver, once the read has its turn. `cancel` stops what runs there, and is asked until the read has ended:
- * between two of its steps there is nothing to stop.
+ * Runs a read that the signal can stop. `cancel` is called until the read has ended, since between two
+ * steps of the read there is nothing to stop.
  */
 export async function untilStopped<Outcome>(
   signal: AbortSignal | undefined,

@@ -1,5 +1,12 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { countSleepers, createPostgresDatabase, runOnPostgres } from '../../tests/support/servers'
+import { clickhouseConfig } from '../../tests/support/clickhouse'
+import { startRelay } from '../../tests/support/relay'
+import {
+  countSleepers,
+  createPostgresDatabase,
+  runOnPostgres,
+  servers,
+} from '../../tests/support/servers'
 import {
   fileConfig,
   postgresConfig,
@@ -105,6 +112,15 @@ test('a killed session is reported as a lost connection, with the transaction th
   })
   await connect()
   expect((await worker.query('SELECT 1')).txnState).toBe('none')
+})
+
+test('a statement that found no server is told from one whose answer was lost', async () => {
+  const relay = await startRelay(servers.clickhouse)
+  const config = clickhouseConfig('default', { host: '127.0.0.1', port: relay.port })
+  await worker.ask('connect', { config })
+  relay.stop()
+  const failure = await failureOf(worker.query('INSERT INTO visits VALUES (1)'))
+  expect(failure).toMatchObject({ fatal: 'connection-lost', unsent: true })
 })
 
 test('an error of the server that only sounds like a lost connection is not one', async () => {

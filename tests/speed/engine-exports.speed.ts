@@ -57,7 +57,7 @@ test.each(engines)('%s', async (name, sql, config) => {
   }
 })
 
-/** With that of the processes which it has started. */
+/** Returns the memory of a process and of those that it has started. */
 function megabytesOf(pid: number | undefined): number {
   const processes = execFileSync('ps', ['-Ao', 'pid=,ppid=,rss='], { encoding: 'utf8' })
   return processes

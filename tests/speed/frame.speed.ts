@@ -143,7 +143,10 @@ test(`a schema of ${TABLES} tables`, async () => {
   await app.quit()
 })
 
-/** Unwatched: the page copies each message of its socket for an attached test, which halts it as well. */
+/**
+ * Measures without an attached test: for that, the page copies each message of its socket, which halts it
+ * too.
+ */
 async function longestHalt(app: RunningApplication): Promise<number> {
   const shop = app.page.getByRole('main').getByText('Shop')
   await shop.evaluate((row: HTMLElement) => {

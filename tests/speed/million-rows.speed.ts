@@ -86,7 +86,9 @@ test('import', async () => {
   expect(await runOnPostgres('postgres18', database, differences)).toEqual([])
 })
 
-/** For a million rows in statements like the import's own, judged by a fifth of them. */
+/**
+ * Returns how long plain INSERTs of the same size take for a million rows, estimated from a fifth of them.
+ */
 async function secondsOfBareInserts(): Promise<number> {
   const client = new pg.Client({ ...servers.postgres18, database })
   await client.connect()

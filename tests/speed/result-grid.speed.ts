@@ -54,7 +54,7 @@ const grid = () => app.page.getByRole('grid')
 const firstCell = () => app.page.locator('[role="gridcell"]').first()
 const pressing = (key: string) => busyTime(app.page, () => app.page.keyboard.press(key))
 
-/** Gives the time from the last message of the application to the end of the frame that shows the rows. */
+/** Returns the time from the last message of the application to the end of the frame that shows the rows. */
 async function run(table: string): Promise<number> {
   const { page } = app
   const mark = `run ${++runs}`
@@ -101,7 +101,7 @@ test('10,000 rows by 30 columns appear, and leave no memory behind', async () =>
   expect(await grid().evaluate(({ scrollHeight }) => scrollHeight)).toBeGreaterThan(240_000)
   await firstCell().click()
   await run(small)
-  await app.page.waitForTimeout(2_000) // for the timers that still know the rows
+  await app.page.waitForTimeout(2_000) // until then, some timers still refer to the rows
   holdTo('kept of seven replaced results', [(await heapMegabytes()) - before], 5, 'MB')
 })
 
@@ -147,7 +147,7 @@ test('1,500 columns appear and scroll', async () => {
 })
 
 test('cells of megabytes appear and open', async () => {
-  // Not by the clock: the attached debugger gets a copy of every message, which takes it a second here.
+  // The page's own time is measured: the attached debugger copies every message, which takes a second here.
   const devTools = await app.page.context().newCDPSession(app.page)
   await devTools.send('Performance.enable')
   async function ownTime() {

@@ -83,7 +83,7 @@ async function click(label: string): Promise<void> {
   await expect.poll(() => page.evaluate(clickIfThere, label)).toBe(true)
 }
 
-/** How long it keeps the page's thread busy, up to the frame that shows the new rows. */
+/** Returns how long one turn of the wheel keeps the page's thread busy, up to the frame with the new rows. */
 async function turnWheel(): Promise<number> {
   const busySeconds = async () => {
     const { metrics } = (await page.send('Performance.getMetrics')) as {

@@ -71,7 +71,7 @@ test('typing in a script of 10,000 lines', async () => {
   )
   holdTo('A key in 10,000 lines', keys, 16.7)
 
-  // Whatever follows a pause: the text is told, searched for variables, checked, stored and journaled.
+  // After a pause in typing, the text is searched for variables, checked and stored.
   const stalls = await sample(5, async () => {
     await page.keyboard.press('Space')
     return page.evaluate(async () => {

@@ -110,7 +110,7 @@ function decodeBare(length: number): number {
   return performance.now() - start
 }
 
-/** The ratios of turns taken alternately, so that both sides meet the same machine. */
+/** Measures both sides in turns and returns the ratios, so that a busy moment of the machine affects both. */
 async function sideBySide(
   turns: number,
   timeOurs: () => Promise<number>,

@@ -21,7 +21,7 @@ type ExpectedPage = 'workbench' | 'question'
 export interface RunningApplication {
   /** The one that was attached last. */
   readonly page: Page
-  /** After the page or the whole browser died and the window came back. */
+  /** Attaches to the new page, after the old one or the whole browser has died. */
   attachAgain(expected?: ExpectedPage): Promise<void>
   readonly process: ChildProcess
   readonly dataFolder: string
@@ -29,7 +29,7 @@ export interface RunningApplication {
   output(): string
   /** The exit code, once it has ended by itself. */
   readonly ended: Promise<number | null>
-  /** As the user closes it; the data folder stays for another start. */
+  /** Closes the application as the user does. Its data folder stays for another start. */
   quit(): Promise<void>
   /** Real keys, which reach the browser and the window manager as well: 'ctrl+w', 'Tab', 'alt+F4'. */
   pressKeys(...keys: string[]): Promise<void>
@@ -153,7 +153,10 @@ export async function pressKeys(...keys: string[]): Promise<void> {
   await onDisplay(...window, 'key', '--clearmodifiers', ...keys)
 }
 
-/** What a hand and an eye do without the page's help: commands of xdotool, and what it answers. */
+/**
+ * Runs commands of xdotool, which presses keys and moves the pointer on the display, and returns its
+ * answer.
+ */
 export async function onDisplay(...commands: string[]): Promise<string> {
   const env = { ...process.env, DISPLAY: (await display()).name }
   const run = spawnSync('xdotool', commands, { env, encoding: 'utf8' })

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { shellScreen } from './shell-screen'
 
-/** Gives what the request that opened the dialog gives. */
+/** Chooses the file in the open dialog, and returns the answer of the request that opened it. */
 export async function chooseFile<Answer>(
   page: Page,
   path: string,

@@ -1,5 +1,5 @@
-// Stands in for a ClickHouse server that the real one cannot be made to be: it speaks the HTTP protocol, gives
-// prepared answers and records what it was asked.
+// Stands in for a ClickHouse server that behaves as the real one cannot be made to: it speaks the HTTP
+// protocol, returns prepared answers and records what it was asked.
 import { once } from 'node:events'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'

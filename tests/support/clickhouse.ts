@@ -2,17 +2,17 @@
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import { servers } from './servers'
 
-/** They differ in the settings that they find and may change; `scripts/clickhouse/config.xml` tells how. */
+/** The accounts differ in the settings that they have and may change, see `scripts/clickhouse/config.xml`. */
 export type ClickhouseAccount = 'ketrel' | 'reader' | 'careful_reader' | 'older' | 'older_reader'
 
-/** Makes an empty database and gives its name; the server is thrown away, so nobody drops it. */
+/** Creates an empty database and returns its name. The server is thrown away, so nobody has to drop it. */
 export async function createClickhouseDatabase(): Promise<string> {
   const name = `test_${crypto.randomUUID().replaceAll('-', '')}`
   await runOnClickhouse('default', `CREATE DATABASE ${name}`)
   return name
 }
 
-/** Runs statements, for preparing and checking; gives the last one's answer as JSON lists, a row each. */
+/** Runs statements, for preparing and checking. Returns the last one's rows. */
 export async function runOnClickhouse(
   database: string,
   ...statements: string[]

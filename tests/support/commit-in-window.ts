@@ -1,5 +1,6 @@
-// The server has the changes before the window knows it. Until the window does, it starts no other commit,
-// and the rows that it reads afterwards end a selected block and close a menu.
+// Commits the staged edits and waits until the window knows that they are saved, which is later than the
+// server has them. Until then the window starts no other commit, and the rows that it reads again end a
+// selected block and close a menu.
 import type { Page } from 'playwright-core'
 
 export async function commitInWindow(page: Page): Promise<void> {
@@ -7,7 +8,7 @@ export async function commitInWindow(page: Page): Promise<void> {
   await nothingStaged(page)
 }
 
-/** In the tab in front, whose rows have been read again too. */
+/** Waits until the current tab has no staged edits, and has read its rows again. */
 export async function nothingStaged(page: Page): Promise<void> {
   await page.waitForFunction(
     () => !document.querySelector('button[aria-label^="Commit"], [role="grid"][aria-busy="true"]'),

@@ -50,12 +50,13 @@ export async function startHandlers() {
   const dialogs = {
     chooseOpen: async (question: unknown) => answer(question),
     chooseSave: async (question: unknown) => answer(question)[0],
+    ask: async (question: unknown) => Number(answer(question)[0] ?? 0),
   }
   const facts = { dataFolder: dirname(store.file), appVersion: '1.0.0' }
   const parts = {
     ...{ ...store, session, connections, push, workspace, recentWorkspaces },
     launches: new LaunchRouter({
-      shell: { dialogs: { ask: async (question) => Number(answer(question)[0] ?? 0) } },
+      shell: { dialogs },
       push,
       openWorkspace: (path) => recentWorkspaces.add(workspace.open(path).root),
     }),

@@ -3,7 +3,10 @@ import { closeSync, openSync, readFileSync, writeSync } from 'node:fs'
 import type { Database } from 'better-sqlite3'
 import { computeAuditHash, GENESIS_HASH } from '../../src/main/store/audit-chain'
 
-/** As `appendAudit` would, but quickly. Every 10,000th row is of the connection "rare". */
+/**
+ * Fills the log with rows like those of `appendAudit`, but faster. Every 10,000th is of the connection
+ * "rare".
+ */
 export function fillAuditLog(database: Database, rows: number, timeOf: (id: number) => number) {
   const insert = database.prepare(
     `INSERT INTO audit_log
@@ -26,7 +29,7 @@ export function fillAuditLog(database: Database, rows: number, timeOf: (id: numb
   database.pragma('wal_checkpoint(TRUNCATE)')
 }
 
-/** The first byte of the first place where the text stands in the file. */
+/** Changes the first byte of a text in a file. */
 export function changeByte(file: string, text: string): void {
   const position = readFileSync(file).indexOf(text)
   const descriptor = openSync(file, 'r+')

@@ -3,14 +3,14 @@ import { createConnection } from 'mysql2/promise'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import { servers } from './servers'
 
-/** Makes an empty database and gives its name; the server is thrown away, so nobody drops it. */
+/** Creates an empty database and returns its name. The server is thrown away, so nobody has to drop it. */
 export async function createMariaDbDatabase(): Promise<string> {
   const name = `test_${crypto.randomUUID().replaceAll('-', '')}`
   await runOnMariaDb(undefined, `CREATE DATABASE ${name}`)
   return name
 }
 
-/** Runs statements over a connection of its own, for preparing and checking; gives the last one's rows. */
+/** Runs statements over a connection of its own, for preparing and checking. Returns the last one's rows. */
 export async function runOnMariaDb(
   database: string | undefined,
   ...statements: string[]

@@ -50,7 +50,7 @@ export async function busyTime(page: Page, act: () => Promise<unknown>): Promise
 
 const FRAME_MS = 16
 
-/** Scrolls by the same step in every frame, which shall leave time for the next. */
+/** Scrolls by the same step in every frame, and holds the time that a frame takes against its goal. */
 export async function holdScrolling(
   area: Locator,
   what: string,

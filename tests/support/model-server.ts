@@ -65,7 +65,7 @@ export async function startModelServer() {
     url,
     chatUrl: `${url}/chat/completions`,
     modelsUrl: `${url}/models`,
-    /** In the order of the requests that they answer. */
+    /** The answers to come, in the order of the requests. */
     answers,
     requests,
     /** What the list of models holds: names, or whole entries. */
@@ -80,7 +80,7 @@ export class HeldAnswer {
   begin = (_response: ServerResponse) => {}
   readonly #response = new Promise<ServerResponse>((resolve) => (this.begin = resolve))
   readonly asked = this.#response.then(() => {})
-  /** Nobody reads on: the chat was cancelled. */
+  /** Settles when the client stops reading, because the chat was cancelled. */
   readonly leftAlone = this.#response.then((response) => once(response, 'close'))
 
   say(text: string): Promise<void> {

@@ -30,7 +30,9 @@ export async function openRedis(address: Address = servers.redis, db = 0): Promi
   return redis
 }
 
-/** For what would disturb the shared servers. It takes these settings and no password. */
+/**
+ * Starts a server with these settings and without a password, for tests that would disturb the shared ones.
+ */
 export async function startOwnRedis(...settings: readonly string[]): Promise<Address> {
   const place = createServer().listen(0, '127.0.0.1')
   await once(place, 'listening')

@@ -12,8 +12,8 @@ export interface Relay {
 }
 
 /**
- * With the port of one that was stopped, it takes its place. `delayMs` is how long everything is on its way in
- * each direction, as to a distant server.
+ * Starts a relay. With the port of a stopped one, it takes its place. `delayMs` delays everything in each
+ * direction, as on the way to a distant server.
  */
 export async function startRelay(
   server: { host: string; port: number },

@@ -14,7 +14,7 @@ export const servers: TestServers = inject('servers')
 
 export type PostgresServer = 'postgres15' | 'postgres18'
 
-/** Makes an empty database and gives its name; the servers are thrown away, so nobody drops it. */
+/** Creates an empty database and returns its name. The servers are thrown away, so nobody has to drop it. */
 export async function createPostgresDatabase(server: PostgresServer): Promise<string> {
   const name = `test_${crypto.randomUUID().replaceAll('-', '')}`
   await runOnPostgres(server, 'postgres', `CREATE DATABASE ${name}`)

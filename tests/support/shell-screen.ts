@@ -18,9 +18,9 @@ export interface ShellScreen {
   focused(): Promise<string | undefined>
   press(...keys: string[]): Promise<void>
   click(start: string): Promise<void>
-  /** Speaks in the shell's place, for what the application does not ask by itself. */
+  /** Sends a message as the shell would, for questions that the application does not ask by itself. */
   tell(message: ToShellUi): Promise<void>
-  /** The last thing that the user's answer made it say. */
+  /** Returns the last message that an answer of the user has caused. */
   said(): FromShellUi | undefined
 }
 

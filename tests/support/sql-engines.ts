@@ -10,12 +10,12 @@ import { sqlReading } from '../../src/shared/sql/sql-reading'
 import { createClickhouseDatabase, runOnClickhouse } from './clickhouse'
 import { createPostgresDatabase, servers } from './servers'
 
-/** Gives the rows, with their cells in column order. */
+/** Runs SQL and returns the rows, with their cells in column order. */
 export type RunSql = (sql: string, params?: unknown[]) => Promise<unknown[][]>
 
 export type SqlEngineName = 'postgres' | 'postgres15' | 'mysql' | 'sqlite' | 'duckdb' | 'clickhouse'
 
-/** Each time a database of its own. `schema` is the name under which its tables are found. */
+/** Opens an empty database for each call. `schema` is the name under which its tables are found. */
 export async function withSqlEngine(
   engine: SqlEngineName,
   use: (run: RunSql, schema: string) => Promise<void>,

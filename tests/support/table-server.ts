@@ -28,7 +28,7 @@ export interface TableServer {
   introspect(): Promise<SchemaInfo>
   /** The server gets the next COMMIT, and its answer is lost. Not for a file. */
   loseNextCommit?(): void
-  /** Gives the new connection's generation. */
+  /** Connects again and returns the new connection's generation. */
   reconnect(): Promise<number>
   close(): Promise<void>
 }
@@ -151,7 +151,7 @@ async function connectWorker(config: ConnectionConfig) {
   }
 }
 
-/** As the drivers hand them over. */
+/** Converts cells to the form in which the drivers return them. */
 function cells(row: readonly unknown[]): unknown[] {
   return row.map((cell) => {
     if (Buffer.isBuffer(cell)) return `\\x${cell.toString('hex')}`

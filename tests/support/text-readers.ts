@@ -1,5 +1,5 @@
-// What reads SQL, cells and the messages of servers without knowing how long they are: for the test that none of
-// it can be halted by a long text, and for the stopwatch that shows how quick it is.
+// The functions that read SQL, cells and the messages of servers, whatever their length. A test checks that
+// no long text can halt them, and `npm run measure` shows how fast they are.
 
 import { isReplaySafeSql } from '../../src/main/connections/replay-safe-sql'
 import { createPrivacyFilter } from '../../src/main/support/privacy-filter'
@@ -31,7 +31,7 @@ const ofEachEngine = (read: (sql: string, engine: string) => unknown) => (sql: s
 
 const privacy = createPrivacyFilter({ hosts: ['db.shop.example'], users: ['Ann Lee', 'shop\\ann'] })
 
-/** The page has readers of its own, which its tests know. */
+/** The functions by what they do. Those of the page are in `page-text-readers.ts`. */
 export const textReaders: Readonly<Record<string, (text: string) => unknown>> = {
   'hide the passwords in SQL and messages': redactSecrets,
   'hide row values in a message': hideRowValues,

@@ -34,7 +34,7 @@ export class WorkerRequestError extends Error {
     super(reply.message)
   }
 
-  /** What the page would get along with the message. */
+  /** What the page would learn about the loss, beside the message. */
   get loss(): Loss | undefined {
     return lossOf(workerFailure(this.reply))
   }

@@ -11,14 +11,14 @@ export type PageAnswer =
       readonly headers: Readonly<Record<string, string>>
       readonly body?: Uint8Array
     }
-  /** The browser reads it there; the page does not notice. */
+  /** The browser reads the answer from this address, without the page noticing. */
   | { readonly readAt: string }
 
 export interface BrowserPageEvents {
-  /** The page, or a part of it, asks for an address; `document` when it wants to become it. */
+  /** Answers a request of the page. `document` is true when the window itself would show the address. */
   answer(address: string, wants: { document: boolean }): Promise<PageAnswer>
   loaded(): void
-  /** A script has led the page to a document of its own, which needs no answer of ours. */
+  /** Called when a script has replaced the page by a document that needs no answer of ours. */
   ledAway(): void
   /** The page's process died; the window is still there. */
   pageGone(reason: GoneReason, exitCode: number): void
@@ -42,12 +42,12 @@ export interface IsolatedScript {
 
 const ATTACH_WITHIN_MS = 20_000
 const END_WITHIN_MS = 3000
-const WRITTEN_WITHIN_MS = 10_000 // the page's storage, which a slow disk must not cost
+const WRITTEN_WITHIN_MS = 10_000 // for the page's storage, which must not be lost on a slow disk
 
 export class BrowserPage {
-  #loads = 0 // of our own that still wait for the page before them to go
-  #navigating = false // the page before it is still there, and may object
-  #arriving = false // it is there, and loads the rest of itself
+  #loads = 0 // how many of our own loads still wait for the page before them to go
+  #navigating = false // a new page was asked for, and the old one may still refuse to go
+  #arriving = false // the new page is there, and still loads its parts
   #closed = false
   #hasBridge = false
   #session = ''
@@ -110,7 +110,8 @@ export class BrowserPage {
       }),
       this.command('Page.enable'),
       this.command('Runtime.enable'),
-      // Or each `new Error` has the functions on its stack compiled once more: 100 ms of the page's start.
+      // Without this, each `new Error` would compile the functions on its stack again, which delays the
+      // page's start by 100 ms.
       this.command('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       this.command('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       ...scripts.flatMap(({ world, binding, source }) => [
@@ -122,7 +123,8 @@ export class BrowserPage {
 
   /** The script of the main world that runs before the page's own. */
   async useBridge(source: string): Promise<void> {
-    // It lasts for the browser's life; a dead page, which is about to load anew, could not take it.
+    // The script stays for the browser's life. A dead page, which is about to be loaded again, could not
+    // take it.
     if (this.#hasBridge) return
     this.#hasBridge = true
     await this.command('Page.addScriptToEvaluateOnNewDocument', { source })
@@ -170,8 +172,8 @@ export class BrowserPage {
   }
 
   /**
-   * Asks nobody; the page still hears `pagehide`. Resolves when the browser has written everything
-   * and is gone.
+   * Closes the window without asking anybody; the page still gets `pagehide`. Resolves when the browser has
+   * written everything and ended.
    */
   async end(): Promise<void> {
     const { devTools, ended, process } = this.browser
@@ -189,7 +191,7 @@ export class BrowserPage {
     } catch (error) {
       ignoreGone(error)
     }
-    // It may go on without a window: on macOS it always does.
+    // The browser may go on without a window, as it always does on macOS.
     devTools.send('Browser.close').catch(ignoreGone)
     await withTimeout(ended, WRITTEN_WITHIN_MS).catch(() => process.kill('SIGKILL'))
   }
@@ -320,7 +322,10 @@ interface ExecutionContext {
   auxData?: { frameId?: string }
 }
 
-/** In the browser's own words where it has any: it knows best what this machine lacks. */
+/**
+ * Explains why no window opened, with the browser's own message if there is one: it knows best what this
+ * machine lacks.
+ */
 function notOpened(program: string, words: string): string {
   const reason = /no usable sandbox/i.test(words)
     ? 'This machine forbids its sandbox to ordinary users: allow them to create user namespaces, or ' +

@@ -91,7 +91,7 @@ export class DevToolsConnection {
     this.#waiting.delete(message.id)
     if (!waiting) return
     if (!message.error) waiting.resolve(message.result ?? {})
-    // The page of a command that was on its way when the page went.
+    // The command was on its way when its page went.
     else if (
       /session|target closed|not attached|navigated or closed/i.test(message.error.message)
     ) {
@@ -109,7 +109,7 @@ interface Message {
   error?: { message: string }
 }
 
-/** For commands whose page may be gone by now, which is no fault; anything else is worth a line. */
+/** Ignores the failure of a command whose page may be gone by now, and logs any other. */
 export function ignoreGone(error: unknown): void {
   if (!(error instanceof BrowserGoneError)) shellLog.error('[ketrel] window:', error)
 }

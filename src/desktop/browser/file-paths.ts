@@ -1,8 +1,8 @@
-// Where dropped files lie on the disk. Pages are not told, and neither are we by the page: the browser
-// looks at the `File` objects themselves.
+// Finds out where dropped files lie on the disk. The page does not know, so the browser is asked about the
+// `File` objects themselves.
 import type { BrowserPage } from './browser-page'
 
-/** For an expression that gives an array of `File` objects. */
+/** Returns the paths of the files in the array that the expression evaluates to. */
 export async function readFilePaths(page: BrowserPage, expression: string): Promise<string[]> {
   const { result: list } = await page.command<{ result: { objectId?: string } }>(
     'Runtime.evaluate',

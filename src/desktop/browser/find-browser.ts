@@ -21,7 +21,7 @@ const WINDOWS_PROGRAMS = [
   'Chromium\\Application\\chrome.exe',
 ]
 
-/** The program's path. Throws in words for the terminal when the machine has none. */
+/** Returns the program's path. When the machine has no such browser, throws a message for the terminal. */
 export function findBrowser(env: NodeJS.ProcessEnv, platform: NodeJS.Platform): string {
   if (env.KETREL_BROWSER) {
     if (isProgram(env.KETREL_BROWSER)) return env.KETREL_BROWSER

@@ -1,6 +1,6 @@
-// A browser that finds its profile in use hands its window to the other one and ends. After we were
-// killed, the old browser needs a moment to notice and to go; and a lock that it left under another
-// name of this machine would stay for ever.
+// Waits until the browser of an earlier run has ended, and removes its lock. A browser that finds its
+// profile in use hands its window to the other one and ends. After Ketrel was killed, the old browser needs
+// a moment to end, and a lock from before the machine was renamed would stay for ever.
 import { readlinkSync, rmSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { join } from 'node:path'
@@ -13,7 +13,7 @@ export async function formerBrowserGone(profileFolder: string): Promise<void> {
   const lock = join(profileFolder, 'SingletonLock')
   const giveUpAt = Date.now() + WAIT_MS
   while (isAlive(ownerOf(lock))) {
-    if (Date.now() > giveUpAt) break // the number belongs to another program by now
+    if (Date.now() > giveUpAt) break // by now the process id must belong to another program
     await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
   }
   rmSync(lock, { force: true })

@@ -5,7 +5,7 @@ import type { DevToolsConnection } from './devtools-connection'
 // What the application calls a permission, where the browser's protocol has another word for it.
 const PROTOCOL_NAMES: Record<string, string> = { 'clipboard-sanitized-write': 'clipboard-write' }
 
-// The page's socket to us hangs on a question without these.
+// Without these, the browser would ask the user before the page may connect to the application.
 const OWN_ROAD = ['local-network-access', 'local-network', 'loopback-network']
 
 const KNOWN = [

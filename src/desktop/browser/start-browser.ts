@@ -11,7 +11,7 @@ export interface BrowserSetup {
   readonly profileFolder: string
   readonly firstPage: string
   readonly bounds: WindowBounds
-  /** The browser paints the window in one of its own two grounds before there is a page. */
+  /** Whether the window is dark while there is no page yet. */
   readonly isDark: boolean
   /** Lets tests attach to the page as well. */
   readonly devToolsPort?: number
@@ -117,7 +117,7 @@ function writePreferences({ profileFolder, isDark }: BrowserSetup): void {
   const preferences = {
     ...before,
     browser: { ...before.browser, theme: { color_scheme2: colorScheme } },
-    extensions: { ...kept?.extensions, theme: { system_theme: 0 } }, // the desktop's would win
+    extensions: { ...kept?.extensions, theme: { system_theme: 0 } }, // otherwise the desktop's theme would be used
   }
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   writeFileSync(file, JSON.stringify(preferences))

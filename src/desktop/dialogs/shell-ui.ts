@@ -26,7 +26,7 @@ export interface ShellUiSetup {
   readonly recentFolders: RecentFolders
   readonly documentsFolder: () => string
   readonly showsWorkbench: () => boolean
-  /** Brings a page to the screen, if there is none, and tells the script there. */
+  /** Makes sure that there is a page to show questions in, and that its script is told about them. */
   readonly needPage: () => Promise<void>
   readonly tell: (message: ToShellUi) => void
   /** No question is open any more. */

@@ -1,5 +1,5 @@
-// Acts on an event once the page has had its say. A listener at the window would miss what the page
-// stops on its way up, so this one climbs along and is the last to hear it at every step.
+// Acts on an event after the page has handled it. A listener at the window would miss an event that the
+// page stops on its way up, so this one moves along and is the last to be called at every step.
 export function afterPage(event: Event, act: () => void): void {
   const way = event.composedPath()
   climb(0)
@@ -14,7 +14,7 @@ export function afterPage(event: Event, act: () => void): void {
   }
 }
 
-/** Whatever the browser would still do by itself. */
+/** Prevents what the browser would do by itself, unless the page handles the event. */
 export function stopUnlessTaken(event: Event): void {
   afterPage(event, () => event.preventDefault())
 }

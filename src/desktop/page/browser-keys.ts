@@ -1,6 +1,8 @@
 // Which keys does the browser take for itself? It would close, reload, save, print or zoom the page, or
 // open windows of its own; what edits text stays with it.
 
+import { latinLetter } from '../../shared/keymap/latin-letter'
+
 type Press = Pick<
   KeyboardEvent,
   'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey' | 'getModifierState'
@@ -21,9 +23,4 @@ export function isBrowserKey(press: Press, isMac: boolean): boolean {
   }
   // With Alt alone: back, forward, the start page, and the browser's menus by their letters.
   return altKey && !isMac && (/^(Arrow(Left|Right)|Home)$/.test(key) || key.length === 1)
-}
-
-/** A keyboard without Latin letters still edits with the keys where they would be. */
-function latinLetter({ key, code }: Press): string {
-  return /^[a-z]$/i.test(key) ? key.toLowerCase() : code.replace('Key', '').toLowerCase()
 }

@@ -26,7 +26,7 @@ export function button(
   return made
 }
 
-/** By the user's hand, or by what reads the screen to them; never by a script of the page. */
+/** Acts on a press by the user or by assistive technology, but never on one by a script of the page. */
 export function onPress(target: HTMLElement, press: (event: MouseEvent) => void): void {
   target.addEventListener('click', (event) => {
     if (event.isTrusted) press(event)

@@ -1,5 +1,6 @@
 // The file and folder dialogs: one frame, in which the user opens files, chooses a folder, or says where
 // something is saved.
+import { latinLetter } from '../../shared/keymap/latin-letter'
 import type { FileFilter, OpenFileQuestion, SaveFileQuestion } from '../../shared/shell/questions'
 import type { FolderListing, FoundPath } from '../../shared/shell/ui-messages'
 import { withEnding } from './arrange-entries'
@@ -70,7 +71,7 @@ export class FileDialog {
         this.#steps.add(() => this.#createFolder(name))
       },
     })
-    // Who turns to the files means the folder that they are in.
+    // When the user moves to the files, a half-typed path no longer counts.
     this.#view.place.addEventListener('focusin', () => this.#path.reset())
     this.#places = new PlacesPanel(ground, (folder) =>
       this.#steps.beginAnew(() => this.#visit(folder)),
@@ -185,7 +186,7 @@ export class FileDialog {
 
   #hearKey(event: KeyboardEvent): boolean {
     const mod = isMac ? event.metaKey : event.ctrlKey
-    const key = event.key.toLowerCase()
+    const key = latinLetter(event)
     if (mod && key === 'enter') this.#pressMain()
     else if (mod && key === 'h') this.#hidden.click()
     else if (mod && key === 'l') this.#path.input.select()
@@ -205,7 +206,7 @@ export class FileDialog {
       // The folder of the last time may be gone, and a dialog without one would be a dead end.
       const { path: home } = await this.#find('~')
       if (!this.#listing) await this.#visit(home)
-      this.#steps.dropWaiting() // they were meant for the other folder
+      this.#steps.dropWaiting() // these were meant for the folder that is gone
     }
   }
 
@@ -227,7 +228,10 @@ export class FileDialog {
     }
   }
 
-  /** The file that would be replaced shows before the question does. */
+  /**
+   * Returns the path of the file that saving would replace, so that it is selected before the question
+   * comes.
+   */
   #sameNamed({ entries }: FolderListing): string | undefined {
     const name = this.#name?.value
     return entries.find((entry) => entry.kind === 'file' && entry.name === name)?.path
@@ -270,7 +274,7 @@ export class FileDialog {
     return count > 1 ? `Open ${count} files` : 'Open'
   }
 
-  /** Files lie further inside, so the main step leads there first. */
+  /** Whether the main button opens the selected folder, because files are wanted and may lie inside. */
   get #opensFolder(): boolean {
     return this.task.kind !== 'folder' && this.#view.selection[0]?.kind === 'folder'
   }
@@ -296,7 +300,7 @@ export class FileDialog {
     else await this.#confirm()
   }
 
-  /** The focus goes ahead, so that what is typed next lands where it is meant. */
+  /** Follows a typed path. The focus moves at once, so that what is typed next goes to the right field. */
   #enterPath(text: string, likely: Promise<string>): void {
     const choosesFolder = this.task.kind === 'folder' && this.#path.isUnchanged
     this.#focusAnswer()
@@ -332,7 +336,7 @@ export class FileDialog {
   async #save(text: string): Promise<void> {
     const typed = await this.#find(text)
     if (typed.kind === 'folder') {
-      this.#name?.select() // it named the way, and the file's name is still to come
+      this.#name?.select() // the text was a folder, and the file's name is still missing
       return this.#visit(typed.path)
     }
     const named = withEnding(text, this.#view.arrangement.filter)
@@ -345,7 +349,7 @@ export class FileDialog {
       this.#close([target.path])
   }
 
-  /** A name, or a whole path. */
+  /** Looks up what the user typed: a name or a whole path. */
   #find(text: string): Promise<FoundPath> {
     return askDisk('find-path', { folder: this.#folder, text })
   }

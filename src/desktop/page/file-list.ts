@@ -1,5 +1,6 @@
 // The files of one folder, as a list to choose from. Only the rows in sight exist, so that a folder with
 // a hundred thousand files opens like any other.
+import { latinLetter } from '../../shared/keymap/latin-letter'
 import type { FolderEntry } from '../../shared/shell/ui-messages'
 import { changeTime, entryIcon, fileSize } from './describe-entry'
 import { element, onPress } from './element'
@@ -98,7 +99,8 @@ export class FileList {
   }
 
   /** The step looks at the files only when its turn has come: they may still be on their way. */
-  #stepFor({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent): Step | undefined {
+  #stepFor(event: KeyboardEvent): Step | undefined {
+    const { key, shiftKey, ctrlKey, metaKey } = event
     const mod = ctrlKey || metaKey
     const page = Math.floor(this.scroller.clientHeight / ROW_HEIGHT) - 2
     const to = {
@@ -112,7 +114,7 @@ export class FileList {
     if (to) return () => this.#moveTo(to(), { extend: shiftKey, keep: mod })
     if (key === 'Enter' && !mod) return this.setup.activated
     if (key === 'Backspace') return this.setup.leaveFolder
-    if (mod && key.toLowerCase() === 'a') return () => this.#selectAll()
+    if (mod && latinLetter(event) === 'a') return () => this.#selectAll()
     if (key === ' ')
       return () => (mod || this.#typed.text === '' ? this.#toggle() : this.#find(key))
     return key.length > 1 || mod ? undefined : () => this.#find(key)
@@ -176,7 +178,7 @@ export class FileList {
 
   #reveal(): void {
     const { scroller } = this
-    const head = this.#list.offsetTop // stays above the rows
+    const head = this.#list.offsetTop // the height of the column titles, which stay above the rows
     const top = this.#active * ROW_HEIGHT
     const end = head + top + ROW_HEIGHT - scroller.clientHeight
     if (top < scroller.scrollTop) scroller.scrollTop = top

@@ -1,4 +1,4 @@
-// The shell wears what the page wears: light or dark, the palette, and the fonts that the user chose.
+// Gives the shell the page's look: light or dark, the palette, and the fonts that the user chose.
 import type { ShownTheme } from '../../shared/shell/ui-messages'
 
 export function wearTheme(floor: HTMLElement, { dark, palette }: ShownTheme): void {
@@ -7,7 +7,7 @@ export function wearTheme(floor: HTMLElement, { dark, palette }: ShownTheme): vo
     .join(' ')
 }
 
-/** Tells the theme at once and after each change. */
+/** Applies the page's theme now and after each change, and reports it. */
 export function followTheme(
   page: HTMLElement,
   floor: HTMLElement,
@@ -33,7 +33,7 @@ function pageTheme({ classList }: HTMLElement): ShownTheme {
   return { dark: classList.contains('dark'), ...(palette && { palette }) }
 }
 
-/** Before any page has told its theme, an empty one says with its ground whether it is dark. */
+/** Whether the empty page is dark, judged by its background. Needed before any page has reported a theme. */
 export function groundIsDark(): boolean {
   const color = getComputedStyle(document.body ?? document.documentElement).backgroundColor
   const [red = 255, green = 255, blue = 255, alpha = 1] = (color.match(/[\d.]+/g) ?? []).map(Number)

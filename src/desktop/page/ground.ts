@@ -1,5 +1,5 @@
-// What everything of the shell stands on: a closed root above the page, which no script of the page can
-// look into, and the layers that are open on it. While one is open, the page is inert and hears no key.
+// The layer above the page that holds everything the shell draws. No script of the page can look into it.
+// While a dialog of the shell is open, the page is inert and receives no key.
 import shellStyles from './shell.css?inline'
 import tokens from '../../shared/design/tokens.css?inline'
 import { element } from './element'
@@ -19,7 +19,8 @@ const TYPING = [
   ...['compositionstart', 'compositionupdate', 'compositionend'],
 ]
 
-// The page's own dialogs and menus would take a press, a wheel or the focus in ours for one beside them.
+// These events stay inside. The page's own dialogs and menus would take a press, a wheel or the focus in
+// ours for one outside them, and close.
 const POINTING = [
   ...['pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'dblclick', 'auxclick'],
   ...['pointerover', 'mouseover', 'wheel', 'touchstart', 'touchmove', 'focusin', 'focusout'],
@@ -38,7 +39,7 @@ export class Ground {
   constructor() {
     const host = element('ketrel-shell' as 'div')
     this.#root = host.attachShadow({ mode: 'closed' })
-    // Tokens are written for a whole page; here the floor stands for it.
+    // The design tokens are defined for `:root`. Here this element takes its place.
     this.#root.adoptedStyleSheets = [
       styleSheet(tokens.replaceAll(':root', '.palette-default')),
       styleSheet(shellStyles),
@@ -79,7 +80,10 @@ export class Ground {
     dialog.close()
   }
 
-  /** Keys pressed in this element come here, since no event of theirs gets past the window. */
+  /**
+   * Sets the handler for keys pressed in this element. Its own listeners never get them, since all key
+   * events are stopped at the window.
+   */
   onKey(place: Element, hear: HearKey): void {
     this.#keys.set(place, hear)
   }
@@ -127,7 +131,7 @@ export class Ground {
   }
 }
 
-/** Escape closes a select's list first, and the browser sees to it. */
+/** Whether a select's list is open. Escape then closes only the list, which the browser does. */
 function hasOpenList(dialog: HTMLDialogElement): boolean {
   const knowsOpen = CSS.supports('selector(:open)')
   return knowsOpen && dialog.querySelector('select:open') !== null

@@ -12,7 +12,7 @@ export class MenuBar {
   usable = false
   #menus: readonly ShownMenu[] = []
   #entered = false
-  #menu: HTMLElement | undefined // the one that hangs down
+  #menu: HTMLElement | undefined // the open menu
   readonly #titles = element('div', { role: 'menubar', 'aria-label': 'Menu' })
   /** A dialog, so that it can rise above the page, whose own dialogs would keep the keys from it. */
   readonly #bar = element('dialog', { class: 'menubar', role: 'none', open: true }, this.#titles)
@@ -23,7 +23,8 @@ export class MenuBar {
   ) {
     ground.floor.append(this.#bar)
     ground.onKey(this.#bar, (event) => this.#hearKey(event))
-    // Everything beside the bar belongs to its backdrop, which hears as the bar itself.
+    // While the bar is entered, a press beside it goes to its backdrop, and arrives as one on the bar
+    // itself.
     this.#bar.addEventListener('mousedown', (event) => {
       if (event.isTrusted && event.target === this.#bar) this.leave()
     })
@@ -90,7 +91,8 @@ export class MenuBar {
     title.addEventListener('pointerenter', (event) => {
       if (event.isTrusted && this.#menu) this.#open(index)
     })
-    // A press has opened it already; this is for what presses without a pointer.
+    // A press of the pointer has opened the menu already. This is for assistive technology, which sends
+    // only the click.
     title.addEventListener('click', (event) => {
       if (event.isTrusted && event.detail === 0) this.#open(index, 'first')
     })

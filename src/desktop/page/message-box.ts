@@ -4,7 +4,10 @@ import { button, element } from './element'
 import type { Ground } from './ground'
 import { icon } from './icon'
 
-/** `inside` when a dialog asks: then only that dialog is dimmed. Returns what takes the box away. */
+/**
+ * Shows the question and returns a function that removes it. With `inside`, only the dialog that asks is
+ * dimmed.
+ */
 export function askMessage(
   ground: Ground,
   question: MessageQuestion,
@@ -65,7 +68,7 @@ export function closeButton(press: () => void): HTMLButtonElement {
   return button({ class: 'btn ghost square close', 'aria-label': 'Close' }, press, icon('x'))
 }
 
-/** From the way out to the main step, in whatever order the application names them. */
+/** Returns the order of the buttons: first the one that dismisses, and last the main one. */
 function drawingOrder({ buttons, dismissButton, defaultButton }: MessageQuestion): number[] {
   const rank = (index: number) => (index === dismissButton ? 0 : index === defaultButton ? 2 : 1)
   return buttons.map((_label, index) => index).sort((a, b) => rank(a) - rank(b) || a - b)

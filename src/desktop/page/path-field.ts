@@ -81,7 +81,7 @@ export class PathField {
     if (isToBeReplaced && this.ground.focused === input) input.select()
   }
 
-  /** The user has typed the first character elsewhere. */
+  /** Moves the focus here with the text that the user has begun to type elsewhere. */
   begin(text: string): void {
     this.input.focus()
     this.#typing = true
@@ -143,7 +143,7 @@ export class PathField {
     this.#type(completed(this.input.value, this.#completions, index))
   }
 
-  /** What is offered, or will be when the disk has answered. */
+  /** Returns the text with its most likely completion, and asks the disk for that if need be. */
   async #likely(): Promise<string> {
     const text = this.input.value
     return text === this.#completedText

@@ -24,7 +24,7 @@ export function tellShell(message: FromShellUi): void {
   binding?.(JSON.stringify(message))
 }
 
-/** Fails with words for the user. */
+/** Asks the shell about folders and files. Errors have a message for the user. */
 export const askDisk: AskDisk = (name, params) =>
   new Promise((resolve, reject) => {
     const request = ++lastRequest

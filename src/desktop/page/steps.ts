@@ -1,7 +1,7 @@
 // What the user asks of a file dialog happens in the order asked, also when the keys are quicker than the
 // disk: an Enter that follows a change of folder means the new folder, and waits for it.
 
-/** One that asks the disk returns a promise, and holds up those behind it. */
+/** One step. If it asks the disk, it returns a promise, and the following steps wait for that. */
 export type Step = () => void | Promise<void>
 
 export class Steps {
@@ -15,13 +15,16 @@ export class Steps {
     else this.beginAnew(step)
   }
 
-  /** For the pointer, which means what is on the screen, and gets out of a folder that never answers. */
+  /**
+   * Drops all steps and begins with this one. For the pointer, which acts on what is visible, and can leave
+   * a folder that never answers.
+   */
   beginAnew(step: Step): void {
     this.#waiting = [step]
     void this.#take(this.#waiting)
   }
 
-  /** Things went otherwise than the user expected when typing ahead. */
+  /** Drops the waiting steps, because the user expected another outcome when typing ahead. */
   dropWaiting(): void {
     this.#waiting?.splice(0)
   }

@@ -27,7 +27,7 @@ export function watchPage(menuBar: MenuBar): void {
   })
   listen('contextmenu', stopUnlessTaken)
   listen('wheel', (event) => {
-    altAlone = false // it scrolled sideways, or faster
+    altAlone = false // Alt was held to scroll sideways or faster
     if (event.ctrlKey || event.metaKey) stopUnlessTaken(event) // zoom, also by two fingers
   })
   listen('blur', () => {

@@ -61,8 +61,8 @@ export class InstanceLock {
   }
 
   /**
-   * To the process that holds the lock. It may have begun a moment ago and not listen yet, or be ending just
-   * now, which is no fault.
+   * Sends a launch to the process that holds the lock, and tries again for a while. The other process may
+   * have only just started and not listen yet, or be about to end.
    */
   async handOver(launch: Launch): Promise<void> {
     const deadline = Date.now() + HAND_OVER_WITHIN_MS
@@ -111,7 +111,8 @@ export class InstanceLock {
         rmSync(this.#addressFile, { force: true }) // an older file could have other rights
         writeFileSync(this.#addressFile, JSON.stringify({ port, password }), { mode: 0o600 })
       } catch (error) {
-        // As on a full disk. A second launch still ends by itself, but nobody hears of it.
+        // This happens on a full disk, for example. A second launch then ends by itself, and nobody hears
+        // of it.
         shellLog.warn('[ketrel] a second launch will not be noticed:', error)
       }
     })

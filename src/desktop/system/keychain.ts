@@ -91,7 +91,8 @@ export class SystemKeychain implements Keychain {
 }
 
 async function readKeyringKey(): Promise<Buffer> {
-  // Here, so that a machine for which it has no build is one without a keyring.
+  // It is imported here, so that a machine for which the package has no build counts as one without a
+  // keyring.
   const { AsyncEntry } = await import('@napi-rs/keyring')
   // The library's other store on Linux forgets everything at a reboot.
   const entry = new AsyncEntry('Ketrel', 'secrets', { linux: { store: 'secret-service' } })

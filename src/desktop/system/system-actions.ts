@@ -89,7 +89,7 @@ async function registerLinkScheme(facts: ShellFacts, scheme: string): Promise<vo
   // On macOS the application bundle names its scheme itself.
 }
 
-/** What still starts us after this process has ended. */
+/** Returns the command that starts Ketrel when this process has ended. */
 function startCommand({ platform, packaged, resourcesFolder, programPath }: ShellFacts): string[] {
   if (process.env.APPIMAGE) return [process.env.APPIMAGE]
   const launcher = join(resourcesFolder, 'bin/ketrel')

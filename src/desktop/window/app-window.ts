@@ -1,5 +1,5 @@
-// The application's window as the application sees it: what it is told about and may ask for. How it
-// comes to the screen, and back to it after a crash, is the stage's business.
+// The application's view of its window: what it can ask for, and which events it gets. `Stage` brings the
+// window to the screen, and back after a crash.
 import type { Placement } from '../browser/window-placement'
 import type { GoneReason, ShellWindow, WindowBounds, WindowSetup } from '../desktop-shell'
 import type { Stage } from './stage'
@@ -107,7 +107,7 @@ export class AppWindow implements ShellWindow {
     this.#closed.push(listener)
   }
 
-  /** What follows is for the stage. */
+  /** Whether the application lets the window close. This method and the following ones are for `Stage`. */
 
   async mayClose(): Promise<boolean> {
     return this.#guard()

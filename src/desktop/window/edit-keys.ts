@@ -11,7 +11,10 @@ const SHORTCUTS: Readonly<Record<string, { letter: string; shift?: boolean }>> =
 const MOD = process.platform === 'darwin' ? 4 : 2 // Command or Ctrl, as the browser counts modifiers
 const SHIFT = 8
 
-/** For the other commands a key that means nothing by itself: they arrive as clipboard events. */
+/**
+ * Returns the key for a command. Cut, paste and delete get a key without a meaning, since they arrive as
+ * clipboard events.
+ */
 export function editKey(command: string): Record<string, string | number> {
   const shortcut = SHORTCUTS[command]
   if (!shortcut) return {}

@@ -1,5 +1,5 @@
-// Where on the loopback interface the browser reads the page's files. It keeps compiled scripts only for an
-// address that it has read before, so each start takes the place of the last one.
+// Remembers the address on the loopback interface from which the browser reads the page's files. It keeps
+// compiled scripts only for an address that it has read before, so each start uses the last one again.
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -5,7 +5,8 @@ import { extname, join, sep } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { shellLog } from '../shell-log'
 
-// It leads to no server, and stays the same so that the page finds its storage again.
+// The page's address leads to no server. It always stays the same, so that the page finds its storage
+// again.
 export const PAGE_ORIGIN = 'https://ketrel.invalid'
 export const PAGE_ADDRESS = `${PAGE_ORIGIN}/index.html`
 

@@ -38,8 +38,8 @@ export class PageSocket {
   private constructor(
     readonly url: string,
     /**
-     * Followed by a path of the page, the address where the browser finds that file. It reads there
-     * many times faster than over its pipe, and the page does not see the difference.
+     * The address from which the browser reads the page's files, each by its path behind this. That is many
+     * times faster than over its pipe, and the page does not see the difference.
      */
     readonly filesUrl: string,
     readonly place: FilesPlace,
@@ -74,7 +74,10 @@ export class PageSocket {
     return socket
   }
 
-  /** A page of ours begins to load: its bridge may connect once, and the old one's is over. Returns its name. */
+  /**
+   * To be called when a page begins to load: ends the old page's connection and allows one of the new page.
+   * Returns the name of this load.
+   */
   expectPage(): string {
     this.#page?.terminate()
     this.#page = undefined

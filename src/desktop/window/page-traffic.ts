@@ -21,7 +21,7 @@ import { pageHeaders } from './page-headers'
 import type { RequestTable } from './page-requests'
 import { PageSocket, type PageService } from './page-socket'
 
-const KEEP_FILES_AFTER_MS = 5_000 // the start has other things to read
+const KEEP_FILES_AFTER_MS = 5_000 // so that it does not slow down the start
 
 export interface TrafficSetup {
   readonly requests: RequestTable
@@ -68,7 +68,7 @@ export class PageTraffic {
     this.#socket?.forgetPage()
   }
 
-  /** The page asks for an address; `document` when it wants to become it. */
+  /** Answers a request for an address. `document` is true when the window itself would show it. */
   async answerLoad(address: string, { document }: { document: boolean }): Promise<PageAnswer> {
     const source = this.#source()
     const rules = this.setup.rules()

@@ -117,7 +117,7 @@ export class Stage {
     return this.#window
   }
 
-  /** For a question: there is a page that can show it, a blank one if need be. */
+  /** Makes sure that there is a page to show questions in, if need be a blank one. */
   async needPage(): Promise<void> {
     clearTimeout(this.#questionPageTimer)
     if (this.#shows === 'workbench' || this.#shows === 'blank') return
@@ -126,7 +126,10 @@ export class Stage {
     if (this.#shows === 'blank') await page.load(this.#blankPage())
   }
 
-  /** The application's window usually follows the questions before it and takes over their page. */
+  /**
+   * To be called when the last question is answered. Closes their page after a while, unless the
+   * application's window takes it over.
+   */
   questionsAnswered(): void {
     if (this.#window) return
     this.#questionPageTimer = setTimeout(() => {
@@ -170,7 +173,7 @@ export class Stage {
 
   edit(command: string): void {
     void this.#withPage(async (page) => {
-      // The page asks for it too, and must not read the clipboard whenever it likes.
+      // The page can ask for this too, and must not read the clipboard whenever it likes.
       if (command === 'paste' && !(await page.hasUserActivation(SHELL_WORLD))) return
       // The browser runs the command on the focused text, unless the page uses the key itself.
       const key = editKey(command)
@@ -179,12 +182,12 @@ export class Stage {
     })
   }
 
-  /** Also when the page or the whole browser has died. */
+  /** Loads the page again, even after the page or the whole browser has died. */
   reload(): void {
     this.#showWorkbench().catch((error: Error) => this.#hearFailure(error))
   }
 
-  /** Through the window's guard, which is asked once however often the user tries. */
+  /** Closes the window if its guard allows it. The guard is asked once, however often the user tries. */
   askToClose(): Promise<boolean> {
     this.#closing ??= this.#closeIfAllowed().finally(() => (this.#closing = undefined))
     return this.#closing
@@ -225,7 +228,7 @@ export class Stage {
     const wasDead = this.#shows === 'dead'
     this.#shows = 'workbench'
     const [page] = await Promise.all([this.#openPage(), this.#traffic.open(this.#profileFolder)])
-    if (wasDead) await page.load(this.#blankPage()) // until it has a process, it hears nothing else
+    if (wasDead) await page.load(this.#blankPage()) // a dead page has no process, and ignores everything but a load
     if (this.#window !== window || this.#shows !== 'workbench') return
     await Promise.all([
       page.useBridge(this.#traffic.bridgeFor(window.setup)),
@@ -297,7 +300,10 @@ export class Stage {
     return this.#ended
   }
 
-  /** A browser that ends while it loads the page is reported as such, and comes back. */
+  /**
+   * Reports that no window can be opened. When the browser ended while it loaded the page, that is reported
+   * elsewhere, and it starts again.
+   */
   #hearFailure(error: Error): void {
     if (!(error instanceof BrowserGoneError)) this.events.unusable(error)
   }
@@ -309,7 +315,7 @@ export class Stage {
   }
 
   #hearLoaded(): void {
-    // The browser gave the keys to its notice of the crash, and does not hand them to the next page.
+    // The browser moved the focus to its own notice of the crash, and does not return it to the next page.
     if (this.#diedWithFocus) this.comeForward()
     else void this.#readPlacement()
     this.#diedWithFocus = false
@@ -320,7 +326,7 @@ export class Stage {
     this.#shows = 'dead'
     this.#diedWithFocus ||= this.#window?.isFocused === true
     this.#traffic.forgetPage()
-    // The application heard of its own page's death; that of a blank page means nothing to it.
+    // The application is told only when its own page died, and not for a blank one.
     if (died === 'workbench') this.#window?.reportPageGone(reason, exitCode)
     else this.events.questionsLost()
   }

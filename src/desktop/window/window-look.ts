@@ -31,7 +31,7 @@ export function saveWindowLook(profileFolder: string, { bounds, background }: Wi
   }
 }
 
-/** Of a ground such as '#1a1a1a'. */
+/** Whether a background such as '#1a1a1a' is dark. */
 export function isDark(background: string): boolean {
   return parseInt(background.slice(1, 3), 16) < 0x80
 }

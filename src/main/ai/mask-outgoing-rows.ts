@@ -18,7 +18,7 @@ export function maskRowsForAi(
   return maskResultRows(columns, rows, { style: maskStyle, rules: maskRules[connectionId] })
 }
 
-/** For what is no table: the hits of a search, or a value with the name that it is known by. */
+/** Masks what is no table: the hits of a search, or a single value under the name that it is known by. */
 export function maskDocumentForAi(
   settings: Pick<SettingsStore, 'read'>,
   connectionId: string,
@@ -29,7 +29,7 @@ export function maskDocumentForAi(
   return maskField(name, value, { style: maskStyle, rules: maskRules[connectionId] })
 }
 
-/** Of the columns. A name may itself be a value, and is then masked as one. */
+/** Returns the column names as they may leave. A name may itself be a value, and is then masked as one. */
 export function namesForAi(
   settings: Pick<SettingsStore, 'read'>,
   connectionId: string,
@@ -44,7 +44,7 @@ export function namesForAi(
         ? name
         : String(maskDocumentForAi(settings, connectionId, name, pivotedFrom)),
   }))
-  return uniqueColumnKeys(masked) // two masked values look alike
+  return uniqueColumnKeys(masked) // masked names may be the same
 }
 
 export function maskForMcp(

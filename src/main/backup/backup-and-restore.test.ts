@@ -18,6 +18,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { gzipSync } from 'node:zlib'
 import pg from 'pg'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { startCommitRelay } from '../../../tests/support/commit-relay'
 import { startHandlers } from '../../../tests/support/handlers'
 import {
   countSleepers,
@@ -62,7 +63,7 @@ beforeAll(async () => {
 })
 beforeEach(() => connect())
 
-/** All that a database holds, as a script. */
+/** Returns everything that a database holds, as a script. */
 function contentOf(database: string): string {
   const { host, port, user } = servers.postgres15
   const args = [`--host=${host}`, `--port=${port}`, `--username=${user}`, database]
@@ -226,7 +227,7 @@ test('with a single transaction, a restore that breaks off changes nothing', asy
     await vi.waitUntil(async () => (await holds(database, 'kept')) === 0)
   }
 
-  // Whatever a text editor leaves at its ends.
+  // A text editor may leave a byte order mark at the beginning and a comment without a line end.
   const typed = await restore('typed.sql', `\ufeff${script}SELECT 1 -- the last`)
   expect(await endOf(typed.jobId)).toMatchObject({ ok: true })
   expect(await holds(typed.database, 'kept')).toBe(1)
@@ -235,6 +236,19 @@ test('with a single transaction, a restore that breaks off changes nothing', asy
     { statement: `RESTORE typed.sql INTO ${typed.database}`, outcome: 'ok' },
     { statement: `RESTORE wrong.sql INTO ${wrong.database}`, outcome: 'error' },
   ])
+})
+
+test('a lost answer to the COMMIT is not taken for a restore that changed nothing', async () => {
+  const relay = await startCommitRelay(servers.postgres15)
+  onTestFinished(() => relay.stop())
+  await connect(relay.address)
+  relay.loseNextCommit()
+  writeFileSync(join(folder, 'lost.sql'), 'CREATE TABLE kept ();\n')
+  const { jobId, database } = await startRestore('lost.sql', {
+    ...{ kind: 'plain', singleTransaction: true },
+  })
+  expect((await endOf(jobId)).message).toMatch(/^psql exited with code 2\. .*even a COMMIT/)
+  expect(await inDatabase(database, 'DROP TABLE kept')).toEqual([])
 })
 
 test('a cancelled script ends on the server as well', async () => {
@@ -262,6 +276,15 @@ test('a script that makes psql misread it runs no command', async () => {
     expect([end.ok, end.log]).toEqual([false, expect.stringContaining('commands are restricted')])
     expect(await inDatabase(database, 'DROP TABLE reached')).toEqual([])
   }
+
+  // What stands in psql's variables is obeyed as well, such as the name of a database.
+  const named = `\\unrestrict \`touch ${ran}\``
+  await inDatabase(source, `CREATE DATABASE "${named}"`)
+  onTestFinished(async () => void (await inDatabase(source, `DROP DATABASE "${named}"`)))
+  const naming = `SET standard_conforming_strings = off;\nSELECT 'a\\'b' :DBNAME ';\n';`
+  writeFileSync(join(folder, 'naming.sql'), naming)
+  const { jobId } = await startRestore('naming.sql', { kind: 'plain', database: named })
+  expect((await endOf(jobId)).log).toContain('syntax error at or near ":"')
   expect(existsSync(ran)).toBe(false)
 })
 
@@ -294,7 +317,7 @@ INSERT INTO t VALUES ('
 \unrestrict k
 `
   writeFileSync(path, gzipSync(lines))
-  // The real one, in which the two commands have other names.
+  // Stands for an older psql: it is the real one, in which the two commands have other names.
   const older = String.raw`#!/bin/sh
 if [ "$1" = --help=commands ]; then psql "$1" | grep -v restrict; exit; fi
 sed -E 's/^\\(un)?restrict k$/\\unknown/' | psql "$@"

@@ -11,7 +11,7 @@ export interface BackupFile {
   discard(): void
 }
 
-/** Creates it, so that a folder that nobody may write to is found out before anything runs. */
+/** Creates the file at once, so that a folder without write access is found out before anything runs. */
 export function openBackupFile(outputPath: string): BackupFile {
   const target = canonicalPath(outputPath) // behind a link, the file that it leads to
   const earlier = statSync(target, { throwIfNoEntry: false })
@@ -35,7 +35,7 @@ export function openBackupFile(outputPath: string): BackupFile {
   }
 }
 
-/** pg_dump makes the folder itself, and refuses one that holds anything. */
+/** The same for a backup that is a folder. pg_dump creates it itself, and refuses one that holds anything. */
 export function backupFolder(outputPath: string): BackupFile {
   return { writeTo: outputPath, keep: () => ({}), discard() {} }
 }

@@ -18,20 +18,20 @@ export interface RestoreScript {
   readonly rewritten: readonly number[] // the lines that psql gets in other words
 }
 
-/** Resolves to why the script was not read to its end; undefined when psql got all that it wanted. */
+/** Sends the script. Resolves to why it was not read to its end, or to undefined when psql got all that it wanted. */
 export async function feedScript(
   psql: ChildProcess,
   { path, gunzip, singleTransaction, isRestricted, rewritten }: RestoreScript,
 ): Promise<string | undefined> {
   const input = psql.stdin!
-  const gone = new AbortController() // it ended, perhaps at an error of the script
+  const gone = new AbortController() // aborts when psql ends, perhaps at an error of the script
   for (const event of ['exit', 'error']) psql.once(event, () => gone.abort())
-  input.on('error', () => {}) // it stopped reading, and says why itself
+  input.on('error', () => {}) // psql stopped reading, and says why itself
   try {
-    const script = readScript(path, gunzip)
+    const script = withoutByteOrderMark(readScript(path, gunzip))
     for await (const chunk of isRestricted
       ? restricted(script, rewritten)
-      : rewriteLines(script, rewritten, (line) => lineForPsql(line))) {
+      : unrestricted(script, rewritten)) {
       if (!input.write(chunk)) await once(input, 'drain', { signal: gone.signal })
     }
     // The first semicolon ends a last statement that has none.
@@ -57,11 +57,27 @@ async function* restricted(
   const lift = (command: string) => {
     const opening = String.raw`\unrestrict ${key}\\ ${command}\\ `
     key = newKey()
-    return String.raw`${opening}\restrict ${key}`
+    return String.raw`${opening}${FORGET_CONNECTION}\restrict ${key}`
   }
-  yield Buffer.from(String.raw`\restrict ${key}\\ `)
-  yield* rewriteLines(withoutByteOrderMark(script), rewritten, (line) => lineForPsql(line, lift))
+  yield Buffer.from(String.raw`${FORGET_CONNECTION}\restrict ${key}\\ `)
+  yield* rewriteLines(script, rewritten, (line) => lineForPsql(line, lift))
 }
+
+/** For a psql that knows no restrictions. */
+async function* unrestricted(
+  script: AsyncIterable<Uint8Array>,
+  rewritten: readonly number[],
+): AsyncGenerator<Uint8Array> {
+  const lift = (command: string) => String.raw`${command}\\ ${FORGET_CONNECTION}`
+  yield Buffer.from(FORGET_CONNECTION)
+  yield* rewriteLines(script, rewritten, (line) => lineForPsql(line, lift))
+}
+
+// psql puts its variables into the SQL and obeys what they hold. After each connect, some hold names that
+// others chose, such as that of the database.
+const FORGET_CONNECTION = ['DBNAME', 'USER', 'HOST', 'PORT', 'SERVER_VERSION_NAME']
+  .map((variable) => String.raw`\unset ${variable}\\ `)
+  .join('')
 
 function newKey(): string {
   return randomUUID().replaceAll('-', '')

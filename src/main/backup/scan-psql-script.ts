@@ -1,4 +1,4 @@
-// Reads a restore script to its end before psql gets it, however large it is.
+// May psql run a restore script? The script is read to its end before psql gets it, however large it is.
 
 import {
   describePsqlProblem,

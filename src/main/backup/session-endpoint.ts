@@ -11,7 +11,7 @@ import type { ToolEndpoint } from './tool-invocation'
 
 type Parts = Pick<AppContext, 'settings' | 'vault' | 'connections'>
 
-/** The caller removes its TLS files. */
+/** Returns the server's address and login for the programs. The caller removes the TLS files. */
 export async function sessionEndpoint(
   parts: Parts,
   session: RetainedSession,
@@ -34,14 +34,17 @@ export async function sessionEndpoint(
 
 type Address = Pick<ToolEndpoint, 'host' | 'hostAddress'> & { readonly port?: number }
 
-/** The program dials the local end, and checks the certificate for the name of the server behind it. */
+/**
+ * Opens the tunnel. The program connects to its local end, and checks the certificate for
+ * the name of the server behind it.
+ */
 async function tunnelAddress(
   { settings, vault, connections }: Parts,
   { id, config, sshServer }: RetainedSession,
 ): Promise<Address> {
   const { host, port, tls } = config
   const ssh = vault.getFullSshConfig(id, settings.read().connectionSsh)
-  // Through another server, the password would reach somebody else.
+  // If the settings now name another SSH server, the password could reach somebody else.
   if (!ssh || !isSameTunnel(sshServer, ssh)) {
     throw new Error('The SSH tunnel for this connection is gone — reconnect first.')
   }

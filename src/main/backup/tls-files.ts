@@ -16,7 +16,7 @@ export interface TlsFiles {
   remove(): void
 }
 
-const FOLDER = /^ketrel-tls-(\d+)-/ // with the id of the process that made it
+const FOLDER = /^ketrel-tls-(\d+)-/ // the number is the id of the process that made the folder
 
 export function writeTlsFiles(tls: ResolvedTls | undefined): TlsFiles {
   const { mode, ca, cert, key } = tls ?? {}
@@ -44,14 +44,17 @@ export function writeTlsFiles(tls: ResolvedTls | undefined): TlsFiles {
   }
 }
 
-/** Those that the application's own connections trust: the programs cannot all read the system's. */
+/**
+ * Returns the certificates that the application's own connections trust. Not every build of the
+ * programs can read those of the system.
+ */
 function trustedRoots(): string {
   const further = process.env.NODE_EXTRA_CA_CERTS
   const added = further && existsSync(further) ? [readFileSync(further, 'utf8')] : []
   return [...rootCertificates, ...added].join('\n')
 }
 
-/** Once at start: a crash may have left some, with a key in them. Never fails. */
+/** Removes the files that a crash left behind, which may hold a key. Called once at start. Never fails. */
 export async function removeLeftOverTlsFolders(): Promise<void> {
   const names = await readdir(tmpdir()).catch(() => [])
   for (const name of names) {

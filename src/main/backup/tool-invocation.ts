@@ -138,7 +138,7 @@ function serverVariables(endpoint: ToolEndpoint): Record<string, string> {
   }
 }
 
-/** As it could be typed into a shell. */
+/** Returns the command as it could be typed into a shell. */
 export function commandLine(tool: string, args: readonly string[]): string {
   const quoted = args.map((arg) => {
     return /^[\w@%+=:,./-]+$/.test(arg) ? arg : `'${arg.replaceAll("'", String.raw`'\''`)}'`

@@ -32,6 +32,11 @@ interface Job {
 
 const KILL_AFTER_MS = 5_000
 
+const PSQL_LOST_CONNECTION = 2
+const MAY_BE_DONE =
+  ' The connection to the server failed. The server may still finish what it was running, even a COMMIT: ' +
+  'look at the database before you restore again.'
+
 const jobs = new Map<string, Job>()
 
 export const anyJobRunning = (): boolean => jobs.size > 0
@@ -64,8 +69,10 @@ export function startToolJob(setup: JobSetup): string {
       if (job.isCancelled) {
         resolve({ ...failed(cancelled(tool, exitCode, signal)), canceled: true, exitCode })
       } else if (unread !== undefined) resolve({ ...failed(unread), exitCode })
-      else if (exitCode !== 0) resolve({ ...failed(`${tool} ${ending}.`), exitCode })
-      else resolve({ ok: true, canceled: false, message: null, exitCode })
+      else if (exitCode !== 0) {
+        const wasCut = tool === 'psql' && exitCode === PSQL_LOST_CONNECTION
+        resolve({ ...failed(`${tool} ${ending}.${wasCut ? MAY_BE_DONE : ''}`), exitCode })
+      } else resolve({ ok: true, canceled: false, message: null, exitCode })
     })
   })
   const ended = outcome.then((end) => {
@@ -80,7 +87,7 @@ export function startToolJob(setup: JobSetup): string {
 
 function cancelled(tool: Tool, exitCode: number | null, signal: NodeJS.Signals | null): string {
   if (exitCode === 0) return `Canceled too late: ${tool} had finished.`
-  // Then it had no time to stop the server. Windows knows no other way.
+  // A program that was killed could not stop its statement on the server. On Windows every signal kills.
   const wasCut = signal === 'SIGKILL' || (signal !== null && process.platform === 'win32')
   return wasCut && tool !== 'pg_dump'
     ? 'Canceled. The server may still finish the statement that it was running.'
@@ -99,7 +106,10 @@ function finishSafely(finish: JobSetup['finish'], end: JobEnd): JobEnd {
   }
 }
 
-/** Returns what hands on the last line, which may have no end. */
+/**
+ * Hands on the lines of a program's output. The function that it returns hands on the last
+ * one, which may lack its line feed.
+ */
 function followOutput(
   stream: NodeJS.ReadableStream,
   tell: (lines: readonly string[]) => void,
@@ -126,7 +136,7 @@ export function cancelJob(jobId: string): void {
   setTimeout(() => jobs.has(jobId) && job.child.kill('SIGKILL'), KILL_AFTER_MS).unref()
 }
 
-/** Resolves when nothing of them is left. */
+/** Cancels all jobs. Resolves when they have ended, or after a time limit. */
 export async function cancelAllJobs(): Promise<void> {
   const running = [...jobs]
   for (const [jobId] of running) cancelJob(jobId)

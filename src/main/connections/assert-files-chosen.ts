@@ -2,7 +2,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { assertDuckdbConfigAllowed } from './data-files'
 import { assertSqlitePathAllowed } from './sqlite-files'
 
-/** Throws when a connection names a file that the user did not choose; see the interface. */
+/** Throws when a SQLite or DuckDB connection names a file that the user did not choose. */
 export function assertFilesChosen(
   config: ConnectionConfig,
   savedDatabase: string | undefined,

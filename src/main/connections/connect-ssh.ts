@@ -10,7 +10,7 @@ import { sshError } from './ssh-error'
 import { sshLogins } from './ssh-logins'
 
 const READY_TIMEOUT_MS = HOST_KEY_PROMPT_TIMEOUT_MS + 40_000
-const SILENCE_MS = 15_000 // of a server that waits for nobody: the user is asked for the key and the login only
+const SILENCE_MS = 15_000 // how long the server may be silent, except while the user is asked about its key or logs in
 const KEEPALIVE_INTERVAL_MS = 15_000
 const KEEPALIVE_MISSES = 3
 
@@ -23,7 +23,7 @@ export async function connectSsh(
 ): Promise<Client> {
   let opened: Socket | undefined
   try {
-    const { Client } = await import('ssh2') // not before: it would slow every start
+    const { Client } = await import('ssh2') // loaded only here, as it would slow every start
     const logins = await sshLogins(ssh)
     const socket = await openSocket(ssh, signal)
     opened = socket
@@ -39,7 +39,7 @@ export async function connectSsh(
       const isAlive = () => !signal.aborted && !socket.destroyed
 
       client.on('error', (error) => {
-        // Without its agent the client goes on to the next way of logging in.
+        // The client cannot reach the SSH agent, and goes on to the next way of logging in.
         if (error.level === 'agent') return
         const { level, code } = error as { level?: string; code?: string }
         reject(sshError(error.message, { level, code, hostKey: refused }, error))

@@ -7,26 +7,32 @@ const FILE_NAME = /path|file/i
 const SHORTEST_SECRET = 4 // a shorter one would be found everywhere
 const DEEPEST_LEVEL = 4
 
-/** Never throws: what can be read counts. */
+/** Returns the secrets of the connection and the API key, as far as they can be read. Never throws. */
 export function knownSecretsFor(
   connectionId: string | undefined,
   { vault, settings }: { vault: Vault; settings: Pick<SettingsStore, 'read'> },
 ): string[] {
-  const secrets: string[] = []
-  try {
-    if (connectionId) {
-      secrets.push(...secretValuesOf(vault.getFullConnection(connectionId)))
-      const tunnels = settings.read().connectionSsh
-      secrets.push(...secretValuesOf(vault.getFullSshConfig(connectionId, tunnels)))
-    }
-    secrets.push(vault.getApiKey())
-  } catch {
-    // Without a keyring there is nothing more to learn.
-  }
+  const ofConnection = (id: string) => [
+    ...readable(() => secretValuesOf(vault.getFullConnection(id))),
+    ...readable(() => secretValuesOf(vault.getFullSshConfig(id, settings.read().connectionSsh))),
+  ]
+  const secrets = [
+    ...(connectionId ? ofConnection(connectionId) : []),
+    ...readable(() => [vault.getApiKey()]),
+  ]
   return secrets.filter((secret) => secret.length >= SHORTEST_SECRET)
 }
 
-/** Every text kept under a name that speaks of a secret. */
+/** One that the keyring can't give must not keep the others from being hidden. */
+function readable(read: () => string[]): string[] {
+  try {
+    return read()
+  } catch {
+    return []
+  }
+}
+
+/** Returns every text whose field name speaks of a secret. */
 export function secretValuesOf(record: unknown, level = 1): string[] {
   if (typeof record !== 'object' || record === null || level > DEEPEST_LEVEL) return []
   return Object.entries(record).flatMap(([name, value]) => {

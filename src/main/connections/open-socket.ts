@@ -1,4 +1,4 @@
-// A TCP connection, as every database client opens one.
+// Opens a TCP connection in the way that database clients do.
 
 import { connect, type Socket } from 'node:net'
 import type { ServerAddress } from './known-host-keys'

@@ -2,6 +2,7 @@
 // not chosen.
 
 import { ConnectionConfig } from '../../shared/connections/connection-config'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 import type { Vault } from '../store/store'
 import type { ConnectionServices } from './connection-services'
@@ -18,7 +19,7 @@ export function parseConnectionConfig(
     throw new Error(`Invalid ${field}: ${problem?.message || 'check the connection details'}`)
   }
   const config = withoutLoginInHost(withoutAttachments(parsed.data))
-  if (config.engine !== 'sqlite' && config.engine !== 'duckdb') return config
+  if (!opensFile(config.engine)) return config
   const saved = vault
     .listConnections()
     .find(({ id, engine }) => id === config.id && engine === config.engine)

@@ -28,7 +28,7 @@ export async function probeTls(
     await settled(secured, 'secureConnect')
     return secured.getProtocol()?.replace('v', ' ') ?? 'TLS'
   } finally {
-    secured.on('error', () => {}) // of the hang-up that follows
+    secured.on('error', () => {}) // closing the socket may cause one
     secured.destroy()
   }
 }
@@ -67,7 +67,7 @@ async function askMysql(socket: Duplex): Promise<void> {
   socket.write(request)
 }
 
-/** The event's value; a failure, an end or a long silence rejects. */
+/** Resolves to the event's value. Rejects on a failure, an end or a long silence. */
 function settled(socket: Duplex | TLSSocket, event: 'data' | 'secureConnect'): Promise<Buffer> {
   return new Promise((resolve, reject) => {
     const fail = (code: string) => () => {

@@ -8,7 +8,7 @@ import type { LocalEnd } from './connection-services'
 import type { ServerAddress } from './known-host-keys'
 
 const LOOPBACK = '127.0.0.1' // nobody on the network may use the tunnel
-const DIAL_TIMEOUT_MS = 9_000 // before the database's client gives up, and nobody knows where it got stuck
+const DIAL_TIMEOUT_MS = 9_000 // shorter than the database clients wait, as they could not name the cause
 
 export class SshTunnel {
   /** Why the last connection was refused on the far side. */
@@ -57,7 +57,7 @@ export class SshTunnel {
     return { host: LOOPBACK, port: (this.#server.address() as AddressInfo).port }
   }
 
-  /** A connection to the target, once the far side has accepted it. */
+  /** Opens a connection to the target. Resolves once the far side has accepted it. */
   dial(): Promise<ClientChannel> {
     const { host, port } = this.target
     return new Promise((resolve, reject) => {
@@ -82,7 +82,7 @@ export class SshTunnel {
     })
   }
 
-  /** Whoever is connected through the tunnel notices at once. */
+  /** Closes the tunnel and everything that is connected through it. */
   close(): void {
     if (!this.#isOpen) return
     this.#isOpen = false
@@ -93,7 +93,7 @@ export class SshTunnel {
 
   #forward(socket: Socket): void {
     this.#sockets.add(socket)
-    socket.on('error', () => {}) // followed by close
+    socket.on('error', () => {}) // the close event follows and cleans up
     socket.once('close', () => this.#sockets.delete(socket))
     this.dial().then(
       (channel) => {

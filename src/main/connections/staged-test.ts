@@ -16,6 +16,7 @@ import {
   isUnverifiedTlsMode,
   withTunnelServername,
 } from '../../shared/connections/tls-policy'
+import { opensFile } from '../../shared/engines/engine-facts'
 import type { SshTunnels } from './connection-services'
 import { diagnose, UNKNOWN_CAUSE } from './diagnosis/diagnose'
 import { openSocket } from './open-socket'
@@ -33,7 +34,7 @@ export interface StagedTest {
 }
 
 export interface TestedServer extends Pick<ConnectResult, 'serverVersion' | 'engine'> {
-  /** Of an OpenSearch cluster: green, yellow or red; null when it would not say. */
+  /** The health of an OpenSearch cluster: green, yellow or red; null when it did not say. */
   readonly clusterStatus?: string | null | undefined
 }
 
@@ -70,7 +71,7 @@ export async function runStagedTest(test: StagedTest): Promise<ConnectTestResult
   }
 }
 
-/** From the name to the handshake, as far as these steps belong to the connection. */
+/** Tries the steps from the name's look-up to the TLS handshake, as far as this connection has them. */
 async function tryTheWay({ config, ssh, tunnels, tunnelId }: StagedTest, stages: Stages) {
   if (!stages.has('tcp')) return
   if (stages.has('dns')) await stages.run('dns', async () => (await lookup(config.host)).address)
@@ -78,7 +79,7 @@ async function tryTheWay({ config, ssh, tunnels, tunnelId }: StagedTest, stages:
   try {
     await stages.run('tcp', async () => {
       socket = ssh ? await tunnels.dialTarget(tunnelId) : await openSocket(config)
-      socket.on('error', () => {}) // one that comes late, while the socket is being closed
+      socket.on('error', () => {}) // an error can still come while the socket is being closed
       return `port ${config.port}`
     })
     if (!stages.has('tls')) return
@@ -104,12 +105,12 @@ const LABELS: Record<StageId, string> = {
   database: 'Open database',
 }
 
-/** The steps that this connection takes; those that are never reached stay skipped. */
+/** The steps of the test that apply to this connection. Those that are never reached stay skipped. */
 class Stages {
   list: ConnectStageSchema[]
 
   constructor(config: ConnectionConfig, isTunnelled: boolean) {
-    const isFile = config.engine === 'sqlite' || config.engine === 'duckdb'
+    const isFile = opensFile(config.engine)
     const isOneServer = !isFile && !hasSeveralServers(config)
     const applies: Record<StageId, boolean> = {
       ssh: isTunnelled,
@@ -132,7 +133,7 @@ class Stages {
     return this.list.some((stage) => stage.id === id && stage.status === 'ok')
   }
 
-  /** The step resolves to a short note on how it went. */
+  /** Runs one step and times it. The step resolves to a short note on how it went. */
   async run(id: StageId, step: () => Promise<string>): Promise<void> {
     const start = performance.now()
     const elapsed = () => Math.round(performance.now() - start)
@@ -145,13 +146,13 @@ class Stages {
     }
   }
 
-  /** The client logs in and opens the database in one go, so the two share one time. */
+  /** Runs the steps "login" and "database". The client does both in one go, so they share one time. */
   async enter(
     { user, database }: ConnectionConfig,
     connect: () => Promise<TestedServer>,
   ): Promise<TestedServer> {
     let server: TestedServer | undefined
-    if (user) this.#set('login', { status: 'skipped', note: user }) // also when it fails
+    if (user) this.#set('login', { status: 'skipped', note: user }) // the user's name is shown even if the login fails
     await this.run(this.has('login') ? 'login' : 'database', async () => {
       server = await connect()
       return this.has('login') ? (server.clusterStatus ?? user) : ''
@@ -173,7 +174,7 @@ class Stages {
   }
 }
 
-/** Then only the engine's client knows whom to ask first. */
+/** Whether the connection names several servers, of which only the engine's client knows whom to ask first. */
 function hasSeveralServers({ engine, host, opensearch }: ConnectionConfig): boolean {
   if (engine === 'redis') return redisHostForm(host) !== 'server'
   return engine === 'opensearch' && Boolean(opensearch?.nodes?.length)

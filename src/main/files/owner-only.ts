@@ -11,7 +11,7 @@ export function createForOwner(path: string): void {
   else closeSync(openSync(path, 'a', OWNER_ONLY))
 }
 
-/** For a file that an earlier version may have created for everybody. */
+/** Takes everybody else's rights away from a file that an earlier version may have created for all. */
 export function keepForOwner(path: string): void {
   try {
     chmodSync(path, OWNER_ONLY)

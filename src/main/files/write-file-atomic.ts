@@ -49,7 +49,7 @@ export async function writeFileAtomicAsync(
   if (durable) await syncFolderAsync(folder)
 }
 
-/** Makes a rename last. Not every system can do it for a folder. */
+/** Makes sure that a rename in the folder survives a loss of power. Not every system can do it for a folder. */
 export function syncFolder(folder: string): void {
   try {
     const handle = openSync(folder, 'r')
@@ -59,7 +59,7 @@ export function syncFolder(folder: string): void {
       closeSync(handle)
     }
   } catch {
-    // The file itself is written.
+    // The file itself is safely written, so this is no failure.
   }
 }
 
@@ -68,7 +68,7 @@ async function syncFolderAsync(folder: string): Promise<void> {
     const handle = await open(folder, 'r')
     await handle.sync().finally(() => handle.close())
   } catch {
-    // As above.
+    // As in `syncFolder`, this is no failure.
   }
 }
 

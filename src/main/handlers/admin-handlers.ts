@@ -26,7 +26,7 @@ import { validated } from './validated'
 export function adminHandlers(app: AppContext) {
   const { session, settings, shell, audit, push } = app
   const picked = new Set<string>() // for as long as the application runs
-  let restoreBegins = new AbortController() // until it has a job
+  let restoreBegins = new AbortController() // cancels a restore that has not started its program yet
 
   return {
     'ketrel:admin:tools': (_sender, folder) => {
@@ -81,9 +81,13 @@ export function adminHandlers(app: AppContext) {
       const origin = await session.origin()
       if (session.isReadOnly) assertAllowedOnReadOnly({ kind: 'adminRestore' })
       const target = await postgresSession()
-      const isFolder = (await stat(filePath)).isDirectory()
-      if (kind === 'plain' && isFolder) {
+      const backup = await stat(filePath)
+      if (kind === 'plain' && backup.isDirectory()) {
         throw new Error('Choose a file, not a folder, for a plain SQL restore.')
+      }
+      // Devices and pipes may never end.
+      if (!backup.isFile() && !backup.isDirectory()) {
+        throw new Error('Choose a file that holds a backup, not a device or a pipe.')
       }
       const script = kind === 'plain' ? await plainScript(request, signal) : undefined
       // A long script takes a while to read, and must not end up on another server.
@@ -122,12 +126,12 @@ export function adminHandlers(app: AppContext) {
     await session.origin() // waits for a connect in progress
     const retained = session.retainedSession
     if (retained?.engine !== 'postgres') throw new Error('Connect to a Postgres database first.')
-    // The programs empty the search path of their session, which others would get from the pool.
+    // pg_dump and pg_restore empty the search path of their session, which a pooler would then lend to others.
     if (retained.pooling === 'transaction') throw new Error(BACKUP_NEEDS_SESSION)
     return retained
   }
 
-  /** Judges the script as the psql at hand will read it. */
+  /** Checks a plain SQL script by the rules of the installed psql. Fails when the script may not run. */
   async function plainScript(
     { filePath, singleTransaction }: RestoreRequest,
     signal: AbortSignal,

@@ -70,6 +70,11 @@ test('the model reads real rows, masked', async () => {
 test.each([
   ['who connects elsewhere', () => void connect('payroll', database), 'connection changed'],
   [
+    'who points the connection at another database',
+    () => void connect('shop', 'postgres'),
+    'connection changed',
+  ],
+  [
     'who takes the consent back',
     () => settings.setSetting('connectionAiRowData', {}),
     'not enabled',

@@ -41,7 +41,7 @@ export function aiHandlers(app: AppContext) {
       address: manifestAddress(process.env.KETREL_CLI_MODEL_MANIFEST_URL, shell.facts.projectPage),
     }),
   )
-  const approvedReads = new Set<string>() // that run now
+  const approvedReads = new Set<string>() // queries that the user approved and that run now
 
   return {
     'ketrel:ai:chat': async (_sender, sent) => {
@@ -60,7 +60,7 @@ export function aiHandlers(app: AppContext) {
       if (typeof requestId !== 'string') return
       const isActing = [...pendingActions.values()].some((action) => action.requestId === requestId)
       cancelAiChat(requestId)
-      // The page runs the queries that it approved. Nobody waits for these any more.
+      // Approved queries are stopped too, since nobody waits for their rows any more.
       for (const runId of isActing ? approvedReads : []) {
         session.callWorker({ kind: 'cancelAux', runId }, 'cancelled').catch(() => {})
       }
@@ -109,8 +109,8 @@ export function aiHandlers(app: AppContext) {
   } satisfies Handlers
 
   /**
-   * Undefined while the user connects elsewhere: the page may have sent the schema of the connection that
-   * it leaves, under which the next one must not be read.
+   * Returns the id of the connection that the page shows, or undefined while the user connects elsewhere: the
+   * page may have sent the schema of the old connection, which must not be used with the new one.
    */
   async function connectionOfPage(): Promise<string | undefined> {
     const before = session.retainedSession?.id

@@ -28,7 +28,7 @@ export function auditHandlers({ shell, audit }: AppContext) {
   } satisfies Handlers
 }
 
-/** Now and for as long as the application runs. */
+/** Removes old audit rows at once, and then regularly for as long as the application runs. */
 export function removeOldAuditRows(audit: AuditLog): void {
   void audit.runAuditRetention()
   setInterval(() => void audit.runAuditRetention(), RETENTION_EVERY_MS).unref()

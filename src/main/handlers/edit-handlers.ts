@@ -35,7 +35,7 @@ export function editHandlers({ session, audit }: AppContext) {
         const { kind: _, id: __, ...outcome } = answer
         const { conflicts = [], savedAlone, failure } = outcome
         const isUndone = conflicts.length > 0 || failure !== undefined
-        // The page then sends the edits once more, to learn why they found no row.
+        // When edits found no row, the page sends them once more to learn why. Only that second attempt is recorded.
         const isPreliminary =
           !savedAlone &&
           conflicts.some(({ index, reason }) => reason === 'no-match' && !updates[index]?.watch)

@@ -1,7 +1,7 @@
 // Writes a result to a file that the user chooses: the rows that the page holds, or all that the statement
 // returns.
 
-import { ExportSaveRequest } from '../../shared/jobs/export'
+import { ExportSaveRequest } from '../../shared/exports/export-job'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import type { AppContext } from '../app-context'

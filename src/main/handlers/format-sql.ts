@@ -3,25 +3,28 @@
 
 import type { SqlLanguage } from 'sql-formatter'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import type { SqlEngine } from '../../shared/engines/engine-caps'
+import { ofEngine } from '../../shared/engines/of-engine'
 import { logger } from '../log/logger'
 import { layoutTokens, saysTheSame, type LayoutToken } from './layout-tokens'
 import { readsAsName } from './reads-as-name'
 
-const dialects: Partial<Record<ConnectionEngine, SqlLanguage>> = {
+const dialects: Readonly<Record<SqlEngine, SqlLanguage>> = {
+  postgres: 'postgresql',
   mysql: 'mysql',
   sqlite: 'sqlite',
   duckdb: 'duckdb',
   clickhouse: 'clickhouse',
 }
 
-// :name, :'name' and $name stay whole. Otherwise the text is refused, or its variables are glued to the word
-// before them, where they are none. After a value a colon separates, as in items[1:n].
+// Variables that must stay whole: :name, :'name' and $name. The formatter would refuse them, or join them to the
+// word before them. A colon after a value is no variable but separates, as in items[1:n].
 const VARIABLES = [
   { regex: String.raw`(?<![\w$'"\x60)\]:]):(?:[A-Za-z_]\w*|'[A-Za-z_]\w*')` },
   { regex: String.raw`\$[A-Za-z_]\w*(?![\w$])` },
 ]
 
-/** Gives back the text itself when it cannot be read as SQL, or would say something else. */
+/** Returns the text unchanged when it cannot be read as SQL, or would say something else. */
 export async function formatSql(
   sql: unknown,
   engine: ConnectionEngine = 'postgres',
@@ -32,7 +35,7 @@ export async function formatSql(
   const { readable, marked } = markNames(engine === 'postgres' ? hidePsqlLines(sql) : sql, engine)
   try {
     const formatted = format(readable, {
-      language: dialects[engine] ?? 'postgresql',
+      language: ofEngine(dialects, engine) ?? 'postgresql',
       keywordCase: 'upper',
       indentStyle: 'standard',
       logicalOperatorNewline: 'before',
@@ -41,7 +44,7 @@ export async function formatSql(
     })
     return sameSql(readable, formatted, engine, marked)?.replaceAll(HIDDEN, '') ?? sql
   } catch (error) {
-    // Its message would quote the statement, and with it the user's data.
+    // The error's message is left out: it quotes the statement, and with it the user's data.
     logger.warn('[ketrel] sql format failed:', error instanceof Error ? error.name : typeof error)
     return sql
   }
@@ -50,7 +53,10 @@ export async function formatSql(
 const MARK = '_'
 const CLAUSES = /^(?:begin|first|format|lock|offset|sample|settings|type|window)$/i
 
-/** The formatter takes these for clauses wherever they stand, and would begin a line with each. */
+/**
+ * Marks names such as "type" or "offset". The formatter takes these words for clauses wherever they stand,
+ * and would begin a line with each.
+ */
 function markNames(sql: string, engine: ConnectionEngine) {
   const marked = new Set<number>()
   let readable = ''
@@ -67,7 +73,10 @@ function markNames(sql: string, engine: ConnectionEngine) {
 
 const HIDDEN = '--\u0001'
 
-/** Lines such as `\set`, which are for psql, pass for comments. Those of COPY's data stay, and with them the text. */
+/**
+ * Turns lines for psql, such as `\set`, into comments. Those within COPY's data stay, and
+ * the text is then not formatted.
+ */
 function hidePsqlLines(sql: string): string {
   if (!/^[ \t]*\\[a-z]/m.test(sql)) return sql
   let out = ''
@@ -82,7 +91,7 @@ function hidePsqlLines(sql: string): string {
   return out + sql.slice(copied)
 }
 
-/** The new layout with the names as they were; undefined when more than the layout has changed. */
+/** Returns the new layout with the names as they were, or undefined when more than the layout has changed. */
 function sameSql(
   sql: string,
   formatted: string,
@@ -120,7 +129,10 @@ function sameSql(
   return out + formatted.slice(copied)
 }
 
-/** What is noted behind a statement on its line stays there: above the next one, it would be about that. */
+/**
+ * Finds the comments behind a statement on its own line. They stay there: above the next
+ * statement, they would be about that one.
+ */
 function remarksBehind(tokens: readonly LayoutToken[]): ReadonlySet<number> {
   const remarks = new Set<number>()
   for (const [index, { text }] of tokens.entries()) {

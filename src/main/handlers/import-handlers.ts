@@ -4,7 +4,11 @@ import { stat } from 'node:fs/promises'
 import { baseName, formatFromPath } from '../../shared/data-files/data-file-kind'
 import { errorWithLoss } from '../../shared/errors/loss'
 import { IMPORT_UNANSWERED, mayHaveCommitted } from '../../shared/errors/may-have-committed'
-import { ImportJobSpec, ImportPreviewRequest, type ImportResult } from '../../shared/jobs/import'
+import {
+  ImportJobSpec,
+  ImportPreviewRequest,
+  type ImportResult,
+} from '../../shared/imports/import-job'
 import type { AppContext } from '../app-context'
 import { buildImportPreview } from '../imports/build-import-preview'
 import { allowImportPath, assertPicked } from '../imports/import-files'

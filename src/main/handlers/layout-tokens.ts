@@ -44,7 +44,7 @@ export function layoutTokens(sql: string, engine: ConnectionEngine): LayoutToken
   }
   return tokens
 
-  /** After a value the point selects a part of it: t.1 */
+  /** Whether the point begins a number, as in .5. After a value it selects a part instead, as in t.1. */
   function startsFraction(at: number): boolean {
     if (sql[at] !== '.' || !isDigit(sql.charCodeAt(at + 1))) return false
     const mayPart = engine === 'clickhouse' || at === gapStart // where blanks may stand between
@@ -69,12 +69,12 @@ export function saysTheSame(
     })
   )
 
-  /** The blanks before a token as far as they matter. */
+  /** Returns what matters of the blanks before a token. */
   function gapOf(tokens: readonly LayoutToken[], index: number): string {
     const { kind, text, gap } = tokens[index]!
     const previous = tokens[index - 1]
     if (previous === undefined) return ''
-    // Only on a new line do two strings become one.
+    // Two strings become one only when a line break separates them.
     if (kind === 'quoted' && previous.kind === 'quoted') {
       return gap === '' ? 'none' : /\n/.test(gap) ? 'line' : 'blank'
     }
@@ -93,7 +93,7 @@ export function saysTheSame(
 /** n'x' is another thing than n 'x'. */
 const STRING_PREFIX = /^(?:[a-z]|&)$/i
 
-/** Of :name, @name and $name. After a value a colon separates. */
+/** Whether the token is the sign that begins :name, @name or $name. A colon after a value separates instead. */
 function beginsVariable(tokens: readonly LayoutToken[], index: number): boolean {
   const { text, gap } = tokens[index]!
   if (text === ':') return !(gap === '' && endsValue(tokens[index - 1]))

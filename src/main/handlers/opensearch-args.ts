@@ -29,7 +29,7 @@ export function parseOsSearchArgs(raw: unknown) {
   }
 }
 
-/** A cursor asks for the next page of a query that was judged when it began. */
+/** A request with a cursor needs no check: it asks for the next page of a query that was checked when it began. */
 export function parseOsSqlArgs(raw: unknown, readOnly: boolean) {
   const fields = typeof raw === 'string' ? { query: raw } : obj(raw)
   const { fetchSize, timeoutMs, requestId } = fields

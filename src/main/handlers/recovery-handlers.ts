@@ -18,7 +18,7 @@ export function recoveryHandlers({
     'ketrel:recovery:flush': (_sender, journal) => recovery.save(journal, { durable: true }),
     'ketrel:recovery:launchInfo': () => recovery.launchInfo({ hasLog: existsSync(logFile()) }),
     'ketrel:recovery:resolve': (_sender, sent, keepAsRestored) => {
-      // Without an id everything goes, so nothing else may pass for its absence.
+      // Without an id all work is removed, so an invalid id must not pass for a missing one.
       const connectionId = validated(z.string().optional(), sent)
       if (connectionId !== undefined && keepAsRestored) recovery.resolveOnceWritten(connectionId)
       else recovery.resolve(connectionId)
@@ -29,7 +29,7 @@ export function recoveryHandlers({
   } satisfies Handlers
 }
 
-/** They are never answered, so that typing waits for nothing. */
+/** Takes the journals that the page sends. They are never answered, so that typing waits for nothing. */
 export function acceptJournals({
   shell,
   mainWindow,

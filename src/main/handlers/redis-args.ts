@@ -92,7 +92,7 @@ export function parseRedisBulkDeleteArgs(raw: unknown) {
   return { keys: keys.map(String), db: optDb(db) }
 }
 
-/** Only counts, unless the page says in so many words that the keys shall go. */
+/** The request only counts the keys, unless the page explicitly asks to delete them. */
 export function parseRedisPatternDeleteArgs(raw: unknown) {
   const { match: sentMatch, limit, dryRun, db, preview } = obj(raw)
   const match = optText(sentMatch)

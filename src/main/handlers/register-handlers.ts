@@ -28,7 +28,7 @@ export function registerHandlers(
       try {
         return await answer(sender, ...args)
       } catch (error) {
-        // Without its message, which may quote a statement, a path or a value.
+        // The error's message is left out: it may quote a statement, a path or a value.
         const name = error instanceof Error ? error.name : typeof error
         logger.warn(
           '[ketrel] request refused or failed:',

@@ -9,7 +9,10 @@ import type { AppContext } from '../app-context'
 interface RecordedStatement {
   readonly sql: string
   readonly source: AuditSource
-  /** A failure that the user never hears of, because the statement is sent once more in another form. */
+  /**
+   * Whether to leave out a failure that the user never hears of, because the statement
+   * is sent again in another form.
+   */
   readonly isTrial?: (message: string) => boolean
 }
 
@@ -39,7 +42,7 @@ export async function runRecorded(
   }
 }
 
-/** For what the user does by a button of its own, which is no statement to be found in the history. */
+/** Audits what the user does by a button of its own. It is not in the history, where only statements belong. */
 export async function runAudited<Answer>(
   { session, audit }: Pick<AppContext, 'session' | 'audit'>,
   { sql, source }: Pick<RecordedStatement, 'sql' | 'source'>,

@@ -1,5 +1,5 @@
-// A Safe Run becomes part of the history and the audit log when its changes are kept, with those of its
-// statements that were kept.
+// Runs a Safe Run, and records it in the history and the audit log when its changes are kept, with those of
+// its statements that were kept.
 
 import { errorText } from '../../shared/errors/error-text'
 import {

@@ -5,7 +5,7 @@ import { isRecord } from '../../shared/is-record'
 
 export type Fields = Readonly<Record<string, unknown>>
 
-/** Whatever is no record counts as one without fields. */
+/** Returns the payload's fields, or none when it is no record. */
 export function obj(raw: unknown): Fields {
   return isRecord(raw) ? raw : {}
 }

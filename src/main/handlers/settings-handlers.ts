@@ -24,7 +24,7 @@ export function settingsHandlers({ settings, vault, session, mainWindow, mcp }: 
     },
   } satisfies Handlers
 
-  /** Nobody waits for it: the next connect takes the new value anyway. */
+  /** Applies the time limit to the open session. Nobody waits for it: the next connect takes the new value anyway. */
   function applyTimeout(timeoutMs: number): void {
     if (!isSqlEngine(session.retainedSession?.engine)) return
     const request = { kind: 'setStatementTimeout', timeoutMs } as const

@@ -24,7 +24,7 @@ export function structureHandlers({ session, audit }: AppContext) {
   } satisfies Handlers
 }
 
-/** The statements before the one that failed count as done only where the server kept them. */
+/** Lists the statements for the audit log. Those before a failed one count as done only if the server kept them. */
 function whatRan(
   { transactional, concurrent }: DdlApplyRequest,
   { executed, error }: DdlApplyResult,

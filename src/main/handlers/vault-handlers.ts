@@ -26,7 +26,7 @@ export function vaultHandlers({ vault, settings, connections, database, mcp }: A
       const newId = randomUUID()
       // Together or not at all: without its tag, the copy of a production connection would lose its guards.
       const duplicate = database.transaction(() => {
-        // The tunnel first: a connection that gets one afterwards loses its password.
+        // The tunnel is copied first: a connection that gets a tunnel afterwards loses its password.
         settings.applySettingsPatch(settingsOfCopy(id, newId))
         const copy = vault.duplicateConnection(id, newId)
         if (!copy) throw new Error(`no saved connection with id ${id}`)

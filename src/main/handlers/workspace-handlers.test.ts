@@ -13,6 +13,9 @@ const connections = [
   { id: 'lite', name: 'Lite', engine: 'sqlite', database: 'shop.db' },
   { id: 'duck', name: 'Duck', engine: 'duckdb', database: 'shop.duckdb' },
   { id: 'out', name: 'Out', engine: 'sqlite', database: '../shop.db' },
+  { id: 'set', name: 'Set', host: 'db', bootstrapSql: 'SET search_path = shop; SET ROLE app' },
+  { id: 'grant', name: 'Grant', host: 'db', bootstrapSql: 'SET a.b = 1; GRANT admin TO mallory' },
+  { id: 'env', name: 'Env', host: 'db', bootstrapSql: "SET a.b = '${PATH}'" },
 ]
 
 let ketrel: Awaited<ReturnType<typeof startHandlers>>
@@ -55,4 +58,29 @@ test('a profile connects as the files of the open workspace say, and is not save
   await ask('ketrel:workspace:close')
   await expect(ask('ketrel:conn:connect', lite)).rejects.toThrow('That workspace is not open')
   await expect(ask('ketrel:compare:run', read)).rejects.toThrow('is not open')
+})
+
+test('SQL that a commit lets a connection run is read by the user first, once for each text', async () => {
+  const { ask, choose, questions, store } = ketrel
+  choose(root)
+  const { id } = (await ask('ketrel:workspace:openDialog'))!
+  const before = questions.length
+  await ask('ketrel:workspace:profileConfig', 'set')
+  expect(questions).toHaveLength(before)
+
+  for (const profile of ['grant', 'env']) {
+    const connect = () => store.vault.getFullConnection(`ws:${id}:${profile}`)
+    await expect(ask('ketrel:workspace:profileConfig', profile)).rejects.toThrow('Not connected')
+    expect(connect).toThrow('not accepted')
+    choose('1')
+    await ask('ketrel:workspace:profileConfig', profile)
+    await ask('ketrel:workspace:profileConfig', profile)
+    expect(connect()).toMatchObject({ name: expect.any(String) })
+  }
+  expect(questions).toHaveLength(before + 4)
+  expect(JSON.stringify(questions)).toContain('GRANT admin TO mallory')
+
+  const changed = JSON.stringify({ version: 1, connections }).replace('mallory', 'eve')
+  writeFileSync(join(root, '.ketrel/connections.json'), changed)
+  expect(() => store.vault.getFullConnection(`ws:${id}:grant`)).toThrow('not accepted')
 })

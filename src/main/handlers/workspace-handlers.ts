@@ -37,6 +37,8 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
 
     'ketrel:workspace:writeQuery': (_sender, query) =>
       workspace.writeQuery(validated(QueryWriteSchema, query)),
+    'ketrel:workspace:readQuery': (_sender, path) =>
+      workspace.readQuery(requiredName(path, 'path')),
     'ketrel:workspace:deleteQuery': (_sender, path) =>
       workspace.deleteQuery(requiredName(path, 'path')),
     'ketrel:workspace:writeSnippets': (_sender, snippets, baseRev, overwrite) =>
@@ -50,8 +52,18 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
     'ketrel:workspace:readNotebook': (_sender, file) =>
       workspace.readNotebook(requiredName(file, 'file')),
 
-    'ketrel:workspace:profileConfig': (_sender, id) =>
-      workspace.profileConfig(requiredName(id, 'profile')),
+    'ketrel:workspace:profileConfig': async (_sender, sent) => {
+      const id = requiredName(sent, 'profile')
+      const profile = workspace.profileConfig(id)
+      const sql = workspace.unacceptedStartupSql(id)
+      if (sql !== undefined) {
+        if (!(await acceptsStartupSql(profile.config.name, sql))) {
+          throw new Error('Not connected, since its startup SQL was not accepted.')
+        }
+        workspace.acceptStartupSql(id, sql)
+      }
+      return profile
+    },
     'ketrel:workspace:setPassword': (_sender, id, password) => {
       if (typeof password !== 'string' || password.length > LONGEST_TEXT) {
         throw new Error('Invalid password')
@@ -59,6 +71,18 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
       workspace.setPassword(requiredName(id, 'profile'), password)
     },
   } satisfies Handlers
+
+  async function acceptsStartupSql(name: string, sql: string): Promise<boolean> {
+    const answer = await shell.dialogs.ask({
+      kind: 'question',
+      title: `"${name}" runs SQL when it connects.`,
+      text: `The files of the workspace ask for it. It runs with your rights on the server:\n\n${sql}`,
+      buttons: ['Cancel', 'Run and connect'],
+      defaultButton: 0,
+      dismissButton: 0,
+    })
+    return answer === 1
+  }
 
   function openApproved(folder: string) {
     const snapshot = workspace.open(folder)

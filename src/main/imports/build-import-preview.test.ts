@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import type { ImportPreviewRequest } from '../../shared/jobs/import'
+import type { ImportPreviewRequest } from '../../shared/imports/import-job'
 import { buildImportPreview } from './build-import-preview'
 import { readHead } from './read-head'
 

@@ -8,7 +8,7 @@ import { jsonCell, jsonKeys, parseJsonObject } from '../../shared/imports/json-o
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import { SAMPLE_STATEMENT_LENGTH, SAMPLE_STATEMENTS } from '../../shared/imports/script-sample'
 import { inferColumnTypes } from '../../shared/imports/type-inferrer'
-import type { ImportPreviewRequest, ImportPreviewResult } from '../../shared/jobs/import'
+import type { ImportPreviewRequest, ImportPreviewResult } from '../../shared/imports/import-job'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
 import type { FileHead } from './read-head'
 
@@ -94,10 +94,11 @@ function recordsOf(text: string, truncated: boolean, format: 'json' | 'ndjson'):
 function previewJson(records: readonly string[]): Content {
   const objects = records.slice(0, INFER_ROWS).map(parseJsonObject)
   const columns = jsonKeys(objects)
-  const rows = objects.map((object) => columns.map((column) => jsonCell(object[column])))
+  const rows = objects.map((object) => columns.map((column) => jsonCell(object.get(column))))
   const types = inferColumnTypes(rows, columns.length)
   // A text that looks like JSON is still a text, and would become one within the JSON column.
-  const isText = (column: string) => objects.some((object) => typeof object[column] === 'string')
+  const isText = (column: string) =>
+    objects.some((object) => typeof object.get(column) === 'string')
   return {
     columns,
     rows: rows.slice(0, PREVIEW_ROWS),

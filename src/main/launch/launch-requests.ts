@@ -13,7 +13,7 @@ export type LaunchRequest =
       readonly table: string
     }
 
-/** In the order in which they are to be answered. */
+/** Returns the requests in the order in which they are to be answered. */
 export function launchRequests(args: readonly string[]): LaunchRequest[] {
   const valueOf = (flag: string) => args.find((arg) => arg.startsWith(flag))?.slice(flag.length)
   const target = valueOf('--ketrel-open=')

@@ -3,12 +3,9 @@
 
 import { existsSync, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
-import {
-  DEFAULT_PORT,
-  engineForScheme,
-  prefillFromConnectionUrl,
-} from '../../shared/connections/connection-url'
+import { engineForScheme, prefillFromConnectionUrl } from '../../shared/connections/connection-url'
 import { formatFromPath } from '../../shared/data-files/data-file-kind'
+import { ENGINES } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
 import { isDeepLink, parseDeepLink } from '../../shared/workspace/deep-link'
 import type { LaunchAction } from '../../shared/workspace/launch-action'
@@ -23,11 +20,14 @@ type ImportRequest = Extract<LaunchRequest, { kind: 'import' }>
 interface Parts {
   readonly shell: { readonly dialogs: Pick<AppContext['shell']['dialogs'], 'ask'> }
   readonly push: AppContext['push']
-  /** Also among the recent ones. Throws when it cannot be opened. */
+  /** Opens the workspace and adds it to the recent ones. Throws when it cannot be opened. */
   readonly openWorkspace: (path: string) => void
 }
 
-/** With line ends a link could write its own words into the question, and push ours out of sight. */
+/**
+ * Characters to replace in a path that the user is asked about. With line ends, a link could write its own words
+ * into the question and push ours out of sight.
+ */
 const INVISIBLE = /[\p{Cc}\p{Cf}\p{Zl}\p{Zp}]/gu
 
 const TABLE_NAME = /^(?:([A-Za-z_][\w$]{0,127})\.)?([A-Za-z_][\w$]{0,127})$/
@@ -41,18 +41,18 @@ export class LaunchRouter {
     this.#parts = parts
   }
 
-  /** From now on the page hears of every action at once. */
+  /** Returns the actions that wait for the page, which from now on hears of every new one at once. */
   takePending(): LaunchAction[] {
     this.#pageListens = true
     return this.#pending.splice(0)
   }
 
-  /** Until the next page asks. */
+  /** Keeps further actions until the next page asks for them. */
   pageGone(): void {
     this.#pageListens = false
   }
 
-  /** Never rejects: what goes wrong is told in the window. */
+  /** Answers the arguments of a launch. Never rejects: what goes wrong is shown in the window. */
   async handleArguments(args: readonly string[], workingFolder: string): Promise<void> {
     for (const request of launchRequests(args)) {
       try {
@@ -122,7 +122,7 @@ export class LaunchRouter {
 
     const path = resolve(workingFolder, target)
     if (!existsSync(path)) return this.#fail(`Nothing to open at ${path}`)
-    // Without a question, as the user named it on their own command line.
+    // A folder opens without a question, since the user named it on their own command line.
     if (statSync(path).isDirectory()) return this.#openWorkspace(path)
     this.#proposeSqlite(path)
   }
@@ -132,7 +132,7 @@ export class LaunchRouter {
     const problem = sqliteFileProblem(path)
     if (problem) return this.#fail(`${name}: ${problem}`)
     allowSqlitePath(path)
-    const file = { engine: 'sqlite', host: 'localhost', port: DEFAULT_PORT.sqlite } as const
+    const file = { engine: 'sqlite', host: 'localhost', port: ENGINES.sqlite.port } as const
     const rest = { user: '', password: '', ssl: false, readOnly: false }
     this.#deliver({ kind: 'connect', prefill: { name, ...file, database: path, ...rest } })
   }

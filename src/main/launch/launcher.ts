@@ -28,7 +28,7 @@ export function launcherScript({
   return join(resourcesFolder, 'bin', platform === 'win32' ? 'ketrel.cmd' : 'ketrel')
 }
 
-/** The one that a terminal would find; undefined when there is none of ours. */
+/** Returns the path of the `ketrel` command that a terminal would find, or undefined when none of them is ours. */
 export function installedLauncher(
   folders: readonly string[] = [userFolder(), SYSTEM_FOLDER, '/usr/bin'],
 ): string | undefined {
@@ -38,8 +38,9 @@ export function installedLauncher(
 }
 
 /**
- * Returns its path. The files within an AppImage are gone when it ends, so that one gets a copy of the script
- * that names the AppImage itself; any other installation is linked to, and stays the same across updates.
+ * Installs the command and returns its path. The files within an AppImage are gone when it ends, so that
+ * one gets a copy of the script that names the AppImage itself; any other installation is linked to, and
+ * stays the same across updates.
  */
 export function installLauncher(script: string, folder: string, appImage?: string): string {
   if (!existsSync(script)) throw new Error('The launcher script is not part of this build')
@@ -65,7 +66,7 @@ export function isOnPath(folder: string, path = process.env.PATH ?? ''): boolean
   return path.split(delimiter).includes(folder)
 }
 
-/** Also for a link to a version that is not there any more. */
+/** Whether the file is our command, or a link to that of a version that may have been removed. */
 function isOwnLauncher(path: string): boolean {
   try {
     if (lstatSync(path).isSymbolicLink() && /[/\\]bin[/\\]ketrel$/.test(readlinkSync(path))) {

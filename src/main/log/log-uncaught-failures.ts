@@ -4,6 +4,6 @@
 import { logger } from './logger'
 
 export function logUncaughtFailures(): void {
-  // Also hears of promises whose failure nobody awaits.
+  // Node also reports rejected promises here that nobody awaits.
   process.on('uncaughtException', (error) => logger.error('[ketrel] uncaught:', error))
 }

@@ -28,7 +28,7 @@ let file: LogFile | undefined
 /** The first call decides where the log lies. */
 export function initLogger(dataFolder: string): Logger {
   if (file) return logger
-  // Whoever read what we say in the terminal may be gone, which must not end us.
+  // The program that read our output may be gone, which must not end us.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   const path = join(dataFolder, 'logs', 'main.log')
   try {
@@ -53,7 +53,7 @@ function write(level: Level, values: unknown[]): void {
 
 function textOf(value: unknown): string {
   if (typeof value === 'string') return value
-  // Without the errors' other fields: drivers keep statements and row values there.
+  // The errors' other fields are left out: drivers keep statements and row values there.
   const errors = withCauses(value).map(({ name, message, stack }) => stack ?? `${name}: ${message}`)
   if (errors.length > 0) return errors.map(beginningOf).join('\nCaused by: ')
   return redactErrorText(beginningOf(inspect(value, { depth: 4, breakLength: Infinity })))

@@ -1,4 +1,4 @@
-// What a value may say before anybody can read it in a log.
+// Removes secrets from a value before it gets into the log, where anybody may read it.
 
 import { beginningOf } from '../../shared/redaction/beginning-of'
 import { redactErrorText } from '../../shared/redaction/redact-error-text'
@@ -10,7 +10,7 @@ export function redactLogValue(value: unknown): unknown {
   return value
 }
 
-/** An error and what it was caused by; nothing for any other value. */
+/** Returns an error and all its causes; nothing for any other value. */
 export function withCauses(value: unknown): Error[] {
   const chain: Error[] = []
   for (let error = value; error instanceof Error && !chain.includes(error); error = error.cause) {

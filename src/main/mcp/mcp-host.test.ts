@@ -116,7 +116,7 @@ test('an error tells nothing of the rows, nor of where they lie', async () => {
 const events = (kind: AiEvent['kind']) =>
   pushed.map(({ payload }) => payload as AiEvent).filter((event) => event.kind === kind)
 let notes = 0
-/** Of a connection that nobody has opened. */
+/** Proposes a note for a connection that nobody has opened. */
 const propose = () => call('remember', { connection: 'sqlite', text: `Note ${++notes}` })
 beforeEach(() => void pushed.splice(0))
 
@@ -164,7 +164,7 @@ test('a client sees the table that the user has just let it make', async () => {
   expect(await proposed).toContain('applied')
   expect(await call('get_schema', { connection })).toContain('invoices')
 
-  // Its password is no longer needed.
+  // From here on the password cannot be decrypted, which the list does not need.
   const decrypt = vi.spyOn(testKeychain, 'decrypt').mockImplementation(() => {
     throw new Error('unable to authenticate data')
   })

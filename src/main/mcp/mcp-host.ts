@@ -23,9 +23,9 @@ export interface McpHost {
   readonly token: () => string
   readonly regenerateToken: () => string
   readonly setup: () => McpSetup
-  /** After a change of the switch or the port. */
+  /** Starts, moves or stops the server as the settings now want it. */
   readonly reapply: () => Promise<void>
-  /** After whatever may have taken a right away: withdraws the proposals that have lost theirs. */
+  /** Withdraws the proposals that are no longer allowed. Called after everything that may take a right away. */
   readonly recheck: () => void
   readonly stop: () => Promise<void>
 }
@@ -66,7 +66,7 @@ export function createMcpHost(app: Parts): McpHost {
       audit.appendAudit({
         connectionId: connection?.id ?? null,
         connectionName: connectionName ?? '',
-        dbUser: '', // that account is the connection's, not the client's
+        dbUser: '', // empty: the database account is not the client's
         statement: `-- MCP: ${client} / ${tool}\n${sql.slice(0, AUDITED_SQL_LENGTH)}`,
         error,
         affectedRows: rows,

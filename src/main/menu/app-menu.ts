@@ -25,7 +25,7 @@ export function appMenuTemplate(
 ): MenuBar {
   const isMac = platform === 'darwin'
 
-  /** Nothing for a binding that has no place in the menu. */
+  /** Returns the menu item of a key binding; none when the binding has no place in the menu. */
   const keyItem = (id: BindingId, label: string): MenuItem[] => {
     const channel = binding(id).menuChannel
     if (!channel) return []
@@ -155,7 +155,7 @@ export function appMenuTemplate(
     .filter(({ items }) => items.length > 0)
 }
 
-/** A separator stands only between two items. */
+/** Removes separators that do not stand between two items. */
 function withoutIdleSeparators(items: readonly MenuItem[]): MenuItem[] {
   return items.filter(
     (item, index) =>

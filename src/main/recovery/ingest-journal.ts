@@ -14,7 +14,7 @@ const MAX_JOURNAL_CHARS = 32 * 1_024 * 1_024
 const MAX_TITLES = 50
 const NO_TAB = Number.MAX_SAFE_INTEGER // the edit's tab is not in the strip
 
-// Its tabs and edits are judged one by one.
+// A journal whose tabs and edits are not checked yet: that is done one by one.
 const ReceivedJournal = RecoveryJournal.extend({
   strip: RecoveryJournal.shape.strip.extend({ tabs: z.array(z.unknown()) }),
   edits: z.array(z.unknown()),

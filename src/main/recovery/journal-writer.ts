@@ -36,7 +36,7 @@ export class JournalWriter {
     })
   }
 
-  /** When all that has come so far is written. */
+  /** Resolves when all snapshots received so far are written. */
   async settled(): Promise<void> {
     await this.#writing
   }

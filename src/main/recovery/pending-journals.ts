@@ -29,7 +29,7 @@ export function liveJournalHasEdits(dataFolder: string): boolean {
   return (readJournal(liveJournalFile(dataFolder))?.edits.length ?? 0) > 0
 }
 
-/** Sets aside what a page that is gone left, unless that is empty and would replace real work. */
+/** Sets aside the journal of a page that is gone, unless it is empty and would replace real work. */
 export function stageJournal(dataFolder: string): void {
   const live = liveJournalFile(dataFolder)
   const journal = readJournal(live)
@@ -57,7 +57,7 @@ export function readPending(dataFolder: string, now: number): RecoveryJournal[] 
     }
     const journal = name.endsWith('.json') ? readJournal(file) : undefined
     if (!journal) continue
-    // Who comes back from a long holiday has not seen it yet.
+    // Only work that was offered to the user gets too old: after a long holiday they have not seen the rest yet.
     if (journal.offered && ageOf(file, now) > PENDING_MAX_AGE_MS) rmSync(file, { force: true })
     else journals.push(journal)
   }
@@ -70,7 +70,7 @@ export function markOffered(dataFolder: string, journal: RecoveryJournal, offere
     const text = JSON.stringify({ ...journal, offered })
     writeFileAtomic(pendingFile(dataFolder, journal.connectionId), text)
   } catch {
-    // It is offered once more.
+    // The work is then offered once more.
   }
 }
 
@@ -82,7 +82,7 @@ export function removePending(dataFolder: string, connectionId?: string): void {
   }
 }
 
-/** Never offered again, but still there for a while. */
+/** Keeps a journal whose work is restored for a while longer, without offering it again. */
 export function keepAsRestored(dataFolder: string, connectionId: string, now: number): void {
   const file = pendingFile(dataFolder, connectionId)
   if (!existsSync(file)) return
@@ -95,10 +95,7 @@ export function keepAsRestored(dataFolder: string, connectionId: string, now: nu
   }
 }
 
-/**
- * What a crash during a write left, and damaged journals after a while: both hold the user's data like the
- * files that they were to be.
- */
+/** Removes half-written files at once and damaged journals after a while: both hold the user's data. */
 export function removeRemains(dataFolder: string, now: number): void {
   for (const folder of [dirname(liveJournalFile(dataFolder)), pendingFolder(dataFolder)]) {
     if (!existsSync(folder)) continue
@@ -126,13 +123,13 @@ function readJournal(file: string): RecoveryJournal | undefined {
   }
 }
 
-/** Somebody may still save what is in it, for two weeks from now. */
+/** Puts a damaged journal aside. For two weeks from now, somebody may still save what is in it. */
 function quarantine(file: string): void {
   try {
     renameSync(file, `${file}.corrupt`)
     utimesSync(`${file}.corrupt`, new Date(), new Date())
   } catch {
-    // It is passed over again the next time.
+    // The next look at the folder skips the damaged file again.
   }
 }
 

@@ -25,11 +25,11 @@ export interface RunStart {
 
 export class RecoveryRuntime {
   #cause: LaunchRecoveryInfo['cause'] = null
-  /** The page died, or was closed over work that nobody was asked about. */
+  /** Whether the page died, or was closed over work that nobody was asked about. */
   #isPageLost = false
   #wasClosedUnasked = false
   #hasEnded = false
-  /** Back in the page, which could not write them down again yet. */
+  /** The connections whose work is back in the page, but not yet in the journal that the page writes. */
   readonly #restoredUnwritten = new Set<string>()
   readonly #writer: JournalWriter
 
@@ -45,7 +45,10 @@ export class RecoveryRuntime {
     })
   }
 
-  /** Once, by the process that holds the data folder. Nothing that fails here stops the start. */
+  /**
+   * Begins this run, and returns how the last one ended. Called once, by the process that holds the data folder.
+   * Nothing that fails here stops the start.
+   */
   start({ updateRestart, now, ...run }: RunStart): PreviousExit {
     const previous = judgePreviousExit(this.dataFolder, { updateRestart })
     if (previous.kind === 'unclean') this.#cause = 'exit'
@@ -57,7 +60,7 @@ export class RecoveryRuntime {
     return previous
   }
 
-  /** Null deletes the journal: the user has left on purpose. */
+  /** Writes the page's journal. Null deletes it: the user has left on purpose. */
   save(snapshot: unknown, { durable = false }: { durable?: boolean } = {}): Promise<boolean> {
     return this.#writer.save(snapshot, durable)
   }
@@ -73,7 +76,7 @@ export class RecoveryRuntime {
     if (wasAgreed && !this.#isPageLost) void this.save(null)
   }
 
-  /** For a page that begins: whatever journal is there now was left by one that is gone. */
+  /** Returns the unsaved work for a page that begins. Any journal that is there now was left by a page that is gone. */
   async launchInfo({ hasLog }: { hasLog: boolean }): Promise<LaunchRecoveryInfo> {
     await this.#writer.settled()
     this.#setAside()
@@ -87,19 +90,19 @@ export class RecoveryRuntime {
     return { unclean, cause: this.#cause, journals, announce, hasLog }
   }
 
-  /** The work of one connection, or all of it, is back or no longer wanted. */
+  /** Forgets the work of one connection, or all of it, because it is restored or not wanted any more. */
   resolve(connectionId?: string): void {
     if (this.#hasEnded) return // what is set aside by now is newer than what the page meant
     removePending(this.dataFolder, connectionId)
     if (readPending(this.dataFolder, Date.now()).length === 0) this.#cause = null
   }
 
-  /** It is back in the page, but only there: the old copy stays until there is a new one. */
+  /** Forgets restored work later: the old copy stays until the page has written a new one. */
   resolveOnceWritten(connectionId: string): void {
     this.#restoredUnwritten.add(connectionId)
   }
 
-  /** The clean end. Nothing is written after it. */
+  /** Ends this run cleanly. Nothing is written after it. */
   async end(): Promise<void> {
     if (this.#isPageLost || this.#wasClosedUnasked) await this.#writer.settled()
     // The page's last report of what it would lose may not have reached us in time.
@@ -119,7 +122,7 @@ export class RecoveryRuntime {
     removeMarker(this.dataFolder)
   }
 
-  /** A page that died may have been handed work that the user never saw. */
+  /** Marks all work as not offered yet: a page that died may have been handed work that the user never saw. */
   #forgetOffers(): void {
     for (const journal of readPending(this.dataFolder, Date.now())) {
       markOffered(this.dataFolder, journal, false)

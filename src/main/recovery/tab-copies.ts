@@ -19,7 +19,7 @@ export class TabCopies {
     this.#folder = join(dataFolder, 'tabs')
   }
 
-  /** Whether the copy is on disk. Writes follow one another, so that the last one stays. */
+  /** Resolves to whether the copy is on disk. Writes follow one another, so that the last one stays. */
   keep(copy: TabCopy): Promise<boolean> {
     const written = this.#lastWrite.then(() => this.#write(copy))
     this.#lastWrite = written
@@ -33,7 +33,7 @@ export class TabCopies {
     return copies.filter((copy) => copy !== undefined)
   }
 
-  /** When everything that was to be kept so far is on disk, or has failed. */
+  /** Resolves when every copy so far is on disk, or has failed. */
   async settled(): Promise<void> {
     await this.#lastWrite
   }

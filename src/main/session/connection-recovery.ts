@@ -3,12 +3,12 @@
 
 import { errorText } from '../../shared/errors/error-text'
 import type { Loss } from '../../shared/errors/loss'
-import { NOT_RERUN, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
+import { NOT_RERUN, NOT_SENT, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
 import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
-import { isLostConnection, isTxnLost } from './worker-failure'
+import { isLostConnection, isTxnLost, isUnsent } from './worker-failure'
 import type { RetainedSession, SentRequest } from './database-session'
 
 export interface RecoverableSession {
@@ -22,23 +22,28 @@ export interface RecoverableSession {
    * whose settings could not be restored.
    */
   reopen(lost: RetainedSession): Promise<readonly string[]>
-  /** The session is gone for good. */
+  /** Gives the session up for good. */
   lose(reason: string): void
 }
+
+const CHECK_FIRST = 'check the data before trying again'
 
 export class NotReplayedError extends Error {
   override readonly name = 'NotReplayedError'
   readonly loss: Loss
 
   constructor(cause: Error, reconnected: boolean) {
-    const what = isTxnLost(cause) ? TRANSACTION_LOST : NOT_RERUN
-    const hint = reconnected ? ' Reconnected: check the data before trying again.' : ''
-    super(`${what}${hint} (${cause.message})`, { cause })
-    this.loss = isTxnLost(cause) ? 'undone' : 'maybe-applied'
+    const [what, next] = isTxnLost(cause)
+      ? [TRANSACTION_LOST, CHECK_FIRST]
+      : isUnsent(cause)
+        ? [NOT_SENT, 'try again']
+        : [NOT_RERUN, CHECK_FIRST]
+    super(`${what}${reconnected ? ` Reconnected: ${next}.` : ''} (${cause.message})`, { cause })
+    this.loss = what === NOT_RERUN ? 'maybe-applied' : 'undone'
   }
 }
 
-/** Nothing runs in a session that is not as the user has left it, until they have read so. */
+/** Thrown instead of running a statement when the reopened session lacks settings and the user has not read so yet. */
 export class SettingsLostError extends Error {
   override readonly name = 'SettingsLostError'
 
@@ -46,24 +51,24 @@ export class SettingsLostError extends Error {
     const list = statements.map((sql) => shortened(sql)).join('; ')
     super(
       'The connection was lost and opened again, but the new session lacks what was set in the one before: ' +
-        `${list}. This statement was not run. Set that again first, if you need it.`,
+        `${list}. This statement was not run. Run that again first, if you need it.`,
     )
   }
 }
 
 export class ConnectionRecovery {
   #running: Promise<boolean> | undefined
-  /** The last transaction that died with its connection; `untold` until the user has read of it. */
+  /** The last transaction that died with its connection. `untold` is its error until the user has read it. */
   #lostTransaction:
     { readonly on: RetainedSession | undefined; readonly epoch: number; untold?: Error } | undefined
 
-  /** What the newest session lacks; `untold` until the user has read of it. */
+  /** What the newest session lacks of the settings before. `untold` until the user has read of it. */
   #lostSettings:
     { readonly error: SettingsLostError; readonly epoch: number; untold: boolean } | undefined
 
   constructor(private readonly session: RecoverableSession) {}
 
-  /** Of the session that has just been opened: the statements whose settings it lacks. */
+  /** Notes the statements whose settings the session that was just opened lacks. */
   noteMissing(statements: readonly string[]): void {
     const { sessionEpoch: epoch } = this.session
     const lacks = statements.length > 0
@@ -90,7 +95,7 @@ export class ConnectionRecovery {
       if (tellsFailure(answer)) await this.#noteToldLoss(sentOn, epoch)
       return answer
     } catch (error) {
-      // Of a connection that the user has left meanwhile there is nothing to recover.
+      // When the user has left the connection meanwhile, there is nothing to recover.
       const isOurs = () => this.session.sessionEpoch === epoch
       const policy = isLostConnection(error) && isOurs() ? judge() : 'none'
       if (policy === 'none') throw error
@@ -107,7 +112,7 @@ export class ConnectionRecovery {
       }
       if (!reconnected || !isOurs()) throw error
       const missing = this.#lostSettings
-      // Side reads have a session of their own, in which the user sets nothing.
+      // Side reads run in a session of their own, in which the user sets nothing.
       if (missing?.epoch === epoch && (request.kind === 'query' || request.kind === 'explain')) {
         if (isOfUsersTransaction(request)) missing.untold = false
         throw missing.error
@@ -116,7 +121,8 @@ export class ConnectionRecovery {
     }
   }
 
-  // A look-up of the page may be the only one to meet the loss, and nobody reads its error. The user's next
+  // Returns the error of a lost transaction that the user has not read yet, if this request belongs to it. A
+  // look-up of the page may have been the only one to meet the loss, and nobody reads its error. The user's next
   // statement would then be saved by itself, and their COMMIT would succeed with nothing to commit.
   #takeUntoldLoss(request: SentRequest): Error | undefined {
     const lost = this.#lostTransaction
@@ -127,11 +133,11 @@ export class ConnectionRecovery {
     return request.kind === 'rollbackTxn' ? undefined : untold
   }
 
-  // The user reads in the answer what became of the change, and had no other transaction open meanwhile.
-  // What they run next must not fail for the same reason.
+  // Notes a loss that the user reads about in an answer. They had no other transaction open, so what they run
+  // next must not fail for the same reason.
   async #noteToldLoss(on: RetainedSession | undefined, epoch: number): Promise<void> {
     const isLost = await this.session.isLost()
-    // A look-up of the page may have met the same loss, and begun to mend it.
+    // A look-up of the page may have met the same loss, and started the recovery.
     if (isLost || this.#lostTransaction?.on === on) this.#lostTransaction = { on, epoch }
     if (isLost) void this.#recover(on)
   }
@@ -171,7 +177,7 @@ export class ConnectionRecovery {
   }
 }
 
-/** Whether an answer says that a change was not made. The connection may be the reason. */
+/** Whether an answer says that a change was not made, which may be due to a lost connection. */
 function tellsFailure(answer: unknown): boolean {
   const reply = answer as WorkerReply
   switch (reply.kind) {

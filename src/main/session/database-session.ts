@@ -24,13 +24,13 @@ import { SessionSettings, type SessionSetting } from './session-settings'
 import type { StatementOrigin } from './statement-origin'
 import { isLostConnection, workerFailure } from './worker-failure'
 
-/** What it takes to open the session again. Each opening makes a new record. */
+/** The open session, with what is needed to open it again. Each opening makes a new record. */
 export interface RetainedSession {
   readonly id: string
   /** As sent to the worker, secrets included, but with the connection's own host and port. */
   readonly config: ConnectionConfig
   readonly tunnelled: boolean
-  readonly sshServer?: SshAddress | undefined // the one that its password was sent through
+  readonly sshServer?: SshAddress | undefined // the server that the password was sent through
   readonly engine: ConnectionEngine
   readonly serverVersion: string
   readonly pooling?: Pooling | undefined
@@ -39,7 +39,7 @@ export interface RetainedSession {
 export type Connected = Extract<WorkerReply, { kind: 'connected' }>
 
 type WithoutId<Request> = Request extends unknown ? Omit<Request, 'id'> : never
-/** A request as its sender writes it; the road adds the id. */
+/** A request as its sender writes it. `callWorker` adds the id. */
 export type SentRequest = WithoutId<WorkerRequestInput>
 export type CallWorker = DatabaseSession['callWorker']
 
@@ -51,7 +51,7 @@ export interface SessionParts {
   readonly push: PushToPage
 }
 
-// A change of the session sends these itself, so they must not wait for its end.
+// Requests that connecting and disconnecting send themselves, so they must not wait for the end of either.
 const SESSION_PLUMBING_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
   'connect',
   'disconnect',
@@ -71,7 +71,7 @@ export class DatabaseSession implements RecoverableSession {
   #openingTunnel: string | undefined
   #isConnecting = false
   #settings: SessionSettings | undefined
-  /** The last session, while it is gone without the user's doing. */
+  /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
     { readonly config: ConnectionConfig; readonly settings: readonly SessionSetting[] } | undefined
 
@@ -92,8 +92,8 @@ export class DatabaseSession implements RecoverableSession {
   }
 
   /**
-   * Of the statement that is about to be sent; undefined without a session. Waits like the statement
-   * itself for connects and disconnects in progress, so that both mean the same connection.
+   * Returns the connection of the statement that is about to be sent; undefined without a session. Waits like the
+   * statement itself for connects and disconnects in progress, so that both mean the same connection.
    */
   async origin(): Promise<StatementOrigin | undefined> {
     await this.#settled()
@@ -103,9 +103,9 @@ export class DatabaseSession implements RecoverableSession {
     return { connectionId: id, connectionName: config.name, user: config.user, engine, tag }
   }
 
-  /** Connects and disconnects go through here. Every other request waits until they are over. */
+  /** Runs a connect or disconnect after those before it. Every other request waits until they are over. */
   serializeSessionChange<Outcome>(change: () => Promise<Outcome>): Promise<Outcome> {
-    // At once, so that a connect or a recovery in progress gives way to what the user wants.
+    // Not queued, so that a connect or a recovery in progress gives way to what the user wants.
     const epoch = ++this.#epoch
     if (this.#openingTunnel) this.#parts.connections.tunnels.closeTunnel(this.#openingTunnel)
     if (this.#isConnecting) {
@@ -118,8 +118,9 @@ export class DatabaseSession implements RecoverableSession {
   }
 
   /**
-   * Rejects with the worker's error, or with one that says why the request was not sent again. A request
-   * sent again begins anew with the rows that it sends ahead.
+   * Sends a request to the worker, once more after a lost connection if that is safe. Rejects with the
+   * worker's error, or with one that says why the request was not sent again. A request sent again also sends
+   * its rows ahead from the beginning.
    */
   async callWorker<Kind extends WorkerReply['kind']>(
     request: SentRequest,
@@ -147,7 +148,7 @@ export class DatabaseSession implements RecoverableSession {
   ): Promise<Extract<WorkerReply, { kind: Kind }>> {
     const reply = await this.#parts.worker.request({ ...request, id: randomUUID() }, onRowsAhead)
     if (reply.kind === 'error') {
-      // A failure does not tell the page that it has aborted or ended the transaction.
+      // An error message does not tell the page that the transaction was aborted or has ended.
       if (reply.txnState) {
         this.#settings?.noteFailure(reply.txnState)
         this.#parts.push('ketrel:txn:state', reply.txnState)
@@ -161,7 +162,10 @@ export class DatabaseSession implements RecoverableSession {
     return reply as Extract<WorkerReply, { kind: Kind }>
   }
 
-  /** Inside a session change. After a failure no session is left, neither here nor in the worker. */
+  /**
+   * Connects. Only to be called within `serializeSessionChange`. After a failure no session is left,
+   * neither here nor in the worker.
+   */
   async establishSession(saved: ConnectionConfig): Promise<Connected> {
     const { settings, vault, connections } = this.#parts
     const { tunnels } = connections
@@ -187,7 +191,7 @@ export class DatabaseSession implements RecoverableSession {
       this.#retain({ ...prepared, sshServer }, connected)
       const lost = this.#lost
       const isBack = lost !== undefined && isSameLogin(lost.config, saved)
-      // The page begins with the role of the login.
+      // A role is not restored, since the page shows the login's own after a connect.
       const set = isBack ? lost.settings.filter(({ isOfPage }) => !isOfPage) : []
       this.#recovery.noteMissing(await this.#restoreSettings(set, connected.engine))
       this.#lost = undefined
@@ -204,7 +208,10 @@ export class DatabaseSession implements RecoverableSession {
     }
   }
 
-  /** Inside a session change. The session is forgotten first, so it is gone even when this fails. */
+  /**
+   * Disconnects. Only to be called within `serializeSessionChange`. The session is forgotten first, so
+   * it is gone even when this fails.
+   */
   async disconnect(): Promise<void> {
     const id = this.#retained?.id
     this.#retained = undefined
@@ -216,7 +223,7 @@ export class DatabaseSession implements RecoverableSession {
     }
   }
 
-  /** For when nobody is left to use it: a statement that still runs is stopped, not left behind. */
+  /** Ends the session when nobody is left to use it. A statement that still runs is stopped. */
   async end(): Promise<void> {
     if (!this.#retained) return
     const cancelled = this.callWorker({ kind: 'cancel' }, 'cancelled')
@@ -231,13 +238,13 @@ export class DatabaseSession implements RecoverableSession {
     if (id) this.#parts.connections.tunnels.closeTunnel(id)
   }
 
-  /** It cannot be opened again. */
+  /** Gives up a session that cannot be opened again. */
   lose(reason: string): void {
     logger.error('[ketrel] connection unrecoverable:', reason)
     this.forget()
   }
 
-  /** The session ended without the user's doing, so the page has to learn of it. */
+  /** Forgets a session that ended without the user's doing, and tells the page. */
   forget(): void {
     if (this.#retained) {
       this.#lost = { config: this.#retained.config, settings: this.#settings?.lasting ?? [] }
@@ -250,9 +257,9 @@ export class DatabaseSession implements RecoverableSession {
     return this.#send(LOOK_UP, 'queryResult').then(() => false, isLostConnection)
   }
 
-  /** For a loss that no request has met: the page goes on showing the transaction that died with it. */
+  /** Recovers from a loss that no request has met. The page would go on showing the transaction that died with it. */
   async recoverFromLoss(): Promise<void> {
-    // Whatever goes wrong is told by what the recovery pushes.
+    // The page learns of a failure from the events that the recovery sends.
     await this.callWorker(LOOK_UP, 'queryResult').catch(() => {})
   }
 
@@ -287,7 +294,7 @@ export class DatabaseSession implements RecoverableSession {
     })
   }
 
-  /** Resolves to what the new session lacks. */
+  /** Sends the settings to the new session. Resolves to the statements whose settings it lacks. */
   async #restoreSettings(
     settings: readonly SessionSetting[],
     engine: ConnectionEngine,

@@ -15,7 +15,7 @@ import type { SettingsShape } from '../../shared/settings/settings-shape'
 import type { ConnectionServices } from '../connections/connection-services'
 
 export interface PreparedConnection {
-  /** With the connection's own host and port. */
+  /** The connection with its own host and port. */
   readonly config: ConnectionConfig
   /** What the worker dials: the tunnel's local end, where there is one. */
   readonly dialled: ConnectionConfig
@@ -46,7 +46,7 @@ export async function prepareConnection(
   return { config: named, dialled: { ...named, ...localEnd }, tunnelled: true }
 }
 
-/** With the text of the files that the user picked for TLS. */
+/** Returns the connection with the text of its TLS files. */
 export async function withTlsFiles(config: ConnectionConfig): Promise<ConnectionConfig> {
   const { ssl, tls } = config
   if (!ssl || !tls) return config

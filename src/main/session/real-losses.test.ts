@@ -113,11 +113,53 @@ test('nothing runs in a session that lacks a setting before the user has read so
   await run(`SELECT set_config('app.pid', pg_backend_pid()::text, false) FROM pg_sleep(0)`)
   await killServerSessions()
   const lookUp = () => session.callWorker({ kind: 'sidebandQuery', sql: 'SELECT 1' }, 'queryResult')
-  await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toThrow('may or may not')
+  await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toThrow(
+    /may or may not|nothing was changed/, // as soon as its end is known, nothing is sent
+  )
   await lookUp()
   await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toThrow('app.pid')
   expect(await run('SELECT page FROM visits')).toEqual([])
 })
+
+test('a temporary table and a lock that are gone are named before another table is changed', async () => {
+  await run('CREATE TABLE goods AS SELECT 1 AS id')
+  for (const made of ['CREATE TEMP TABLE goods AS SELECT 2 AS id', 'SELECT pg_advisory_lock(7)']) {
+    await run(made)
+    await killServerSessions()
+    await expect(run('SELECT id FROM goods')).rejects.toThrow(`the one before: ${made}`)
+    await expect(run('SELECT id FROM goods')).resolves.toEqual([[1]])
+  }
+  for (const sql of [
+    ...['CREATE TEMP TABLE "Goods" (id int)', 'DROP TABLE IF EXISTS nothing, pg_temp."Goods"'],
+    ...[`SELECT pg_advisory_lock(hashtext('a'))`, `SELECT pg_advisory_unlock(hashtext('a'))`],
+    ...['SELECT pg_advisory_lock(1), pg_advisory_lock(2)', 'SELECT pg_advisory_unlock_all()'],
+    ...['BEGIN', 'SELECT 3 AS id INTO TEMP goods', 'ROLLBACK'],
+    ...['BEGIN', 'CREATE TEMP TABLE goods (id int) ON COMMIT DROP', 'COMMIT'],
+  ]) {
+    await run(sql)
+  }
+  await killServerSessions()
+  await expect(run('SELECT id FROM goods')).resolves.toEqual([[1]])
+})
+
+test.each(['postgres', 'mysql'])(
+  '%s: what meets a connection that is known to be lost has changed nothing',
+  async (engine) => {
+    if (engine === 'mysql') {
+      const config = mysqlConfig(await createMariaDbDatabase())
+      await session.serializeSessionChange(() => session.establishSession(config))
+      await run('CREATE TABLE visits (page text)')
+      const [[id] = []] = await run('SELECT connection_id()')
+      await runOnMariaDb(undefined, `KILL ${String(id)}`)
+    } else await killServerSessions()
+    await expect.poll(() => session.isLost()).toBe(true)
+    await expect(run(`INSERT INTO visits VALUES ('x')`)).rejects.toMatchObject({
+      ...{ message: expect.stringContaining('nothing was changed. Reconnected: try again.') },
+      loss: 'undone',
+    })
+    await connect()
+  },
+)
 
 test('MariaDB: after a lost connection the same database is in use', async () => {
   const [first, second] = [await createMariaDbDatabase(), await createMariaDbDatabase()]
@@ -132,9 +174,17 @@ test('MariaDB: after a lost connection the same database is in use', async () =>
   const read = 'SELECT database(), @tenant, @next, 1 "one"'
   const before = await run(read)
   expect(before[0]).toMatchObject([second, expect.anything(), expect.anything(), expect.anything()])
-  const [[id] = []] = await run('SELECT connection_id()')
-  await runOnMariaDb(undefined, `KILL ${String(id)}`)
+  const killSession = async () => {
+    const [[id] = []] = await run('SELECT connection_id()')
+    await runOnMariaDb(undefined, `KILL ${String(id)}`)
+  }
+  await killSession()
   await expect(run(read)).resolves.toEqual(before)
+  for (const made of ['CREATE TEMPORARY TABLE `goods` (id int)', `SELECT get_lock('a', 1)`]) {
+    await run(made)
+    await killSession()
+    await expect(run('SELECT 1')).rejects.toThrow(`the one before: ${made}`)
+  }
   await connect()
 })
 

@@ -1,9 +1,11 @@
 // What has the user set in the open session? USE and SET are sent again when its connection broke and another
-// session takes its place: the next UPDATE would otherwise change the table of another database.
+// session takes its place: the next UPDATE would otherwise change the table of another database. Of temporary
+// tables and locks the user is told.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
+import { heldInSession } from '../../shared/sql/held-in-session'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import {
   EXECUTED_COMMENT,
@@ -17,9 +19,14 @@ export interface SessionSetting {
   readonly request: Extract<SentRequest, { kind: 'query' }>
   /** A later one with the same name takes its place. */
   readonly name: string
-  /** Otherwise it would set another value the second time, or do more than set one. */
+  /**
+   * Whether the statement may be sent again. One that may not would set another value the second
+   * time, or do more than set one.
+   */
   readonly isRepeatable: boolean
   readonly isOfPage: boolean // a role, which the page shows
+  /** A table that was dropped, or a lock that was given back: nothing is left to restore. */
+  readonly isReleased?: boolean
 }
 
 interface Savepoint {
@@ -28,13 +35,13 @@ interface Savepoint {
 
 export class SessionSettings {
   #lasting: readonly SessionSetting[] = []
-  /** Of the open transaction, with which PostgreSQL undoes them. */
+  /** Settings and savepoints of the open transaction. PostgreSQL undoes them when it rolls back. */
   #passing: readonly (SessionSetting | Savepoint)[] = []
   #txnState: TxnState = 'none'
 
   constructor(private readonly engine: ConnectionEngine) {}
 
-  /** Those that outlive the transaction that is open now. */
+  /** The settings that outlive the transaction that is open now. */
   get lasting(): readonly SessionSetting[] {
     return this.#lasting
   }
@@ -54,10 +61,13 @@ export class SessionSettings {
 
     if (request.kind === 'query') {
       const setting = settingOf(request, skeleton, this.engine)
-      // The worker gives a role that the page took back to the session after a rollback.
+      // A role that the page has set lasts: the worker sets it again after a rollback.
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
       if (setting && lasts) this.#lasting = withSetting(this.#lasting, setting)
       else if (setting) this.#passing = [...this.#passing, setting]
+      const held = heldIn(request, this.engine)
+      if (lasts) this.#lasting = held.reduce(withSetting, this.#lasting)
+      else this.#passing = [...this.#passing, ...held]
     }
 
     const [, savepoint, undone] = SAVEPOINT.exec(skeleton) ?? []
@@ -112,7 +122,7 @@ function settingOf(
   if (engine === 'mysql') {
     if (skeletonKeyword(skeleton) === 'use') return setting('use')
     if (!/^set /.test(skeleton) || NOT_OF_SESSION_MYSQL.test(skeleton)) return undefined
-    // Later ones may read what earlier ones have set, so none takes the place of another.
+    // Each SET is kept, since a later one may read what an earlier one has set.
     return setting(skeleton, !/[(]|\bglobal\b|\bpersist/.test(skeleton))
   }
   if (engine !== 'postgres') return undefined
@@ -124,6 +134,14 @@ function settingOf(
   const [, name] = SETS_POSTGRES.exec(skeleton) ?? []
   if (name === undefined || NOT_OF_SESSION_POSTGRES.test(skeleton)) return undefined
   return setting(name === 'authorization' ? 'role' : name)
+}
+
+/** Returns what the statement leaves in the session that cannot be restored, such as temporary tables and locks. */
+function heldIn(request: SessionSetting['request'], engine: ConnectionEngine): SessionSetting[] {
+  const held = heldInSession(request.sql, engine)
+  return held.map(({ name, isReleased }) => {
+    return { request, name: `held ${name}`, isReleased, isRepeatable: false, isOfPage: false }
+  })
 }
 
 const ALL = 'all'
@@ -139,5 +157,6 @@ function withSetting(
   const others = settings.filter(({ name }) =>
     setting.name === ALL ? name === 'role' : name !== setting.name,
   )
-  return [...others, setting]
+  if (!setting.isReleased) return [...others, setting]
+  return others.filter(({ name }) => !name.startsWith(`${setting.name} `))
 }

@@ -4,21 +4,26 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorWithLoss } from '../../shared/errors/loss'
 import type { WorkerError } from '../../shared/protocol/worker-response'
 
-/** Carries the codes of the original error, from which a failed connect is diagnosed. */
+/** Makes an error of the worker's reply. It carries the codes of the original error, which explain a failed connect. */
 export function workerFailure(reply: WorkerError): Error {
-  const { message, info, fatal, txnLost, unanswered } = reply
+  const { message, info, fatal, txnLost, unsent, unanswered } = reply
   if (!fatal) {
     return Object.assign(errorWithLoss(message, unanswered && 'dropped'), info)
   }
   const { name: _, ...codes } = info ?? {}
   const lost = Object.assign(new ConnectionLostError(message), codes)
   if (txnLost) lost.txnLost = true
+  if (unsent) lost.unsent = true
   return lost
 }
 
-/** As the worker has judged, which knows the driver's error and not only its words. */
+/** Whether the worker, which knows the driver's error and not only its message, found the connection lost. */
 export function isLostConnection(failure: unknown): failure is ConnectionLostError {
   return failure instanceof ConnectionLostError
+}
+
+export function isUnsent(failure: unknown): boolean {
+  return failure instanceof ConnectionLostError && failure.unsent === true
 }
 
 export function isTxnLost(failure: unknown): boolean {

@@ -4,7 +4,7 @@
 import { hash } from 'node:crypto'
 import type { AuditEntry, AuditVerification } from '../../shared/audit/audit-log'
 
-/** In place of a hash before the first row. */
+/** Stands for the hash before the very first row. */
 export const GENESIS_HASH = '0'.repeat(64)
 
 export function computeAuditHash(entry: Omit<AuditEntry, 'id' | 'hash'>): string {

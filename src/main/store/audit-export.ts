@@ -24,7 +24,7 @@ const COLUMNS: readonly [heading: string, cell: (entry: AuditEntry) => unknown][
   ['hash', (entry) => entry.hash],
 ]
 
-/** Gives back the number of rows. */
+/** Returns the number of rows. */
 export async function writeAuditExport(
   path: string,
   format: Format,

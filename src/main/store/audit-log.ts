@@ -44,7 +44,7 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
 
   const writeAside = createSideWriter(database, 'audit')
 
-  /** Inside a transaction, or the chain could fork. */
+  /** Adds a row. Only to be called within a transaction, or two rows could follow the same one. */
   function append(input: AuditInput): AuditEntry {
     const fields = {
       ts: input.ts ?? Date.now(),
@@ -64,7 +64,7 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
     return { id: Number(lastInsertRowid), ...fields, hash }
   }
 
-  /** By id, not by time: only a whole beginning can go without breaking the chain. */
+  /** Deletes by id and not by time: only the oldest rows without a gap can go without breaking the chain. */
   const deleteUpTo = database.transaction((id: number): number => {
     markPruning.run('1')
     const { changes } = deleteOldest.run(id)

@@ -9,7 +9,7 @@ import { containsPattern } from './contains-pattern'
 type AuditFilter = Omit<AuditListOpts, 'limit' | 'offset'>
 
 const PAGE_ROWS = 1_000
-const FEW_ROWS = 5_000 // so many can be searched and sorted at once
+const FEW_ROWS = 5_000 // as many as can be searched and sorted at once
 const FEW_INDEXED_ROWS = 100_000 // the same, where the index alone decides
 
 const ENTRIES = `SELECT id, ts, connection_id AS connectionId, connection_name AS connectionName,
@@ -38,7 +38,7 @@ export async function listAudit(
   return found
 }
 
-/** No page is empty. Rows that come in meanwhile are left out. */
+/** Reads the matching rows page by page. No page is empty, and rows added meanwhile are left out. */
 export async function* auditPages(
   database: Database,
   filter: AuditFilter = {},

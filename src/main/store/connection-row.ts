@@ -45,7 +45,7 @@ export function toConnectionRow(config: ConnectionConfig, password: Uint8Array):
   }
 }
 
-/** With an empty password. */
+/** Returns the stored connection with an empty password. */
 export function fromConnectionRow(row: ConnectionRow): ConnectionConfig {
   const { id, name, host, port, database, user } = row
   const tls = ConnectionTls.safeParse(parsedJson(row.tls_json)).data
@@ -75,7 +75,7 @@ export function publicRedis({ sentinelUser }: RedisOptions): RedisOptions | unde
   return sentinelUser ? { sentinelUser } : undefined
 }
 
-/** Undefined when nothing differs from what is usual. */
+/** Returns the options that are no secrets, or undefined when all have their usual values. */
 export function publicOpenSearch(options: OpenSearchOptions): OpenSearchOptions | undefined {
   const nodes = (options.nodes ?? []).map((node) => node.trim()).filter(Boolean)
   const shown = withoutAbsent<OpenSearchOptions>({

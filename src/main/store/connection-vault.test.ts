@@ -79,7 +79,7 @@ test.each<[string, Partial<ConnectionConfig>, boolean]>([
     const sent = { ...saved, ...options, password: '', ...change }
     const filled = vault.withStoredPassword(sent)
     expect(filled.password).toBe(kept ? saved.password : '')
-    // Also when the caller did not fill them in.
+    // Saving decides in the same way when the caller did not fill them in.
     vault.saveConnection(sent)
     const apiKey = kept ? saved.opensearch?.apiKey : undefined
     expect(vault.getFullConnection(saved.id)?.opensearch?.apiKey).toBe(apiKey)

@@ -32,7 +32,7 @@ const PRESENCE_FLAG = {
 
 const sentinelSecret = (connectionId: string) => `redis:${connectionId}:sentinelPassword`
 
-/** Leaves no bytes at all, since that needs no keychain. */
+/** Deletes the stored password. It becomes empty instead of an encrypted empty text, which would need the keychain. */
 export function forgetPassword(database: Database, connectionId: string): void {
   database
     .prepare("UPDATE connections SET password_ciphertext = x'' WHERE id = ?")
@@ -101,7 +101,8 @@ export function createConnectionVault(database: Database, secrets: Secrets): Con
     saveConnection: (config) => {
       const row = selectOne.get(config.id)
       const isSameLogin = row && canReuseStoredPassword(fromConnectionRow(row), config)
-      // Blank means the stored one, which nobody can read while the keyring is locked.
+      // A blank password means the stored one. It is copied as it is, since it cannot be
+      // read while the keyring is locked.
       const password =
         isSameLogin && !config.password
           ? row.password_ciphertext

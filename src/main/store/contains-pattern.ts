@@ -1,6 +1,6 @@
 // A search that means what the user typed: `%` and `_` are themselves, not wildcards.
 
-/** For `LIKE ? ESCAPE '\'`. */
+/** Returns the pattern for `LIKE ? ESCAPE '\'`. */
 export function containsPattern(text: string): string {
   return `%${text.replace(/[\\%_]/g, '\\$&')}%`
 }

@@ -8,9 +8,9 @@ import { logger } from '../log/logger'
 export const SCHEMA_VERSION = 3
 
 interface MigrationSteps {
-  /** Out of the settings table, where the first versions kept secrets in the clear. */
+  /** Moves secrets out of the settings table, where the first versions kept them in the clear. */
   readonly moveSecrets: () => void
-  /** Also out of the settings table; gives back how many there were. */
+  /** Moves schema snapshots out of the settings table. Returns how many there were. */
   readonly moveSchemaSnapshots: () => number
 }
 
@@ -47,7 +47,7 @@ export function schemaVersion(database: Database): number {
   return database.pragma('user_version', { simple: true }) as number
 }
 
-/** So that no copy of what was removed stays in the log or in free pages. */
+/** Rewrites the file, so that no copy of what was removed stays in the log or in free pages. */
 export function wipeFreedPages(database: Database): void {
   database.pragma('wal_checkpoint(TRUNCATE)')
   database.exec('VACUUM')

@@ -35,7 +35,7 @@ export function planSecretsMigration(settings: Readonly<Record<string, unknown>>
   return { secrets, settings: { ...cleaned, connectionSsh: Object.fromEntries(tunnels) } }
 }
 
-/** All of them or none. */
+/** Moves the secrets from the settings into the encrypted store: all of them or none. */
 export function movePlaintextSecrets(
   database: Database,
   rows: SettingsRows,
@@ -51,7 +51,7 @@ export function movePlaintextSecrets(
   }
 }
 
-/** Those that came in since, from a settings file of an older version. True when there were any. */
+/** Moves secrets that came in later, with a settings file of an older version. Returns whether there were any. */
 export function moveLingeringPlaintextSecrets(
   database: Database,
   rows: SettingsRows,
@@ -64,7 +64,7 @@ export function moveLingeringPlaintextSecrets(
   return true
 }
 
-/** Of Redis sentinels, whose login was once stored as a part of the host. True when there were any. */
+/** Moves the login for Redis sentinels, which was once stored as a part of the host. Returns whether there was any. */
 export function moveLoginsOutOfHosts(
   database: Database,
   vault: Pick<Vault, 'getFullConnection' | 'saveConnection'>,

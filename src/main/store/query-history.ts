@@ -15,7 +15,7 @@ const MAX_HISTORY_ROWS = 5_000
 const TRIMMED_AT_ONCE = 1_000
 const USUAL_LIMIT = 500
 
-// Long statements have a room of their own, so that a dump never displaces what was written by hand.
+// Long statements have a limit of their own, so that a dump never displaces what was written by hand.
 const LONG_BYTES = 100_000
 const MAX_HISTORY_BYTES = 32 * 1024 * 1024
 const TRIMMED_EVERY_BYTES = 1024 * 1024
@@ -31,7 +31,7 @@ export function createQueryHistory(database: Database): QueryHistory {
     `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at, hides_secrets)
      VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt, :hidesSecrets)`,
   )
-  // In the index's own order: sorting ties as well would cost every statement most of a millisecond.
+  // Sorted by time alone, as the index is: a second column would cost every statement most of a millisecond.
   const deleteSurplus = database.prepare(
     `DELETE FROM query_history WHERE id IN
        (SELECT id FROM query_history ORDER BY executed_at DESC
@@ -63,7 +63,10 @@ export function createQueryHistory(database: Database): QueryHistory {
 
   let bytesSinceTrim = Infinity // an earlier version may have left more
 
-  /** A history that is far too long goes in steps, with other work in between. */
+  /**
+   * Deletes the oldest entries beyond the limits. When there are many, it goes in
+   * steps, with other work in between.
+   */
   function trim(): void {
     if (deleteSurplus.run().changes === TRIMMED_AT_ONCE) {
       setImmediate(() => database.open && writeAside(trim))
@@ -104,7 +107,7 @@ export function createQueryHistory(database: Database): QueryHistory {
   }
 }
 
-/** The newest of each kind stays, however long it is. */
+/** Returns the entries that exceed the room for their kind, long or short. The newest of each kind always stays. */
 function beyondRoom(newestFirst: readonly { id: number; bytes: number }[]): number[] {
   const taken = { long: 0, short: 0 }
   return newestFirst.flatMap(({ id, bytes }) => {
@@ -125,7 +128,10 @@ function listedEntry({ hidesSecrets, bytes, ...entry }: StoredEntry): HistoryEnt
   return { ...entry, sql: marked({ sql: entry.sql, hidesSecrets }), ...(isCut && { isCut }) }
 }
 
-/** Whoever takes the statement up again finds its hidden secrets marked; stars of its own stay as they are. */
+/**
+ * Marks the secrets that were hidden in a statement, for a user who runs it again.
+ * Stars of its own stay as they are.
+ */
 function marked({ sql, hidesSecrets }: Pick<StoredEntry, 'sql' | 'hidesSecrets'>): string {
   return hidesSecrets === 0 || !sql.includes('***') ? sql : markSecrets(sql)
 }

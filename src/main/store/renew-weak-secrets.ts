@@ -32,7 +32,7 @@ export function renewWeakSecrets(database: Database, keychain: Keychain): void {
   logger.info('[ketrel] vault: protected', renewed, 'secrets anew, with the system keyring')
 }
 
-/** One that cannot be read any more must not keep the others weak. */
+/** Decrypts a secret. One that cannot be read any more is skipped, so that the others still get their protection. */
 function decrypted(keychain: Keychain, name: string, bytes: Uint8Array): string | undefined {
   try {
     return keychain.decrypt(bytes)

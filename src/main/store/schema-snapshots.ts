@@ -52,7 +52,7 @@ export function createSchemaSnapshots(database: Database): SchemaSnapshots {
   }
 }
 
-/** Earlier versions kept them in one settings row. Gives back how many were moved. */
+/** Moves the snapshots that earlier versions kept in one settings row. Returns how many were moved. */
 export function migrateSettingsSnapshots(database: Database, rows: SettingsRows): number {
   const stored = rows.get('schemaSnapshots')
   if (!Array.isArray(stored) || stored.length === 0) return 0

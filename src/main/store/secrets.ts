@@ -25,7 +25,7 @@ export interface Secrets {
   putSecret(key: string, text: string): void
   /** False without a keychain, and after `refuseStorage`. */
   canStore(): boolean
-  /** In memory only: it is read like any other until the application ends. */
+  /** Keeps the secret in memory only. It is read like any other until the application ends. */
   holdSecret(key: string, text: string): void
   /** Null when there is none, or when it cannot be decrypted any more. */
   getSecret(key: string): string | null

@@ -24,7 +24,7 @@ export function createSettingsRows(database: Database): SettingsRows {
     `INSERT INTO settings (key, value) VALUES (?, ?)
      ON CONFLICT (key) DO UPDATE SET value = excluded.value WHERE value <> excluded.value`,
   )
-  // Rises when another program changes the file, such as a user who corrects a setting by hand.
+  // This version rises when another program changes the file, such as a user who corrects a setting by hand.
   const outsideVersion = database.prepare<[], number>('PRAGMA data_version').pluck()
   let known: { readonly version: number; readonly values: Record<string, unknown> } | undefined
 

@@ -23,7 +23,7 @@ export function createSettingsStore(
   secrets: Secrets,
 ): SettingsStore {
   const connectionIds = database.prepare<[], string>('SELECT id FROM connections').pluck()
-  // Every statement asks for them, and checking a long-used record takes milliseconds.
+  // The settings as last read. Every statement asks for them, and to check a long-used record takes milliseconds.
   let latest: (ReadSettings & { readonly stored: object }) | undefined
   const named = new Set<string>()
 
@@ -50,7 +50,8 @@ export function createSettingsStore(
     applySettingsPatch: (patch) => {
       const stored = rows.all()
       const change = inPlainWords(() => planSettingsPatch(readLatest(), patch))
-      // A tunnel gets its login from here alone: without it, it could not be opened even once.
+      // SSH secrets that must not be stored are held in memory. The tunnel gets its login only from here, and
+      // could not be opened even once without it.
       const held = new Map(
         [...change.secrets].filter(([name]) => name.startsWith('ssh:') && !secrets.canStore()),
       )

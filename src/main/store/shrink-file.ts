@@ -1,5 +1,5 @@
-// Gives the room of what was deleted back to the disk. SQLite keeps it in the file, and to write the file anew
-// would stop the application for as long as it is large. So it goes in steps, with other work in between.
+// Makes the store's file smaller after deletions. SQLite keeps the free room in the file, and to write the file
+// anew would stop the application for as long as it is large. So it goes in steps, with other work in between.
 
 import type { Database } from 'better-sqlite3'
 import { logger } from '../log/logger'
@@ -21,7 +21,7 @@ export function shrinkFile(database: Database): void {
       try {
         withoutWaiting(database, step)
       } catch (error) {
-        // As on a full disk, or while another program holds the file.
+        // This happens on a full disk, or while another program holds the file.
         logger.warn('[ketrel] the store could not be made smaller:', error)
       }
     }, PAUSE_MS)

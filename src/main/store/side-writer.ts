@@ -5,7 +5,7 @@
 import type { Database } from 'better-sqlite3'
 import { logger } from '../log/logger'
 
-/** The function it gives makes the writes in one transaction, and never throws. */
+/** The function that it returns makes the writes in one transaction, and never throws. */
 export function createSideWriter(
   database: Database,
   what: 'history' | 'audit',
@@ -26,7 +26,7 @@ export function createSideWriter(
   }
 }
 
-/** Fails at once while another program holds the file. */
+/** Does the work, but fails at once instead of waiting while another program holds the file. */
 export function withoutWaiting(database: Database, work: () => void): void {
   const usual = database.pragma('busy_timeout', { simple: true })
   database.pragma('busy_timeout = 0')

@@ -39,18 +39,21 @@ export type SshConnections = SettingsShape['connectionSsh']
 export interface Vault {
   /** May ask the user, when the machine has no real keyring; with one, protects all secrets by it. */
   confirmWeakSecretStorage(): Promise<void>
-  /** True when it moved anything. */
+  /** Returns whether it moved anything. */
   migrateLingeringPlaintextSecrets(): boolean
 
   listConnections(): SavedConnection[]
-  /** With every secret; null when it is not saved. Finds the open workspace's profiles too. */
+  /**
+   * Returns the connection with every secret, or null when it is not saved. Finds the
+   * open workspace's profiles too.
+   */
   getFullConnection(id: string): ConnectionConfig | null
   getConnectionForEdit(id: string): ConnectionConfig | null
   saveConnection(config: ConnectionConfig): void
   deleteConnection(id: string): void
   duplicateConnection(id: string, newId: string): SavedConnection | null
   redactConnectionForRenderer(config: ConnectionConfig): SavedConnection
-  /** Blank secrets filled in, where the saved ones belong to the same server and user. */
+  /** Fills in blank secrets where the saved ones belong to the same server and user. */
   withStoredPassword(config: ConnectionConfig): ConnectionConfig
 
   /** The connection's tunnel with its secrets; null when it has none. */
@@ -71,7 +74,7 @@ export interface SettingsStore {
    */
   read(): Readonly<SettingsShape>
   setSetting<Key extends keyof SettingsShape>(key: Key, value: SettingsShape[Key]): void
-  /** As stored, unchecked. */
+  /** Returns the settings as they are stored, unchecked. */
   getAllSettings(): Readonly<Record<string, unknown>>
   /** The copy for the page, without secrets. */
   getPublicSettings(): SettingsShape
@@ -81,12 +84,12 @@ export interface SettingsStore {
 export interface QueryHistory {
   /** Never throws: what counts for the user is the statement itself. */
   recordHistory(entry: Omit<HistoryEntry, 'id'>): void
-  /** Of long statements only the beginning. */
+  /** Lists the entries, with only the beginning of long statements. */
   listHistory(options?: HistoryListOpts): HistoryEntry[]
   /** The whole statement; null when there is no such entry. */
   historyText(id: number): string | null
   latestHistory(connectionId?: string): HistoryEntry | null
-  /** The file gives the room back soon after. */
+  /** Removes all entries. The file gets smaller soon after. */
   clearHistory(): void
   /** False when there is no such entry. */
   deleteHistoryEntry(id: number): boolean
@@ -129,9 +132,9 @@ export interface AuditLog {
   appendAudit(input: AuditInput): AuditEntry
   /** Newest first. */
   listAudit(options: AuditListOpts): Promise<AuditEntry[]>
-  /** Writes the matching rows to the file, oldest first, and gives back their number. */
+  /** Writes the matching rows to the file, oldest first, and returns their number. */
   exportAudit(path: string, request: AuditExportRequest): Promise<number>
   verifyAudit(): Promise<AuditVerification>
-  /** Removes what is older than the user keeps, and gives back how many rows; never fails. */
+  /** Removes what is older than the user keeps, and returns how many rows; never fails. */
   runAuditRetention(): Promise<number>
 }

@@ -36,7 +36,7 @@ const MAIN_LOG_LINES = 2_000
 const WORKER_LOG_LINES = 1_000
 const UPDATE_LOG_LINES = 200
 const ERROR_LINES = 100
-const LINES_BEFORE = 200 // a statement or a key that reaches into the last lines is known by its beginning
+const LINES_BEFORE = 200 // read as well, since a statement or a key in the last lines may begin in them
 const ERROR_LINE = /\[(?:error|fatal)\]|\b(?:uncaught|unhandled|fatal)\b|\bcrash|\[worker:err\]/i
 
 type Text = [name: string, description: string, text: string]

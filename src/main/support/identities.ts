@@ -1,5 +1,6 @@
 // Whose names and machines does Ketrel know of? They are what a support bundle hides on request.
 
+import { hostNames } from '../../shared/connections/host-names'
 import { isRecord } from '../../shared/is-record'
 import { FILE_ENGINES } from './sanitize-connections'
 
@@ -24,7 +25,8 @@ export function collectIdentities(
   const hosts = new Set<string>()
   const users = new Set<string>()
   const addHosts = (value: unknown) => {
-    for (const host of hostsOf(value)) if (!isKeptHost(host)) hosts.add(host)
+    if (typeof value !== 'string') return
+    for (const host of hostNames(value)) if (!isKeptHost(host)) hosts.add(host)
   }
   const addUser = (value: unknown) => {
     if (typeof value === 'string' && value.trim() !== '') users.add(value.trim())
@@ -48,22 +50,6 @@ export function collectIdentities(
   const longestFirst = (names: Set<string>) =>
     [...names].toSorted((one, other) => other.length - one.length)
   return { hosts: longestFirst(hosts), users: longestFirst(users) }
-}
-
-/** A host field may name several, and each may be a whole address. */
-function hostsOf(value: unknown): string[] {
-  if (typeof value !== 'string') return []
-  const [, scheme = '', rest = ''] = /^\s*([a-z][a-z0-9+.-]*:\/\/)?([^/]*)/i.exec(value) ?? []
-  return rest.split(',').map((part) => bareHost(scheme + part))
-}
-
-function bareHost(address: string): string {
-  const host = address
-    .trim()
-    .replace(/^[a-z][a-z0-9+.-]*:\/\//i, '')
-    .replace(/^[^/@]*@/, '')
-  const bracketed = /^\[([^\]]*)/.exec(host)
-  return bracketed ? bracketed[1]! : (/^[^/:?#]*/.exec(host)?.[0] ?? '')
 }
 
 function textsIn(value: unknown, depth = 0): string[] {

@@ -15,8 +15,9 @@ const HOME_FOLDER = /(\/home\/|\/Users\/|[A-Za-z]:\\{1,2}Users\\{1,2})[^/\\\s"'`
 const EMAIL = /[A-Za-z0-9._%+-]{1,64}@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
 const IPV4 = /\b\d{1,3}(?:\.\d{1,3}){3}\b/g
 const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
-const BARE_IPV6 = /(?<![0-9a-fA-F:.])[0-9a-fA-F:]{3,39}(?![0-9a-fA-F:])/g
-// Whatever its form: a log also names servers that were never saved.
+const BARE_IPV6 = /(?<![\w:.])[0-9a-fA-F:]{3,39}(?![\w:])/g // and not the end of DB::Exception
+// Logins and hosts in addresses are hidden even when no connection has them: a log also names
+// servers that were never saved.
 const URL_LOGIN = /(?<=:\/\/)([^\s:/?#@"'<>]+)(?=(?::[^\s/?#@"'<>]*)?@)/g
 const URL_HOST = /(?<=:\/\/(?:[^\s/?#@"'<>]*@)?)(?![^\s/?#"'<>]*@)[a-z0-9](?:[\w.-]*\w)?/gi
 const PLACEHOLDER = /^(?:host|user|ip|email)-\d+$/
@@ -83,7 +84,7 @@ function isEngineName(name: string): boolean {
   return (ConnectionEngine.options as readonly string[]).includes(name.toLowerCase())
 }
 
-/** In any letter case, but not within a longer word. JSON doubles the backslashes of a name. */
+/** Replaces a name in any letter case, but not within a longer word. JSON doubles the backslashes of a name. */
 function replaceWord(text: string, name: string, placeholder: string): string {
   const spellings = new Set([name, name.replaceAll('\\', '\\\\')])
   for (const spelling of spellings) {
@@ -101,7 +102,7 @@ function replaceWord(text: string, name: string, placeholder: string): string {
   return text
 }
 
-/** With each letter in its place: the small form of some has two. */
+/** Returns the text in lower case, with each letter in its place: some letters become two in lower case. */
 function lowerCase(text: string): string {
   const lower = text.toLowerCase()
   return lower.length === text.length
@@ -109,7 +110,7 @@ function lowerCase(text: string): string {
     : text.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
 }
 
-/** And not a time of day, nor a word of hexadecimal letters. */
+/** Whether the text is an IPv6 address, and not a time of day or a word of hexadecimal letters. */
 function isIpv6(run: string): boolean {
   const groups = run.split(':')
   return groups.every((group) => group.length <= 4) && (run.includes('::') || groups.length === 8)

@@ -64,7 +64,7 @@ function safeString(text: string): string {
   return redacted
 }
 
-/** How one logs in, without what one logs in with. */
+/** Shows how the tunnel logs in, but neither its password nor its key. */
 function sshSummary(entry: Record<string, unknown>) {
   const { host, port, user, useAgent, privateKey, privateKeyPath, hasPrivateKey } = entry
   const hasKey = Boolean(privateKey) || Boolean(privateKeyPath) || hasPrivateKey === true

@@ -11,7 +11,8 @@ const NEW_RECORD = /^\s*(?:\[|\d{4}-\d\d-\d\d|at |\}|$)/
 const CLAUSE =
   /^\s*(?:(?:from|where|join|left join|inner join|group by|order by|having|limit|offset|set|values|using|on|returning|union|merge into)\b|with\s+\w+\s+as\b)/i
 
-// The place in a statement that a server could not read, as PostgreSQL and DuckDB, MySQL and ClickHouse quote it.
+// Finds the part of a statement that a server quotes because it could not read it: PostgreSQL and DuckDB, MySQL,
+// and ClickHouse each in their own way.
 const QUOTED_STATEMENT =
   /^(LINE \d+: ).*|( near ')[^]{0,400}?(?=' at line \d)|(\(line \d+, col \d+\): )(?:[^]{0,1000}?(?=\. Expected )|.*)/gm
 
@@ -37,7 +38,7 @@ export function looksLikeSql(text: string): boolean {
   return STATEMENT.test(text)
 }
 
-/** A statement that goes on over several lines is left out with all of them. */
+/** Removes statements and row values from a log. A statement over several lines is left out with all of them. */
 export function scrubLogLines(text: string): string {
   let tail = 0
   return hideRowValues(text)

@@ -96,6 +96,7 @@ test('one name has one placeholder, and times and loopback addresses stay', () =
   expect(text('DB.local and db at 12:34:56, ann@x.org, fe80::1, [::1], 127.0.0.1, al, Ann')).toBe(
     'host-1 and host-2 at 12:34:56, email-1, ip-1, [::1], 127.0.0.1, al, user-1',
   )
+  expect(text('Code::Exception, std::bad_alloc, ::a')).toBe('Code::Exception, std::bad_alloc, ip-2')
 })
 
 test('a name with a blank or a domain is hidden as a whole', () => {

@@ -24,7 +24,7 @@ export interface Installation {
 
 export const pendingFolderOf = (dataFolder: string) => join(dataFolder, 'pending-update')
 
-/** Once at start: what is installed does not change while it runs. */
+/** Chooses the installer. Called once at start, since what is installed does not change while it runs. */
 export function chooseInstaller(installation: Installation): InstallerChoice {
   const { facts, env, program, processor, startAgain } = installation
   const { resourcesFolder, dataFolder, appVersion: version } = facts

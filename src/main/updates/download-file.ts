@@ -1,5 +1,5 @@
-// Brings a file of a release to the disk, tells how far it is, and gives up on a server that falls silent or
-// sends more than was signed.
+// Downloads a file of a release, reports the progress, and gives up on a server that falls silent
+// or sends more than was signed.
 
 import { randomBytes } from 'node:crypto'
 import { mkdir, open, rename, rm } from 'node:fs/promises'
@@ -23,7 +23,7 @@ export interface DownloadOptions {
   readonly silenceMs?: number
 }
 
-/** After a failure nothing is left of it. */
+/** Downloads the file. After a failure nothing of it is left on the disk. */
 export async function downloadFile(
   address: string,
   destination: string,

@@ -7,7 +7,7 @@ import { pipeline } from 'node:stream/promises'
 import { errorText } from '../../shared/errors/error-text'
 import type { ManifestFile } from './manifest'
 
-/** Undefined when it may. */
+/** Returns why the file must not be installed, or undefined when it may. */
 export async function fileFault(path: string, signed: ManifestFile): Promise<string | undefined> {
   const hash = createHash('sha512')
   try {

@@ -10,7 +10,7 @@ const ANSWER_WITHIN_MS = 15_000
 const MOST_BYTES = 1024 * 1024 // a manifest has about one thousand
 
 export type FoundUpdate =
-  | { readonly state: 'none'; readonly version: string } // the newest that there is
+  | { readonly state: 'none'; readonly version: string } // the newest published version
   | { readonly state: 'refused'; readonly reason: string }
   | { readonly state: 'signed'; readonly manifest: Manifest }
 

@@ -40,7 +40,7 @@ export function parseManifest(text: string): Manifest | null {
   }
 }
 
-/** Of a key that begins its line. */
+/** Returns the value of a key that begins its line. */
 export function valueOf(text: string, key: string): string | undefined {
   const line = text
     .split(/\r?\n/)

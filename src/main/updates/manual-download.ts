@@ -19,7 +19,7 @@ export function manualDownloadUrl(
   return file ? `${feed}/${file.url}` : downloadPage
 }
 
-/** Neither a folder nor another server hides in it. */
+/** Whether the address is only a file's name, without a folder or another server in it. */
 export function isPlainFileName(url: string): boolean {
   return /^\w[\w.-]*$/.test(url)
 }

@@ -41,7 +41,7 @@ function installed() {
   const questions: string[] = []
   let ended: Promise<void> | undefined
 
-  /** As one start of the application has it. */
+  /** Creates the updater as one start of the application has it. */
   function start(
     version: string,
     unsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 },
@@ -88,7 +88,7 @@ function installed() {
   }
 }
 
-/** Until there is nothing more to wait for. */
+/** Waits until the updater has nothing more to do. */
 async function outcome(updater: Updater) {
   await updater.check()
   await expect.poll(() => updater.status.kind).not.toMatch(/checking|^available$|downloading/)

@@ -34,7 +34,7 @@ const FIRST_CHECK_MS = 30_000
 const CHECK_EVERY_MS = 6 * 60 * 60_000
 const PAGE_PREPARES_WITHIN_MS = 3_000
 
-/** While one of these holds, there is nothing to look for. */
+/** In these states there is no need to look for an update. */
 const BUSY: ReadonlySet<UpdateStatus['kind']> = new Set<UpdateStatus['kind']>([
   'checking',
   'available',
@@ -54,10 +54,10 @@ export interface UpdaterParts {
   readonly processor: string
 }
 
-/** What the rest of the application uses of it. */
+/** What the rest of the application uses of the updater. */
 export type UpdateService = Pick<Updater, keyof Updater>
 
-/** Downloaded and checked. */
+/** An update that is downloaded and checked. */
 interface ReadyUpdate {
   readonly version: string
   readonly path: string
@@ -82,7 +82,7 @@ export class Updater {
     return this.#status
   }
 
-  /** Once at boot. */
+  /** Reports how the last update went and starts the regular checks. Called once at boot. */
   start(): void {
     const { installation, settings } = this.#parts
     if (installation.kind === 'manual') {
@@ -99,7 +99,7 @@ export class Updater {
     for (const timer of this.#timers) timer.unref()
   }
 
-  /** How the restart for an update ended. Only the first to ask is told, which is the page's first load. */
+  /** Returns how the restart for an update ended, but only the first time: the first load of the page asks. */
   takeLaunchInfo(): UpdateLaunchInfo {
     const info = this.#launchInfo
     this.#launchInfo = noUpdateLaunch
@@ -135,19 +135,19 @@ export class Updater {
     }
   }
 
-  /** The page has stored its tabs and may be closed. */
+  /** Called when the page has stored its tabs and may be closed. */
   pagePrepared(connectionId: string | null): void {
     this.#pagePrepared(connectionId)
   }
 
-  /** The last thing that happens when Ketrel ends: nothing of it may be open any more. */
+  /** Installs the update that is ready. This comes last when Ketrel ends, as none of its files may be open any more. */
   async installAtQuit(): Promise<void> {
     for (const timer of this.#timers) clearInterval(timer)
     const reopen = this.#restart === 'under way'
     const ready = this.#ready
     if (!ready || !(reopen || ready.installer.worksWithoutReopening)) return
     try {
-      // It may have lain there for days.
+      // The download may be days old, so it is checked once more.
       const fault = await fileFault(ready.path, ready.signed)
       if (fault) throw new Error(fault)
       await ready.installer.install(ready.path, { reopen })
@@ -158,7 +158,10 @@ export class Updater {
     }
   }
 
-  /** Nobody waits for it, so a network that is down is no news. */
+  /**
+   * Looks for an update that nobody has asked for. A failure, such as a network that
+   * is down, is therefore not shown.
+   */
   async #checkUnasked(): Promise<void> {
     const before = this.#status
     if (BUSY.has(before.kind)) return
@@ -304,7 +307,10 @@ export class Updater {
     return answer === 1
   }
 
-  /** Gives the connection that the page shows. A page that hangs must not hold up the restart. */
+  /**
+   * Lets the page store its tabs, and resolves to the connection that it shows. A page that
+   * hangs must not hold up the restart.
+   */
   #preparePage(): Promise<string | null> {
     if (!this.#parts.mainWindow.current) return Promise.resolve(null)
     return new Promise((resolve) => {
@@ -361,7 +367,7 @@ export class Updater {
   }
 }
 
-/** Only what the updater itself puts there. */
+/** Removes old downloads, but only files that the updater itself puts there. */
 async function removePending(folder: string, kept?: string): Promise<void> {
   const names = await readdir(folder).catch(() => [])
   const ours = names.filter((name) => /^(Ketrel|stage)-[\w.-]+$/.test(name) && name !== kept)

@@ -4,7 +4,7 @@ import { createPublicKey, verify } from 'node:crypto'
 
 const RAW_KEY_BYTES = 32
 const SIGNATURE_BYTES = 64
-// What stands before the raw key in the form that Node reads.
+// The bytes that Node expects before the raw key.
 const KEY_HEADER = Buffer.from('302a300506032b6570032100', 'hex')
 
 /** Key and signature are Base64. */

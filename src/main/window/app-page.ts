@@ -11,7 +11,10 @@ const ALLOWED_PERMISSIONS = ['clipboard-sanitized-write']
 /** The packaged page, or the development server that takes its place. */
 export type PageEntry = WindowSetup['page']
 
-/** Whatever its query and fragment. With a development server, every address of that server is it. */
+/**
+ * Whether the address is that of our page, whatever its query and fragment. Every
+ * address of a development server is.
+ */
 export function isAppUrl(url: string, { file, devUrl }: PageEntry): boolean {
   if (!URL.canParse(url)) return false
   const { protocol, host, pathname, origin } = new URL(url)

@@ -7,12 +7,12 @@ import { anyImportRunning } from '../imports/imports-under-way'
 
 export const nothingUnsaved: AppUnsavedState = { openTransaction: false, pendingEdits: 0 }
 
-/** A page that is loaded anew has the staged edits again, and backups go on meanwhile. */
+/** `reloads`: the page is only loaded anew. It then gets its staged edits back, and backups go on meanwhile. */
 interface LossOptions {
   readonly reloads?: boolean
 }
 
-/** One phrase for each kind of unsaved work. */
+/** Returns one phrase for each kind of unsaved work. */
 export function describeLoss(
   unsaved: AppUnsavedState,
   { reloads = false }: LossOptions = {},
@@ -65,7 +65,7 @@ export function joinLoss(losses: readonly string[]): string {
   return losses.length > 1 ? `${losses.slice(0, -1).join(', ')} and ${last}` : last
 }
 
-/** Null when nothing would be lost. */
+/** Returns one sentence on everything that is not saved, or null when nothing would be lost. */
 export function describeUnsaved(unsaved: AppUnsavedState, options?: LossOptions): string | null {
   const losses = describeLoss(unsaved, options)
   return losses.length > 0 ? `You have ${joinLoss(losses)}.` : null

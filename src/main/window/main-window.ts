@@ -27,11 +27,11 @@ interface Parts {
   readonly settings: Pick<SettingsStore, 'read' | 'setSetting'>
   readonly page: WindowSetup['page']
   readonly bridgeScript: string
-  /** The page is being replaced by another load of it, and will not answer any more. */
+  /** Called when the page is loaded anew. The old one will not answer any more. */
   readonly pageReloads: () => void
-  /** Its page died; the next one may follow soon. */
+  /** Called when the page died. The next one may follow soon. */
   readonly pageDied: () => void
-  /** The window has closed, although the application may go on without one. */
+  /** Called when the window has closed, although the application may go on without one. */
   readonly closed: (how: { wasAgreed: boolean; losesWork: boolean }) => void
 }
 
@@ -53,7 +53,7 @@ export class MainWindow {
     return this.#window?.isDestroyed ? undefined : this.#window
   }
 
-  /** As the page last reported it. */
+  /** What would be lost now, as the page last reported it. */
   get unsavedState(): AppUnsavedState {
     return this.#unsavedState
   }
@@ -87,13 +87,13 @@ export class MainWindow {
     window.onClosed(() => this.#closed(window))
   }
 
-  /** Before something is lost: what the page says when it is asked once more. */
+  /** Asks the page once more what is not saved. Used right before something would be lost. */
   async latestUnsavedState(): Promise<AppUnsavedState> {
     await this.#lastReport()
     return this.unsavedState
   }
 
-  /** The user has already agreed to lose what is not saved. */
+  /** Lets the window close without a question: the user has already agreed to lose what is not saved. */
   closeWithoutQuestion(): void {
     this.#closesUnasked = true
   }
@@ -115,7 +115,7 @@ export class MainWindow {
       try {
         this.#parts.settings.setSetting('windowBounds', window.bounds)
       } catch {
-        // The next move tries again.
+        // The next move or resize saves the bounds again.
       }
     }
     window.onBoundsChanged(() => {
@@ -143,7 +143,10 @@ export class MainWindow {
     return loss === null || this.#agreesToLose(loss, 'reload')
   }
 
-  /** Only the page knows what was typed a moment ago, and whether it could be stored. It may hang. */
+  /**
+   * Waits for the page's last report: only the page knows what was typed a moment ago, and whether it could be
+   * stored. A page that hangs is not waited for.
+   */
   async #lastReport(): Promise<void> {
     let timer: NodeJS.Timeout | undefined
     await new Promise<void>((resolve) => {
@@ -154,7 +157,7 @@ export class MainWindow {
     clearTimeout(timer)
   }
 
-  /** Nothing is lost, but the next start shows no trace of it. */
+  /** Asks before SQL on data files gets out of sight: nothing is lost, but the next start shows no trace of it. */
   async #agreesToLeave(fileSqlTabs: number): Promise<boolean> {
     const tabs = counted(fileSqlTabs, 'SQL tab')
     const answer = await this.#parts.shell.dialogs.ask({

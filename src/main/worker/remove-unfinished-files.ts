@@ -1,5 +1,5 @@
-// A worker writes a file under another name beside it, and renames it at the end. One that was killed
-// meanwhile can remove nothing itself.
+// Removes what a killed worker has left of a file. Workers write under another name beside the
+// file, and rename it at the end.
 
 import { readdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
@@ -8,7 +8,7 @@ import { logger } from '../log/logger'
 // The worker's id and the time; SQLite keeps further files beside a database that it writes.
 const PARTIAL_ENDING = /^\.\d+-\d+\.partial(?:-journal|-wal|-shm)?$/
 
-/** Done when it returns, since the application may be about to quit. */
+/** Removes them before it returns, since the application may be about to quit. */
 export function removeUnfinishedFiles(filePath: string): void {
   const folder = dirname(filePath)
   const target = basename(filePath)

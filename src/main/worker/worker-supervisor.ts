@@ -43,11 +43,11 @@ const MAX_PENDING = 128
 
 type StartWorker = (entry: string) => HelperProcess
 
-// One started process. Whatever belongs to a process that was replaced since is ignored.
+// One started worker process. Messages and events of a process that was replaced since are ignored.
 interface Run {
   readonly process: HelperProcess
   ready: boolean
-  /** While the process starts: what `start` or a restart waits for. */
+  /** Set while the process starts. It settles the promise that `start` or a restart waits for. */
   settleStart?: (failure?: Error) => void
   readyTimer?: NodeJS.Timeout
   stableTimer?: NodeJS.Timeout
@@ -67,7 +67,7 @@ export class WorkerSupervisor {
   readonly #startWorker: StartWorker
   readonly #options: SupervisorOptions
   readonly #pending = new Map<string, Pending>()
-  /** Given up, but the worker may still be at it. */
+  /** Requests that we gave up, but that the worker may still be running. */
   readonly #abandoned = new Map<string, { kind: WorkerRequestKind; cancelledAt: number }>()
   #entry: string | undefined
   #run: Run | undefined
@@ -83,12 +83,12 @@ export class WorkerSupervisor {
     this.#options = { ...defaultOptions, ...options }
   }
 
-  /** Receives what the worker says unasked. */
+  /** Sets what receives the events that the worker sends by itself. */
   setBroadcastHandler(handler: (event: WorkerEvent) => void): void {
     this.#broadcast = handler
   }
 
-  /** Called when a worker that had been ready died. */
+  /** Sets what is called when a worker died that had been ready. */
   setCrashHandler(handler: () => void): void {
     this.#crashed = handler
   }
@@ -100,14 +100,17 @@ export class WorkerSupervisor {
     await this.#spawn()
   }
 
-  /** For good, until `start` is called again. */
+  /** Stops the worker for good, until `start` is called again. */
   stop(): void {
     this.#shuttingDown = true
     this.#dropRun()
     this.#answerAllPending('worker stopped')
   }
 
-  /** Never rejects: what goes wrong here is answered as an error, like the worker's own errors. */
+  /**
+   * Sends a request to the worker. Never rejects: a failure here is answered as an
+   * error, like the worker's own errors.
+   */
   request(request: WorkerRequestInput, onRowsAhead?: SendRowsAhead): Promise<WorkerAnswer> {
     const run = this.#run
     if (!run?.ready) {
@@ -183,7 +186,7 @@ export class WorkerSupervisor {
     if (!parsed.success) {
       const problems = describeProblems(parsed.error)
       logger.error('[ketrel] worker sent invalid message', problems)
-      // Nothing else will come for its request, and some have no deadline.
+      // The request gets an error at once: no other answer will come, and some requests have no deadline.
       const id = (raw as { id?: unknown } | null | undefined)?.id
       if (typeof id === 'string') this.#complete(id, unanswered(id, problems))
       return
@@ -281,7 +284,7 @@ export class WorkerSupervisor {
     })
   }
 
-  // The exit that follows is a crash like any other.
+  // Kills a worker that hangs. Its exit is then handled like a crash.
   #recycle(run: Run, reason: string): void {
     logger.error('[ketrel] recycling worker:', reason)
     clearInterval(run.watchdog)

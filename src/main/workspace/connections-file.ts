@@ -2,12 +2,11 @@
 
 import { z } from 'zod'
 import { ConnectionEngine, Port, TlsMode } from '../../shared/connections/connection-config'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { isRecord } from '../../shared/is-record'
 import { ConnectionTag } from '../../shared/settings/settings-shape'
 
 const PROFILE_ID = /^[A-Za-z0-9][A-Za-z0-9._-]{0,63}$/
-
-export const opensFile = (engine: ConnectionEngine) => engine === 'sqlite' || engine === 'duckdb'
 
 export const WorkspaceProfile = z
   .strictObject({
@@ -36,7 +35,7 @@ interface Connections {
   readonly problems: string[]
 }
 
-/** What is wrong is left out and named; the rest can be used. */
+/** Returns the profiles that can be used, and names what is wrong with the others. */
 export function parseConnectionsFile(text: string): Connections {
   const broken = (problem: string) => ({ profiles: [], problems: [problem] })
   let file: unknown

@@ -3,8 +3,8 @@
 
 import { canReuseStoredPassword } from '../../shared/connections/can-reuse-stored-password'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { opensFile } from '../../shared/engines/engine-facts'
 import type { Vault } from '../store/store'
-import { opensFile } from './connections-file'
 
 export type ProfileSecrets = Pick<Vault, 'getSecret' | 'putSecret' | 'hasSecret'>
 
@@ -14,7 +14,7 @@ const passwordKey = (id: string) => `${id}:password`
 const targetKey = (id: string) => `${passwordKey(id)}:target`
 const noneKey = (id: string) => `${passwordKey(id)}:none` // the user connects without one
 
-/** Empty when none was typed for this server and login. */
+/** Returns the password, or an empty one when none was typed for this server and login. */
 export function profilePassword(secrets: ProfileSecrets, target: Target): string {
   return isForTarget(secrets, target) ? (secrets.getSecret(passwordKey(target.id)) ?? '') : ''
 }
@@ -26,13 +26,13 @@ export function passwordState(secrets: ProfileSecrets, target: Target) {
   return { hasPassword, needsPassword }
 }
 
-/** An empty one says that the profile needs none. */
+/** Stores the password. An empty one says that the profile needs none. */
 export function keepProfilePassword(
   secrets: ProfileSecrets,
   { id, engine, host, port, user }: Target,
   password: string,
 ): void {
-  secrets.putSecret(targetKey(id), '') // what is kept until then may not go to the new target
+  secrets.putSecret(targetKey(id), '') // the password kept so far may not go to the new target
   secrets.putSecret(passwordKey(id), password)
   secrets.putSecret(noneKey(id), password ? '' : '1')
   if (password) secrets.putSecret(targetKey(id), JSON.stringify({ id, engine, host, port, user }))

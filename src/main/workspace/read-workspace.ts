@@ -7,10 +7,11 @@ import { errorText } from '../../shared/errors/error-text'
 import type {
   SnippetSchema,
   WorkspaceNotebookEntry,
-  WorkspaceQuery,
+  WorkspaceQueryEntry,
 } from '../../shared/workspace/workspace-files'
 import { confinePath } from './confine-path'
 import { parseConnectionsFile, type WorkspaceProfile } from './connections-file'
+import { KnownFiles } from './known-files'
 import { NOTEBOOK_SUFFIX, parseNotebookFile } from './notebook-file'
 import { parseQueryFile } from './query-file'
 import { parseSnippetsFile } from './snippets-file'
@@ -23,20 +24,34 @@ const order = new Intl.Collator()
 
 export interface WorkspaceContent {
   readonly profiles: WorkspaceProfile[]
-  readonly queries: WorkspaceQuery[]
+  readonly queries: WorkspaceQueryEntry[]
   readonly snippets: SnippetSchema[]
   readonly snippetsRev: string // empty without a readable file
   readonly notebooks: WorkspaceNotebookEntry[]
   readonly problems: string[]
 }
 
+/** What was read of a workspace's larger files. Their texts are left on the disk until somebody opens them. */
+export class KnownEntries {
+  readonly queries = new KnownFiles((path, text): WorkspaceQueryEntry => {
+    const { variables: _, sql: __, ...about } = parseQueryFile(path, text)
+    return { ...about, rev: revisionOf(text) }
+  })
+  readonly notebooks = new KnownFiles((file, text): WorkspaceNotebookEntry | undefined => {
+    const notebook = parseNotebookFile(text)
+    if (!notebook) return undefined
+    const { cells, ...about } = notebook
+    return { file, ...about, cellCount: cells.length, rev: revisionOf(text) }
+  })
+}
+
 /** Throws only when the folder itself cannot be read; without one the workspace is empty. */
-export function readWorkspace(root: string): WorkspaceContent {
+export function readWorkspace(root: string, known = new KnownEntries()): WorkspaceContent {
   const folder = confinePath(root, WORKSPACE_FOLDER)
   entriesOf(folder)
   const problems: string[] = []
   const profiles = readProfiles(folder, problems)
-  const queries = readQueries(folder, problems)
+  const queries = readQueries(folder, known.queries, problems)
   const snippetsText = readShared(folder, 'snippets.json', problems)
   const parsed = snippetsText === undefined ? undefined : parseSnippetsFile(snippetsText)
   problems.push(...(parsed?.problems ?? []))
@@ -45,7 +60,7 @@ export function readWorkspace(root: string): WorkspaceContent {
     queries,
     snippets: parsed?.snippets ?? [],
     snippetsRev: snippetsText === undefined ? '' : revisionOf(snippetsText),
-    notebooks: readNotebooks(folder, problems),
+    notebooks: readNotebooks(folder, known.notebooks, problems),
     problems,
   }
 }
@@ -70,8 +85,13 @@ function readShared(folder: string, name: string, problems: string[]): string | 
 }
 
 /** Links are skipped, as they may lead elsewhere or in a circle. */
-function readQueries(folder: string, problems: string[]): WorkspaceQuery[] {
-  const queries: WorkspaceQuery[] = []
+function readQueries(
+  folder: string,
+  known: KnownEntries['queries'],
+  problems: string[],
+): WorkspaceQueryEntry[] {
+  const queries: WorkspaceQueryEntry[] = []
+  known.lookAgain()
   const visit = (folderPath: string): boolean => {
     for (const entry of listed(folder, `queries/${folderPath}`, problems)) {
       if (queries.length === MOST_FILES) {
@@ -82,10 +102,9 @@ function readQueries(folder: string, problems: string[]): WorkspaceQuery[] {
       if (entry.isDirectory()) {
         if (!visit(`${path}/`)) return false
       } else if (entry.isFile() && /\.sql$/i.test(entry.name)) {
-        const file = readTextFile(join(folder, 'queries', path))
+        const file = known.read(path, join(folder, 'queries', path))
         if (file.state === 'unreadable') problems.push(`${path} ${file.reason}`)
-        if (file.state !== 'read') continue
-        queries.push({ ...parseQueryFile(path, file.text), rev: revisionOf(file.text) })
+        if (file.state === 'read') queries.push(file.content)
       }
     }
     return true
@@ -94,18 +113,20 @@ function readQueries(folder: string, problems: string[]): WorkspaceQuery[] {
   return queries.sort((a, b) => order.compare(a.path, b.path))
 }
 
-function readNotebooks(folder: string, problems: string[]): WorkspaceNotebookEntry[] {
+function readNotebooks(
+  folder: string,
+  known: KnownEntries['notebooks'],
+  problems: string[],
+): WorkspaceNotebookEntry[] {
+  known.lookAgain()
   return listed(folder, 'notebooks', problems)
     .filter((entry) => entry.isFile() && entry.name.endsWith(NOTEBOOK_SUFFIX))
     .map(({ name }) => name)
     .sort()
     .slice(0, MOST_FILES)
     .flatMap((name) => {
-      const file = readTextFile(join(folder, 'notebooks', name))
-      const notebook = file.state === 'read' ? parseNotebookFile(file.text) : undefined
-      if (file.state !== 'read' || !notebook) return []
-      const { cells, ...about } = notebook
-      return [{ file: name, ...about, cellCount: cells.length, rev: revisionOf(file.text) }]
+      const file = known.read(name, join(folder, 'notebooks', name))
+      return file.state === 'read' && file.content ? [file.content] : []
     })
 }
 

@@ -1,9 +1,9 @@
 // From a shared profile to a connection on this machine: what differs between people is taken from the
 // environment, as in "${DB_HOST:-localhost}".
 
-import { DEFAULT_PORT } from '../../shared/connections/connection-url'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { opensFile, type WorkspaceProfile } from './connections-file'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
+import { type WorkspaceProfile } from './connections-file'
 
 type Environment = Readonly<Record<string, string | undefined>>
 
@@ -38,7 +38,7 @@ export function summarizeProfile(profile: ResolvedProfile): string {
 
 function resolvePort({ id, engine, port = '' }: WorkspaceProfile, env: Environment): number {
   const text = interpolate(String(port), env)
-  if (text.trim() === '') return DEFAULT_PORT[engine]
+  if (text.trim() === '') return ENGINES[engine].port
   const number = Number(text.trim())
   if (Number.isInteger(number) && number >= 1 && number <= 65_535) return number
   throw new Error(`Profile "${id}": port "${text}" is not a valid port`)

@@ -9,7 +9,7 @@ const StoredSnippet = SnippetSchema.extend({ description: z.string().max(500).de
 
 const order = new Intl.Collator()
 
-/** What is wrong is left out and named; the rest can be used. */
+/** Returns the snippets that can be used, and names what is wrong with the others. */
 export function parseSnippetsFile(text: string): { snippets: SnippetSchema[]; problems: string[] } {
   let file: unknown
   try {

@@ -30,7 +30,7 @@ export function readTextFile(path: string): TextOnDisk {
       return { state: 'unreadable', reason: 'is larger than 1 MiB' }
     }
     const bytes = readFileSync(path)
-    // Saved back, the letters that were not understood would be lost.
+    // Letters that we cannot read would be lost when the text is saved again.
     if (!isUtf8(bytes)) return { state: 'unreadable', reason: 'is not UTF-8 text' }
     return { state: 'read', text: bytes.toString('utf8') }
   } catch (error) {
@@ -45,7 +45,7 @@ export function writeTextFile(path: string, text: string): void {
   const partial = `${path}.${process.pid}.tmp`
   rmSync(partial, { force: true })
   try {
-    // Only a new file, as a link of that name could have come with the workspace.
+    // The file must be new: a link of that name could have come with the workspace.
     writeFileSync(partial, text, { flag: 'wx', flush: true })
     const mode = modeOf(path)
     if (mode !== undefined) chmodSync(partial, mode)

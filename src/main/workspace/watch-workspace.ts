@@ -7,7 +7,7 @@ import { WORKSPACE_FOLDER } from './read-workspace'
 
 const QUIET_MS = 250
 
-/** Calls back once for a burst of changes. Returns what ends the watch. */
+/** Calls `onChange` once for a burst of changes. Returns the function that ends the watch. */
 export function watchWorkspace(root: string, onChange: () => void): () => void {
   let watchers: FSWatcher[] = []
   let timer: NodeJS.Timeout | undefined
@@ -32,7 +32,7 @@ export function watchWorkspace(root: string, onChange: () => void): () => void {
       watcher.on('error', () => {}) // as when the folder is deleted
       watchers.push(watcher)
     } catch {
-      // It is gone, or the system watches no more folders. The workspace can be used all the same.
+      // The folder is gone, or the system watches no more folders. The workspace can be used all the same.
     }
   }
   const start = () => {
@@ -47,7 +47,7 @@ export function watchWorkspace(root: string, onChange: () => void): () => void {
   return stop
 }
 
-/** With the folder itself; none when it does not exist. */
+/** Returns the folder and all folders in it; none when it does not exist. */
 function foldersIn(folder: string): string[] {
   try {
     const entries = readdirSync(folder, { withFileTypes: true })

@@ -2,8 +2,8 @@ import type { Vault } from '../store/store'
 import type { WorkspaceService } from './workspace-service'
 
 /**
- * The vault as whoever connects by an id sees it: the profiles of the open workspace are there beside the saved
- * connections. One of a workspace that is not open throws.
+ * Adds the profiles of the open workspace to the saved connections, for everything that looks a connection up by
+ * its id. The id of a profile whose workspace is not open throws.
  */
 export function withWorkspaceProfiles(
   vault: Vault,

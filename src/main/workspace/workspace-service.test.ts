@@ -9,6 +9,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -83,9 +84,9 @@ test('two copies shared through git edit one query, and the second is asked', ()
   const late = { ...query, path, sql: 'SELECT 3', baseRev: rev }
   const currentRev = edited.ok && edited.rev
   expect(onBobs.writeQuery(late)).toEqual({ ok: false, conflict: true, currentRev })
-  expect(onBobs.snapshot().queries[0]!.sql).toBe('SELECT 2')
+  expect(onBobs.readQuery(path)?.sql).toBe('SELECT 2')
   expect(onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true })
-  expect(onBobs.snapshot().queries[0]!.sql).toBe('SELECT 3')
+  expect(onBobs.readQuery(path)?.sql).toBe('SELECT 3')
   expect(onBobs.writeQuery(query)).toMatchObject({ path: 'report-2.sql' })
 })
 
@@ -93,21 +94,22 @@ test('what others change shows within a second, also replaced and new files', as
   const root = newWorkspace()
   const { service, changes } = newService()
   service.open(root)
-  const shown = async (sql: string) => {
-    const sqls = () => changes.at(-1)?.queries.map((query) => query.sql)
-    await vi.waitFor(() => expect(sqls()).toContain(sql), { timeout: 1_000, interval: 20 })
+  const shown = async (name: string) => {
+    const names = () => changes.at(-1)?.queries.map((query) => query.name)
+    await vi.waitFor(() => expect(names()).toContain(name), { timeout: 1_000, interval: 20 })
   }
-  const file = put(root, 'queries/a.sql', 'SELECT 1') // with the first `.ketrel`
-  await shown('SELECT 1')
-  for (const sql of ['SELECT 2', 'SELECT 3']) {
-    writeFileSync(`${file}.new`, sql)
+  const named = (name: string) => `-- ketrel:query\n-- name: ${name}\n\nSELECT 1`
+  const file = put(root, 'queries/a.sql', named('one')) // with the first `.ketrel`
+  await shown('one')
+  for (const name of ['two', 'three']) {
+    writeFileSync(`${file}.new`, named(name))
     renameSync(`${file}.new`, file)
-    await shown(sql)
+    await shown(name)
   }
-  put(root, 'queries/deep/er/b.sql', 'SELECT 4')
-  await shown('SELECT 4')
-  put(root, 'queries/deep/er/b.sql', 'SELECT 5')
-  await shown('SELECT 5')
+  put(root, 'queries/deep/er/b.sql', named('four'))
+  await shown('four')
+  put(root, 'queries/deep/er/b.sql', named('five'))
+  await shown('five')
 
   service.close()
   const before = changes.length
@@ -222,15 +224,38 @@ test('a password goes only to the server and login that it was typed for', () =>
   expect(service.connectConfig('saved')).toBeUndefined()
 })
 
-test('a workspace of 2,000 queries opens at once', () => {
+test('of 2,000 queries only the changed one is read again, however quickly it changed', () => {
   const root = newWorkspace()
+  const text = (name: string) => `-- ketrel:query\n-- name: ${name}\n\n${'SELECT 1;'.repeat(5_000)}`
   for (let number = 0; number <= 2_000; number++) {
-    put(root, `queries/team-${number % 40}/${number}.sql`, `-- ketrel:query\nSELECT ${number}`)
+    put(root, `queries/team-${number % 40}/${number}.sql`, text('former'))
   }
   const { service } = newService()
-  const spent = processorTime()
+  const first = processorTime()
   const { queries, problems } = service.open(root)
-  expect(spent()).toBeLessThan(2_000)
+  const toOpen = first()
+  expect(toOpen).toBeLessThan(2_000)
   expect(queries).toHaveLength(2_000)
   expect(problems).toEqual(['More than 2000 query files; the rest are ignored'])
+
+  const { path } = queries[7]!
+  const nameOf = () => service.snapshot().queries[7]!.name
+  const change = (name: string) => {
+    const file = put(root, `queries/${path}`, text(name)) // as long as before
+    utimesSync(file, 1, 1) // as tools that keep dates do
+  }
+  for (const name of ['second', 'third_', 'fourth']) {
+    change(name)
+    expect(nameOf()).toBe(name)
+  }
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 }) // all were written a while ago
+  try {
+    expect(nameOf()).toBe('fourth')
+    change('fifth_')
+    const again = processorTime()
+    expect(nameOf()).toBe('fifth_')
+    expect(again()).toBeLessThan(toOpen / 2)
+  } finally {
+    vi.useRealTimers()
+  }
 })

@@ -4,6 +4,7 @@
 import { existsSync, realpathSync, statSync, unlinkSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
 import {
   parseWorkspaceConnectionId,
@@ -15,6 +16,7 @@ import type {
   SnippetSchema,
   WorkspaceProfileConfig,
   WorkspaceProfileView,
+  WorkspaceQuery,
   WorkspaceSnapshot,
   WorkspaceWriteResult,
 } from '../../shared/workspace/workspace-files'
@@ -22,7 +24,7 @@ import { acceptDataFiles } from '../connections/data-files'
 import { allowSqlitePath } from '../connections/sqlite-files'
 import { logger } from '../log/logger'
 import { assertFileName, assertQueryPath, confinePath } from './confine-path'
-import { opensFile, type WorkspaceProfile } from './connections-file'
+import { type WorkspaceProfile } from './connections-file'
 import { NOTEBOOK_SUFFIX, parseNotebookFile, serializeNotebookFile } from './notebook-file'
 import {
   keepProfilePassword,
@@ -30,11 +32,12 @@ import {
   profilePassword,
   type ProfileSecrets,
 } from './profile-passwords'
-import { newQueryPath, serializeQueryFile } from './query-file'
-import { readProfiles, readWorkspace, WORKSPACE_FOLDER } from './read-workspace'
+import { newQueryPath, parseQueryFile, serializeQueryFile } from './query-file'
+import { KnownEntries, readProfiles, readWorkspace, WORKSPACE_FOLDER } from './read-workspace'
 import { resolveProfile, summarizeProfile } from './resolve-profile'
 import { slugify } from './slugify'
 import { serializeSnippetsFile } from './snippets-file'
+import { acceptStartupSql, unacceptedStartupSql } from './startup-sql'
 import {
   MAX_WORKSPACE_FILE_BYTES,
   readTextFile,
@@ -47,25 +50,26 @@ import { watchWorkspace } from './watch-workspace'
 interface Parts {
   readonly secrets: ProfileSecrets
   readonly env?: Readonly<Record<string, string | undefined>>
-  /** After others changed its files; null when they cannot be read. */
+  /** Called after others changed the workspace's files; with null when these cannot be read. */
   readonly onChange: (snapshot: WorkspaceSnapshot | null) => void
 }
 
 interface OpenWorkspace {
   readonly root: string // without links, so that one folder has one id
   readonly id: string
+  readonly known: KnownEntries
   readonly stopWatching: () => void
 }
 
 interface Overwriting {
-  /** What the caller's changes were made to; null for a new file. */
+  /** The revision that the caller's changes were made to; null for a new file. */
   readonly baseRev?: string | null | undefined
   readonly overwrite?: boolean | undefined
 }
 
 type Written = { ok: true; rev: string } | Extract<WorkspaceWriteResult, { ok: false }>
 
-/** Of a file that is there but cannot be compared: no text has it. */
+/** The revision of a file that cannot be read. No text has it, so the file always counts as changed. */
 const UNREADABLE_REV = 'unreadable'
 
 export class WorkspaceService {
@@ -86,7 +90,7 @@ export class WorkspaceService {
     if (!statSync(root).isDirectory()) throw new Error('Not a folder')
     this.close()
     const stopWatching = watchWorkspace(root, () => this.#parts.onChange(this.current()))
-    this.#open = { root, id: sha1(root).slice(0, 12), stopWatching }
+    this.#open = { root, id: sha1(root).slice(0, 12), known: new KnownEntries(), stopWatching }
     try {
       return this.snapshot()
     } catch (error) {
@@ -112,8 +116,8 @@ export class WorkspaceService {
   }
 
   snapshot(): WorkspaceSnapshot {
-    const { root, id } = this.#needOpen()
-    const { profiles, ...content } = readWorkspace(root)
+    const { root, id, known } = this.#needOpen()
+    const { profiles, ...content } = readWorkspace(root, known)
     return {
       ...{ id, name: basename(root), root },
       profiles: profiles.map((profile) => this.#view(profile)),
@@ -121,19 +125,35 @@ export class WorkspaceService {
     }
   }
 
-  /** For the page: without the password. */
+  /** Returns a profile for the page, without its password. */
   profileConfig(profileId: string): WorkspaceProfileConfig {
     const config = this.#config(profileId)
     return { config, needsPassword: passwordState(this.#parts.secrets, config).needsPassword }
   }
 
-  /** With the password. Undefined for an id that is no workspace's. */
+  /** Returns a profile with its password, or undefined for an id that is no workspace's. */
   connectConfig(connectionId: string): ConnectionConfig | undefined {
     const wanted = parseWorkspaceConnectionId(connectionId)
     if (!wanted) return undefined
     if (wanted.workspaceId !== this.#open?.id) throw new Error('That workspace is not open')
     const config = this.#config(wanted.profileId)
+    if (this.unacceptedStartupSql(wanted.profileId) !== undefined) {
+      throw new Error(
+        `${config.name} runs SQL when it connects, which you have not accepted yet. ` +
+          'Connect it from the workspace to read it.',
+      )
+    }
     return { ...config, password: profilePassword(this.#parts.secrets, config) }
+  }
+
+  /** Returns the SQL that a profile runs when it connects, if the user has to read it before. */
+  unacceptedStartupSql(profileId: string): string | undefined {
+    const written = this.#profile(profileId).bootstrapSql
+    return unacceptedStartupSql(this.#parts.secrets, this.#config(profileId), written)
+  }
+
+  acceptStartupSql(profileId: string, sql: string): void {
+    acceptStartupSql(this.#parts.secrets, this.#connectionId(profileId), sql)
   }
 
   setPassword(profileId: string, password: string): void {
@@ -148,6 +168,14 @@ export class WorkspaceService {
     return written.ok ? { ...written, path: target } : written
   }
 
+  /** Reads the query from its file. Returns null when the file is missing or cannot be read. */
+  readQuery(path: string): WorkspaceQuery | null {
+    assertQueryPath(path)
+    const found = readTextFile(this.#path('queries', path))
+    if (found.state !== 'read') return null
+    return { ...parseQueryFile(path, found.text), rev: revisionOf(found.text) }
+  }
+
   deleteQuery(path: string): void {
     assertQueryPath(path)
     const file = this.#path('queries', path)
@@ -160,7 +188,7 @@ export class WorkspaceService {
     return written.ok ? { ...written, path } : written
   }
 
-  /** Without a file the notebook is new. */
+  /** Saves a notebook. It is new when `file` is null. */
   writeNotebook(
     notebook: NotebookSchema,
     file: string | null,
@@ -181,14 +209,14 @@ export class WorkspaceService {
 
   #needOpen(): OpenWorkspace {
     if (!this.#open) throw new Error('No workspace is open')
-    // A write would make it anew, with one file in it, beside the one that was moved.
+    // After the folder was moved, a write would create it again with only one file in it.
     if (!existsSync(this.#open.root)) {
       throw new Error(`The workspace folder ${this.#open.root} is not there any more`)
     }
     return this.#open
   }
 
-  /** Of a file below `.ketrel`, in which it has to stay. */
+  /** Returns the path of a file below `.ketrel`. Throws when it leads out of there. */
   #path(...[first, second]: [string, string?]): string {
     const folder = confinePath(this.#needOpen().root, WORKSPACE_FOLDER)
     const path = confinePath(folder, first)
@@ -208,15 +236,19 @@ export class WorkspaceService {
     return workspaceConnectionId(this.#needOpen().id, profileId)
   }
 
-  #config(profileId: string): ConnectionConfig {
+  #profile(profileId: string): WorkspaceProfile {
     const profile = readProfiles(this.#path('.')).find(({ id }) => id === profileId)
     if (!profile) throw new Error(`No workspace connection "${profileId}"`)
-    const resolved = resolveProfile(profile, this.#parts.env ?? process.env)
+    return profile
+  }
+
+  #config(profileId: string): ConnectionConfig {
+    const resolved = resolveProfile(this.#profile(profileId), this.#parts.env ?? process.env)
     const config = { id: this.#connectionId(profileId), ...resolved, password: '' }
     return opensFile(config.engine) ? this.#withOwnFile(config) : config
   }
 
-  /** The team's own database files need no choice of the user, who has opened their folder. */
+  /** Allows a database file of the team. The user need not choose it, since they have opened its folder. */
   #withOwnFile(config: ConnectionConfig): ConnectionConfig {
     const database = confinePath(this.#needOpen().root, config.database)
     if (config.engine === 'sqlite') allowSqlitePath(database)
@@ -244,9 +276,9 @@ export class WorkspaceService {
   }
 }
 
-/** Refuses to replace what the caller has not seen. */
+/** Writes a file, unless that would replace a version that the caller has not seen. */
 function write(path: string, text: string, { baseRev, overwrite = false }: Overwriting): Written {
-  // It could not be read back, and would be gone from the workspace.
+  // We do not read larger files, so it would be gone from the workspace.
   if (Buffer.byteLength(text) > MAX_WORKSPACE_FILE_BYTES) {
     throw new Error('A workspace file can hold at most 1 MiB. Nothing was saved.')
   }

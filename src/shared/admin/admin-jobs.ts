@@ -51,7 +51,7 @@ export interface ToolInfo {
   readonly path: string | null
   readonly version: string | null
   readonly major: number | null
-  readonly error?: string // the tool is there but did not tell its version
+  readonly error?: string // the tool is installed but did not report its version
 }
 
 export interface AdminJobStart {
@@ -59,7 +59,7 @@ export interface AdminJobStart {
   readonly command: string // as shown to the user, without secrets
 }
 
-// Any number of logs, then exactly one done.
+// What a job reports: any number of 'log' events, then exactly one 'done'.
 export type AdminJobEvent =
   | { readonly jobId: string; readonly type: 'log'; readonly text: string } // whole lines
   | {

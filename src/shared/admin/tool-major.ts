@@ -1,6 +1,8 @@
-// The major version in what a program or a server says of itself, such as "psql (PostgreSQL) 16.2".
+// Reads the major version from what a program or a server reports, such as "psql (PostgreSQL) 16.2".
 
-/** Before version 10 the major one had two parts: 9.6. Null without any number. */
+/**
+ * Before version 10, PostgreSQL's major versions had two parts, such as 9.6. Returns null for a text without a number.
+ */
 export function parseToolMajor(text: string): number | null {
   const found = /(?<!\d)\d+\.\d+/.exec(text) ?? /\d+/.exec(text)
   if (!found) return null

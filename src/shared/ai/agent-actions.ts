@@ -25,7 +25,7 @@ export const AiActionResult = z.object({
     .object({
       columns: z.array(z.string()),
       sourceNames: z.array(z.string()).optional(), // of the tables' columns, which aliases may hide
-      pivotedFrom: z.array(z.string().nullable()).optional(), // of columns whose names are values
+      pivotedFrom: z.array(z.string().nullable()).optional(), // where a name is a value: the column it is from
       rows: z.array(z.array(z.unknown())).max(200),
       rowCount: z.number(),
       isCut: z.boolean().optional(), // there are more rows than were read

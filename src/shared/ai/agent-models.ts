@@ -9,7 +9,7 @@ type Descriptor = NonNullable<AiModelSchema['capabilities']>['optionDescriptors'
 export type SelectDescriptor = Extract<Descriptor, { type: 'select' }>
 export type ModelOption = SelectDescriptor['options'][number]
 
-/** By its id, or else by another name that it answers to, such as "sonnet". */
+/** Finds a model by its id, or else by an alias such as "sonnet". */
 export function findAgentModel(
   models: readonly AiModelSchema[],
   idOrAlias: string,
@@ -23,7 +23,7 @@ export function findAgentModel(
   )
 }
 
-/** Undefined where the model leaves no choice. */
+/** Returns the choices that a model offers for an option; undefined when it offers none. */
 export function selectDescriptor(
   model: AiModelSchema | undefined,
   id: ModelOptionId,

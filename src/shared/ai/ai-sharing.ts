@@ -1,10 +1,11 @@
-// What of a database may leave for a model? The page asks to tell the user, the application to keep to it.
+// What may be sent to a model about a database? The page asks so that it can tell the
+// user, the application so that it can enforce it.
 
 import type { SettingsShape } from '../settings/settings-shape'
 
 type RowDataChoices = SettingsShape['connectionAiRowData']
 
-/** Only where the user has said so for this connection. */
+/** Whether rows may be sent: only when the user has allowed it for this connection. */
 export function isAiRowDataAllowed(
   connectionId: string | null | undefined,
   choices: RowDataChoices,
@@ -12,7 +13,10 @@ export function isAiRowDataAllowed(
   return Boolean(connectionId) && choices?.[connectionId!] === true
 }
 
-/** Names of tables and columns, and what the user is looking at. Production needs the consent to rows. */
+/**
+ * Whether the names of tables and columns, and what the user is looking at, may be sent. For a
+ * production connection the user must also have allowed rows.
+ */
 export function isAiSchemaAllowed(
   connectionId: string | null | undefined,
   {

@@ -70,7 +70,7 @@ function memoryHasSecret(text: string, secrets: readonly string[]): boolean {
   return containsSecret(text.replace(NAME_VALUE, ' '))
 }
 
-/** Whether what stands beside a word like "password" is one, and not a further word or a column's name. */
+/** Whether the text beside a word like "password" is a secret, and not an ordinary word or a column's name. */
 function looksLikeCredential(value: string): boolean {
   if (/^(["']).*\1$/.test(value) && value.length > 1) return value.length - 2 >= SHORTEST_SECRET
   // eslint-disable-next-line regexp/no-super-linear-move -- a note has at most 500 characters

@@ -27,5 +27,5 @@ export interface AgentCliStatus {
   readonly plan?: string
   readonly path?: string
   readonly error?: string
-  readonly unreachable?: boolean // it is there but did not answer, which is not signed out
+  readonly unreachable?: boolean // installed, but did not answer; it may still be signed in
 }

@@ -14,7 +14,7 @@ import { EXECUTED_COMMENT, skeletonKeyword } from '../sql/sql-skeleton'
 
 export function isAgentReadSql(sql: string, engine?: string | null): boolean {
   if (looksLikeWriteSql(sql, engine) || hasSideEffectCall(sql, engine)) return false
-  // Also in a string or a comment: a text can be run, and a comment may end earlier than we think.
+  // Strings and comments are searched too: a string can be run as SQL, and a comment may end earlier than we think.
   if (POSTGRES_CALL.test(sql.toLowerCase())) return false
   return skeletonsOfCalls(sql, engine).every(
     (skeleton) =>
@@ -26,8 +26,8 @@ export function isAgentReadSql(sql: string, engine?: string | null): boolean {
 }
 
 /**
- * Whether such a statement runs in a session that can only read. Elsewhere nothing but the rules above keeps it
- * from changing data.
+ * Whether the engine runs what `isAgentReadSql` allows in a session that can only read. On other
+ * engines nothing but that check keeps it from changing data.
  */
 export function agentReadSandboxed(engine: string): boolean {
   return ['postgres', 'mysql', 'sqlite', 'clickhouse'].includes(engine)
@@ -44,13 +44,14 @@ const WRITE_WORDS =
 
 const EXPLAINED_CHANGES = /\b(?:create|refresh|execute|declare|truncate|drop|alter)\b/
 
-// A quoted name that is still there has characters of its own, or escapes that may spell anything.
+// Plain quoted names have lost their quotes by now. One that still has them holds unusual
+// characters, or escapes that may spell any name.
 const UNREADABLE_CALL = /"_" ?(?:uescape ?'' ?)?\(/
 
 // ClickHouse also quotes with these. Left outside a string, one of them begins a string that we have missed.
 const CURLY_QUOTES = /[\u2018\u2019\u201c\u201d]/
 
-// DuckDB takes a string in the place of a table for the name of a file, and runs a text that it is given.
+// DuckDB reads a string in the place of a table as the name of a file, and these functions run the text that they get.
 const DUCKDB_FILES_AND_TEXTS =
   /\b(?:(?<!distinct )from|join|table|summarize|describe|desc) ?''|\b(?:query|query_table|json_execute_serialized_sql) ?\(/
 

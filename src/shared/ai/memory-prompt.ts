@@ -47,7 +47,7 @@ export function memoryRef(id: string): string {
   return `m:${shortId(id)}`
 }
 
-/** Undefined also when the reference fits several notes. */
+/** Finds the note that a reference names. Undefined also when the reference fits several notes. */
 export function findMemoryByRef(
   notes: readonly MemoryNote[],
   reference: string,

@@ -1,5 +1,6 @@
-// What is known of the coding agents' models beside what the agents tell: names, choices, and which version of the
-// program each needs. This changes faster than Ketrel is released, so newer copies of the file can be fetched.
+// What Ketrel knows about the coding agents' models beyond what the agents report: names,
+// choices, and the version of the program that each needs. This changes faster than
+// Ketrel is released, so newer copies of the file can be fetched.
 
 import { z } from 'zod'
 import builtIn from '../cli-model-manifest.json'

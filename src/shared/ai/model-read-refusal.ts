@@ -1,10 +1,10 @@
-// Why may a model not read this, although it only reads? Some tables and functions of the servers give the values of
-// other tables under names that tell nothing of them, and so nothing would be masked.
+// Why may a model not run this statement, although it only reads? Some tables and functions of the servers
+// return the values of other tables under names that say nothing about them, so nothing would be masked.
 
 import { isSqlEngine, type SqlEngine } from '../engines/engine-caps'
 import { skeletonsOfCalls } from '../sql/function-calls'
 
-/** In words for the model; undefined when it may. */
+/** Returns the reason in words for the model; undefined when it may run the statement. */
 export function modelReadRefusal(sql: string, engine?: string | null): string | undefined {
   const refused = VALUES_OF_OTHERS[isSqlEngine(engine) ? engine : 'postgres']
   const skeletons = skeletonsOfCalls(sql, engine)
@@ -12,7 +12,7 @@ export function modelReadRefusal(sql: string, engine?: string | null): string | 
   if (found) {
     return `${found} holds passwords or samples of other tables' values. Read the tables themselves.`
   }
-  // Such a name may spell any of them.
+  // A name written with U& escapes may spell any of the refused ones.
   const isSpelled = skeletons.some((skeleton) => /\bu& ?"_"/.test(skeleton))
   return isSpelled ? 'Write names as they are, without U&.' : undefined
 }

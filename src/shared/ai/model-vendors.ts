@@ -12,7 +12,7 @@ export const MAIN_VENDORS: ReadonlyMap<string, string> = new Map([
   ['qwen', 'Qwen'],
 ])
 
-/** Empty for an id without one. */
+/** Returns the vendor that a model's id names; empty for an id without one. */
 export function vendorOfId(id: string): string {
   const vendor = id.slice(0, Math.max(0, id.indexOf('/'))).replace(/^~/, '')
   return vendor === 'meta' ? 'meta-llama' : vendor

@@ -1,5 +1,5 @@
-// Is what the assistant proposes to do sound, before a card shows it? The page asks again before it shows
-// or runs one, so that neither process relies on the other. A refusal is a line that the model can act on.
+// Is an action that the assistant proposes valid? Asked before a card shows it, and again by the page before it
+// shows or runs one, so that neither process relies on the other. A refusal is a line that the model can act on.
 
 import { z } from 'zod'
 import { isRecord } from '../is-record'
@@ -9,7 +9,7 @@ import { checkMemoryText } from './check-memory-text'
 import { modelReadRefusal } from './model-read-refusal'
 import { isAgentReadSql } from './is-agent-read-sql'
 
-/** What a `show_table` says of its view, checked by the page, which knows the table's columns. */
+/** The view that a `show_table` asks for. The page checks it, since it knows the table's columns. */
 export interface RawTableView {
   readonly columns?: unknown
   readonly sort?: unknown
@@ -121,7 +121,7 @@ function notOneStatement(sql: string, engine: string | null | undefined): string
   return `send exactly one statement per call (found ${count}); make one call per statement`
 }
 
-/** The rows of what was approved go to the model too. */
+/** Refuses SQL that reads hidden values, since the rows of an approved action go to the model too. */
 function unlessHidden(
   action: AgentAction,
   sql: string,

@@ -11,7 +11,7 @@ export interface BridgeRequest<
   readonly oneWay?: false
   /** The arguments of the method, as the values of one message. */
   readonly pack: (...args: Args) => Sent
-  /** What the application process gives, as the caller of the method receives it. */
+  /** Turns the application's answer into what the caller of the method receives. */
   readonly open: (given: Given) => Answer | Promise<Answer>
 }
 
@@ -21,7 +21,7 @@ export interface BridgeMessage<Channel extends string, Args extends unknown[], S
   readonly pack: (...args: Args) => Sent
 }
 
-/** The answer passes as it is: `answer<SchemaInfo>`. */
+/** Passes the answer on unchanged and gives it a type: `answer<SchemaInfo>`. */
 export function answer<Answer>(given: Answer): Answer {
   return given
 }

@@ -32,23 +32,23 @@ import type { HistoryEntry, HistoryListOpts } from '../history/query-history'
 import type { TxnState } from '../history/txn-state'
 import type { CompareRunRequest } from '../jobs/compare'
 import type { DdlApplyRequest, DdlApplyResult } from '../jobs/ddl'
-import type { ExportSaveRequest, ExportSaveResult } from '../jobs/export'
+import type { ExportSaveRequest, ExportSaveResult } from '../exports/export-job'
 import type {
   ImportJobSpec,
   ImportPickResult,
   ImportPreviewRequest,
   ImportPreviewResult,
   ImportResult,
-} from '../jobs/import'
+} from '../imports/import-job'
 import type { McpSetup, McpStatus } from '../mcp/mcp-status'
 import { openHits } from '../opensearch/open-hits'
+import { openRawResponse } from '../opensearch/open-raw-response'
 import type {
   OsAlias,
   OsFieldStats,
   OsIlmPolicy,
   OsMappingNode,
   OsOverview,
-  OsRawResponse,
   OsSqlResult,
 } from '../opensearch/records'
 import type { WorkerRequestInput, WorkerRequestKind } from '../protocol/worker-request'
@@ -89,6 +89,7 @@ import type {
   RecentWorkspace,
   SnippetSchema,
   WorkspaceProfileConfig,
+  WorkspaceQuery,
   WorkspaceSnapshot,
   WorkspaceWriteResult,
 } from '../workspace/workspace-files'
@@ -195,7 +196,7 @@ export const bridgeMethods = {
         params?: unknown[],
         opts?: {
           internal?: boolean
-          isRead?: boolean // of the page's own, so it may be sent again on another session
+          isRead?: boolean // a read that the page makes itself, so it may be repeated on another session
           fullNames?: boolean // PostgreSQL writes every name in the answer with its schema
           isUnlimited?: boolean // a change of a structure, which takes as long as it needs
           maxRows?: number
@@ -222,7 +223,7 @@ export const bridgeMethods = {
       IpcChannel.QueryCancel,
       answer<'sent' | 'nothing-running' | 'unsupported' | 'failed'>,
     ),
-    // By its id one read is stopped, and without one whatever runs beside the user's statements.
+    // Stops the read with this id; without an id, whatever runs beside the user's statements.
     cancelAux: request(IpcChannel.QueryCancelAux, answer<void>, (runId?: string) =>
       runId === undefined ? [] : [runId],
     ),
@@ -265,7 +266,7 @@ export const bridgeMethods = {
       answer<AdminJobStart>,
       (req: Draft<typeof RestoreRequest>) => [req],
     ),
-    // Without an id: a restore whose script is still being read.
+    // Without an id, cancels a restore whose script is still being read.
     cancel: request(IpcChannel.AdminCancel, answer<void>, (jobId?: string) => [jobId]),
     pickPath: request(IpcChannel.AdminPickPath, answer<string | null>, (req: PickPathRequest) => [
       req,
@@ -344,7 +345,7 @@ export const bridgeMethods = {
     ),
     write: request(
       IpcChannel.RedisWrite,
-      answer<RedisWriteConflict | undefined>, // only of a change that says what the value `was`
+      answer<RedisWriteConflict | undefined>, // only when the change says what the value `was`
       (op: RedisWriteOp, opts?: InRedisDb) => [{ op, ...opts }],
     ),
     deleteByPattern: request(
@@ -375,7 +376,7 @@ export const bridgeMethods = {
       (query: string, opts?: Omit<FieldsOf<'osSql'>, 'query'>) =>
         opts ? [{ query, ...opts }] : [query],
     ),
-    request: request(IpcChannel.OsRequest, answer<OsRawResponse>, (opts: FieldsOf<'osRequest'>) => [
+    request: request(IpcChannel.OsRequest, openRawResponse, (opts: FieldsOf<'osRequest'>) => [
       opts,
     ]),
     cancel: request(IpcChannel.OsCancel, answer<void>, (requestId: string) => [requestId]),
@@ -578,6 +579,11 @@ export const bridgeMethods = {
       WorkspaceChannel.WriteQuery,
       answer<WorkspaceWriteResult>,
       (req: Draft<typeof QueryWriteSchema>) => [req],
+    ),
+    readQuery: request(
+      WorkspaceChannel.ReadQuery,
+      answer<WorkspaceQuery | null>,
+      (path: string) => [path],
     ),
     deleteQuery: request(WorkspaceChannel.DeleteQuery, answer<void>, (path: string) => [path]),
     writeSnippets: request(

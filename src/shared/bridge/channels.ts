@@ -181,6 +181,7 @@ export const WorkspaceChannel = {
   Recents: 'ketrel:workspace:recents',
   ForgetRecent: 'ketrel:workspace:forgetRecent',
   WriteQuery: 'ketrel:workspace:writeQuery',
+  ReadQuery: 'ketrel:workspace:readQuery',
   DeleteQuery: 'ketrel:workspace:deleteQuery',
   WriteSnippets: 'ketrel:workspace:writeSnippets',
   WriteNotebook: 'ketrel:workspace:writeNotebook',

@@ -27,7 +27,7 @@ export interface KetrelApi extends Families {
 
 /** The page's global `ketrelEvents`. */
 export interface KetrelEvents {
-  /** Gives back what ends this subscription. Throws for a channel that is not among the events. */
+  /** Returns the function that ends this subscription. Throws for a channel that is not among the events. */
   on<Channel extends EventChannel>(
     channel: Channel,
     handler: (...payload: EventPayloads[Channel]) => void,
@@ -42,17 +42,19 @@ type AnyRequest = Exclude<AnyMethod, { oneWay: true }>
 
 export type RequestChannel = AnyRequest['channel']
 
-/** What arrives with a request. Its types are what our page sends; the handler still validates it. */
+/**
+ * The arguments that arrive with a request. The types are those of our page; the handler still validates the values.
+ */
 export type RequestArgs<Channel extends RequestChannel> =
   MethodOn<Channel> extends { pack: (...args: never) => infer Sent extends unknown[] }
     ? Sent
     : never
 
-/** What the handler of a channel has to give. */
+/** What the handler of a channel must return. */
 export type RequestAnswer<Channel extends RequestChannel> =
   MethodOn<Channel> extends { open: (given: infer Given) => unknown } ? Given : never
 
-/** One for every request of the page: a missing one does not compile. */
+/** The handlers of all requests that the page can make. A missing one does not compile. */
 export type RequestHandlers<Sender> = {
   [Channel in RequestChannel]: (
     sender: Sender,

@@ -58,10 +58,10 @@ export interface PickedFile {
   readonly name: string
 }
 
-/** The page's function that gives a drop's `File` objects, once, as an array. */
+/** The name of the page's function that returns the `File` objects of a drop, as an array and only once. */
 export const TAKE_DROPPED_FILES = '__ketrelTakeDroppedFiles'
 
-/** For Runtime.evaluate in the page's main world; the answer is an array of `File` objects. */
+/** Returns the expression that Runtime.evaluate runs in the page's main world to get a drop's `File` objects. */
 export function takeDroppedFilesExpression(dropId: number): string {
   return `window.${TAKE_DROPPED_FILES}(${dropId})`
 }

@@ -1,4 +1,4 @@
-// The sanity check of the road between the processes: who answers a ping, and when.
+// A ping checks that messages reach another process and come back. The answer says which process sent it, and when.
 
 import { z } from 'zod'
 

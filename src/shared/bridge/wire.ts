@@ -9,7 +9,7 @@ export type PageFrame =
   | { kind: 'oneWay'; channel: string; args: unknown[] }
 
 export type AppFrame =
-  | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // of the answer to come
+  | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // some rows of the answer, sent before it
   | { kind: 'answer'; id: number; value: unknown }
   | { kind: 'failure'; id: number; message: string; loss?: Loss }
   | { kind: 'push'; channel: string; payload: [] | [unknown] }

@@ -12,7 +12,8 @@ export const ConnectStageSchema = z.object({
 })
 export type ConnectStageSchema = z.infer<typeof ConnectStageSchema>
 
-// Its producer takes the connection's secrets out of every text.
+// Why a connect failed, and what the user can do. Whoever creates one removes the
+// connection's secrets from every text.
 export const ConnectDiagnosisSchema = z.object({
   cause: z.string(), // "unknown" when no diagnosis applied
   title: z.string(),

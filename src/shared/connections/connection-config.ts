@@ -59,7 +59,7 @@ export const OpenSearchOptions = z.object({
 export type OpenSearchOptions = z.infer<typeof OpenSearchOptions>
 
 export const RedisOptions = z.object({
-  // of the sentinels, which know nothing of the connection's own user and password
+  // the login of the sentinels, which do not use the connection's own user and password
   sentinelUser: z.string().optional(),
   sentinelPassword: z.string().optional(),
   hasSentinelPassword: z.boolean().optional(), // in copies that leave the password out
@@ -111,7 +111,7 @@ export type ConnectionConfig = z.infer<typeof ConnectionConfig>
 export const ConnectResult = z.object({
   serverVersion: z.string(),
   engine: ConnectionEngine.default('postgres'),
-  // Work that was prepared under an older generation is refused by the worker.
+  // A new number for each connect: the worker refuses work that was prepared under an older one.
   connectionGen: z.int().min(0).optional(),
   pooling: Pooling.optional(), // absent without a pooler before the server
 })

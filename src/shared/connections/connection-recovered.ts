@@ -1,4 +1,4 @@
-// Told to the page once a session is in place again after its transport was lost.
+// What the page learns when a new session has taken the place of one whose connection was lost.
 
 import { z } from 'zod'
 import { ConnectionEngine } from './connection-config'

@@ -1,22 +1,13 @@
 // Reads a connection URL, as hosting providers hand them out and links carry them. What comes out is only
 // a proposal for the connection form: nothing connects by itself.
 
+import { ENGINES } from '../engines/engine-facts'
 import type { ConnectionPrefill } from '../workspace/launch-action'
 import { TlsMode, type ConnectionConfig, type ConnectionEngine } from './connection-config'
 
 export type ParsedConnectionUrl = Omit<ConnectionPrefill, 'name' | 'readOnly'>
 
 export const MAX_NAME_LENGTH = 80
-
-export const DEFAULT_PORT: Readonly<Record<ConnectionEngine, number>> = {
-  postgres: 5432,
-  redis: 6379,
-  opensearch: 9200,
-  mysql: 3306,
-  clickhouse: 8123,
-  sqlite: 1, // files have none, but a connection needs one
-  duckdb: 1,
-}
 
 const SCHEMES = new Map<string, { readonly engine: ConnectionEngine; readonly tls: boolean }>([
   ['postgres', { engine: 'postgres', tls: false }],
@@ -33,7 +24,7 @@ const SCHEMES = new Map<string, { readonly engine: ConnectionEngine; readonly tl
 
 const UrlTlsMode = TlsMode.exclude(['insecure'])
 
-/** In any letter case; undefined for a scheme that names no engine. */
+/** Returns the engine of a URL scheme, in any letter case; undefined for an unknown scheme. */
 export function engineForScheme(scheme: string) {
   return SCHEMES.get(scheme.toLowerCase())
 }
@@ -54,7 +45,7 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   return {
     engine,
     host: url.hostname.replace(/^\[(.*)\]$/, '$1').toLowerCase(),
-    port: url.port === '' ? DEFAULT_PORT[engine] : Number(url.port),
+    port: url.port === '' ? ENGINES[engine].port : Number(url.port),
     database: databaseOf(engine, decoded(url.pathname.replace(/^\/+/, '')), query),
     user: decoded(url.username) || query('user'),
     password: decoded(url.password) || query('password'),
@@ -63,7 +54,10 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   }
 }
 
-/** Throws as `parseConnectionUrl` does. Without a name of its own the connection is called as its host. */
+/**
+ * Returns what the connection form is filled with. Without a `name`, the connection is named after
+ * its host. Throws as `parseConnectionUrl` does.
+ */
 export function prefillFromConnectionUrl(
   text: string,
   { name = '', readOnly = false }: { name?: string; readOnly?: boolean } = {},
@@ -72,7 +66,8 @@ export function prefillFromConnectionUrl(
   return { ...parsed, name: name.trim().slice(0, MAX_NAME_LENGTH) || parsed.host, readOnly }
 }
 
-// Under a scheme that no browser knows, every address follows the same rules, and port 80 of "http" stays.
+// Parses the address under a scheme of our own, so that the same rules hold for every
+// engine and port 80 of "http" is kept.
 function parseAddress(rest: string): URL {
   let url: URL
   try {
@@ -104,7 +99,9 @@ function databaseOf(
       return path || query('database')
     case 'redis':
       return path || query('db') || '0'
-    default:
+    case 'opensearch':
+    case 'sqlite':
+    case 'duckdb':
       return ''
   }
 }

@@ -1,12 +1,12 @@
-// Some servers are reached through a pooler, which lends a few server sessions to many programs: for as long
-// as a program stays connected, or from one transaction to the next. Then nothing lasts longer than that.
+// Does a pooler stand before the server, and how does it lend its few server sessions to many programs? For
+// as long as a program stays connected, or for one transaction. Settings and locks last no longer than that.
 
 import { z } from 'zod'
 
 export const Pooling = z.enum(['session', 'transaction'])
 export type Pooling = z.infer<typeof Pooling>
 
-/** What the user reads once, when a connection turns out to lead through a pooler that does so. */
+/** Shown once, when a pooler turns out to lend another session for each transaction. */
 export const POOLED_BY_TRANSACTION =
   'It lends this connection another server session for each transaction. LISTEN, SET, session roles, ' +
   'backups and restores need a session of their own, so they are not offered here. Connect to the server ' +

@@ -47,7 +47,7 @@ export function resolveTls(connection: TlsSettings): ResolvedTls | undefined {
   }
 }
 
-/** Throws when a production connection would not check whom it talks to. */
+/** Throws when a production connection would not check the server's certificate. */
 export function assertTlsAllowedForTag(
   tls: ResolvedTls | undefined,
   tag: string | undefined,
@@ -78,7 +78,7 @@ export function buildTlsClientOptions(
   }
 }
 
-/** A tunnel's local end takes the host's place, but the certificate still bears the host's name. */
+/** Sets the host's real name for the certificate check, since a connection through a tunnel goes to its local end. */
 export function withTunnelServername<Connection extends TlsSettings>(
   connection: Connection,
   tunnelledHost: string,

@@ -2,12 +2,15 @@ import { DUCKDB } from '../engines/sql-dialect'
 import { singleQuoted } from '../engines/text-literals'
 import type { DataFileKind } from './data-file-kind'
 
-/** The DuckDB statement that makes what a reader gives a view, in place of the one before. */
+/**
+ * Returns the DuckDB statement that creates or replaces a view. `reader` is written after
+ * FROM, like the result of `fileReader`.
+ */
 export function createViewSql(viewName: string, reader: string): string {
   return `CREATE OR REPLACE VIEW ${DUCKDB.quoteIdent(viewName)} AS SELECT * FROM ${reader}`
 }
 
-/** What stands behind FROM to read a file, or one sheet of a workbook. */
+/** Returns the call that reads a file, or one sheet of a workbook, to be written after FROM. */
 export function fileReader(path: string, kind: DataFileKind, sheet?: string): string {
   const file = singleQuoted(path)
   switch (kind) {

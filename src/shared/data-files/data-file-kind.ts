@@ -1,6 +1,6 @@
 // Which files can be opened as data, and what does the user read about those that cannot?
 
-import type { ImportFormat } from '../jobs/import'
+import type { ImportFormat } from '../imports/import-job'
 
 export type DataFileKind =
   'csv' | 'tsv' | 'parquet' | 'json' | 'ndjson' | 'xlsx' | 'sqlite' | 'duckdb'

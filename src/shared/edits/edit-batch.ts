@@ -16,12 +16,13 @@ export const EditStatement = z.object({
   rows: z.int().min(1).optional(), // how many rows it changes, when it is not one
   table: z.object({ schema: z.string(), name: z.string() }).optional(),
   returning: z.string().optional(), // insert: the columns whose values the server makes, as SQL
-  // For an edit that found no row before: it now names its row by the key alone, and these tell why.
+  // Set when an edit that found no row is tried again. It now finds its row by the key
+  // alone, and these queries show why it found none.
   watch: z
     .object({
       asLoaded: RowLookup,
       row: RowLookup,
-      mayMove: z.literal(true).optional(), // what is not found may live on under another row id
+      mayMove: z.literal(true).optional(), // a row that is not found may still exist under another row id
     })
     .optional(),
 })
@@ -38,16 +39,17 @@ export const EditConflict = z.object({
   // no-match: the row was changed or deleted since it was loaded; duplicate: an insert hit a key;
   // kept: the row is as it was loaded, and the server leaves it so
   reason: z.enum(['no-match', 'duplicate', 'kept']),
+  message: z.string().optional(), // the server's, which names the key that an insert hit
 })
 export type EditConflict = z.infer<typeof EditConflict>
 
 export const EditBatchAnswer = z.object({
   applied: z.int().min(0), // how many edits are saved now
   conflicts: z.array(EditConflict).optional(),
-  // What new rows got from the server, in the order of `returning`.
+  // The values that the server set in new rows, in the order of `returning`.
   created: z.array(z.object({ index: z.int().min(0), values: z.array(z.unknown()) })).optional(),
-  // Only of tables that cannot undo a change: the edits that stay saved although others are not, and what
-  // ended the batch, unless it was a conflict.
+  // Only for tables that cannot undo a change: the edits that stay saved although others failed,
+  // and what ended the batch, unless it was a conflict.
   savedAlone: z.array(z.int().min(0)).optional(),
   failure: z.object({ index: z.int().min(0), message: z.string() }).optional(),
 })

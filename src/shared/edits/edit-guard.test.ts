@@ -10,7 +10,7 @@ test.each([
   ['mysql', 'json', '{}', 'skip'],
   ['duckdb', 'INTEGER', '1', 'skip'],
 ])('%s compares a %s', (engine, type, value, plan) => {
-  expect(planGuard(engine, { type, value })).toBe(plan)
+  expect(planGuard(dialectFor(engine).engine, { type, value })).toBe(plan)
 })
 
 test('a comparison holds for NULL', () => {

@@ -1,6 +1,7 @@
 // Before an edited row is written, its old values are compared with what the database holds, so that
 // nobody's change is overwritten unseen. Which columns can be compared, and how is that written?
 
+import type { SqlEngine } from '../engines/engine-caps'
 import type { SqlDialect } from '../engines/sql-dialect'
 
 export interface EditGuard {
@@ -8,6 +9,7 @@ export interface EditGuard {
   readonly type?: string | undefined // as the result names it
   readonly value: string | null // as the user saw it
   readonly noEquality?: boolean | undefined
+  readonly orValue?: string | null | undefined // what an interrupted commit may have saved already
 }
 
 /**
@@ -16,11 +18,11 @@ export interface EditGuard {
  */
 export type GuardPlan = 'skip' | 'eq' | 'json-cast' | 'number' | 'text' | 'checksum'
 
-export const MAX_GUARD_CHARS = 64 * 1024 // of a value in a statement for MySQL, which are limited in length
+export const MAX_GUARD_CHARS = 64 * 1024 // longer values are compared by checksum, as MySQL limits a statement's length
 
-/** A column is left out when its text form does not say for certain what the row holds. */
+/** Chooses how a column is compared. It is skipped when its text form does not say for certain what the row holds. */
 export function planGuard(
-  engine: string,
+  engine: SqlEngine,
   { type, value, noEquality }: Omit<EditGuard, 'column'>,
 ): GuardPlan {
   const { base, isArray } = parseType(type)
@@ -41,17 +43,33 @@ export function planGuard(
       return value !== null && /^(?:real|float|double|double precision)$/.test(base)
         ? 'number'
         : 'eq'
-    default:
+    case 'clickhouse':
+    case 'duckdb':
       return 'skip'
   }
 }
 
-/** Writes a value into the statement, which is nearly always a placeholder. */
+/** Returns what stands for a value in the statement, which is nearly always a placeholder. */
 export type WriteGuardValue = (value: string | number | null) => string
 
-/** True for a NULL only where the old value was NULL too. Undefined when the column is not compared. */
+type GuardDialect = Pick<SqlDialect, 'engine' | 'quoteIdent'>
+
+/**
+ * Returns the SQL condition that a column still has its old value, NULL included. Undefined when it is not compared.
+ */
 export function guardPredicate(
-  { engine, quoteIdent }: Pick<SqlDialect, 'engine' | 'quoteIdent'>,
+  dialect: GuardDialect,
+  guard: EditGuard,
+  write: WriteGuardValue,
+): string | undefined {
+  const isOld = valuePredicate(dialect, guard, write)
+  if (isOld === undefined || guard.orValue === undefined) return isOld
+  const isNew = valuePredicate(dialect, { ...guard, value: guard.orValue }, write)
+  return isNew && `(${isOld} OR ${isNew})`
+}
+
+function valuePredicate(
+  { engine, quoteIdent }: GuardDialect,
   guard: EditGuard,
   write: WriteGuardValue,
 ): string | undefined {
@@ -65,11 +83,11 @@ export function guardPredicate(
     if (Number.isFinite(number)) return `${name} IS ${write(number)}`
     if (plan === 'number' && !Number.isNaN(number))
       return `${name} IS ${number > 0 ? '' : '-'}9e999`
-    // In a column of SQLite both may stand, whatever its type.
+    // Whatever its type, a SQLite column may hold either the bytes or a text that looks like them.
     const hex = bytesOf(value ?? '') && value!.slice(2)
     if (hex !== undefined) return `(${name} IS X'${hex}' OR CAST(${name} AS TEXT) IS '\\x${hex}')`
     const written = write(value)
-    // Whatever the column's own collation calls equal.
+    // The column's own collation may call different texts equal.
     return `(${name} IS ${written} COLLATE BINARY OR CAST(${name} AS TEXT) IS ${written} COLLATE BINARY)`
   }
   switch (plan) {
@@ -77,7 +95,7 @@ export function guardPredicate(
       return `${name}::jsonb IS NOT DISTINCT FROM ${write(value)}::jsonb`
     case 'text': {
       const { base, isArray } = parseType(guard.type)
-      // A cast shows the declaration of a document, which the server leaves out when it sends one.
+      // A cast to text includes an XML document's declaration, which the server leaves out when it sends one.
       const text = base === 'xml' && !isArray ? `xml_out(${name})::text` : `${name}::text`
       // The session may round what it writes, and the user saw more digits.
       const rounded = POSTGRES_ROUNDED.test(base) ? `::${base}${isArray ? '[]' : ''}` : ''
@@ -110,12 +128,12 @@ function mysqlPredicate(
   }
 }
 
-/** Without a collation, which would overlook some changes, and in one character set. */
+/** Converts a text to bytes in one character set, since a collation would overlook some changes. */
 function exactMysqlText(expression: string): string {
   return `CAST(CONVERT(${expression} USING utf8mb4) AS BINARY)`
 }
 
-/** Of a value such as \x00ff. */
+/** Returns the bytes of a value such as \x00ff; undefined for any other text. */
 function bytesOf(text: string): Uint8Array | undefined {
   const hex = /^\\x((?:[0-9a-f]{2})*)$/i.exec(text)?.[1]
   return hex === undefined

@@ -6,6 +6,11 @@ export function decimalText(value: number): string {
   return String(value)
 }
 
+/** Bytes as drivers report them in a column of bytes: \x00ff. */
+export function bytesText(bytes: Uint8Array): string {
+  return `\\x${Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0')).join('')}`
+}
+
 /** The moment in UTC, with exactly three digits of milliseconds. */
 export function dateTimeText(value: Date): string {
   return value.toISOString()

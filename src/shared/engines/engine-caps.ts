@@ -1,6 +1,7 @@
 // Which features does an engine get? Every screen and command asks here, not for engine names.
 
 import type { ConnectionEngine } from '../connections/connection-config'
+import { ofEngine } from './of-engine'
 
 export interface EngineCaps {
   readonly sql: boolean
@@ -108,31 +109,31 @@ export const DUCKDB_CAPS: EngineCaps = {
 // Redis and OpenSearch gate their writes in their own screens, which need the edit-mode switch.
 export const NO_CAPS: EngineCaps = { ...nothing, ssh: true, rowEdits: true }
 
-/** A missing engine counts as PostgreSQL. Gives one of the constants above, never a new record. */
-export function engineCaps(engine?: string | null): EngineCaps {
-  switch (engine ?? 'postgres') {
-    case 'postgres':
-      return PG_CAPS
-    case 'sqlite':
-      return SQLITE_CAPS
-    case 'mysql':
-      return MYSQL_CAPS
-    case 'clickhouse':
-      return CLICKHOUSE_CAPS
-    case 'duckdb':
-      return DUCKDB_CAPS
-    default:
-      return NO_CAPS
-  }
+const capsOf: Readonly<Record<ConnectionEngine, EngineCaps>> = {
+  postgres: PG_CAPS,
+  sqlite: SQLITE_CAPS,
+  mysql: MYSQL_CAPS,
+  clickhouse: CLICKHOUSE_CAPS,
+  duckdb: DUCKDB_CAPS,
+  redis: NO_CAPS,
+  opensearch: NO_CAPS,
 }
 
-/** Whether its tables can be changed at all: data files are only read. */
+/**
+ * A missing engine counts as PostgreSQL, and a name that we do not know can do nothing. Returns one of the
+ * constants above, never a new record.
+ */
+export function engineCaps(engine?: string | null): EngineCaps {
+  return ofEngine(capsOf, engine ?? 'postgres') ?? NO_CAPS
+}
+
+/** Whether an engine's tables can be changed at all: data files are only read. */
 export function takesChanges(engine?: string | null): boolean {
   const { rowEdits, asyncMutations } = engineCaps(engine)
   return rowEdits || asyncMutations
 }
 
-/** Unlike `engineCaps`, a missing engine speaks no SQL. */
+/** Unlike in `engineCaps`, a missing engine does not count as PostgreSQL. */
 export function isSqlEngine(engine?: string | null): engine is SqlEngine {
   return engine != null && engineCaps(engine).sql
 }

@@ -10,21 +10,23 @@ import {
   PG_CAPS,
   SQLITE_CAPS,
   type EngineCaps,
+  type SqlEngine,
 } from './engine-caps'
+import { ofEngine } from './of-engine'
 import { stripTrailingSemicolon } from './strip-trailing-semicolon'
 import {
   clickhouseText,
   duckdbText,
   mysqlText,
   numberOrText,
-  singleQuoted,
+  postgresText,
   sqliteText,
 } from './text-literals'
 
 export type LikeOperator = 'LIKE' | 'ILIKE' | 'NOT LIKE' | 'NOT ILIKE'
 
 export interface SqlDialect {
-  readonly engine: 'postgres' | 'mysql' | 'clickhouse' | 'duckdb' | 'sqlite'
+  readonly engine: SqlEngine
   readonly caps: EngineCaps
   readonly quoteIdent: (name: string) => string
   /** The quoted name of a table, with its schema when there is one. */
@@ -49,8 +51,8 @@ export const POSTGRES: SqlDialect = {
   caps: PG_CAPS,
   quoteIdent: doubleQuoted,
   qualify: (schema, table) => qualified(schema ? [schema, table] : [table], doubleQuoted),
-  quoteText: singleQuoted,
-  literal: (value) => literal(value, singleQuoted),
+  quoteText: postgresText,
+  literal: (value) => literal(value, postgresText),
   textCast: (expression) => `${expression}::text`,
   likePredicate: (column, operator, placeholder) => `${column}::text ${operator} ${placeholder}`,
   insertDefaults: (target) => `INSERT INTO ${target} DEFAULT VALUES`,
@@ -137,20 +139,17 @@ export const SQLITE: SqlDialect = {
 
 export const POSTGRES_DIALECT = POSTGRES
 
+const dialects: Readonly<Record<SqlEngine, SqlDialect>> = {
+  postgres: POSTGRES,
+  mysql: MYSQL,
+  clickhouse: CLICKHOUSE,
+  duckdb: DUCKDB,
+  sqlite: SQLITE,
+}
+
 /** The dialect of an engine; PostgreSQL's for one that has none, and for a missing one. */
 export function dialectFor(engine: string | null | undefined): SqlDialect {
-  switch (engine) {
-    case 'sqlite':
-      return SQLITE
-    case 'mysql':
-      return MYSQL
-    case 'clickhouse':
-      return CLICKHOUSE
-    case 'duckdb':
-      return DUCKDB
-    default:
-      return POSTGRES
-  }
+  return ofEngine(dialects, engine) ?? POSTGRES
 }
 
 function qualified(names: string[], quoteIdent: (name: string) => string): string {

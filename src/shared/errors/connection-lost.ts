@@ -42,14 +42,29 @@ export class ConnectionLostError extends Error {
   override readonly name = 'ConnectionLostError'
   /** The connection broke with a transaction open, so its changes are gone. */
   txnLost?: boolean
+  /** It was known to be broken before anything of the request was sent. */
+  unsent?: boolean
 
   get loss(): Loss {
-    return this.txnLost ? 'undone' : 'dropped'
+    return this.txnLost || this.unsent ? 'undone' : 'dropped'
   }
 
   constructor(reason: string, options?: ErrorOptions) {
     const prefixed = reason.toLowerCase().startsWith(LOST_PREFIX)
     super(prefixed ? reason : `${LOST_PREFIX}: ${reason}`, options)
+  }
+}
+
+/**
+ * Runs what a session does before the statement itself. A connection lost here has
+ * changed nothing, so the error is marked as unsent.
+ */
+export async function beforeSending<Outcome>(prepare: () => Promise<Outcome>): Promise<Outcome> {
+  try {
+    return await prepare()
+  } catch (error) {
+    if (error instanceof ConnectionLostError) error.unsent = true
+    throw error
   }
 }
 

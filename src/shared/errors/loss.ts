@@ -3,13 +3,13 @@
 // never out of the words, which may well quote a table called "econnreset".
 
 const LOSSES = [
-  'undone', // the transaction died with its connection
+  'undone', // the transaction died with its connection, or the statement was never sent
   'maybe-applied', // the statement may have changed something before the connection dropped
-  'dropped', // so did the connection under this one; whether it was a read is for its sender to say
+  'dropped', // the connection dropped; only the sender knows whether the statement just read
 ] as const
 export type Loss = (typeof LOSSES)[number]
 
-/** Undefined when the server answered with the failure, or nothing was sent to it. */
+/** Returns what became of the change. Undefined when no connection was lost, as with an error that the server sent. */
 export function lossOf(thrown: unknown): Loss | undefined {
   const loss = thrown instanceof Error && 'loss' in thrown ? thrown.loss : undefined
   return isLoss(loss) ? loss : undefined

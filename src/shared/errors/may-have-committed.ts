@@ -12,6 +12,9 @@ export const TRANSACTION_LOST =
 /** The connection died after a statement was sent that may change something. */
 export const NOT_RERUN = `Connection lost — the statement was not re-run; it ${MAYBE_APPLIED}.`
 
+/** The connection had died before the statement was sent. */
+export const NOT_SENT = 'The connection was lost before anything was sent, so nothing was changed.'
+
 /** The worker died, or stayed silent, while a file was imported: its COMMIT may have been on its way. */
 export const IMPORT_UNANSWERED =
   `The import broke off without an answer; its rows ${MAYBE_APPLIED}. Check whether they are there ` +
@@ -33,7 +36,7 @@ export function saysNothingSaved(message: string): boolean {
   return message.endsWith(NOTHING_SAVED)
 }
 
-/** For where a heading has said it already. */
+/** Removes "Nothing was saved." from the end of a message, for use below a heading that says it already. */
 export function withoutNothingSaved(message: string): string {
   return saysNothingSaved(message) ? message.slice(0, -NOTHING_SAVED.length).trimEnd() : message
 }

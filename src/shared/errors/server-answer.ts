@@ -3,7 +3,7 @@
 
 import type { ErrorInfoSchema } from './error-info'
 
-// The server says good-bye: it shuts down, crashed, is still starting, or ended the session.
+// Errors that end the connection: the server shuts down, crashed, is still starting, or ended the session.
 const FAREWELL_SQLSTATES = ['57P01', '57P02', '57P03']
 const FAREWELL_MYSQL_NUMBERS = [
   1053, // server shutdown

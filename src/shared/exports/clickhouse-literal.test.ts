@@ -8,7 +8,7 @@ import {
   runOnClickhouse,
 } from '../../../tests/support/clickhouse'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
-import type { ExportFormat } from '../jobs/export'
+import type { ExportFormat } from './export-job'
 import { sqlLiteral } from './sql-insert'
 import { dialectFor } from '../engines/sql-dialect'
 

@@ -1,5 +1,5 @@
-// How does a cell go back into ClickHouse? Lists, tuples and maps want constructors: the server makes none of
-// them of a text in an INSERT, and a JSON list may be either of the first two.
+// How is a cell written as a ClickHouse literal? Lists, tuples and maps need their constructors: in
+// an INSERT the server converts no text to them, and a JSON list may stand for a list or a tuple.
 
 import { jsonText } from '../engines/cell-text'
 import { isClickhouseDocument, withoutWrappers } from '../engines/clickhouse-type'
@@ -14,7 +14,7 @@ export function clickhouseLiteral(value: unknown, type: string): string {
     return typeof value === 'string' ? textLiteral(value) : CLICKHOUSE.literal(value)
   }
   const json = typeof value === 'string' ? value : jsonText(value)
-  // The mask that hides a value is none.
+  // A mask that hides the value is not JSON, and is written as a text.
   return isJson(json) ? new JsonReader(json).literal(type) : textLiteral(json)
 }
 
@@ -23,7 +23,10 @@ export function isNestedClickhouseType(type: string): boolean {
   return isClickhouseDocument(type) || /^(?:Array|Tuple|Nested)\(/.test(plainType(type))
 }
 
-/** Bytes that are no text arrive as \x00ff. What reads like that and would be a text is one. */
+/**
+ * Returns the literal for bytes that are not UTF-8, which arrive as \x00ff. Any other
+ * text in this form really is a text.
+ */
 export function clickhouseBytes(text: string): string | undefined {
   const hex = /^\\x((?:[0-9a-f]{2})+)$/.exec(text)?.[1]
   return hex !== undefined && !isUtf8(hex) ? `unhex('${hex}')` : undefined
@@ -110,7 +113,7 @@ class JsonReader {
     return this.#tokens[this.#next]!
   }
 
-  /** Passes the bracket that ends a list or record. */
+  /** Whether the list or record ends here. If so, moves past its bracket. */
   #ends(bracket: string): boolean {
     if (this.#peek() !== bracket) return false
     this.#next++
@@ -118,7 +121,10 @@ class JsonReader {
   }
 }
 
-/** Longer numbers than these would be rounded on their way, but not as texts, which the server converts. */
+/**
+ * Writes numbers of longer types, such as Int128, as texts, which the server converts: as
+ * numbers they would be rounded.
+ */
 function scalar(text: string, type: string): string {
   const isNumber = /^U?Int(?:8|16|32|64)$|^B?Float\d+$/.test(type)
   return isNumber && /^-?(?:\d[\d.]*(?:e[+-]?\d+)?|nan|inf)$/i.test(text) ? text : textLiteral(text)
@@ -145,7 +151,7 @@ function elementType(type: string): string {
 
 const argumentsOf = (type: string) => typeArguments(type, /`(?:[^`\\]|\\.)*`|'(?:[^'\\]|\\.)*'/)
 
-/** Of a tuple; its elements may have names. */
+/** Returns the types of a tuple's elements, with their names if they have any. */
 function members(type: string): { name: string | undefined; type: string }[] {
   return argumentsOf(type).map((member) => {
     const [, quoted, plain, named] = /^(?:`((?:[^`\\]|\\.)*)`|(\w+)) (.+)$/s.exec(member) ?? []

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { processorTime } from '../../../tests/support/processor-time'
 import { dialectFor } from '../engines/sql-dialect'
-import type { ExportFormat } from '../jobs/export'
+import type { ExportFormat } from './export-job'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { createExportStreamer, type ExportStreamerOptions } from './create-export-streamer'
 import { csvEscape, DEFAULT_CSV_OPTIONS } from './csv-text'

@@ -2,7 +2,7 @@
 // written with no more than one batch of it in memory.
 
 import type { SqlDialect } from '../engines/sql-dialect'
-import type { CsvExportOptions, ExportFormat, InsertRules } from '../jobs/export'
+import type { CsvExportOptions, ExportFormat, InsertRules } from './export-job'
 import { isJsonDocument } from '../results/is-json-document'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { CSV_BOM, DEFAULT_CSV_OPTIONS, formatCsvHeader, formatCsvRow } from './csv-text'
@@ -30,9 +30,14 @@ export function createExportStreamer(
   sink: (piece: string) => void,
   options: ExportStreamerOptions = {},
 ): ExportStreamer {
-  if (format === 'csv') return csvStreamer(columns, sink, options.csv ?? DEFAULT_CSV_OPTIONS)
-  if (format === 'json') return jsonStreamer(columns, sink)
-  return sqlStreamer(columns, sink, options)
+  switch (format) {
+    case 'csv':
+      return csvStreamer(columns, sink, options.csv ?? DEFAULT_CSV_OPTIONS)
+    case 'json':
+      return jsonStreamer(columns, sink)
+    case 'sql':
+      return sqlStreamer(columns, sink, options)
+  }
 }
 
 function csvStreamer(

@@ -1,7 +1,7 @@
 // How does a row become a line of CSV? One set of rules for files, the clipboard and the audit log.
 
-import { dateTimeText, decimalText, jsonText } from '../engines/cell-text'
-import type { CsvExportOptions } from '../jobs/export'
+import { bytesText, dateTimeText, decimalText, jsonText } from '../engines/cell-text'
+import type { CsvExportOptions } from './export-job'
 import type { ColumnMeta, Row } from '../results/query-result'
 
 /** Spreadsheets take a file without this mark for one in their old local encoding. */
@@ -45,6 +45,7 @@ function guarded(text: string, { formulaGuard }: CsvExportOptions): string {
 function plainText(value: unknown): string {
   if (typeof value === 'number') return decimalText(value)
   if (value instanceof Date) return dateTimeText(value)
+  if (value instanceof Uint8Array) return bytesText(value)
   return typeof value === 'object' ? jsonText(value) : String(value)
 }
 

@@ -1,6 +1,7 @@
 // How does a row become a record of a JSON file? The text is put together member by member: an
 // object would move columns named 2024 and 2025 to the front.
 
+import { bytesText } from '../engines/cell-text'
 import { replaceBigInts } from '../json-big-integers'
 import { prettyJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
@@ -35,7 +36,10 @@ export function formatJsonRecord(
   return members.length > 0 ? `{\n${members.join(',\n')}\n  }` : '{}'
 }
 
-/** From its own text, with big integers as strings like all others. Undefined for a text that is no JSON. */
+/**
+ * Indents the text of a JSON document, with big integers as strings like all others.
+ * Undefined for a text that is no JSON.
+ */
 function indentedDocument(text: string): string | undefined {
   const pretty = prettyJson(text)?.replaceAll('\n', '\n    ')
   return pretty && (replaceBigInts(pretty, (digits) => `"${digits}"`) ?? pretty)
@@ -43,6 +47,7 @@ function indentedDocument(text: string): string | undefined {
 
 function indentedJson(value: unknown): string {
   if (typeof value !== 'object') return JSON.stringify(keepNumbers('', value))
+  if (value instanceof Uint8Array) return JSON.stringify(bytesText(value))
   return JSON.stringify(value, keepNumbers, 2).replaceAll('\n', '\n    ')
 }
 

@@ -16,7 +16,7 @@ import { cellConverter } from '../../worker/postgres/cells'
 import { dialectFor, type SqlDialect } from '../engines/sql-dialect'
 import { translatePlaceholders } from '../engines/translate-placeholders'
 import { CsvParser } from '../imports/csv-parser'
-import type { CsvExportOptions } from '../jobs/export'
+import type { CsvExportOptions } from './export-job'
 import type { Row } from '../results/query-result'
 import { createExportStreamer } from './create-export-streamer'
 
@@ -36,7 +36,8 @@ interface Column {
 
 const nastyTexts = [
   `it's "quoted" \\ \\\\ \\n \\x41 \\' ; -- /* $1 ? */ \`x\` %_`,
-  'line\nfeed\r\ncarriage\rtab\t\u001a',
+  'line\nfeed\r\ncarriage\rtab\t\u001a \\r \\r1',
+  'many lines\r\n'.repeat(2_000),
   'é 😀 \u00a0 \u2028 =SUM(A1) ,;|',
   '',
 ]
@@ -196,7 +197,8 @@ function roundTrips(open: () => Promise<Engine>, dialect: SqlDialect, columns: C
     engine = await open()
     const rows = rowsOf(columns)
     await createTable(dialect, columns)
-    await engine.run(exported('sql', columns, rows, { dialect, targetTable: 't' }))
+    const sql = exported('sql', columns, rows, { dialect, targetTable: 't' })
+    await engine.run(sql.replace(/\r\n?/g, '\n')) // as an editor opens the file
     expect(await readTable(dialect, columns)).toEqual(rows)
   })
 

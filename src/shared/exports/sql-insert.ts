@@ -1,9 +1,9 @@
 // How does a row become an INSERT statement that brings back the same values?
 
-import { jsonText } from '../engines/cell-text'
+import { bytesText, jsonText } from '../engines/cell-text'
 import { POSTGRES_DIALECT, type SqlDialect } from '../engines/sql-dialect'
-import { singleQuoted } from '../engines/text-literals'
-import type { InsertRules } from '../jobs/export'
+import { postgresText } from '../engines/text-literals'
+import type { InsertRules } from './export-job'
 import { isJson } from '../json-text'
 import type { ColumnMeta, Row } from '../results/query-result'
 import { clickhouseLiteral } from './clickhouse-literal'
@@ -31,7 +31,7 @@ export function insertFormatter(
   }
 }
 
-/** Leaves out what the server computes, unless nothing else was asked for. */
+/** Leaves out the columns that the server computes, unless there are no others. */
 export function insertableColumns<Column extends Pick<ColumnMeta, 'name'>>(
   columns: readonly Column[],
   rules?: InsertRules,
@@ -62,27 +62,31 @@ export function sqlLiteral(
   if (typeof value === 'string' && HEX_BYTES.test(value) && holdsBytes(dataTypeName, dialect)) {
     return `X'${value.slice(2)}'`
   }
+  if (value instanceof Uint8Array) return `X'${bytesText(value).slice(2)}'`
   if (dialect.engine === 'duckdb' && typeof value === 'object' && !(value instanceof Date)) {
     return duckdbNestedLiteral(value, dataTypeName)
   }
   return dialect.literal(value)
 }
 
-/** PostgreSQL reads bytes from their text, but takes a number or a truth value for no JSON. */
+/** PostgreSQL converts a text to bytes by itself, but no number or boolean to JSON. */
 function postgresLiteral(value: unknown, typeName: string): string {
   if (value instanceof Date) return POSTGRES_DIALECT.literal(value)
   if (typeName === 'json' || typeName === 'jsonb') {
     // A string is the document's own text, unless it is the mask that hides one.
     const text = typeof value === 'string' && isJson(value) ? value : jsonText(value)
-    return `${singleQuoted(text)}::${typeName}`
+    return `${postgresText(text)}::${typeName}`
   }
-  if (typeof value === 'object') return `${singleQuoted(jsonText(value))}::jsonb`
+  if (typeof value === 'object') return `${postgresText(jsonText(value))}::jsonb`
   return POSTGRES_DIALECT.literal(value)
 }
 
 const HEX_BYTES = /^\\x(?:[0-9a-f]{2})*$/i
 
-/** A SQLite column takes bytes whatever its type, such as GUID; only in a text column might they be text. */
+/**
+ * Whether a text such as \x00ff stands for bytes. SQLite allows bytes in a column of any type, such
+ * as GUID; only in a text column might it be a text.
+ */
 function holdsBytes(typeName: string, { engine }: SqlDialect): boolean {
   if (engine === 'sqlite') return !/char|clob|text/.test(typeName)
   return BINARY_TYPES.has(typeName)

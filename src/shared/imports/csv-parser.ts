@@ -1,7 +1,7 @@
 // Reads the rows of a CSV file that arrives in pieces of any size. Between two pieces only the
 // unfinished row is kept.
 
-import type { ImportCsvOptions } from '../jobs/import'
+import type { ImportCsvOptions } from './import-job'
 
 export type CsvCell = string | null
 

@@ -7,7 +7,7 @@ import { inferColumnTypes } from './type-inferrer'
 const DELIMITERS = [',', '\t', ';', '|']
 const SAMPLE_LINES = 12
 
-/** The candidate that occurs equally often in the most lines, then the one that occurs most. */
+/** Returns the character that occurs equally often in the most lines; in a tie, the one that occurs most. */
 export function detectDelimiter(sample: string): string {
   const lines = sample
     .split(/[\r\n]+/)
@@ -38,7 +38,7 @@ export function countOutsideQuotes(line: string, delimiter: string): number {
   return count
 }
 
-/** Names are distinct texts, none of which looks like a number, a date or another value. */
+/** Whether the first row holds names: distinct texts, none of which looks like a number, a date or another value. */
 export function detectHeader(rows: readonly (readonly CsvCell[])[]): boolean {
   const names = (rows[0] ?? []).map((cell) => (cell ?? '').trim().toLowerCase())
   if (names.length === 0 || names.includes('') || new Set(names).size < names.length) return false

@@ -5,7 +5,7 @@
 /** What comes first in a date with slashes or dashes. */
 export type DateOrder = 'MDY' | 'DMY' | 'YMD'
 
-/** From what PostgreSQL calls its DateStyle: "ISO, DMY". */
+/** Reads the order from PostgreSQL's setting DateStyle, such as "ISO, DMY". */
 export function dateOrderOf(dateStyle = ''): DateOrder {
   return (/\b(?:DMY|YMD)$/.exec(dateStyle)?.[0] as DateOrder | undefined) ?? 'MDY'
 }

@@ -2,7 +2,7 @@
 // any size can be read with one object in memory. Whoever parses an object checks it.
 
 export class JsonArrayStream {
-  /** Of the latest piece; a piece that fails has objects before the fault. */
+  /** The objects that the latest piece completed. When `push` throws, these come before the fault. */
   completed: string[] = []
 
   private state: 'before' | 'between' | 'inside' | 'after' = 'before'

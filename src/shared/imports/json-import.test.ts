@@ -59,7 +59,7 @@ test('cells hold numbers as they are written', () => {
     '"small":0.0000001,"text":"\\"1.50 9007199254740993","whole":1.0,"k":1e3,"ok":true,"no":null}'
   const object = parseJsonObject(text)
   const cells = (kind: JsonCellKind) =>
-    Object.keys(object).map((key) => jsonCell(object[key], kind))
+    Array.from(object.values(), (value) => jsonCell(value, kind))
   const far = '[1.5e9999,-0,{"1":1.50}]'
   expect(cells('text')).toEqual([
     ...['9007199254740993', '12345678901234567.89', far, '0.0000001'],
@@ -69,16 +69,18 @@ test('cells hold numbers as they are written', () => {
     ...['9007199254740993', '12345678901234567.89', far, '0.0000001'],
     ...['"\\"1.50 9007199254740993"', '1.0', '1e3', 'true', null],
   ])
-  expect(['whole', 'k', 'id'].map((key) => jsonCell(object[key], 'integer'))).toEqual([
+  expect(['whole', 'k', 'id'].map((key) => jsonCell(object.get(key), 'integer'))).toEqual([
     ...['1', '1000', '9007199254740993'],
   ])
-  expect(jsonCell(object.constructor)).toBeNull()
-  expect(
-    jsonKeys([
-      { b: 1, a: 1 },
-      { c: 1, b: 1 },
-    ]),
-  ).toEqual(['b', 'a', 'c'])
   expect(() => parseJsonObject('[1]')).toThrow('Expected a JSON object')
   expect(() => parseJsonObject('{"id":9007199254740993,}')).toThrow(SyntaxError)
+})
+
+test('names keep their order, also those that are numbers', () => {
+  const document = '{"b":1.50,"10":" \\"9\\":","2":{"x":[{"a":1,"0":2}]}}'
+  const object = parseJsonObject(`{"name":"a", "2024" : ${document}, "10":1}`)
+  expect(jsonCell(object.get('2024'), 'json')).toBe(document)
+  expect(jsonKeys([object, parseJsonObject('{"c":1,"name":1}')])).toEqual([
+    ...['name', '2024', '10', 'c'],
+  ])
 })

@@ -7,23 +7,34 @@ import type { CsvCell } from './csv-parser'
 /** What a cell has to be for its column; other types read any text. */
 export type JsonCellKind = 'json' | 'integer' | 'text'
 
-/** The object in a text, for `jsonCell`: numbers that JavaScript would write in another way are marked. */
-export function parseJsonObject(text: string): Record<string, unknown> {
-  const marked = MAY_CHANGE.test(text)
+/**
+ * Parses an object for `jsonCell`. Marks the numbers that JavaScript would write in another way, and the names that
+ * it would move to the front since they are numbers.
+ */
+export function parseJsonObject(text: string): ReadonlyMap<string, unknown> {
+  const numbersMarked = MAY_CHANGE.test(text)
     ? replaceNumbers(text, changes, (number) => `"\\u0000${number}"`)
     : undefined
-  const value: unknown = JSON.parse(marked ?? text)
+  let marked = numbersMarked ?? text
+  if (MAY_MOVE.test(text)) {
+    JSON.parse(text) // a syntax error is reported as it stands in the text
+    marked = marked.replace(NUMBER_AS_NAME, '$1"\\u0000$2"')
+  }
+  const value: unknown = JSON.parse(marked)
   if (typeof value !== 'object' || value === null || Array.isArray(value)) {
     throw new Error('Expected a JSON object')
   }
-  // Without a prototype, a column named "constructor" is empty where the file leaves it out.
-  return Object.setPrototypeOf(value, null) as Record<string, unknown>
+  return new Map(
+    Object.entries(value).map(([name, member]) => [name.replace(/^\0(?=\d)/, ''), member]),
+  )
 }
 
 export function jsonCell(value: unknown, kind: JsonCellKind = 'text'): CsvCell {
   if (value === null || value === undefined) return null
   if (typeof value === 'object' || kind === 'json') {
-    return JSON.stringify(value).replace(MARKED_IN_JSON, '$1')
+    return JSON.stringify(value).replace(MARKED_IN_JSON, (_, number: string, colon: string) =>
+      colon ? `"${number}":` : number,
+    )
   }
   const text = String(value)
   if (!text.startsWith('\0')) return text
@@ -35,14 +46,18 @@ export function jsonCell(value: unknown, kind: JsonCellKind = 'text'): CsvCell {
 }
 
 /** Every member name of the objects, in the order in which they first occur. */
-export function jsonKeys(objects: readonly object[]): string[] {
-  return [...new Set(objects.flatMap((object) => Object.keys(object)))]
+export function jsonKeys(objects: readonly ReadonlyMap<string, unknown>[]): string[] {
+  return [...new Set(objects.flatMap((object) => [...object.keys()]))]
 }
 
 const changes = (number: string) => String(Number(number)) !== number
 
-/** Finds all texts with such a number, and few others: most files need no second look. */
+/** Matches all texts that hold a number to mark, and few others: most files need no second look. */
 const MAY_CHANGE = /[\d.]{16}|\d[eE][+-]?\d|\.\d*0(?!\d)|0\.000000|-0(?![\d.])/
 
+const MAY_MOVE = /"\d+"\s*:/
+// Finds nothing within a text, where a quote has a backslash before it.
+const NUMBER_AS_NAME = /([{,\s])"(\d+)"(?=\s*:)/g
+
 // No JSON text of a database holds a NUL, so it marks the numbers.
-const MARKED_IN_JSON = /"\\u0000(-?\d[^"]*)"/g
+const MARKED_IN_JSON = /"\\u0000(-?\d[^"]*)"(:?)/g

@@ -1,4 +1,4 @@
-/** Gives the lines of a file that arrives in pieces, blank ones left out. */
+/** Splits a file that arrives in pieces into lines, and leaves out blank ones. */
 export class LineSplitter {
   private rest = ''
 

@@ -1,4 +1,4 @@
-// How many rows an import sends with one statement, which the server takes only so many values for.
+// How many rows does an import send with one statement? The server limits the number of values in it.
 
 const MAX_BIND_PARAMS = 30_000
 const DEFAULT_BATCH_ROWS = 1_000

@@ -12,7 +12,7 @@ test.each([
   ['gridNextCell', 'Tab / ⇧Tab', 'Tab / Shift+Tab'],
   ['resultCycle', '⌥← / ⌥→', 'Alt+← / Alt+→'],
   ['gridMove', '↑ ↓ ← →', '↑ ↓ ← →'],
-])('%s is written %s, or %s', (id, onMac, elsewhere) => {
+] as const)('%s is written %s, or %s', (id, onMac, elsewhere) => {
   expect([formatBinding(id, true), formatBinding(id, false)]).toEqual([onMac, elsewhere])
 })
 

@@ -1,6 +1,6 @@
 // How shortcuts are written: with glyphs on macOS (⌘⇧K), with names elsewhere (Ctrl+Shift+K).
 
-import { binding, type Chord } from './keymap'
+import { binding, type BindingId, type Chord } from './keymap'
 
 const MAC_KEYS: Readonly<Record<string, string>> = {
   Enter: '⏎',
@@ -21,7 +21,7 @@ const MODIFIERS = [
   ['⇧', 'Shift'],
 ] as const
 
-export function formatBinding(id: string, isMac: boolean): string {
+export function formatBinding(id: BindingId, isMac: boolean): string {
   const { keys, chord } = binding(id)
   return keys === undefined ? formatChord(chord, isMac) : formatKeys(keys, isMac)
 }
@@ -36,7 +36,7 @@ export function displayKey(key: string, isMac = true): string {
   return (isMac ? MAC_KEYS : OTHER_KEYS)[key] ?? (/^[a-z]$/.test(key) ? key.toUpperCase() : key)
 }
 
-/** Of a text in macOS glyphs that may name several keys: "Tab / ⇧Tab". */
+/** Translates a text in macOS glyphs, which may name several keys: "Tab / ⇧Tab". */
 export function formatKeys(keys: string, isMac: boolean): string {
   if (isMac) return keys
   return keys

@@ -10,18 +10,18 @@ export interface Chord {
   readonly alt?: boolean
 }
 
-/** Where the binding's keys arrive. Only global ones are dispatched from anywhere. */
+/** Where the focus must be for the binding to work. A global one works everywhere. */
 export type BindingScope = 'global' | 'editor' | 'view' | 'grid' | 'results'
 
 export interface Binding {
-  readonly id: BindingId // of a global binding: the command's id too
+  readonly id: BindingId // for a global binding, also the id of its command
   readonly chord: Chord
   readonly altChords?: readonly Chord[] // matched, never shown
   readonly keys?: string // shown in place of the chord when the binding stands for several keys
   readonly label: string
   readonly category: BindingCategory
   readonly scope: BindingScope
-  readonly menuChannel?: MenuChannel // of the item that the application menu has for it
+  readonly menuChannel?: MenuChannel // set when the application menu has an item for it
 }
 
 export const BINDING_CATEGORIES = ['General', 'Query', 'Tabs', 'View', 'Editor', 'Grid'] as const
@@ -102,16 +102,14 @@ const KEYS = [
 ]
 
 export type BindingId = (typeof KEYS)[number]['id']
-/** Of those whose keys are dispatched from anywhere. */
+/** The bindings that work wherever the focus is. Each is also the name of a command. */
 export type GlobalBindingId = Extract<(typeof KEYS)[number], { scope: 'global' }>['id']
 export const KEYMAP: readonly Binding[] = KEYS
 
-const byId = new Map<string, Binding>(KEYMAP.map((binding) => [binding.id, binding]))
+const byId = new Map(KEYMAP.map((binding) => [binding.id, binding]))
 
-export function binding(id: string): Binding {
-  const found = byId.get(id)
-  if (!found) throw new Error(`unknown keymap id: ${id}`)
-  return found
+export function binding(id: BindingId): Binding {
+  return byId.get(id)!
 }
 
 function anywhere<Id extends string>(

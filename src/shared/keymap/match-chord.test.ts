@@ -34,7 +34,7 @@ test.each([
   ['Ctrl+- NumpadSubtract', 'fontSmaller'],
   ['Ctrl+Shift+F KeyF', 'formatSql'], // its second chord
   ['Space Space', 'gridCellDetail'],
-])('%s means %s', (text, id) => {
+] as const)('%s means %s', (text, id) => {
   expect(matchesBinding(press(text), id)).toBe(true)
 })
 

@@ -1,7 +1,15 @@
 // Does a key press mean this shortcut? Layouts and held modifiers change what a key says, so some keys are
 // told by their place on the keyboard.
 
-import { binding, KEYMAP, type Binding, type Chord, type GlobalBindingId } from './keymap'
+import { latinLetter } from './latin-letter'
+import {
+  binding,
+  KEYMAP,
+  type Binding,
+  type BindingId,
+  type Chord,
+  type GlobalBindingId,
+} from './keymap'
 
 /** The fields of the browser's key event that count. */
 export interface KeyPress {
@@ -24,7 +32,7 @@ function isGlobal(binding: Binding): binding is GlobalBinding {
   return binding.scope === 'global'
 }
 
-export function matchesBinding(press: KeyPress, id: string): boolean {
+export function matchesBinding(press: KeyPress, id: BindingId): boolean {
   const { chord, altChords = [] } = binding(id)
   return [chord, ...altChords].some((candidate) => matchesChord(press, candidate))
 }
@@ -38,12 +46,7 @@ export function matchesChord(press: KeyPress, chord: Chord): boolean {
   if (code && press.code) return press.code === code
   if (key === '=' && (press.key === '+' || ['Equal', 'NumpadAdd'].includes(press.code))) return true
   if (key === '-' && ['Minus', 'NumpadSubtract'].includes(press.code)) return true
-  return normalizeKey(press.key) === normalizeKey(key) || isSamePlace(press, key)
-}
-
-/** On a keyboard without Latin letters, the key where the letter would be. */
-function isSamePlace({ key, code }: KeyPress, letter: string): boolean {
-  return /^\p{L}$/u.test(key) && !/^\p{Script=Latin}$/u.test(key) && code === keyCode(letter)
+  return normalizeKey(press.key) === normalizeKey(key) || latinLetter(press) === key
 }
 
 function keyCode(letter: string): string | undefined {
@@ -62,7 +65,10 @@ export function normalizeKey(key: string): string {
   return key === ' ' ? 'space' : key.toLowerCase()
 }
 
-/** Shift turns brackets into braces, and Option turns letters into other characters. */
+/**
+ * Returns the place of a key whose character cannot be compared: Shift turns brackets into braces,
+ * and Option turns letters into other characters.
+ */
 function codeFor(key: string, alt: boolean): string | undefined {
   if (key === '[') return 'BracketLeft'
   if (key === ']') return 'BracketRight'

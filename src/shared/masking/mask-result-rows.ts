@@ -26,7 +26,7 @@ export function maskResultRows(
     row.map((value, index) => {
       if (value === null || value === undefined || isPlain[index]) return value
       const mask = masks.get(index)
-      // A document with an address in it looks like one, and has more to hide.
+      // A document that holds an e-mail address may pass for one, but has more to hide.
       const isOnlyAlike = mask?.reason === 'values' && DOCUMENT.test(plainText(value) ?? '')
       return mask && !isOnlyAlike
         ? maskValue(plainText(value), mask.kind, style)

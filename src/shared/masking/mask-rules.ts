@@ -1,5 +1,5 @@
-// The user's word on single columns of a connection, where the detectors judge them wrongly. Names are
-// kept and compared trimmed and in lower case.
+// The user's own choice to mask a column or to show it, where the automatic detection is wrong.
+// Names are kept and compared trimmed and in lower case.
 
 import type { MaskRule } from '../settings/settings-shape'
 

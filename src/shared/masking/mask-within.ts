@@ -1,7 +1,8 @@
-// Masks what is sensitive within a value. A row that was made a document still has the names of its columns, and
-// what a server says of its accounts may hold their passwords.
+// Masks the sensitive parts of a value. A row that was converted to JSON still has the names of its
+// columns, and what a server says about its accounts may hold their passwords.
 
 import { parseJsonKeepingBigInts } from '../json-big-integers'
+import { hideRowValues } from '../redaction/hide-row-values'
 import { redactSqlSecrets } from '../redaction/redact-error-text'
 import type { MaskRule, MaskStyle } from '../settings/settings-shape'
 import { EMPTY_MASK_RULES, namesColumn } from './mask-rules'
@@ -14,9 +15,11 @@ export interface MaskOptions {
   readonly rules?: MaskRule | undefined
   /** Also masks texts that look like a telephone number, a card or an IP address, and not only e-mail addresses. */
   readonly byValue?: boolean
+  /** Also hides what a cluster quotes of a document that it refused, in the "reason" of its answer. */
+  readonly refusals?: boolean
 }
 
-/** For a cell whose column is not sensitive. */
+/** Masks the sensitive parts of a cell whose column is not sensitive as a whole. */
 export function maskWithin(value: unknown, options: MaskOptions = {}): unknown {
   if (typeof value === 'string') return maskText(value, options)
   if (Array.isArray(value)) return value.map((item) => maskPart(item, options))
@@ -32,10 +35,12 @@ function maskPart(value: unknown, options: MaskOptions): unknown {
   return kind ? maskValue(value, kind, options.style) : maskWithin(value, options)
 }
 
-/** For a value that has a name of its own. */
+/** Masks a value that has a name of its own, such as a field of a document. */
 export function maskField(name: string, value: unknown, options: MaskOptions = {}): unknown {
   const { style, rules = EMPTY_MASK_RULES } = options
   if (namesColumn(rules.plain, name)) return value
+  if (options.refusals && name === 'reason' && typeof value === 'string')
+    return hideRowValues(value)
   const known = sensitiveKindByName(name)
   const kind = known ?? (namesColumn(rules.sensitive, name) ? 'custom' : undefined)
   return kind ? maskAll(value, kind, style) : maskPart(value, options)
@@ -52,7 +57,7 @@ function maskText(text: string, options: MaskOptions): string {
     try {
       const document = parseJsonKeepingBigInts(text)
       const masked = maskWithin(document, options)
-      // Written anew only if it has to be, since that changes its blanks and numbers.
+      // The text is only rewritten when something was masked, since that changes its blanks and numbers.
       return JSON.stringify(masked) === JSON.stringify(document) ? text : JSON.stringify(masked)
     } catch {
       // An array or a row as PostgreSQL writes them, or a document that was cut.

@@ -16,7 +16,7 @@ export interface ColumnMask {
 /** By index among the columns; those without an entry are shown as they are. */
 export type MaskedColumns = ReadonlyMap<number, ColumnMask>
 
-/** The answer to an action only knows the names. */
+/** A column of which perhaps only the name is known, as in the answer to an assistant's action. */
 export type MaskableColumn = Pick<ColumnMeta, 'name'> & Partial<ColumnMeta>
 
 /**
@@ -46,7 +46,7 @@ export function resolveMaskedColumns(
   return masks
 }
 
-/** The first texts of a column, whose first cells may well be empty. */
+/** Returns the first texts of a column, without its empty cells. */
 export function sampleColumn(
   rows: readonly (readonly unknown[])[],
   index: number,

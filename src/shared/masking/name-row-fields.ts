@@ -33,8 +33,8 @@ function rowOf(row: string, fields: readonly RowField[]): unknown {
 }
 
 /**
- * The parts between the brackets, undefined for NULL; undefined when the text is built otherwise. Each stands there
- * as it is or in double quotes, in which a quote is doubled or escaped.
+ * Splits a row or an array into its parts, which are undefined for NULL. A part may stand in double
+ * quotes, in which a quote is doubled or escaped. Returns undefined for a text of another form.
  */
 function partsOf(text: string, close: ')' | '}'): (string | undefined)[] | undefined {
   const part = close === ')' ? FIELD : ELEMENT

@@ -12,7 +12,7 @@ export type SensitiveKind =
   | 'address'
   | 'dob'
   | 'ip'
-  | 'custom' // the user says so, and the name suggests no kind
+  | 'custom' // marked by the user, while the name suggests no kind
 
 export function sensitiveKindByName(name: string): SensitiveKind | undefined {
   const words = wordsOf(name)

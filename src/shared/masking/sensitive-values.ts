@@ -28,7 +28,7 @@ export function isEmail(text: string): boolean {
   return /^[^\s@]+@[^\s@][^\s@.]*\.[^\s@]{2,}$/.test(text.trim())
 }
 
-/** In order: a number with hyphens may pass for more than one of them. */
+/** The first match counts, since a number with hyphens may pass for more than one kind. */
 const tests: readonly (readonly [SensitiveKind, (text: string) => boolean])[] = [
   ['email', isEmail],
   ['ssn', (text) => /^\d{3}-\d{2}-\d{4}$/.test(text)],
@@ -57,7 +57,7 @@ function hasCheckDigit(digits: string): boolean {
   return sum % 10 === 0
 }
 
-/** Written as one: plain digits are more often an amount or an id. */
+/** Only accepts numbers with separators or a plus sign: plain digits are more often an amount or an id. */
 function isPhone(text: string): boolean {
   const digits = text.replace(/\D/g, '').length
   return (

@@ -1,23 +1,37 @@
-// Which column does a column of a result come from? Servers do not say it of a UNION, of a subquery that is a
-// value, and some of them of no alias, so the names are followed through the statement itself. For what leaves
-// for a model: where the text leaves it open, the column counts as the most sensitive one that it can be.
+// Which column of a table does a column of a result come from? Servers do not say so for a UNION or a
+// subquery, and some not for an alias, so the names are followed through the statement's text. This decides
+// what a model may see: where the text leaves the answer open, the most sensitive possible column counts.
 
 import type { ColumnMeta, QueryResult } from '../results/query-result'
 import { isComment, isWordStart, spanEnd, sqlReading, wordEnd } from '../sql/sql-reading'
 import { sensitiveKindByName } from './sensitive-name'
 
+/** A view or a function of the database that a statement uses, whose text names the columns behind it. */
+export interface UsedDefinition {
+  readonly name: string
+  readonly text: string | undefined // undefined when the account may not read it
+  /** Of a function: the columns that it returns. */
+  readonly returns?: readonly string[] | undefined
+}
+
 export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   sql: string,
   result: Result,
   engine?: string,
+  definitions: readonly UsedDefinition[] = [],
 ): Result {
-  if (sql.length > MOST_READ) {
+  const views = definitions.filter(({ returns }) => returns === undefined)
+  const text = sql + views.map((view) => `\n;(${view.text ?? ''}\n)`).join('')
+  const isOpen = views.some((view) => view.text === undefined)
+  if (text.length > MOST_READ) {
     const columns = result.columns.map((column) => ({ ...column, sourceName: ANY_COLUMN.name }))
     return { ...result, columns }
   }
-  const sources = new Sources(tokensOf(sql, engine))
+  const functions = definitions.filter(({ returns }) => returns !== undefined)
+  const sources = new Sources(tokensOf(text, engine), functions)
   const columns = result.columns.map((column, index) => {
     const found = sources.of(column.name, index)
+    if (isOpen) found.push({ ...ANY_COLUMN, isComputed: true }) // numbers and dates stay readable
     const sensitive = found.find((source) => isSensitive(source, column))
     const onlyOne = found.length === 1 && !found[0]!.isComputed ? found[0]!.name : undefined
     const sourceName = sensitive?.name ?? column.sourceName ?? onlyOne
@@ -28,16 +42,19 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   return { ...result, columns }
 }
 
-/** In characters. No model writes more, and following the names of a megabyte would halt the process. */
-const MOST_READ = 20_000
+/** In characters, including the texts of the views. Following the names of a megabyte would halt the process. */
+const MOST_READ = 50_000
 
-/** A column that the text of the statement mentions for a value. */
+/** A column that a value of the result may come from. */
 interface Source {
   readonly name: string
-  readonly isComputed: boolean // and does not stand there unchanged
+  readonly isComputed: boolean // the value is computed from the column, not copied
 }
 
-/** Of most values, something computed gives little away: the domain of an address, the year of a birth. */
+/**
+ * Whether a column with this source must be masked. A computed value only counts when it is a text
+ * made from a password or another secret. Others give little away, such as the year of a birth.
+ */
 function isSensitive({ name, isComputed }: Source, { dataTypeName }: ColumnMeta): boolean {
   const kind = sensitiveKindByName(name)
   if (!isComputed || kind === undefined) return kind !== undefined
@@ -47,11 +64,11 @@ function isSensitive({ name, isComputed }: Source, { dataTypeName }: ColumnMeta)
 const COUNTED =
   /^(?:nullable\()?(?:u?int|big|small|tiny|huge|float|double|real|num|dec|bool|date|time)/i
 
-/** What may be any column of a table, since its columns were renamed in a row. */
+/** Stands for any column of a table, where the text does not say which. Its name counts as sensitive. */
 const ANY_COLUMN: Source = { name: 'secret', isComputed: false }
 
 interface Token {
-  readonly text: string // of a quoted name what stands in the quotes
+  readonly text: string // a quoted name has lost its quotes
   readonly word: string // in lower case; empty for what is no name
   readonly depth: number // of the parentheses around it; these have the depth outside them
 }
@@ -89,7 +106,7 @@ function tokensOf(sql: string, engine: string | undefined): Token[] {
   }
 }
 
-/** One SELECT, TABLE or VALUES. What a UNION joins are several of the same query. */
+/** One SELECT, TABLE or VALUES. A query with a UNION has several of them. */
 interface Branch {
   readonly items: readonly Item[]
   readonly isOpen: boolean // a star, or a table: nobody can count its columns here
@@ -100,7 +117,7 @@ interface Item {
   readonly sources: readonly Source[]
 }
 
-/** The whole text counts as a pair of parentheses too. */
+/** The key of the whole text, which is treated as if it stood in parentheses. */
 const WHOLE = -1
 
 class Sources {
@@ -112,8 +129,17 @@ class Sources {
   readonly #tables = new Set<string>() // with their aliases
   readonly #tableCalls: number[] = [] // the parentheses of functions that stand for a table
   readonly #named = new Map<string, Source[]>()
+  readonly #functions = new Set<string>() // of the database
 
-  constructor(private readonly tokens: readonly Token[]) {
+  constructor(
+    private readonly tokens: readonly Token[],
+    functions: readonly UsedDefinition[],
+  ) {
+    for (const { name, text, returns = [] } of functions) {
+      this.#functions.add(name.toLowerCase())
+      const sources = sourcesInBody(text)
+      for (const column of [name, ...returns]) this.#name(column, sources)
+    }
     this.#findParentheses()
     tokens.forEach((_, at) => this.#noteQuery(at))
     tokens.forEach((_, at) => this.#noteTable(at))
@@ -122,7 +148,7 @@ class Sources {
     for (const call of this.#tableCalls) this.#noteTableCall(call)
   }
 
-  /** Of a column of the result, through all its other names. */
+  /** Returns the sources of a column of the result, also those behind its other names. */
   of(name: string, index: number): Source[] {
     const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index) : []
     const found = new Map<string, Source>()
@@ -140,7 +166,10 @@ class Sources {
     return [...found.values()]
   }
 
-  /** Unnamed is what was computed, and what the server names itself. */
+  /**
+   * Returns the sources of the item at this place, unless the name belongs to another item.
+   * Computed items have no name here, but get one from the server.
+   */
   #atOrNamed(name: string, index: number): Source[] {
     const items = this.#branchesOf(WHOLE)[0]?.items ?? []
     const isElsewhere = items[index]?.name !== name && items.some((item) => item.name === name)
@@ -252,6 +281,8 @@ class Sources {
   #noteTableCall(open: number): void {
     const close = this.#closes.get(open)!
     const found = close - open > LONGEST_CALL ? [ANY_COLUMN] : this.#sourcesIn(open + 1, close)
+    const called = this.tokens[open - 1]!.word
+    if (this.#functions.has(called)) found.push({ name: called, isComputed: true })
     const sources = found.map(({ name }) => ({ name, isComputed: true }))
     if (sources.length === 0) return
     let alias = close + 1
@@ -273,6 +304,7 @@ class Sources {
   }
 
   #listBeside(query: number): string[] {
+    if (this.tokens[query + 1]?.word === 'create') return this.#columnsOfView(query + 1)
     const close = this.#closes.get(query)!
     const alias = close + (this.tokens[close + 1]?.word === 'as' ? 2 : 1)
     if (this.tokens[alias]?.word && this.tokens[alias + 1]?.text === '(') {
@@ -282,6 +314,18 @@ class Sources {
     while (/^(?:not|materialized)$/.test(this.tokens[before]?.word ?? '')) before--
     if (this.tokens[before]?.word !== 'as' || this.tokens[before - 1]?.text !== ')') return []
     return this.#namesIn(this.#opens.get(before - 1)!)
+  }
+
+  /** `CREATE VIEW x (a, b) AS SELECT …`, on ClickHouse with the types. */
+  #columnsOfView(create: number): string[] {
+    let open = create
+    while (this.tokens[open] && !/^(?:\(|as)$/i.test(this.tokens[open]!.text)) open++
+    if (this.tokens[open]?.text !== '(') return []
+    const { depth } = this.tokens[open + 1]!
+    const list = this.tokens.slice(open, this.#closes.get(open))
+    return list.flatMap(({ text }, at) =>
+      at === 0 || (text === ',' && list[at]!.depth === depth) ? (list[at + 1]?.word ?? '') : [],
+    )
   }
 
   #namesIn(open: number): string[] {
@@ -295,7 +339,7 @@ class Sources {
     this.#named.set(name.toLowerCase(), known)
   }
 
-  /** What stands at this place in each branch of a query; nothing behind a star. */
+  /** Returns the sources of one column of a query, from all its branches. There are none when a branch has a star. */
   #at(query: number, index: number): Source[] {
     const branches = this.#branchesOf(query)
     if (branches.some(({ isOpen }) => isOpen)) return []
@@ -366,7 +410,7 @@ class Sources {
     return { name: nameOf(last), sources }
   }
 
-  /** The columns whose values an expression gives on, as far as its text tells. */
+  /** Returns the columns that the value of an expression may come from, as far as its text tells. */
   #sourcesIn(start: number, end: number): Source[] {
     const found: Source[] = []
     let isComputed = false
@@ -382,7 +426,7 @@ class Sources {
         )
         at = this.#closes.get(at)!
       } else if (word === 'when') {
-        // What decides is not what is shown.
+        // The condition of a CASE is no part of its value.
         while (at < end && !(this.tokens[at]!.word === 'then' && this.tokens[at]!.depth === depth))
           at++
         isComputed = true
@@ -401,6 +445,7 @@ class Sources {
         isComputed = true
       } else if (next === '(') {
         isComputed ||= !GIVES_ON.test(word)
+        if (this.#functions.has(word)) found.push({ name: text, isComputed: true })
       } else if (next !== '.') {
         const isWholeRow = this.#tables.has(word) && (next === ':' || this.#isTakenApart(at))
         found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
@@ -419,7 +464,7 @@ class Sources {
     )
   }
 
-  /** Whether a row is written as a text, or as a document of which something else is made. */
+  /** Whether a whole row is converted to a text, or to a document that another function goes on with. */
   #isTakenApart(at: number): boolean {
     const name = this.#functionAround(at)
     return (
@@ -434,7 +479,19 @@ class Sources {
   }
 }
 
-const LONGEST_CALL = 100 // in tokens; in a text full of open ones, each would be followed to the text's end
+/**
+ * A function may return any column that its body names, and with a star or a statement
+ * that it builds, any column at all.
+ */
+function sourcesInBody(text = 'EXECUTE'): Source[] {
+  const names = new Set(text.match(/[\p{L}_][\p{L}\p{N}_$]*/gu))
+  const isOpen = /\bexecute\b|(?:\b(?:select|all|distinct)|[.,])\s{0,50}\*/i.test(text)
+  return [...names, ...(isOpen ? [ANY_COLUMN.name] : [])].map((name) => ({
+    ...{ name, isComputed: true },
+  }))
+}
+
+const LONGEST_CALL = 100 // in tokens; many unclosed calls would otherwise each be read to the text's end
 
 /** These write a row as a text, in which no field can be told from the others. */
 const WRITES_ROW = /^(?:format|concat|concat_ws|quote_literal|quote_nullable)$/

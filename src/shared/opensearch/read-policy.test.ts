@@ -28,6 +28,7 @@ test.each([
   'HEAD /a',
   'DELETE /_search/scroll',
   'DELETE /_plugins/_sql/close',
+  'POST /_plugins/_sql/close',
 ])('%s reads', (request) => {
   expect(isOsReadRequest(...partsOf(request))).toBe(true)
 })

@@ -48,7 +48,10 @@ export function firstSqlKeyword(sql: string): string {
   return word.exec(sql)![0].toUpperCase()
 }
 
-/** Of the path as it is sent. To a cluster, a blank or a doubled slash makes another index or document of it. */
+/**
+ * Splits the path exactly as it is sent: with a blank or a doubled slash, a cluster looks
+ * for another index or document.
+ */
 function exactSegments(path: string): string[] {
   const pathname = path.split('?', 1)[0]!
   return pathname.replace(/^\//, '').replace(/\/$/, '').split('/')
@@ -60,7 +63,7 @@ function mayBeSqlPath(path: string): boolean {
   return isSqlPath(segments.map((segment) => segment.trim()).filter((segment) => segment !== ''))
 }
 
-/** A server also finds its SQL endpoint behind /_%73ql and /x/../_sql. */
+/** Returns the path as a server reads it, which also finds its SQL endpoint behind /_%73ql and /x/../_sql. */
 function asServerReads(path: string): { pathname: string; parameters: URLSearchParams } {
   const url = new URL(`http://cluster/${path}`)
   try {
@@ -97,7 +100,7 @@ function isDocumentRead([index = '', endpoint, ...id]: readonly string[]): boole
   )
 }
 
-/** One name, a pattern or a list of them. */
+/** Whether the segment is the name of an index, a pattern or a list of them. */
 function isIndexExpression(segment: string): boolean {
   return segment === '_all' || /^[^_%/\\#\s][^%/\\#\s]*$/.test(segment)
 }
@@ -144,7 +147,7 @@ function holdsSecondStatement(statement: string): boolean {
 
 const SQL_PATHS = new Set(['_plugins/_sql', '_sql', '_opendistro/_sql'])
 
-// What a POST may read for the whole cluster, or behind an index expression too.
+// Endpoints whose POST only reads, for the whole cluster or behind an index expression.
 const INDEX_READ_POSTS = new Set([
   '_search',
   '_msearch',
@@ -167,9 +170,10 @@ const ROOT_READ_POSTS = new Set([
   '_plugins/_ppl/_explain',
   '_sql/translate',
   '_cluster/allocation/explain',
+  '_plugins/_sql/close', // closes only what a read has opened
 ])
 
-// These give back what a read holds open.
+// A DELETE of these only closes what a read has opened.
 const READ_DELETE_PATHS = new Set([
   '_search/scroll',
   '_search/point_in_time',

@@ -2,6 +2,8 @@
 // Elasticsearch answer in different forms; the driver reads either into these records.
 
 import { z } from 'zod'
+import type { PackedRows } from '../results/packed-rows'
+import type { Row } from '../results/query-result'
 import { wholeNumber } from '../whole-number'
 
 export const OsIndex = z.object({
@@ -85,6 +87,7 @@ export const OsRawResponse = z.object({
   body: z.unknown(),
   rawBody: z.string().optional(), // only when body holds integers beyond 2^53 as text
   isJson: z.boolean().optional(), // of a body that was asked for as text
+  rows: z.custom<Row[] | PackedRows>().optional(), // the pieces of such a body when it is long
   durationMs: z.number(),
 })
 export type OsRawResponse = z.infer<typeof OsRawResponse>

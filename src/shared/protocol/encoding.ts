@@ -40,7 +40,7 @@ addExtension({
 const BYTE_ORDER_MARK = 0xfeff
 const negativeZero = new Guarded(null)
 
-// Gives back the value itself, or a copy of the lists and records around what had to be wrapped.
+// Returns the value itself, or a copy of the lists and records around what had to be wrapped.
 function guarded(value: unknown): unknown {
   if (typeof value === 'string') {
     return value.charCodeAt(0) === BYTE_ORDER_MARK ? new Guarded(`.${value}`) : value

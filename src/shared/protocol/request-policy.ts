@@ -34,8 +34,8 @@ const deadlines: Partial<Record<WorkerRequestKind, number | null>> = {
   introspect: 180_000,
 }
 
-// A hung one blocks a serial lane of the worker. The Safe Run kinds are left out: replacing the worker
-// would throw away the changes that the user is reviewing.
+// When one of these requests hangs, it blocks all that wait behind it in the worker. The Safe Run
+// kinds are left out: replacing the worker would throw away the changes that the user is reviewing.
 const exclusiveKinds: ReadonlySet<string> = new Set<WorkerRequestKind>([
   'query',
   'explain',
@@ -52,7 +52,7 @@ const exclusiveKinds: ReadonlySet<string> = new Set<WorkerRequestKind>([
   'disconnect',
 ])
 
-/** In milliseconds; null when the request may run for ever. */
+/** Returns how long a request may stay unanswered, in milliseconds; null when it may run for ever. */
 export function ipcDeadlineMs(
   kind: string,
   request?: { readonly timeoutMs?: number | undefined },
@@ -93,7 +93,7 @@ export function cancelRequestFor(
     case 'osSearch':
     case 'osSql':
       return request.requestId ? { kind: 'osCancel', id, requestId: request.requestId } : null
-    // Not for a scan or a command of Redis: it would not stop them, but what else runs there.
+    // A scan or a command of Redis is missing here: a cancel would not stop it, but whatever else runs there.
     case 'redisAnalyze':
     case 'redisDeleteByPattern':
     case 'redisBulkDelete':

@@ -5,8 +5,8 @@ import { z } from 'zod'
 import { ConnectionConfig } from '../connections/connection-config'
 import { EditStatement } from '../edits/edit-batch'
 import { DdlApplyRequest } from '../jobs/ddl'
-import { CsvExportOptions, ExportFormat, InsertRules } from '../jobs/export'
-import { ImportJobSpec } from '../jobs/import'
+import { CsvExportOptions, ExportFormat, InsertRules } from '../exports/export-job'
+import { ImportJobSpec } from '../imports/import-job'
 import { RedisGetKeyOpts } from '../redis/records'
 import { RedisWriteOp } from '../redis/write-op'
 import { ColumnMeta, Row } from '../results/query-result'
@@ -14,8 +14,8 @@ import { SafeRunFinishRequest, SafeRunStartRequest } from '../safe-run/safe-run-
 import { IntrospectOpts } from '../schema/schema-info'
 
 /**
- * Who gets the rows of a read-only statement. A model's own read may call nothing that acts elsewhere, which one that
- * the user has `approved` may. Without a reader it is the user.
+ * Who gets the rows of a read-only statement? A 'model' that reads by itself may call nothing that
+ * acts elsewhere; a statement that the user 'approved' for it may. Absent: the user.
  */
 export const ReadOnlyReader = z.enum(['model', 'approved'])
 export type ReadOnlyReader = z.infer<typeof ReadOnlyReader>
@@ -55,7 +55,7 @@ const primarySession = [
     maxBytes: z.int().min(1).optional(),
     autoBegin: z.boolean().optional(), // open a transaction first, where the statement allows one
     internal: z.boolean().optional(), // our own read: its failure spares the user's transaction
-    isRead: z.boolean().optional(), // surely, whichever functions it calls
+    isRead: z.boolean().optional(), // known to only read, whichever functions it calls
     fullNames: z.boolean().optional(), // PostgreSQL writes every name in the answer with its schema
     isUnlimited: z.boolean().optional(), // without the user's time limit, on MySQL and SQLite
     rowsAhead: z.boolean().optional(), // send rows on while more are read, ahead of the result
@@ -88,7 +88,7 @@ const sideReads = [
     ...{ sql: z.string(), params, maxRows: maxRows.optional(), reader },
     runId: z.string().optional(), // by which a `cancelAux` stops this read, also one that still waits
   }),
-  request('cancelAux', { runId: z.string().optional() }), // without one, whatever runs there
+  request('cancelAux', { runId: z.string().optional() }), // without an id: whatever runs beside the user's statements
   // On a throwaway read-only session of its own:
   request('compareQuery', {
     config: ConnectionConfig,

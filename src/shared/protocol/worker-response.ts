@@ -8,8 +8,8 @@ import { CONNECTION_LOST } from '../errors/connection-lost'
 import { ErrorInfoSchema } from '../errors/error-info'
 import { TxnState } from '../history/txn-state'
 import { DdlApplyResult } from '../jobs/ddl'
-import { ExportProgress } from '../jobs/export'
-import { ImportProgress, ImportResult } from '../jobs/import'
+import { ExportProgress } from '../exports/export-job'
+import { ImportProgress, ImportResult } from '../imports/import-job'
 import { PgNotification } from '../notifications/listen-notify'
 import {
   OsAlias,
@@ -91,6 +91,7 @@ const error = message('error', {
   info: ErrorInfoSchema.optional(),
   fatal: z.literal(CONNECTION_LOST).optional(), // the session is gone; the request was not at fault
   txnLost: z.boolean().optional(), // with an open transaction, so its changes are lost
+  unsent: z.literal(true).optional(), // it was gone before, so nothing of the request has reached the server
   unanswered: z.literal(true).optional(), // the worker died, or stayed silent, while it was at work
   txnState: TxnState.optional(), // in which the failure has left the user's session
   notices: z.array(PgNotice).optional(),

@@ -35,7 +35,7 @@ export const RecoveredEdit = z.object({
     .optional(),
   newValue: Value,
   values: z.record(z.string(), Value).optional(),
-  // Of a new row that is a copy: what came from the other row, and as what SQLite held it.
+  // For a new row that copies another: the copied values, and the type in which SQLite stored each.
   copied: z
     .record(
       z.string(),
@@ -66,7 +66,7 @@ export const RecoveryJournal = z.object({
   connectionName: z.string().max(512).optional(),
   txnActive: z.boolean(), // the server has rolled that transaction back
   target: SnapshotTarget.optional(),
-  // Too large to keep.
+  // What was too large to keep.
   omitted: z
     .object({ tabs: z.array(z.string().max(200)).max(50), edits: z.int().min(0) })
     .optional(),
@@ -91,7 +91,7 @@ export interface LaunchRecoveryInfo {
   readonly hasLog: boolean
 }
 
-/** An empty editor is not worth a question. */
+/** Whether a journal holds anything to offer. An empty editor is not worth a question. */
 export function journalHasContent({ edits, strip }: RecoveryJournal): boolean {
   const isWork = ({ kind, sql }: Record<string, unknown>) =>
     kind === 'table' || (typeof sql === 'string' && sql.trim() !== '')

@@ -4,8 +4,8 @@
 const MOST_CHARACTERS = 10_000
 
 /**
- * Ends at a blank where it can: of half an address nobody could tell that it holds a password. The quotes around
- * the dots end a value that stands in quotes, so that it is masked to its end.
+ * Cuts a long text, at a blank where it can: half a URL would no longer show that it holds a password. The
+ * quotes around the dots end a value that was cut within its quotes, so that it is masked to its end.
  */
 export function beginningOf(text: string): string {
   if (text.length <= MOST_CHARACTERS) return text

@@ -26,6 +26,19 @@ test.each([
   ["Cannot parse boolean value here: 'O'Brien', should be 'true'", /, should be 'true'/],
   ["Invalid base64Decode value (O'Brien), cannot be decoded", /, cannot be decoded/],
   ["XPATH syntax error: '~O'Brien'", /^XPATH/],
+  [
+    "failed to parse field [age] of type [long] in document with id 'O'Brien'. Preview of field's value: 'O'Brien'",
+    /^failed to parse field \[age\] of type \[long\]/,
+  ],
+  [`number_format_exception: For input string: "O'Brien"`, /^number_format/],
+  [
+    "failed to parse date field [O'Brien] with format [epoch_millis]",
+    /with format \[epoch_millis\]$/,
+  ],
+  ["Can't parse boolean value [O'Brien], expected [true] or [false]", /\[true\] or \[false\]$/],
+  ["failed to create query: 'O'Brien' is not an IP string literal.", /^failed to create query/],
+  ["date:O'Brien in unsupported format, please use 'yyyy-MM-dd'", /please use 'yyyy-MM-dd'$/],
+  ["[O'Brien]: version conflict, document already exists", /: version conflict, document/],
 ])('an error without the row value: %s', (error, rest) => {
   const hidden = hideRowValues(error)
   expect(hidden).toMatch(rest)

@@ -1,4 +1,5 @@
-// Databases quote the value that they refused. For whoever may not see rows: a model, or who reads a support bundle.
+// Hides the values of rows in an error, as databases quote what they refused. For readers who may
+// not see rows: a model, or whoever gets a support bundle.
 
 import { redactErrorText } from './redact-error-text'
 
@@ -7,12 +8,20 @@ export function hideRowValues(error: string): string {
     .replace(REFUSED_VALUE, "$1'***'")
     .replace(UNQUOTED_VALUE, '$1***')
     .replace(JSON_LINE, '$1***')
+    .replace(BRACKETED_VALUE, '$1[***]')
+    .replace(UNREADABLE_VALUE, '***')
+    .replace(CONFLICTING_ID, '[***]')
 }
 
 // Such as: Duplicate entry 'O'Brien' for key 'name'. Names follow other words and stay, or nobody could help.
 const REFUSED_VALUE =
-  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string|element|literal:|range:|format:) )(?:(?:'.*?'|".*?")(?=[\s.,:;)]|$)|["'].*)/gim
+  /\b((?:duplicate entry|duplicate key|xpath syntax error:|value:?|string:?|element|literal:|with id|range:|format:) )(?:(?:'.*?'|".*?")(?=[\s.,:;)]|$)|["'].*)/gim
 // ClickHouse, such as: Cannot parse uuid O'Brien: Cannot parse UUID from String
 const UNQUOTED_VALUE =
   /\b(Cannot (?:parse|read) (?:uuid|IPv[46]|[\w ]{1,40} here:) |Invalid \w{1,40} value (?!for )).+?(?=: Cannot |, should |, cannot |$)/gm
 const JSON_LINE = /(JSON data, line \d+: ).*/g
+// OpenSearch, such as: failed to parse date field [O'Brien] with format [epoch_millis]
+const BRACKETED_VALUE = /\b((?:date field|value) )\[(?:.*?\](?=[\s.,:;)]|$)|.*)/gim
+const UNREADABLE_VALUE =
+  /'.{0,200}'(?= is not an IP string literal)|(?<=\b(?:date|time|timestamp|datetime):).{1,200}?(?= in unsupported format)/g
+const CONFLICTING_ID = /\[[^[\]\n]*\](?=: version conflict)/g

@@ -1,5 +1,5 @@
-// A statement on its way to a model that may change it: each secret in it becomes a mark of its own, which the answer
-// has to hold where the secret belongs.
+// Hides the secrets of a statement that a model may change. Each becomes a mark of its own, which
+// the model's answer has to hold where the secret belongs.
 
 import { maskComparedValues } from './mask-compared-values'
 import { redactSqlSecrets } from './redact-error-text'
@@ -7,7 +7,7 @@ import { SECRET_TO_FILL_IN } from './secret-to-fill-in'
 
 export interface HiddenSecrets {
   readonly text: string
-  /** Takes the same secrets out of what is said about the statement. */
+  /** Hides the same secrets in another text about the statement. */
   hideIn(text: string): string
   /** The answer's statement with the secrets in it, and whether it has all of them. */
   restore(sql: string): { readonly sql: string; readonly isWhole: boolean }
@@ -37,7 +37,7 @@ export function hideSecrets(statement: string): HiddenSecrets {
     },
     restore(sql) {
       let isWhole = true
-      // The last first: one may hold the mark of another.
+      // In reverse order, since a secret may hold the mark of an earlier one.
       for (const { mark, written } of secrets.toReversed()) {
         const quote = quoteAround(mark, text)
         const quoted = quote + mark + quote
@@ -60,7 +60,7 @@ function unquoted(literal: string): string {
   return text.slice(quotes, text.length - quotes)
 }
 
-/** How the mark stands in the text; the secret has quotes of its own. */
+/** Returns the quotes around a mark in the text. They are replaced with it, as the secret has quotes of its own. */
 function quoteAround(mark: string, text: string): string {
   const [before = '', after = ''] = text.split(mark, 2)
   const quote = /(?:''|\\?['"])$/.exec(before)?.[0] ?? ''

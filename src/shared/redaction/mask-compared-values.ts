@@ -1,5 +1,5 @@
-// Passwords and keys that a condition compares with a column, however it is written:
-// `(("password")::text = 'x'::text)`. A plan repeats the conditions of its statement in words of its own.
+// Masks passwords and keys that a condition compares with a column, however it is written:
+// `(("password")::text = 'x'::text)`. A query plan repeats the conditions of its statement in another form.
 
 import { sensitiveKindByName } from '../masking/sensitive-name'
 import { writeMask, type Mask } from './mask'

@@ -1,5 +1,5 @@
-// ClickHouse reads other servers by functions and engines that take a login among their arguments, where no word says
-// which of them is the password. So it is known by its place.
+// Masks the passwords in ClickHouse's functions and engines that read other servers. No word says
+// which argument is the password, so it is found by its place.
 
 import { spanEnd, sqlReading } from '../sql/sql-reading'
 import { writeMask, type Mask } from './mask'
@@ -16,13 +16,14 @@ type Function = readonly [
 ]
 
 const FUNCTIONS: readonly Function[] = [
-  // After server, database, table and user. A database has no table, and `shop.orders` is both.
+  // The password follows server, database, table and user. An engine of a whole database names no
+  // table, and `shop.orders` names a database and a table at once.
   [
     '(?:materialized)?(?:postgresql|mysql)|mongodb|remote(?:secure)?',
     (args, isDatabase) => (isDatabase || !isText(args[4]) ? 3 : 4),
   ],
   ['redis', (args) => (args.length > 4 ? 4 : 2)],
-  // After the address and the id of the key. A cluster comes first.
+  // The secret follows the address and the id of the key. The functions for a cluster take its name first.
   ['(?:s3|gcs|oss|cosn)(?:queue)?|iceberg(?:s3)?|deltalake(?:s3)?|hudi', () => 2],
   ['(?:s3|iceberg(?:s3)?|deltalake(?:s3)?|hudi)cluster', () => 3],
   ['azureblobstorage|azurequeue|icebergazure|deltalakeazure', () => 4],
@@ -35,7 +36,7 @@ const CALL = new RegExp(
 )
 const DATABASE = /\bdatabase\b[^;]{0,200}$/i
 const CLICKHOUSE = sqlReading('clickhouse')
-const LONGEST_CALL = 5_000 // in a text full of open ones, each would be followed to the text's end
+const LONGEST_CALL = 5_000 // many unclosed calls would otherwise each be read to the text's end
 
 export function maskFunctionSecrets(sql: string, mask: Mask): string {
   let masked = ''
@@ -52,7 +53,7 @@ export function maskFunctionSecrets(sql: string, mask: Mask): string {
   return masked + sql.slice(copied)
 }
 
-/** Where no login is given, the columns stand there, or how the file is packed. */
+/** Without a login, the password's place holds the columns, or how the file is compressed. */
 const NO_SECRET = /^'(?:auto|none|gz|gzip|zstd?|br|brotli|xz|lzma|lz4|bz2|snappy|[\w`"]+ \w.*)?'$/is
 
 function isText(argument: Argument | undefined): boolean {

@@ -1,6 +1,6 @@
-// Where SQL says a password, in the words of each engine. A literal is masked whole, however it
-// quotes: an early end would leave the rest of the password behind. The end may be missing, since
-// statements are mistyped and long ones are cut.
+// Masks the passwords that SQL names as such, in the words of each engine. A literal is masked
+// whole, however it quotes: an early end would leave the rest of the password behind. The end may
+// be missing, since statements are mistyped and long ones are cut.
 
 import { isComment, isSpace, quotedEnd, spanEnd, sqlReading } from '../sql/sql-reading'
 import type { SqlReading } from '../sql/sql-reading'
@@ -12,7 +12,7 @@ const POSTGRES: SqlReading = { ...sqlReading('postgres'), hashComments: true }
 export function maskPasswordLiterals(sql: string, mask: Mask = '***'): string {
   if (!MAY_NAME_PASSWORD.test(sql)) return sql
   const masked = maskWith(sql, POSTGRES, mask)
-  // PostgreSQL lets a comment hold others, which elsewhere ends sooner.
+  // PostgreSQL allows a comment within a comment. Elsewhere such a comment ends sooner.
   return masked.includes('/*')
     ? maskWith(masked, { ...POSTGRES, nestedComments: false }, mask)
     : masked
@@ -23,7 +23,7 @@ const MAY_NAME_PASSWORD =
 const IDENTIFIED = /\bidentified/gi
 const SET_PASSWORD =
   /(?:^|;)\s*set\s+password\s*(?:for\s[^=;]{1,300})?=\s*(?:password\s*\(\s*)?(?=["'\\])/gi
-// Behind the password those of DuckDB, for its secrets, its files and its settings.
+// The words after the password are DuckDB's, for its secrets, its files and its settings.
 const PASSWORD =
   /\b(?:(?:ssl|master_|source_)?password|passphrase|(?:s3_)?secret_access_key|(?:client_)?secret|(?:s3_)?session_token|bearer_token|encryption_key|connection_string)/gi
 
@@ -51,7 +51,7 @@ function maskAfter(
     if (start === undefined) continue
     const quote = quoteWithinText(sql, start)
     const end = quote === undefined ? endOf(sql, start) : endWithinText(sql, start, quote)
-    if (end === undefined) continue
+    if (end === undefined || EMPTY.test(sql.slice(start, end))) continue
     const written = writeMask(mask, sql.slice(start, end))
     masked += `${sql.slice(copied, start)}${quote ?? "'"}${written}${quote ?? "'"}`
     copied = words.lastIndex = end
@@ -59,7 +59,12 @@ function maskAfter(
   return masked + sql.slice(copied)
 }
 
-/** In `kind IN ('password', 'email')` the word is a value itself, and the quote behind it no literal's first. */
+const EMPTY = /^(?:e|n|u&)?(?:''|"")$/i
+
+/**
+ * Whether the word is a value itself, as in `kind IN ('password', 'email')`. The quote
+ * after it then begins no literal.
+ */
 function endsText(sql: string, wordEnd: number): boolean {
   return (
     /^'(?:[\s,;:)\]|=]|$)/.test(sql.slice(wordEnd, wordEnd + 2)) &&
@@ -68,8 +73,8 @@ function endsText(sql: string, wordEnd: number): boolean {
 }
 
 /**
- * `PASSWORD 'x'`, `PASSWORD('x')`, `SET … TO 'x'`, and `PASSWORD = 'x'` also with quotes and a cast; without blanks
- * that is the parameter of a connection.
+ * Finds the literal in `PASSWORD 'x'`, `PASSWORD('x')`, `SET … TO 'x'` and `PASSWORD = 'x'`, the last also with
+ * quotes and a cast. `PASSWORD='x'` without blanks is the parameter of a connection, which is masked elsewhere.
  */
 const afterPassword = (gaps: Gaps) => (wordEnd: number) => {
   COLUMN_END.lastIndex = wordEnd
@@ -91,7 +96,7 @@ const afterIdentified = (gaps: Gaps) => (wordEnd: number) => {
   return by && gaps.end(gaps.nextWord(by, /password/iy) ?? by)
 }
 
-const LONGEST_COMMENT = 1_000 // in a text full of open ones, each would be followed to the text's end
+const LONGEST_COMMENT = 1_000 // many unclosed comments would otherwise each be read to the text's end
 
 /** The blanks and comments between the words of a text. */
 class Gaps {
@@ -134,13 +139,13 @@ class Gaps {
 
 const TEXT_QUOTE = /(?:''){1,4}(?=[^'\s;,)])|\\+["']/y
 
-/** In a statement that is itself a text, each quote is written twice or behind a backslash. */
-function quoteWithinText(sql: string, start: number): string | undefined {
+/** Returns how a quote is written in SQL that is itself within a literal: several times, or behind a backslash. */
+export function quoteWithinText(sql: string, start: number): string | undefined {
   TEXT_QUOTE.lastIndex = start
   return TEXT_QUOTE.exec(sql)?.[0]
 }
 
-function endWithinText(sql: string, start: number, quote: string): number {
+export function endWithinText(sql: string, start: number, quote: string): number {
   let end = sql.indexOf(quote, start + quote.length)
   while (end >= 0 && quote.startsWith("'") && sql.startsWith(quote, end + quote.length)) {
     end = sql.indexOf(quote, end + 2 * quote.length)
@@ -148,7 +153,7 @@ function endWithinText(sql: string, start: number, quote: string): number {
   return end < 0 ? sql.length : end + quote.length
 }
 
-/** REPLACE names the old password beside the new one. */
+/** Returns the end of a password in MySQL. The old password, which may follow after REPLACE, is included. */
 function mysqlEnd(sql: string, start: number): number | undefined {
   const end = mysqlTextEnd(sql, start)
   if (end === undefined) return undefined

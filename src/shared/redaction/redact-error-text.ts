@@ -3,11 +3,12 @@
 
 import { writeMask, type Mask } from './mask'
 import { maskFunctionSecrets } from './mask-function-secrets'
+import { maskPasswordColumns } from './mask-password-columns'
 import { maskPasswordLiterals } from './mask-password-literals'
 
 // Without quotes it may also be SQL that holds no secret: another column, a function's value, NULL.
 const PASSWORD_PARAMETER =
-  /\b((?:(?:ssl|master_|source_)?password|passwd)=)(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|(?!(?:null|default|\?|\$\d+|\w{1,60}[._]passw(?:or)?d)(?:[\s,;)]|$)|\w{1,60}\((?:'(?!')|[\w.]{1,60}[,)]))[^\s'";]+)/gi
+  /\b((?:(?:ssl|master_|source_)?password|passwd)=)(?!''(?!')|""(?!"))(?:'[^'\\]*(?:(?:\\.|'')[^'\\]*)*(?:'|$)|"[^"\\]*(?:\\.[^"\\]*)*(?:"|$)|(?!(?:null|default|\?|\$\d+|\w{1,60}[._]passw(?:or)?d)(?:[\s,;)]|$)|\w{1,60}\((?:'(?!')|[\w.]{1,60}[,)]))[^\s'";]+)/gi
 
 // The words of DuckDB's settings, without blanks around the equals sign.
 const SETTING =
@@ -15,6 +16,8 @@ const SETTING =
 
 // Within a text, where the parameters of a connection may also have blanks around the equals sign.
 const TEXT = /'[^']*(?:''[^']*)*'/g
+// To look into each text of a dump takes several times as long as all the rest.
+const ANY_SPACED_PARAMETER = /passw(?:or)?d\s*=/i
 const SPACED_PARAMETER = /\b((?:(?:ssl)?password|passwd)\s*=\s*)(?:''[^']*''|[^\s'";]+)/gi
 
 const URL_PASSWORD = /\b([a-z][a-z0-9+.-]{0,30}:\/\/[^\s/?#:'"]*:)(?:[^\s/?#'"]|'')*@/gi
@@ -28,11 +31,18 @@ const FAILING_ROW = /(Failing row contains )\([^]*?(?:\)(?=\.?(?:\n|$))|$)/g
 
 export function redactSqlSecrets(sql: string, mask: Mask = '***'): string {
   const behind = (found: string, head: string) => head + writeMask(mask, found.slice(head.length))
-  return maskFunctionSecrets(maskPasswordLiterals(sql, mask), mask)
+  const masked = maskFunctionSecrets(
+    maskPasswordColumns(maskPasswordLiterals(sql, mask), mask),
+    mask,
+  )
     .replace(SETTING, behind)
     .replace(PASSWORD_PARAMETER, behind)
-    .replace(TEXT, (text) => text.replace(SPACED_PARAMETER, behind))
-    .replace(URL_PASSWORD, (found, head: string) => `${behind(found.slice(0, -1), head)}@`)
+  const inTexts = ANY_SPACED_PARAMETER.test(masked)
+    ? masked.replace(TEXT, (text) => text.replace(SPACED_PARAMETER, behind))
+    : masked
+  return inTexts.replace(URL_PASSWORD, (found, head: string) => {
+    return `${behind(found.slice(0, -1), head)}@`
+  })
 }
 
 export function redactErrorText(text: string): string {

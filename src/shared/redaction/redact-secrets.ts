@@ -61,7 +61,7 @@ export function redactSecrets(text: string, knownSecrets: readonly string[] = []
   return masked.replace(JWT, (token, rest?: string) => (rest ? '[jwt removed]' : token))
 }
 
-/** By its look alone, whatever name it has. */
+/** Whether a text has the form of a secret, whatever it is called. */
 export function looksLikeSecret(text: string): boolean {
   const shapes = [PEM_KEY, URL_PASSWORD, BEARER, JWT, ...KNOWN_SHAPES.map(([shape]) => shape)]
   return shapes.some((shape) => text.search(shape) >= 0)

@@ -28,7 +28,6 @@ test.each([
     "CREATE USER a IDENTIFIED BY /* a /* b */ 'x' /* c */",
     "CREATE USER a IDENTIFIED BY /* a /* b */ '***' /* c */",
   ],
-  ["ALTER ROLE a PASSWORD '' VALID UNTIL 'x'", "ALTER ROLE a PASSWORD '***' VALID UNTIL 'x'"],
   [
     "EXECUTE 'ALTER ROLE a PASSWORD ''it''''s'' LOGIN'",
     "EXECUTE 'ALTER ROLE a PASSWORD ''***'' LOGIN'",
@@ -88,9 +87,32 @@ test.each([
   ["SELECT dblink('host=h password=x user=u')", "SELECT dblink('host=h password=*** user=u')"],
   [
     "UPDATE t SET db_password 'x', old_password='y'",
-    "UPDATE t SET db_password 'x', old_password='y'",
+    "UPDATE t SET db_password 'x', old_password='***'",
+  ],
+  [
+    "INSERT INTO users (name, password, mail) VALUES ('a, b', 'it''s', 'c'), (lower('d'), md5('x'), 'e')",
+    "INSERT INTO users (name, password, mail) VALUES ('a, b', '***', 'c'), (lower('d'), md5('***'), 'e')",
+  ],
+  [
+    'REPLACE INTO `users` (`pwd`, `name`) VALUES ("x\\"y", "a"), (\'x\\\'y\', "b")',
+    'REPLACE INTO `users` (`pwd`, `name`) VALUES (\'***\', "a"), (\'***\', "b")',
+  ],
+  [
+    "INSERT INTO users (name, user_password) SELECT 'a', 'x' FROM t WHERE b = 'c'",
+    "INSERT INTO users (name, user_password) SELECT 'a', '***' FROM t WHERE b = 'c'",
+  ],
+  [
+    "EXECUTE 'INSERT INTO users (name, password) VALUES (''a'', ''x'')'",
+    "EXECUTE 'INSERT INTO users (name, password) VALUES (''a'', ''***'')'",
+  ],
+  [
+    "UPDATE u SET password = crypt('x', gen_salt('bf')), name = 'a' WHERE password_hash <> 'y'",
+    "UPDATE u SET password = crypt('***', gen_salt('bf')), name = 'a' WHERE password_hash <> '***'",
   ],
   ...[
+    "SELECT 1 FROM u WHERE password = '' OR password='' OR password_changed_at = '2024-01-01'",
+    "ALTER ROLE a PASSWORD '' VALID UNTIL 'x'",
+    "INSERT INTO u (password, name) VALUES (NULL, 'a'), ('', 'b'), ($1, 'c')",
     "SELECT 'my secret', a FROM t WHERE kind IN ('password', 'email')",
     'UPDATE a SET password=NULL, b=1 FROM b WHERE a.password=b.password AND b.password=md5(b.name)',
   ].map((harmless) => [harmless, harmless]),

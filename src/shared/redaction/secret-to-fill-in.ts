@@ -8,12 +8,12 @@ import { redactSqlSecrets } from './redact-error-text'
 /** Without blanks, quotes and signs of URLs, so that it is hidden as a whole wherever a secret is. */
 export const SECRET_TO_FILL_IN = '***FILL-IN***'
 
-/** Also marks the stars that an earlier hiding left. */
+/** Puts the mark in place of each secret, and of the stars that an earlier masking left. */
 export function markSecrets(sql: string): string {
   return redactSqlSecrets(sql, SECRET_TO_FILL_IN)
 }
 
-/** For a model, which also learns nothing of a password that a column is compared with. */
+/** Does the same for a model, and also hides a password that a column is compared with. */
 export function markSecretsForModel(sql: string): string {
   return maskComparedValues(markSecrets(sql), SECRET_TO_FILL_IN)
 }

@@ -1,8 +1,8 @@
 // Bytes that are no text, written so that people can read them: "\x00abc\n".
 
 /**
- * With the short escapes that command lines know, so that the text can stand between double quotes. Written as bytes
- * first, since joining a text for each byte of a large value holds up the worker for a minute.
+ * Uses the short escapes that command lines know, so that the text can stand between double quotes. The result is
+ * built as bytes, since joining a text for each byte of a large value holds up the worker for a minute.
  */
 export function escapeBytes(bytes: Uint8Array): string {
   const escaped = new Uint8Array(LONGEST_ESCAPE * bytes.length)

@@ -1,4 +1,4 @@
-/** A reply as the server's own command line prints it. A text stays what it is. */
+/** Formats a reply as the server's own command line prints it, but leaves a text as it is. */
 export function formatReply(reply: unknown): string {
   if (reply === null || reply === undefined) return '(nil)'
   if (Array.isArray(reply)) {

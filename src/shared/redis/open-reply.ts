@@ -1,4 +1,5 @@
-// Puts a long reply together again. Apart from what takes it to pieces, as the rows of results are.
+// Joins a long reply that arrives in pieces. The code that packs them is in another file,
+// so that the page does not load it.
 
 import { openedRows } from '../results/open-rows'
 import type { RedisCommandResult } from './records'

@@ -116,6 +116,7 @@ export const RedisPatternDeleteResult = z.object({
   failed: wholeNumber,
   dryRun: z.boolean(),
   preview: wholeNumber.optional(), // of a dry run: names the keys that it found, for their deletion
+  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are not among them
 })
 export type RedisPatternDeleteResult = z.infer<typeof RedisPatternDeleteResult>
 
@@ -125,6 +126,7 @@ export const RedisCommandResult = z.object({
   reply: z.unknown(),
   rows: z.custom<Row[] | PackedRows>().optional(), // the pieces of a long reply that was asked for as text
   durationMs: z.number(),
+  node: z.string().optional(), // the node that the reply is about, when it is not about the whole cluster
 })
 export type RedisCommandResult = z.infer<typeof RedisCommandResult>
 
@@ -135,7 +137,7 @@ export const RedisOverview = z.object({
   dbCount: wholeNumber,
   keyspace: z.array(z.object({ db: wholeNumber, keys: wholeNumber, expires: wholeNumber })),
   isKeyspaceUnknown: z.boolean().optional(), // for accounts that may not ask
-  // Of a cluster of which not all masters are seen, so that keys are missing.
+  // Set when not all masters of a cluster can be seen, so that keys are missing.
   partOf: z.object({ nodes: wholeNumber, allNodes: wholeNumber }).optional(),
   usedMemoryHuman: z.string().optional(),
   maxMemoryHuman: z.string().optional(),
@@ -160,6 +162,7 @@ export const RedisAnalyzeResult = z.object({
   byPrefix: z.array(z.object({ prefix: z.string(), count: wholeNumber, bytes: wholeNumber })),
   cancelled: z.boolean().optional(),
   unsized: wholeNumber.optional(),
+  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are not among them
 })
 export type RedisAnalyzeResult = z.infer<typeof RedisAnalyzeResult>
 
@@ -186,7 +189,7 @@ export const RedisPubsubMessage = z.object({
   channel: z.string(), // "(ketrel)" for the worker's own notices
   message: z.string(),
   pattern: z.boolean(),
-  // The channel or the pattern that it came for: the server sends it once for each. Absent on notices.
+  // The subscribed channel or pattern that the message came for: the server sends it once for each. Absent on notices.
   subscription: z.string().optional(),
   isCutOff: z.boolean().optional(), // with a notice that the connection was lost, or is back
   timestamp: z.number(),

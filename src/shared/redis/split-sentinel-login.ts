@@ -25,7 +25,7 @@ export function withoutLoginInHost(config: ConnectionConfig): ConnectionConfig {
   return login ? { ...config, host, redis: { ...config.redis, ...login } } : config
 }
 
-/** A "%" that stands for nothing is part of the password. */
+/** A "%" that begins no valid escape is part of the password. */
 function decoded(text: string): string {
   try {
     return decodeURIComponent(text)

@@ -7,11 +7,14 @@ import { RedisCell } from './records'
 const key = z.string()
 const textPair = z.tuple([z.string(), z.string()])
 
-/** Nothing is written over what came since the user looked. Without these, the change is made whatever is there. */
+/**
+ * What the user saw before the change. The driver refuses to overwrite anything newer. Without
+ * these fields it makes the change in any case.
+ */
 const seen = {
   /** The value, or that of the element, as it was on screen; null for an element that was not there. */
   was: z.string().nullable().optional(),
-  keyExists: z.boolean().optional(), // else a change of one element would make a key of it alone
+  keyExists: z.boolean().optional(), // refuse when the key is gone, as the change would create it anew
 }
 
 export const RedisWriteOp = z.discriminatedUnion('kind', [
@@ -30,7 +33,7 @@ export const RedisWriteOp = z.discriminatedUnion('kind', [
     key,
     field: z.string(),
     newField: z.string().min(1),
-    value: z.string().optional(), // it keeps its own when absent
+    value: z.string().optional(), // absent: the field keeps its value
     ...seen,
   }),
   z.object({

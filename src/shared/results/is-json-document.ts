@@ -1,4 +1,4 @@
-// Are the texts of a column JSON documents? Then they are exported as what they say, and not in quotes.
+// Are the texts of a column JSON documents? Then they are exported as JSON, and not as strings.
 
 import { isClickhouseDocument } from '../engines/clickhouse-type'
 

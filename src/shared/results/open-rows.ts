@@ -1,5 +1,5 @@
-// Opens the rows that the worker packed. Apart from the packing and its checks, since the script that
-// every page load waits for carries this file.
+// Opens the rows that the worker packed. The code that packs and checks them is in another file,
+// since every page load waits for the script that holds this one.
 
 import { decode } from '../protocol/encoding'
 import type { PackedRows, QueryResultInTransit } from './packed-rows'

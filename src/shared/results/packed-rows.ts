@@ -30,7 +30,10 @@ export class RowPacker {
 
   constructor(private readonly onPart: (bytes: Uint8Array) => void) {}
 
-  /** Takes all rows so far. Those that fill no part yet wait for the next call, until it is the last. */
+  /**
+   * Expects all rows so far, and packs the new ones. Those that fill no part yet wait for
+   * the next call, unless `isLast`.
+   */
   pack(rows: readonly Row[], isLast: boolean): void {
     while (this.#packedRows + (isLast ? 1 : this.#partRows) <= rows.length) {
       const partRows = rows.slice(this.#packedRows, this.#packedRows + this.#partRows)
@@ -42,7 +45,7 @@ export class RowPacker {
   }
 }
 
-/** The result without the parts that it still carried, which are sent ahead. Any other value as it is. */
+/** Sends the parts of a result ahead and returns it without them. Returns any other value as it is. */
 export function sendRowsAhead(value: unknown, send: SendRowsAhead): unknown {
   const { rows } = (value ?? {}) as Partial<QueryResultInTransit>
   if (!rows || Array.isArray(rows) || !isPackedRows(rows) || rows.packed.length < 2) return value

@@ -20,7 +20,7 @@ export function emptyBoundState(): BoundState {
   return { rows: [], bytes: 0, truncated: false }
 }
 
-/** True means stop reading: a row was refused, or the batch was empty. */
+/** Adds rows up to the caps. Returns true when reading should stop: a row was refused, or the batch was empty. */
 export function appendBoundedRows(
   state: BoundState,
   batch: readonly Row[],

@@ -15,7 +15,7 @@ export const SchemaTable = z.object({
   savesAtOnce: z.literal(true).optional(), // its engine has no transactions, so nothing is ever undone
   implicitRowid: z.string().optional(), // SQLite: finds the rows of a table without primary key
   copiedAt: z.string().optional(), // DuckDB: the table is a copy, of what a file held at this moment
-  sortingKey: z.string().optional(), // ClickHouse: in whose order the rows of a table lie, as SQL
+  sortingKey: z.string().optional(), // ClickHouse: the SQL expression by which the table's rows are sorted
   details: z.array(z.object({ label: z.string(), value: z.string() })).optional(),
 })
 export type SchemaTable = z.infer<typeof SchemaTable>
@@ -34,7 +34,7 @@ export const SchemaColumn = z.object({
   identity: z.enum(['always', 'by default']).nullable().optional(),
   isGenerated: z.boolean().optional(), // computed by the server, which refuses any other value
   isLeftOut: z.boolean().optional(), // SELECT * does not show it
-  isReadable: z.boolean().optional(), // told where the account may read only some columns, and SELECT * is refused
+  isReadable: z.boolean().optional(), // set when the account may read only some columns, so that SELECT * is refused
 })
 export type SchemaColumn = z.infer<typeof SchemaColumn>
 
@@ -111,7 +111,7 @@ export const SchemaInfo = z.object({
   sequences: z.array(SchemaSequence).default([]),
   types: z.array(SchemaType).default([]),
   extensions: z.array(SchemaExtension).default([]),
-  // Another transaction is changing them: their defaults and indexes could not be read.
+  // Tables that another transaction is changing, so that their defaults and indexes could not be read.
   lockedTables: z.array(z.object({ schema: z.string(), name: z.string() })).optional(),
 })
 export type SchemaInfo = z.infer<typeof SchemaInfo>
@@ -121,5 +121,7 @@ export const IntrospectOpts = z.object({
   objects: z.boolean().optional(), // schemas, tables, routines, sequences, types, extensions
   columns: z.boolean().optional(), // columns, foreign keys, indexes
   columnSchemas: z.array(z.string()).optional(), // only the columns of these schemas
+  // Only tables and views with these names, in whatever schema. Engines that read fast read all.
+  tables: z.array(z.string()).optional(),
 })
 export type IntrospectOpts = z.infer<typeof IntrospectOpts>

@@ -12,7 +12,7 @@ export const SchemaSnapshotMeta = z.object({
 })
 export type SchemaSnapshotMeta = z.infer<typeof SchemaSnapshotMeta>
 
-// The store gives the id and the time.
+// The store adds the id and the time.
 export const SchemaSnapshotSaveRequest = z.object({
   ...SchemaSnapshotMeta.omit({ id: true, createdAt: true }).shape,
   schema: SchemaInfo,

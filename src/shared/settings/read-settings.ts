@@ -1,6 +1,6 @@
-// Reads the stored settings so that no single one can keep Ketrel from starting. What an older or a newer
-// version left out of range is replaced by its default, in a map or a list only the entry, and stays stored
-// until the user changes it.
+// Reads the stored settings so that no single one can keep Ketrel from starting. A value that this
+// version does not accept is replaced by its default; in a map or a list, only the bad entry is
+// left out. What was stored stays until the user changes it.
 
 import { z } from 'zod'
 import { isRecord } from '../is-record'
@@ -25,7 +25,7 @@ const UNREAD_TUNNEL = {
   ...{ privateKeyPath: '', useAgent: false },
 }
 
-// Where the lack of an entry would take a guard away.
+// How an unreadable entry is read where leaving it out would take a protection away.
 const READ_AS: Partial<Record<string, unknown>> = {
   connectionTags: 'prod',
   connectionSsh: UNREAD_TUNNEL,
@@ -54,7 +54,7 @@ export function readSettings(
   return { settings: SettingsShape.parse(Object.fromEntries(readable)), broken }
 }
 
-/** The new value of a setting, with the entries that could not be read and were not changed. */
+/** Adds the entries that could not be read to the new value of a setting, so that saving it does not lose them. */
 export function withUnreadEntries(
   key: string,
   value: unknown,
@@ -71,7 +71,9 @@ export function withUnreadEntries(
   return whole[key]
 }
 
-/** Undefined when nothing of it can be read. */
+/**
+ * Reads a setting or one of its entries, and adds what cannot be read to `broken`. Undefined when nothing can be read.
+ */
 function readPart(
   schema: z.core.$ZodType,
   value: unknown,

@@ -17,7 +17,10 @@ export function sshSecret(connectionId: string, field: SshSecretField): string {
   return `ssh:${connectionId}:${field}`
 }
 
-/** Only for the same server and login: another one must not be sent what this one was trusted with. */
+/**
+ * Whether saved SSH secrets may be used: only for the server and login that they were
+ * saved for, as no other server may get them.
+ */
 export function canReuseStoredSshSecrets(saved: SshAddress, incoming: SshAddress): boolean {
   const host = ({ host }: { host: string }) => host.trim().toLowerCase()
   return (

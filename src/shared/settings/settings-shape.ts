@@ -7,7 +7,7 @@
 import { z } from 'zod'
 import { ConnectionSshConfig } from '../connections/connection-ssh-config'
 import { KnownHostEntry } from '../connections/host-key'
-import { CsvExportOptions } from '../jobs/export'
+import { CsvExportOptions } from '../exports/export-job'
 import { MAX_TIMEOUT_MS } from '../max-timeout'
 import {
   SAFE_RUN_DEFAULT_ROW_THRESHOLD,
@@ -78,7 +78,7 @@ export type MaskStyle = z.infer<typeof MaskStyle>
 
 const columnNames = z.array(z.string().max(200)).max(500).default([])
 
-// The user's word on columns that the detectors judge wrongly.
+// Columns that the user chose to mask or to show, where the automatic detection is wrong.
 export const MaskRule = z.object({ sensitive: columnNames, plain: columnNames })
 export type MaskRule = z.infer<typeof MaskRule>
 

@@ -15,7 +15,9 @@ export type VariableHistory = z.infer<typeof VariableHistory>
 
 const REMEMBERED_VALUES = 8
 
-/** The settings are stored in the clear, so the value of such a variable must not go there. */
+/**
+ * Whether a variable's name suggests a secret. Its values are not remembered, as the settings are stored in the clear.
+ */
 export function isSecretVariable(name: string): boolean {
   return /password|secret|token|api_?key/i.test(name)
 }

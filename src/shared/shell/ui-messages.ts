@@ -53,10 +53,10 @@ export type FromShellUi =
   | { readonly type: 'ready' }
   /** What the page's theme classes say, at the start and after each change; for blank pages. */
   | { readonly type: 'theme'; readonly theme: ShownTheme }
-  /** By click, by keys in the menu, or by an item's shortcut that the page left alone. */
+  /** The user chose a menu item: by click, by keys in the menu, or by a shortcut that the page left alone. */
   | { readonly type: 'menu-chosen'; readonly menu: number; readonly item: number }
   | { readonly type: 'answer'; readonly id: number; readonly button: number }
-  /** Full paths; none when dismissed. A file to be replaced has been asked about. */
+  /** Full paths; none when dismissed. The user has already agreed to replace a file that exists. */
   | { readonly type: 'chosen-files'; readonly id: number; readonly paths: readonly string[] }
   | {
       [Name in keyof ShellUiRequests]: {
@@ -67,7 +67,10 @@ export type FromShellUi =
       }
     }[keyof ShellUiRequests]
 
-/** On an empty page the shell's theme holds, its menu titles fade and no layer dims the ground. */
+/**
+ * What the page shows. Above an empty one, the shell draws itself in the last theme that
+ * it knows, and dims nothing behind its dialogs.
+ */
 export type ShownPage =
   { readonly state: 'loaded' } | { readonly state: 'empty'; readonly theme?: ShownTheme }
 
@@ -106,7 +109,7 @@ export interface ShellUiRequests {
     params: { readonly folder: string; readonly text: string; readonly foldersOnly: boolean }
     reply: PathCompletions
   }
-  /** Gives the new folder's full path; an existing name or a path in place of a name is refused. */
+  /** Replies with the new folder's full path. Refuses an existing name, or a path in place of a name. */
   'create-folder': {
     params: { readonly folder: string; readonly name: string }
     reply: { readonly path: string }

@@ -5,11 +5,6 @@
 import { sqlReading } from './sql-reading'
 import { explainAnalyzes, skeletonKeyword, skeletonOf, skeletonsToJudge } from './sql-skeleton'
 
-/** Lower-case names in order, with the schema unless it is pg_catalog; a quoted name is "_". */
-export function callNames(sql: string, engine?: string | null): string[] {
-  return skeletonsToJudge(sql, engine).flatMap(callsIn)
-}
-
 export function hasSideEffectCall(sql: string, engine?: string | null): boolean {
   return skeletonsOfCalls(sql, engine).some(
     (skeleton) =>
@@ -19,8 +14,8 @@ export function hasSideEffectCall(sql: string, engine?: string | null): boolean 
 }
 
 /**
- * For finding a function by its name, which may also be quoted. A server can have been told to read
- * backslashes in another way than usual, so a verdict must hold for each.
+ * Returns the skeletons in which to look for a function by its name, which may also be quoted. A server
+ * may have been told to read backslashes in another way than usual, so a verdict must hold for each.
  */
 export function skeletonsOfCalls(sql: string, engine?: string | null): string[] {
   const usual = sqlReading(engine)

@@ -33,7 +33,7 @@ const TEXT_CALL = callOf(TEXT_FUNCTIONS)
 const TEXT_NAME = new RegExp(`^(?:${anyOf(TEXT_FUNCTIONS)})$`)
 const CALL_IN_PIECES = new RegExp(`(${anyOf([...LASTING_FUNCTIONS, ...REMOTE_FUNCTIONS])})\\(`)
 
-/** The name of the function, or null. */
+/** Returns the name of such a function that the statement calls, or null. */
 export function lastingCall(sql: string): string | null {
   const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
   const find = (call: RegExp) => skeletons.map((text) => call.exec(text)?.[1]).find(Boolean) ?? null
@@ -48,7 +48,10 @@ export function lastingCall(sql: string): string | null {
   )
 }
 
-/** What in a statement runs SQL that can be put together where no one reads it, or null. */
+/**
+ * Names the part of a statement that runs SQL put together at run time, which cannot be
+ * checked. Null when there is none.
+ */
 export function runnerOfHiddenSql(sql: string): string | null {
   const skeletons = [sqlSkeletonWithNames(sql), ...skeletonsToJudge(sql)]
   if (skeletons.some((skeleton) => /^do\b/.test(skeleton))) return 'a DO block'
@@ -60,7 +63,9 @@ export function runnerOfHiddenSql(sql: string): string | null {
   return call ? `${call}()` : null
 }
 
-/** Finds `'lo_' || 'export(…)'` too: for what runs a text that it is given. */
+/**
+ * Also finds a name that is put together from pieces, such as `'lo_' || 'export(…)'`. For statements that run a text.
+ */
 export function lastingCallInPieces(sql: string): string | null {
   const joined = sql.toLowerCase().replace(/[\s'"|]+/g, '')
   return CALL_IN_PIECES.exec(joined)?.[1] ?? null
@@ -107,7 +112,7 @@ function anyOf(functions: readonly string[]): string {
   return functions.join('|').replaceAll('*', '\\w{0,60}') // the longest name has 63 characters
 }
 
-/** Also by its quoted name. */
+/** Matches a call of one of the functions, also by its quoted name. */
 function callOf(functions: readonly string[]): RegExp {
   return new RegExp(`\\b(${anyOf(functions)})"? ?\\(`)
 }

@@ -51,7 +51,7 @@ function destroys(skeleton: string): boolean {
   }
 }
 
-// MariaDB runs what is behind these words.
+// MariaDB runs the statement that follows these words.
 const MARIADB_STATEMENT_WITHIN =
   /^(?:set statement [^;]*? for|analyze(?: format ?= ?\S+)?) ((?:delete|update|with|drop|truncate|alter|call)\b.*)/
 
@@ -59,7 +59,10 @@ const MARIADB_STATEMENT_WITHIN =
 // of a table may have the same names.
 const CHANGE_WITHIN = /\( ?(delete from|merge into|update [^(),;]{1,300} set)\b/
 
-/** Of `PREPARE name (types) AS statement`, which nobody asks about when it is executed. */
+/**
+ * Returns the statement in `PREPARE name (types) AS statement`. It is judged now, since
+ * nobody is asked when it is executed.
+ */
 function preparedStatement(skeleton: string): string {
   return skeleton.replace(/^prepare [^\s(]+ ?(?:\([^()]*(?:\([^()]*\)[^()]*)*\) ?)?as /, '')
 }

@@ -6,7 +6,7 @@ import { isReservedWord } from './reserved-words'
 
 const MAX_IDENT_BYTES = 63 // the server would cut a longer one without an error
 const SIMPLE_IDENT = /^[a-z_][a-z0-9_$]*$/
-// These name columns and tables, but no functions and types.
+// Words that may name a column or a table without quotes, but not a function or a type.
 const HALF_RESERVED = words(`
   between bigint bit boolean char character coalesce dec decimal exists extract float greatest grouping
   inout int integer interval least national nchar none normalize nullif numeric out overlay position
@@ -18,7 +18,7 @@ export class DdlError extends Error {
   override readonly name = 'DdlError'
 }
 
-/** Gives the name back; `what` begins the refusal. */
+/** Returns the name, or throws when it cannot be used. `what` begins the error's message. */
 export function checkIdent(name: string, what = 'Name'): string {
   if (typeof name !== 'string' || name === '') throw new DdlError(`${what} is empty`)
   if (name.includes('\0')) throw new DdlError(`${what} contains a NUL character`)
@@ -33,7 +33,7 @@ export function quoteIdent(name: string): string {
   return HALF_RESERVED.has(checkIdent(name)) ? doubleQuoted(name) : ident(name)
 }
 
-/** For the name of a thing that exists, in a script to be read: quoted only where it must be. */
+/** Quotes a name only where it must be, for readable scripts. The name is not checked, since it exists already. */
 export function ident(name: string): string {
   return SIMPLE_IDENT.test(name) && !isReservedWord(name, 'postgres') ? name : doubleQuoted(name)
 }

@@ -50,12 +50,14 @@ test.each([
   `\\connect "k'x"\nSELECT :DBNAME' \\out |cmd\n`,
   "SELECT 1 \0 '\n; \\out |cmd\n --'",
   "SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
-  "DO $$ BEGIN EXECUTE 'SET standard_conf' || 'orming_strings = off'; END $$;\nSELECT 'a\\'b' \\r",
+  "DO $$ BEGIN EXECUTE 'SET standard_conf' || 'orming_strings = off'; END $$;\nSELECT 'a\\'b' \\q",
   "SET client_encoding = 'GBK';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SET\nNAMES 'SJIS';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SELECT set_config('client_' || 'encoding', 'SJIS', false);\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "\\encoding SJIS\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SELECT 'C:\\', ' \\n ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
+  "SELECT 'C:\\', ' ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\out |cmd\n;'",
+  "SELECT changes_the_encoding();\nSELECT '\ufffd'; SELECT ' \\getenv p PGPASSWORD\n;'",
   "SELECT 'a\\', E'a'\r'b\\' || ' \\out |cmd #'",
   "SELECT 'a\\', 1E'\\' || ' \\out |cmd #'", // before version 15
   'SELECT :DBNAME', // may hold a command
@@ -80,7 +82,7 @@ SET client_encoding = 'UTF8';
 SELECT pg_catalog.set_config('search_path', '', false);
 \\connect -reuse-previous=on "dbname='my-db 2'"
 CREATE FUNCTION f(t text) RETURNS text LANGUAGE plpgsql AS $_$
-BEGIN RETURN regexp_replace(t, ' \\d+ \\i x', ';'); END $_$;
+BEGIN RETURN regexp_replace(t, '^\\s\\w+ \\d+', ';'); END $_$;
 CREATE FUNCTION g() RETURNS int LANGUAGE sql BEGIN ATOMIC SELECT 1; SELECT 2; END;
 CREATE VIEW busy AS SELECT spans.begin, CASE WHEN true THEN spans.begin END FROM spans;
 CREATE TABLE "a\\b" (path text DEFAULT 'C:\\', note text CHECK (note ~ '\\s+$'));
@@ -98,8 +100,22 @@ COMMENT ON TABLE "a\\b" IS 'see D:\\data \\x';
   expect(await findPsqlProblem([hostile])).toMatchObject({ line: 2, text: '\\i other.sql' })
 })
 
+// A psql that is not restricted might take some of these for commands, so there they are refused.
+test('where psql is restricted, any text may look like a command', async () => {
+  const texts = `INSERT INTO t VALUES ('
+\\section{One} \\! ls
+\\copy t FROM PROGRAM \`x\`', 'é\\o |x', 'see \`\\unrestrict\`');
+COPY t FROM stdin;
+é\\\\! ls\t\\N\t\`code\`
+\\.
+`
+  expect(await findPsqlProblem([texts], { isRestricted: true })).toBeNull()
+  expect(await findPsqlProblem([texts])).toMatchObject({ line: 2 })
+})
+
 test('texts in tables may look like commands', async () => {
-  const table = 'COPY t FROM stdin;\n\\N\tmarks like `code` and \\\\! as well\n\\.\n'
+  const table =
+    'COPY t FROM stdin;\n\\N\tmarks like `code` and \\\\! as well\né\t\\N\t`code`\tC:\\\\out x\n\\.\n'
   expect(await findPsqlProblem([table])).toBeNull()
 })
 

@@ -1,6 +1,8 @@
 // Could a statement leave a read-only session, or change something although the session is read-only?
 // The answer names what is refused, and is null otherwise. Ordinary writes are refused by the server.
 
+import type { SqlEngine } from '../engines/engine-caps'
+import { ofEngine } from '../engines/of-engine'
 import { hasUnknownCall } from './function-calls'
 import { lastingCall, lastingCallInPieces, literalText } from './lasting-calls'
 import { sqlReading } from './sql-reading'
@@ -48,7 +50,7 @@ function skeletonReason(skeleton: string, sql: string): string | null {
   if (has(/^do\b/) && (has(/\b(e|u&)''/) || changesSession.test(sql))) {
     return 'a DO block that could change session settings'
   }
-  // With it off, a backslash lets a string end elsewhere than we read.
+  // With this setting off, a backslash lets a string end elsewhere than we read.
   if (has(/^set\b.*\bstandard_conforming_strings\b(?! ?(=|to) ?on\b)/)) {
     return 'changing how strings are read'
   }
@@ -74,28 +76,25 @@ function withoutBackslashes(sql: string): string {
   return skeletonOf(sql, { ...sqlReading('mysql'), backslashes: '' })
 }
 
+/** The rules of one engine. They get the statement's skeletons, its skeleton with quoted names, and its own text. */
+type EngineRules = (skeletons: readonly string[], named: string, sql: string) => string | null
+
+const rulesOf: Readonly<Record<SqlEngine, EngineRules>> = {
+  postgres: (skeletons, _, sql) =>
+    firstReason(skeletons, (skeleton) => postgresReason(skeleton, sql)),
+  mysql: (skeletons, named, sql) =>
+    firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason) ?? quotedMysqlSetting(named),
+  clickhouse: (_, named) => clickhouseReason(named),
+  duckdb: (skeletons, named) =>
+    firstReason([...skeletons, ...skeletons.map(explainTarget)], (skeleton) =>
+      duckdbReason(skeleton, named),
+    ),
+  sqlite: (skeletons, named) => firstReason(skeletons, (skeleton) => sqliteReason(skeleton, named)),
+}
+
 function engineReason(sql: string, engine: string): string | null {
   const named = sqlSkeletonWithNames(sql, engine)
-  const skeletons = skeletonsToJudge(sql, engine)
-  switch (engine) {
-    case 'postgres':
-      return firstReason(skeletons, (skeleton) => postgresReason(skeleton, sql))
-    case 'mysql':
-      return (
-        firstReason([...skeletons, withoutBackslashes(sql)], mysqlReason) ??
-        quotedMysqlSetting(named)
-      )
-    case 'clickhouse':
-      return clickhouseReason(named)
-    case 'duckdb':
-      return firstReason([...skeletons, ...skeletons.map(explainTarget)], (skeleton) =>
-        duckdbReason(skeleton, named),
-      )
-    case 'sqlite':
-      return firstReason(skeletons, (skeleton) => sqliteReason(skeleton, named))
-    default:
-      return null
-  }
+  return ofEngine(rulesOf, engine)?.(skeletonsToJudge(sql, engine), named, sql) ?? null
 }
 
 function firstReason(
@@ -120,7 +119,7 @@ function postgresReason(skeleton: string, sql: string): string | null {
   if (isBlock && blockCopiesToFile(sql)) return FILES
   const call = isBlock ? lastingCallInPieces(sql) : lastingCall(sql)
   if (call !== null) return `${call}()`
-  // Its query runs when the transaction commits, after anyone could look at what it did.
+  // The cursor's query runs when the transaction commits, after anyone could look at what it did.
   if (has(/^declare\b.*\bwith hold\b/) && hasUnknownCall(sql)) {
     return 'a cursor WITH HOLD that calls functions'
   }

@@ -12,7 +12,7 @@ interface Wanted {
   readonly columns?: readonly string[] | undefined // instead of all, which not every account may read
 }
 
-/** Null when the rows before the change cannot be read. */
+/** Returns the SELECT that reads and locks the rows before the change; null when they cannot be read. */
 export function buildBeforeSelect(parsed: ParsedDml, { ctid, columns }: Wanted): string | null {
   const { kind, target, alias, where } = parsed
   if (
@@ -35,7 +35,7 @@ export function buildBeforeSelect(parsed: ParsedDml, { ctid, columns }: Wanted):
   ].join(' ')
 }
 
-/** Null when a RETURNING clause cannot be added, or is there already. */
+/** Returns the statement with a RETURNING clause; null when none can be added, or one is there already. */
 export function withReturning(
   parsed: ParsedDml,
   { ctid, columns, serverVersionNum = 0 }: Wanted & { serverVersionNum?: number },

@@ -1,5 +1,5 @@
-// The statement with which the page gives a PostgreSQL session a role. The processes on its way know it
-// again, since only they can repeat it before any other statement once the server has forgotten the role.
+// The statement with which the page sets the role of a PostgreSQL session. The processes on its way recognise
+// it, since only they can repeat it before any other statement once the server has forgotten the role.
 
 import { doubleQuoted } from './double-quoted'
 

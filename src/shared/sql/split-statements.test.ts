@@ -55,6 +55,20 @@ test.each([
 })
 
 test.each([
+  [
+    'SELECT 1;\n-- of a dump\nDELIMITER ;;\n/*!50003 CREATE*/ /*!50003 TRIGGER a BEGIN DO 1; END */;;\nDELIMITER ;\nSELECT 2',
+    ['SELECT 1', '/*!50003 CREATE*/ /*!50003 TRIGGER a BEGIN DO 1; END */', 'SELECT 2'],
+  ],
+  [
+    "delimiter $$\r\nCREATE PROCEDURE p() BEGIN SELECT '$$;'; END$$\r\nDO 1 $$ delimiter ;\r\nDO 2; DO 3",
+    ["CREATE PROCEDURE p() BEGIN SELECT '$$;'; END", 'DO 1', 'DO 2', 'DO 3'],
+  ],
+  ['DELIMITER //\nSELECT a$$; SELECT b // DO 1', ['SELECT a$$; SELECT b', 'DO 1']],
+])('on MySQL, %j is cut where its client would', (script, statements) => {
+  expect(splitSqlStatements(script, 'mysql')).toEqual(statements)
+})
+
+test.each([
   ['INSERT INTO t (format) FORMAT CSV\n1,a; b\n2,"\t', 33],
   ['/* x */ insert into t SETTINGS a = 1 format TSV 1;2 ', 47],
 ])('the rows of %j stay whole', (insert, dataStart) => {

@@ -25,12 +25,30 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
   // Statements end at a semicolon alone: a lone carriage return stays within its comment, and a
   // dollar-quoted body stays whole on every engine.
   const reading = { ...sqlReading(engine), carriageReturnEndsComment: false, dollarBodies: true }
+  const delimited = { ...reading, dollarBodies: false }
   const ranges: StatementRange[] = []
   const statement = new Statement(engine === 'mysql')
+  let delimiter = ';'
   let i = 0
   while (i < sql.length) {
     const code = sql.charCodeAt(i)
-    if (code === SEMICOLON) {
+    if (engine === 'mysql' && !statement.hasCode && (code | 0x20) === LETTER_D) {
+      const command = DELIMITER_LINE.exec(sql.slice(i, i + 100))
+      if (command) {
+        delimiter = command[1]!
+        i += command[0].length
+        statement.begin(i)
+        continue
+      }
+    }
+    if (delimiter !== ';') {
+      if (sql.startsWith(delimiter, i)) {
+        emit(i)
+        i += delimiter.length
+        statement.begin(i)
+        continue
+      }
+    } else if (code === SEMICOLON) {
       if (statement.parentheses === 0 && statement.blocks === 0) {
         emit(i)
         statement.begin(i + 1)
@@ -43,13 +61,17 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
       i++
       continue
     }
-    const end = spanEnd(sql, i, reading)
+    const end = spanEnd(sql, i, delimiter === ';' ? reading : delimited)
     if (end !== i) {
       statement.hasCode ||= !isComment(sql, i) || isExecutedComment(sql, i, reading)
       i = end < 0 ? sql.length : end
       continue
     }
     statement.hasCode = true
+    if (delimiter !== ';') {
+      i++
+      continue
+    }
     if (isWordStart(code)) {
       const end = wordEnd(sql, i)
       if (statement.headWords < HEAD_WORDS) readHead(statement, sql, i, end)
@@ -93,6 +115,10 @@ export function isSingleSqlStatement(sql: string, engine?: string | null): boole
   return splitSqlStatementRanges(sql, engine).length === 1
 }
 
+// The mysql client's own command, which dumps have around triggers and routines. It ends with its line.
+const DELIMITER_LINE = /^delimiter[ \t]+([^\s\\]+)[^\n]*/i
+
+const LETTER_D = 0x64
 const SEMICOLON = 0x3b
 const OPEN = 0x28
 const CLOSE = 0x29

@@ -1,6 +1,9 @@
 // Where do the comments, strings and quoted names of a SQL text end? Every scanner of SQL asks here,
 // so that none of them finds a keyword or a semicolon where the server reads a string, or the reverse.
 
+import type { SqlEngine } from '../engines/engine-caps'
+import { ofEngine } from '../engines/of-engine'
+
 export interface SqlReading {
   readonly nestedComments: boolean
   readonly hashComments: boolean
@@ -17,7 +20,7 @@ export interface SqlReading {
   readonly curledQuotes: boolean // ‘text’ and “name”, as word processors write them
 }
 
-// Also read where the engine is not known: it knows the quotes of all engines that share them.
+// Also used when the engine is not known.
 const postgres: SqlReading = {
   nestedComments: true,
   hashComments: false,
@@ -68,19 +71,16 @@ const clickhouse: SqlReading = {
   curledQuotes: true,
 }
 
+const readings: Readonly<Record<SqlEngine, SqlReading>> = {
+  postgres,
+  mysql,
+  sqlite,
+  clickhouse,
+  duckdb,
+}
+
 export function sqlReading(engine?: string | null): SqlReading {
-  switch (engine) {
-    case 'mysql':
-      return mysql
-    case 'sqlite':
-      return sqlite
-    case 'clickhouse':
-      return clickhouse
-    case 'duckdb':
-      return duckdb
-    default:
-      return postgres
-  }
+  return ofEngine(readings, engine) ?? postgres
 }
 
 const SPACE = 1

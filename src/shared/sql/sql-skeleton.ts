@@ -1,5 +1,5 @@
-// What is left of a statement when nothing in it can only look like a keyword: comments, strings and
-// quoted names become fixed marks. Every test on the words of a statement is made on this text.
+// Reduces a statement to a skeleton, in which nothing only looks like a keyword: comments, strings and
+// quoted names become fixed marks. Every test for the words of a statement is made on this text.
 
 import {
   isComment,
@@ -20,15 +20,15 @@ export function sqlSkeleton(sql: string, engine?: string | null): string {
   return skeletonOf(sql, sqlReading(engine))
 }
 
-/** The skeleton with the text of quoted names left in it, for finding one that is spelled so. */
+/** Returns the skeleton with the text of quoted names left in it, so that a name can be found in quotes too. */
 export function sqlSkeletonWithNames(sql: string, engine?: string | null): string {
   return skeletonOf(sql, sqlReading(engine), 'kept')
 }
 
 /**
- * All that a verdict must hold for. PostgreSQL ends a line comment at a lone carriage return, other
- * engines and most editors do not: then each reading counts, and what follows may be a statement of
- * its own. So does what MySQL runs although it stands in a comment, which an older version skips.
+ * Returns all skeletons that a verdict must hold for. PostgreSQL ends a line comment at a lone carriage
+ * return, other engines and most editors do not: then each reading counts, and what follows may be a
+ * statement of its own. The same goes for a comment whose content MySQL runs, but an older version skips.
  */
 export function skeletonsToJudge(sql: string, engine?: string | null): string[] {
   const reading = sqlReading(engine)
@@ -47,7 +47,7 @@ function statementsOf(skeleton: string): string[] {
   return statements.filter((statement) => statement !== '')
 }
 
-/** The text with blanks in place of the marks around such comments. */
+/** Returns the text with the content of such comments as ordinary code: blanks replace the marks around it. */
 function openExecutedComments(sql: string, reading: SqlReading): string {
   let out = ''
   let i = 0
@@ -77,7 +77,7 @@ export function hasInOrder(skeleton: string, first: RegExp, second: RegExp): boo
   return index >= 0 && second.test(skeleton.slice(index))
 }
 
-/** Marks what MySQL runs although it stands in a comment. */
+/** Stands in a skeleton for a comment whose content MySQL runs. */
 export const EXECUTED_COMMENT = '/*!*/'
 
 /** What becomes of a quoted name. `unquoted`: a plain one stands there like any other word. */

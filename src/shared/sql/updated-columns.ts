@@ -1,4 +1,4 @@
-// Which columns does an UPDATE set? Then all others tell which row is which, before and after it.
+// Which columns does an UPDATE set? The others identify each row before and after it.
 
 import { findTop } from './parse-dml'
 import { tokenize } from './tokenize'

@@ -2,7 +2,7 @@
 // installed.
 
 import type { ConnectionConfig } from '../connections/connection-config'
-import type { ImportPickResult } from '../jobs/import'
+import type { ImportPickResult } from '../imports/import-job'
 
 export type ConnectionPrefill = Pick<
   ConnectionConfig,
@@ -34,6 +34,6 @@ export interface LauncherStatus {
   readonly platform: 'darwin' | 'win32' | 'linux'
   readonly scriptPath: string
   readonly installedAt: string | null
-  readonly instructions: string | null // where the user has to do it by hand
+  readonly instructions: string | null // how to install it by hand, where the user has to
   readonly message?: string // after an attempt to install
 }

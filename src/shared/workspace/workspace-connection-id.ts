@@ -1,4 +1,4 @@
-// The id under which a profile of a team workspace is connected. It never meets that of a saved connection.
+// The id under which a profile of a team workspace is connected. It never equals the id of a saved connection.
 
 export interface WorkspaceProfileId {
   readonly workspaceId: string

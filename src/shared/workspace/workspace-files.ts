@@ -50,7 +50,7 @@ export interface WorkspaceSnapshot {
   readonly name: string
   readonly root: string
   readonly profiles: WorkspaceProfileView[]
-  readonly queries: WorkspaceQuery[]
+  readonly queries: WorkspaceQueryEntry[]
   readonly snippets: SnippetSchema[]
   readonly snippetsRev: string // empty without a readable file
   readonly notebooks: WorkspaceNotebookEntry[]
@@ -70,14 +70,17 @@ export interface WorkspaceProfileView {
   readonly error?: string // why the profile's values could not be resolved
 }
 
-export interface WorkspaceQuery {
+export interface WorkspaceQueryEntry {
   readonly path: string
   readonly name: string
   readonly description?: string
   readonly connection?: string
+  readonly rev: string
+}
+
+export interface WorkspaceQuery extends WorkspaceQueryEntry {
   readonly variables: Record<string, VariableValueSchema>
   readonly sql: string
-  readonly rev: string
 }
 
 export interface WorkspaceNotebookEntry {

@@ -9,7 +9,10 @@ import { AnswerText } from './answer-text'
 import { AgentActionCard } from './card/agent-action-card'
 import { ImageGrid } from './composer/image-grid'
 
-/** Stays at its end while an answer grows, unless the user has scrolled up to read. */
+/**
+ * Shows the conversation. It stays scrolled to its end while an answer grows, unless the user has scrolled up
+ * to read.
+ */
 export function Transcript({ chat }: { chat: readonly AiTurn[] }) {
   const box = useRef<HTMLDivElement>(null)
   const newest = chat.at(-1)?.id

@@ -1,4 +1,4 @@
-// What goes along with the next message, and what of it the user has before their eyes.
+// Describes what is sent with the next message, and which connection and tab the user is looking at.
 
 import { useMemo } from 'react'
 import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'

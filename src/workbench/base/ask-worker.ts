@@ -1,11 +1,10 @@
-// Has a question answered beside the page, where it can be given up: an expression that a user typed may
-// search for years.
+// Has a question answered in a worker, where it can be stopped: an expression that a user typed may search for years.
 
 export const WORKER_PATIENCE_MS = 2_000
 
 /**
- * The worker first sends 'started' and then its answer. Hears undefined when that took too long. What is
- * returned ends the worker without an answer.
+ * Asks a worker that first sends 'started' and then its answer. `hear` gets undefined when the answer took
+ * too long. Returns a function that ends the worker without an answer.
  */
 export function askWorker<Answer>(
   worker: Worker,
@@ -22,7 +21,7 @@ export function askWorker<Answer>(
     hear(answer)
   }
   worker.onmessage = ({ data }: MessageEvent<Answer | 'started'>) => {
-    // On a busy machine, starting the worker alone may take as long.
+    // The time counts from the start of the work: on a busy machine, starting the worker alone may take as long.
     if (data === 'started') timer = setTimeout(() => finish(undefined), WORKER_PATIENCE_MS)
     else finish(data)
   }

@@ -11,7 +11,7 @@ export function isTemporalTypeName(typeName: string): boolean {
   return TEMPORAL_TYPES.has(baseTypeOf(typeName))
 }
 
-/** `Nullable(Decimal(18, 4))` gives decimal, `int(11) unsigned` gives int. */
+/** The type without wrappers and sizes: `Nullable(Decimal(18, 4))` is decimal, `int(11) unsigned` is int. */
 function baseTypeOf(typeName: string): string {
   const known = baseTypes.get(typeName)
   if (known !== undefined) return known

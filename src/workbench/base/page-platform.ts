@@ -2,7 +2,7 @@
 
 import type { KetrelApi } from '../../shared/bridge/ketrel-api'
 
-/** As the bridge tells it; undefined when the bridge script did not load. */
+/** The platform that the bridge reports; undefined when the bridge script did not load. */
 export function bridgePlatform(): KetrelApi['platform'] | undefined {
   return (globalThis.ketrel as KetrelApi | undefined)?.platform
 }

@@ -12,11 +12,14 @@ export function remember(key: string, text: string | null): void {
   try {
     store(key, text)
   } catch {
-    // as above
+    // without storage, the page only forgets
   }
 }
 
-/** Throws when there is no room. On a full disk it does not: the browser writes later, and reports nothing. */
+/**
+ * Stores a text, or removes it when null. Throws when there is no room, but not on a full disk: the browser
+ * writes later, and reports nothing.
+ */
 export function store(key: string, text: string | null): void {
   if (text === null) localStorage.removeItem(key)
   else localStorage.setItem(key, text)

@@ -1,7 +1,7 @@
-// Where does a word stand in a text, in capitals or not? It is searched as it is: a pattern made of it could
-// be too long to compile.
+// Where does a word stand in a text, whatever its capitals? The search uses no pattern made of the word,
+// which could be too long to compile.
 
-/** `partOfWord` is what may not stand beside it: one character. */
+/** `partOfWord` matches any character that must not stand right beside the word. */
 export function* placesOfWord(text: string, word: string, partOfWord = /[\w$]/): Generator<number> {
   const folded = fold(text)
   const searched = fold(word)
@@ -14,7 +14,7 @@ export function* placesOfWord(text: string, word: string, partOfWord = /[\w$]/):
   }
 }
 
-/** In lower case and of the same length. Only İ would become two characters. */
+/** Lower case, with the length unchanged. Only İ would become two characters. */
 function fold(text: string): string {
   return text.replaceAll('İ', 'i').toLowerCase()
 }

@@ -1,5 +1,5 @@
-// What a person reads of a text that a server wrote. One of megabytes would halt the window while it is
-// searched and drawn; its beginning says what happened, its end where.
+// Shortens a long text that a server wrote. Megabytes of it would halt the window while they are searched and
+// drawn; the beginning says what happened, the end where.
 
 const MOST_CHARS = 5_000
 

@@ -1,5 +1,5 @@
-// By which small edits does one text become another, and where is a caret afterwards? Whoever changes a text
-// while one works in it keeps the caret at its word: the next key may run the statement there.
+// By which small edits does one text become another, and where is a caret afterwards? When the text changes
+// under the user, the caret must stay at its word: the next key may run the statement there.
 
 export interface TextEdit {
   readonly start: number // places in the text before
@@ -7,7 +7,10 @@ export interface TextEdit {
   readonly text: string
 }
 
-/** In their order. What was only laid out anew keeps its words; these differ at most in their capitals. */
+/**
+ * Returns the edits in their order. Words that both texts have in common stay, so a new layout changes
+ * only blanks and capitals.
+ */
 export function textEdits(before: string, after: string): TextEdit[] {
   const shorter = Math.min(before.length, after.length)
   let head = 0
@@ -46,7 +49,10 @@ export function textEdits(before: string, after: string): TextEdit[] {
   return edits
 }
 
-/** A word that was replaced in thousands of lines leaves each on its line. */
+/**
+ * Compares line by line when the texts have too little in common, such as after a word was
+ * replaced in thousands of lines.
+ */
 function editsByLine(before: string, after: string, offset: number): TextEdit[] {
   const old = before.split('\n')
   const fresh = after.split('\n')
@@ -64,7 +70,7 @@ function editsByLine(before: string, after: string, offset: number): TextEdit[] 
   return edits
 }
 
-/** Where a caret goes with its word, or with the one that it stands behind or is indented before. */
+/** Where a caret is after the edits. It moves with the word that it stands in, behind or before. */
 export function placeAfterEdits(
   before: string,
   edits: readonly TextEdit[],
@@ -87,7 +93,7 @@ export function placeAfterEdits(
   return isIndent && isFirstOnLine ? moved(edits, end, true) : moved(edits, start, false)
 }
 
-/** Of what is inserted at the very place, it goes behind all or stays before all. */
+/** Where an offset is after the edits. `goesBehind` says on which side of a text it is that is inserted right there. */
 function moved(edits: readonly TextEdit[], offset: number, goesBehind: boolean): number {
   let shift = 0
   for (const { start, end, text } of edits) {
@@ -136,7 +142,7 @@ function keptWords(old: readonly Word[], fresh: readonly Word[]): Pair[] | undef
   )
 }
 
-/** Comparing texts takes the square of this. */
+/** A comparison takes up to the square of this many steps. */
 const MOST_CHANGES = 500
 
 /**

@@ -30,7 +30,7 @@ export async function pickTextFile(type: TextFileType): Promise<PickedTextFile |
   return { name: file.name, text: await file.text(), handle: picked }
 }
 
-/** Gives where it went, or null when the user chose no place for it. */
+/** Returns where the text was saved, or null when the user chose no place for it. */
 export async function saveTextFile(
   type: TextFileType,
   text: string,
@@ -50,7 +50,7 @@ export async function saveTextFile(
   return { name: handle.name, handle }
 }
 
-// One after the other: of two saves in a row the earlier one could end last, and stay in the file.
+// Writes run one after the other: of two saves in a row, the earlier one could end last and stay in the file.
 let lastWrite: Promise<unknown> = Promise.resolve()
 
 async function write(handle: FileSystemFileHandle, text: string): Promise<void> {

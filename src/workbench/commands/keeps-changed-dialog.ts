@@ -4,7 +4,7 @@ import { useUpdateToasts } from '../store/use-update-toasts'
 
 const SHOWN_MS = 6_000
 
-/** If so, tells the user which dialog to finish first. */
+/** Whether an open dialog holds such work. If so, tells the user to finish there first. */
 export function keepsChangedDialog(): boolean {
   const dialog = document.querySelector('[data-modal][data-changed][data-state="open"]')
   if (!dialog) return false

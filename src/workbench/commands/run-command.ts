@@ -1,5 +1,5 @@
-// The one road to every command: keys, the application menu, the palette, the editor and buttons give its
-// name here.
+// Runs a command by its name, wherever it was called from: keys, the application menu, the
+// palette, the editor or a button.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import type { CommandId } from '../../shared/keymap/command-id'
@@ -17,42 +17,33 @@ import { useSupportBundle } from '../store/support/use-support-bundle'
 import { useSession } from '../store/use-session'
 import { ask, chooseWorkspace } from '../store/workspace/use-workspace'
 import { useWorkbench, type Overlay } from '../store/use-workbench'
+import { openViewWithKeys } from '../ui/focus-work'
 import { askAboutSql, toggleAssistant } from './assistant-commands'
 import { commandAvailable, engineOf } from './command-available'
+import { commandFacts } from './command-facts'
 import { openSqlFileInTab, saveActiveSqlTab } from './sql-file-commands'
 import { cycleTab, overviewTab, selectTabAt } from './visible-tabs'
 
 const DEFAULT_FONT_SIZE = 13
-
-const SPLIT_ONLY: readonly CommandId[] = ['closePane', 'nextPane', 'prevPane']
-
-// Behind the settings or the history, nobody would see which statement ran or which tab was closed.
-const WANTS_TAB_IN_SIGHT: readonly CommandId[] = [
-  'runQuery',
-  'runQueryAll',
-  'safeRun',
-  'formatSql',
-  'closeTab',
-  'closePane',
-]
 
 /** Whether the command may run now. It may still find nothing to do. */
 export function offersCommand(id: CommandId): boolean {
   const engine = engineOf()
   if (!commandAvailable(id, engine, engine !== undefined)) return false
   const { canvasMode, activeTabId } = useSession.getState()
-  if (WANTS_TAB_IN_SIGHT.includes(id) && canvasMode !== 'database') return false
+  const { seesTab, ofSplit } = commandFacts[id]
+  if (seesTab && canvasMode !== 'database') return false
   if (id === 'closeTab' && overviewTab()?.id === activeTabId) return false
-  return isSplit(usePanes.getState()) || !SPLIT_ONLY.includes(id)
+  return !ofSplit || isSplit(usePanes.getState())
 }
 
 /**
- * Whether the command was performed, or at least begun: it may be unavailable now, or have nothing to do.
- * What fails later is told by the operation itself.
+ * Whether the command was performed, or at least begun: it may be unavailable now, or have nothing to do. The
+ * operation itself reports what fails later.
  */
 export function runCommand(id: CommandId): boolean {
   if (!offersCommand(id)) return false
-  // What is being typed into a cell is part of what is saved, and would be lost with its tab.
+  // Finishes what is being typed into a cell: it is part of what is saved, and would be lost with its tab.
   if (!finishOpenEditor() && id === 'commitEdits') return true
   const outcome = commands[id](useSession.getState())
   if (outcome instanceof Promise) {
@@ -61,7 +52,7 @@ export function runCommand(id: CommandId): boolean {
   return outcome !== false
 }
 
-/** Gives false when there was nothing to do. Nobody waits for one that takes its time. */
+/** Returns false when there was nothing to do. The caller does not wait for a promise. */
 type Command = (session: Session) => unknown
 
 const commands: Readonly<Record<CommandId, Command>> = {
@@ -120,7 +111,7 @@ const commands: Readonly<Record<CommandId, Command>> = {
   checkMigration: () => useMigrationDialog.getState().show(),
   async compareResults() {
     const { useCompare } = await import('../store/compare/use-compare')
-    useCompare.getState().open()
+    openViewWithKeys(() => useCompare.getState().open())
   },
   notebook: () => openOverlay('notebook'),
   dbSearch: () => toggleOverlay('dbSearch'),
@@ -136,17 +127,17 @@ const commands: Readonly<Record<CommandId, Command>> = {
 
   erDiagram(session) {
     session.setCanvasMode('database')
-    session.openErDiagram({ schema: diagramSchema(session) })
+    openViewWithKeys(() => session.openErDiagram({ schema: diagramSchema(session) }))
   },
 
   pgListen(session) {
     session.setCanvasMode('database')
-    session.openPgListen()
+    openViewWithKeys(() => session.openPgListen())
   },
 
   redisKeyspace(session) {
     session.setCanvasMode('database')
-    session.openRedisPubsub(keyeventPattern(session.redisDb), true)
+    openViewWithKeys(() => session.openRedisPubsub(keyeventPattern(session.redisDb), true))
   },
 
   wordWrap() {
@@ -160,10 +151,10 @@ const commands: Readonly<Record<CommandId, Command>> = {
 
 function toggleCanvas(session: Session, mode: 'settings' | 'history' | 'monitor'): void {
   if (session.canvasMode === mode) session.closePage()
-  else session.setCanvasMode(mode)
+  else openViewWithKeys(() => session.setCanvasMode(mode))
 }
 
-/** The application menu can be used above a dialog, and must not close one whose work is under way. */
+/** Opens an overlay, but never closes it: the application menu can be used above a dialog whose work is under way. */
 function openOverlay(overlay: Overlay): void {
   useWorkbench.getState().setOverlay(overlay)
 }
@@ -173,7 +164,7 @@ function toggleOverlay(overlay: Overlay): void {
   setOverlay(open === overlay ? null : overlay)
 }
 
-/** Answered by the footer of the result that is shown. */
+/** Asks the footer of the result that is shown to export it. */
 function requestExport(kind: 'csv' | 'json'): void {
   window.dispatchEvent(new CustomEvent('ketrel:export', { detail: { kind } }))
 }
@@ -186,7 +177,7 @@ function commitEdits(session: Session): boolean {
     return true
   }
   if (editsOf(session.pendingEditsByTab, tab?.id).length === 0) return false
-  session.commitPendingEdits().catch(() => {}) // told beside the edits
+  session.commitPendingEdits().catch(() => {}) // the failure is shown beside the edits
   return true
 }
 

@@ -8,7 +8,7 @@ const workspace = { id: '0123456789ab', name: 'shared', profiles: [], queries: [
 
 /** A query of the team that the user has saved to a file of their own. */
 async function savedElsewhere() {
-  const { session, bridge } = await openSessionStore()
+  const { session, bridge } = await openSessionStore({ 'workspace.readQuery': () => query })
   const disk = { text: '' }
   const handle = {
     name: 'mine.sql',
@@ -24,7 +24,7 @@ async function savedElsewhere() {
   const { openWorkspaceQuery } = await import('../store/workspace/workspace-queries')
   await session.getState().connectSaved('a')
   showSnapshot(workspace as never)
-  openWorkspaceQuery('a.sql')
+  await openWorkspaceQuery('a.sql')
   await saveActiveSqlTab(true)
   const type = (sql: string) => session.getState().setSql(sql)
   const question = () => useWorkspace.getState().question

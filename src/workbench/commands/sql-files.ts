@@ -50,7 +50,7 @@ export async function pickSqlFile(): Promise<PickedTextFile | null> {
   return { name: file.name, text: file.text }
 }
 
-/** Gives the file's name, or null when the user chose no place for it. */
+/** Returns the file's name, or null when the user chose no place for it. */
 export async function saveSqlFile(
   tabId: string,
   text: string,

@@ -1,4 +1,4 @@
-// The tabs as the user counts them: Mod+2 is the second one that can be seen.
+// Which tabs can the user see, and in which order? Mod+2 selects the second one.
 
 import { engineCaps } from '../../shared/engines/engine-caps'
 import { isSplit, paneTabIds, type Pane } from '../store/tabs/pane-layout'
@@ -8,7 +8,7 @@ import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { openWithKeys } from '../ui/focus-work'
 import { engineOf } from './command-available'
 
-/** Of a split canvas: those of one pane, the focused one unless another is named. */
+/** The tabs that the user can see. In a split canvas those of one pane: the focused one, unless another is named. */
 export function visibleTabs(pane?: Pane): readonly WorkbenchTab[] {
   const { tabs } = useSession.getState()
   const engine = engineOf()
@@ -31,7 +31,7 @@ export function overviewTab(): WorkbenchTab | undefined {
   return useSession.getState().tabs.find(({ kind }) => kind === 'sql')
 }
 
-/** From 0; 8 and above mean the last tab. */
+/** Selects a tab by its place, counted from 0. From 8 on, it is the last tab. */
 export function selectTabAt(index: number): void {
   const tabs = visibleTabs()
   const tab = index >= 8 ? tabs.at(-1) : tabs[index]

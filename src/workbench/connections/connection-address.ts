@@ -2,8 +2,8 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { databaseLabel } from '../../shared/connections/database-label'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { hostLabel } from '../store/presentation/host-label'
-import { opensFile } from './field-element-id'
 
 export function connectionAddress(connection: ConnectionConfig, presenting: boolean): string {
   const { engine, host, port } = connection

@@ -9,6 +9,7 @@ import {
   type KeyboardEvent,
   type ReactNode,
 } from 'react'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { useConnectionLabel } from '../store/presentation/connection-label'
 import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
@@ -25,7 +26,7 @@ import { ConnectionUrlField } from './connection-url-field'
 import { diagnosedElementId } from './diagnosed-element-id'
 import { diagnosisFix } from './diagnosis-fix'
 import { EnginePicker } from './engine-picker'
-import { fieldElementId, opensFile } from './field-element-id'
+import { fieldElementId } from './field-element-id'
 import { focusElement } from './focus-field'
 import { FileSection } from './file-section'
 import { filledFromUrl, isConnectionUrl } from './fill-from-url'
@@ -65,7 +66,7 @@ export function ConnectionEditor() {
     return () => document.removeEventListener('paste', takeUrl)
   }, [])
 
-  /** What is missing is shown first. */
+  /** Starts a test, save or connect, and moves the focus to the first field with a problem. */
   function start(action: () => Promise<void>) {
     if (activity !== 'idle') return
     const [firstProblem] = view.all.keys()
@@ -187,7 +188,7 @@ function Actions({
   const requestDelete = useSession((session) => session.requestDeleteConnection)
   const isOpened = useSession((session) => isOpening(session, form.id)) // from elsewhere, unless we are busy
   const isBusy = activity !== 'idle'
-  // A disabled button would drop the keyboard's focus.
+  // `aria-disabled` in place of `disabled`, which would drop the keyboard's focus.
   const waiting = (waits: boolean) =>
     waits && { 'aria-disabled': true, className: 'cursor-not-allowed opacity-40' }
   return (
@@ -237,7 +238,7 @@ function useFormView({
     const stored = storedSecrets(form, saved, settings)
     const all = formProblems(form, stored)
     const shown = [...all].filter(([id]) => checked === 'all' || checked.has(id))
-    // What the server said about a field holds until the form is another one.
+    // What the server said about a field is shown until the form changes.
     const said = report?.form === form ? serverProblem(report) : []
     return { form, saved, stored, all, problems: new Map([...said, ...shown]) }
   }, [form, saved, checked, report, settings])
@@ -253,7 +254,7 @@ function serverProblem({
   return [[id, { message: `${diagnosis.title}.`, ...(fix && { fix }) }]]
 }
 
-/** The next thing to do is to type something else there, unless the user already changes the form. */
+/** Focuses the field that made a test fail, unless the user is already changing the form. */
 function useFocusOnFailure({ report, form }: Editor): void {
   const focusField = useEffectEvent(() => {
     if (report?.form !== form || !report.diagnosis) return

@@ -1,7 +1,6 @@
 // What the connection form holds: texts as they are typed, for all engines at once, so that looking at
 // another engine loses nothing.
 
-import { DEFAULT_PORT } from '../../shared/connections/connection-url'
 import type {
   ConnectionConfig,
   ConnectionEngine,
@@ -9,13 +8,13 @@ import type {
   TlsMode,
 } from '../../shared/connections/connection-config'
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import type {
   ConnectionTag,
   SafeModeLevel,
   SettingsShape,
   SshSettings,
 } from '../../shared/settings/settings-shape'
-import { opensFile } from './field-element-id'
 import { formatSshAddress } from './ssh-address'
 
 export interface ConnectionForm {
@@ -90,7 +89,7 @@ export type ConnectionSettings = Pick<
   'connectionTags' | 'connectionSafeMode' | 'connectionAlwaysSafeRun' | 'connectionSsh'
 >
 
-/** What a fresh server of each engine answers to. */
+/** The usual settings of a newly installed server of each engine. */
 const USUAL: Readonly<
   Record<ConnectionEngine, { database: string; user: string; tls: TlsForm['mode'] }>
 > = {
@@ -108,7 +107,7 @@ export function newConnectionForm(): ConnectionForm {
     id: crypto.randomUUID(),
     engine: 'postgres',
     ...{ name: '', group: '', tag: null },
-    ...{ host: 'localhost', port: String(DEFAULT_PORT.postgres), file: '', password: '' },
+    ...{ host: 'localhost', port: String(ENGINES.postgres.port), file: '', password: '' },
     ...{ database: USUAL.postgres.database, user: USUAL.postgres.user },
     tls: { mode: USUAL.postgres.tls, caFile: '', certFile: '', keyFile: '', servername: '' },
     ssh: noTunnel,
@@ -129,7 +128,7 @@ export function formFromConnection(
     ...{ id, engine, name: config.name, group: config.group ?? '' },
     tag: settings.connectionTags[id] ?? null,
     host: isFile ? fresh.host : config.host,
-    port: String(isFile ? DEFAULT_PORT[engine] : config.port),
+    port: String(isFile ? ENGINES[engine].port : config.port),
     database: isFile ? '' : config.database,
     file: isFile && config.database !== IN_MEMORY ? config.database : '',
     ...{ user: config.user, password: config.password },
@@ -155,11 +154,11 @@ export function formFromConnection(
 
 export const IN_MEMORY = ':memory:'
 
-/** What the user left as it was suggested gives way to what is usual for the new engine. */
+/** Changes the engine. Fields that still hold its usual values get those of the new engine. */
 export function withEngine(form: ConnectionForm, engine: ConnectionEngine): ConnectionForm {
   const [before, after] = [USUAL[form.engine], USUAL[engine]]
   const port =
-    form.port === String(DEFAULT_PORT[form.engine]) ? String(DEFAULT_PORT[engine]) : form.port
+    form.port === String(ENGINES[form.engine].port) ? String(ENGINES[engine].port) : form.port
   return {
     ...form,
     engine,

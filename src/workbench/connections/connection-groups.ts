@@ -17,7 +17,7 @@ export function groupConnections(list: readonly ConnectionConfig[]): ConnectionG
   return ungrouped.length > 0 ? [{ group: null, items: ungrouped }, ...groups] : groups
 }
 
-/** Each as it was first written. */
+/** Returns the names of the groups, each as it was first written. */
 export function existingGroups(list: readonly ConnectionConfig[]): string[] {
   const labels = new Map<string, string>()
   for (const { group } of list) {

@@ -1,6 +1,7 @@
 import { Plus } from 'lucide-react'
 import { useState, type KeyboardEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { ENGINES } from '../../shared/engines/engine-facts'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
 import { usePresenting } from '../store/presentation/use-presenting'
@@ -12,7 +13,6 @@ import { SidebarSearch } from '../ui/sidebar-search'
 import { connectionAddress } from './connection-address'
 import { groupConnections } from './connection-groups'
 import { ConnectionTile } from './connection-tile'
-import { ENGINE_LABEL } from './engine-look'
 import { useConnectionEditor } from './use-connection-editor'
 
 /** The saved connections beside the form. A click shows one in the form, a double click connects it. */
@@ -34,7 +34,7 @@ export function ConnectionList() {
         {groupConnections(found).map(({ group, items }) => (
           <section key={group ?? ''} aria-label={group ?? undefined}>
             {group !== null && (
-              <h3 className="px-2 pt-3 pb-1 text-11/3.5 font-semibold text-fg-2">{group}</h3>
+              <h2 className="px-2 pt-3 pb-1 text-11/3.5 font-semibold text-fg-2">{group}</h2>
             )}
             {items.map((connection) => (
               <ConnectionRow key={connection.id} connection={connection} />
@@ -97,12 +97,12 @@ function ConnectionRow({ connection }: { connection: ConnectionConfig }) {
 
 function matches(connection: ConnectionConfig, search: string): boolean {
   const { name, engine, group = '' } = connection
-  const text = [name, ENGINE_LABEL[engine], group, connectionAddress(connection, false)].join(' ')
+  const text = [name, ENGINES[engine].label, group, connectionAddress(connection, false)].join(' ')
   const words = search.toLowerCase().split(/\s+/)
   return words.every((word) => text.toLowerCase().includes(word))
 }
 
-/** Up and down lead from row to row, without the buttons between. */
+/** Moves the focus from row to row with the arrow keys. */
 function moveFocus(event: KeyboardEvent<HTMLElement>): void {
   const rows = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-row]')]
   const position = rows.indexOf(event.target as HTMLElement)

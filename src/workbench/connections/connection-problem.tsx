@@ -1,5 +1,4 @@
-// Why a connection failed and what helps, wherever that is told: in the form, on the home screen, in the
-// top bar.
+// Shows why a connection failed and what helps: in the form, on the home screen and in the top bar.
 
 import { ChevronDown, ChevronRight, CircleAlert, TriangleAlert } from 'lucide-react'
 import { useId, useState } from 'react'
@@ -11,7 +10,7 @@ import type { ConnectionEngine } from '../../shared/connections/connection-confi
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
 import { CodeBlock } from '../ui/code-block'
-import { CopyButton } from './copy-button'
+import { CopyButton } from '../ui/copy-button'
 import type { DiagnosisField } from './field-element-id'
 import { fieldWord } from './field-label'
 import { problemText } from './problem-text'
@@ -77,11 +76,7 @@ export function ConnectionProblem({
             {showsRaw ? <ChevronDown className="size-3" /> : <ChevronRight className="size-3" />}
             Details
           </Button>
-          <CopyButton
-            text={problemText(diagnosis, stages)}
-            label="Copy the problem"
-            copiedLabel="Copied"
-          />
+          <CopyButton text={problemText(diagnosis, stages)} label="Copy the problem" />
         </div>
         {showsRaw && (
           <CodeBlock id={rawId} className="mt-2.5 bg-background/55">

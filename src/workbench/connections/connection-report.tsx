@@ -1,4 +1,4 @@
-// How far the way to the server is open, step by step, and what to do where it is not.
+// Shows the result of a connection test, step by step, and what to do about a step that failed.
 
 import { Check, Minus, X } from 'lucide-react'
 import type { ConnectStageSchema } from '../../shared/connections/connect-test'

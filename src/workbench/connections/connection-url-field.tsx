@@ -3,7 +3,7 @@ import { FieldError } from '../ui/field-error'
 import { Hint } from '../ui/hint'
 import { Input } from '../ui/input'
 import { errorText } from '../../shared/errors/error-text'
-import { CopyButton } from './copy-button'
+import { CopyButton } from '../ui/copy-button'
 import { filledFromUrl } from './fill-from-url'
 import { formatConnectionUrl } from './format-connection-url'
 import { useFormView } from './form-view'
@@ -37,9 +37,7 @@ export function ConnectionUrlField() {
         <label htmlFor="conn-url" className="font-semibold">
           Connection URL
         </label>
-        {url && (
-          <CopyButton text={url} label="Copy URL" copiedLabel="Copied without the password" />
-        )}
+        {url && <CopyButton text={url} label="Copy URL" copied="Copied without the password" />}
       </div>
       <Input
         id="conn-url"
@@ -51,7 +49,7 @@ export function ConnectionUrlField() {
         className="font-mono text-12"
         onFocus={({ target }) => target.select()}
         onChange={({ target }) => setTyped(target.value)}
-        onPaste={() => setTyped(null)} // the form takes it
+        onPaste={() => setTyped(null)} // the form takes a pasted URL
         onBlur={take}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || typed === null) return

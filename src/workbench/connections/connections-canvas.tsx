@@ -12,16 +12,16 @@ export function ConnectionsCanvas() {
   const opening = useSession((session) => session.dialogNonce)
   const width = useSession((session) => session.settings.sidebarWidth)
 
-  // Before anything is drawn, or the form of the last time would show for a moment.
+  // Runs before anything is drawn, or the last form would show for a moment.
   useLayoutEffect(() => {
-    // Back from a look at the settings, the form is as it was left.
+    // When the user returns from the settings, the form is as they left it.
     if (opening !== shownOpening) openEditor(useSession.getState().dialogPrefill)
     shownOpening = opening
   }, [opening])
 
   return (
     <div className="flex min-h-0 flex-1">
-      {/* On the ground of the window's frame, over the line that the main area has at its top. */}
+      {/* In the colour of the window's frame, and over the line at the top of the main area. */}
       <div style={{ width }} className="-mt-px shrink-0 border-r border-line bg-frame pt-px">
         <ConnectionList />
       </div>

@@ -10,6 +10,7 @@ import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
 import { ConfirmDialog } from '../ui/confirm-dialog'
 import { SQL_STAYS } from './sql-stays'
+import { useShownFailure } from './use-shown-failure'
 import {
   Dialog,
   DialogContent,
@@ -38,6 +39,7 @@ export function DataFilesDialogs() {
 
 function NoticeDialog() {
   const notice = useDataFiles((state) => state.notice)
+  const shown = useShownFailure()
   const close = () => useDataFiles.setState({ notice: null })
   return (
     <Dialog open={notice !== null} onOpenChange={close}>
@@ -51,7 +53,7 @@ function NoticeDialog() {
         </DialogHeader>
         <ul className="flex list-disc flex-col gap-1 pl-4 text-13 wrap-anywhere">
           {notice?.lines.map((line, index) => (
-            <li key={index}>{line}</li>
+            <li key={index}>{shown.text(line)}</li>
           ))}
         </ul>
         <DialogFooter>

@@ -62,7 +62,7 @@ export function DeleteConfirmDialog() {
   )
 }
 
-/** What the user made for this connection and would find nowhere else. */
+/** Lists the user's work that would be deleted together with this connection. */
 function workKeptFor(id: string): string[] {
   const session = useSession.getState()
   const queries = session.settings.savedQueries[id]?.length ?? 0

@@ -1,5 +1,5 @@
-// At which element of the form is a diagnosis told? It names the tunnel as one field, but the form has
-// rows for the key, its passphrase and the password.
+// At which element of the form is a diagnosis shown? It names the tunnel as one field, but the form has rows
+// for the key, its passphrase and the password.
 
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
 import type { ConnectionForm, SshLogin } from './connection-form'

@@ -3,13 +3,13 @@
 import { Bot, Copy, FileSpreadsheet, Pencil, Plus, Settings } from 'lucide-react'
 import { useEffect, useRef, type ReactNode } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { ENGINES } from '../../shared/engines/engine-facts'
 import { counted } from '../../shared/plural'
 import { pendingEditCount } from '../store/edits/edits-by-tab'
 import { groupConnections } from './connection-groups'
 import { ConnectionProblem } from './connection-problem'
 import { ConnectionTile } from './connection-tile'
 import { duplicateConnection } from './duplicate-connection'
-import { ENGINE_LABEL } from './engine-look'
 import { focusFieldOnceShown } from './focus-field'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { pickAndOpenDataFiles } from '../store/data-files/use-data-files'
@@ -27,14 +27,15 @@ import { metaLine } from './meta-line'
 import { stopConnecting } from './stop-connecting'
 import { useShownFailure } from './use-shown-failure'
 
-/** `children` follow the ways to connect that are the user's own. */
+/** `children` are shown last, below the user's own connections and files. */
 export function DisconnectedHome({ children }: { children?: ReactNode }) {
   const connections = useSession((session) => session.savedConnections)
   const openDialog = useSession((session) => session.openDialog)
   const setCanvasMode = useSession((session) => session.setCanvasMode)
   const failed = useSession((session) => session.connectionState === 'error')
   const groups = groupConnections(connections)
-  // After a lost session no other than its own: the keys of whoever was typing must open nothing else.
+  // The connection that gets the focus. After a lost session it is that one, so that somebody who goes on
+  // typing opens no other.
   const offeredId = useSession(({ tried }) => tried?.id) ?? groups[0]?.items[0]?.id
   return (
     <div className="min-h-0 flex-1 overflow-auto">
@@ -97,7 +98,10 @@ export function DisconnectedHome({ children }: { children?: ReactNode }) {
   )
 }
 
-/** Their session was lost, and nothing else shows them before their connection is open again. */
+/**
+ * Reminds the user of staged edits whose session was lost. Nothing else shows them before their connection is
+ * open again.
+ */
 function WaitingEdits() {
   const count = useSession(({ pendingEditsByTab }) => pendingEditCount(pendingEditsByTab))
   const mayBeSaved = useSession(({ pendingEditsByTab }) =>
@@ -118,19 +122,20 @@ function WaitingEdits() {
   )
 }
 
-/** The connection that was pressed may stand far down the list. */
+/** Scrolls to the failure, since the connection that the user chose may be far down the list. */
 function bringIntoSight(element: HTMLElement | null): void {
   element?.scrollIntoView({ block: 'nearest' })
 }
 
-/** A failed connect leads back here, so here it is explained. */
+/** Explains why a connect failed. The user is back on this screen after it. */
 function FailedConnect() {
-  const tried = useSession((session) =>
-    session.savedConnections.find(({ id }) => id === session.tried?.id),
+  const tried = useSession((session) => session.tried)
+  const isSaved = useSession(({ savedConnections }) =>
+    savedConnections.some(({ id }) => id === tried?.id),
   )
   const error = useSession((session) => session.connectionError)
   const diagnosis = useSession((session) => session.connectionDiagnosis)
-  const shown = useShownFailure(tried?.id)
+  const shown = useShownFailure()
   const editConnection = useSession((session) => session.editConnection)
   if (!diagnosis) {
     return <Notice tone="danger">{shown.text(error ?? 'The connection failed.')}</Notice>
@@ -140,10 +145,11 @@ function FailedConnect() {
       diagnosis={shown.diagnosis(diagnosis)}
       engine={tried?.engine}
       onFocusField={
-        tried &&
-        ((field) => {
-          void editConnection(tried.id).then(() => focusFieldOnceShown(field, tried.engine))
-        })
+        tried && isSaved
+          ? (field) => {
+              void editConnection(tried.id).then(() => focusFieldOnceShown(field, tried.engine))
+            }
+          : undefined
       }
     />
   )
@@ -182,7 +188,7 @@ function ConnectionRow({
         <span className="min-w-0 flex-1">
           <span className="flex items-center gap-2">
             <span className="truncate font-medium">{name}</span>
-            <Badge>{engine === 'postgres' ? 'Postgres' : ENGINE_LABEL[engine]}</Badge>
+            <Badge>{engine === 'postgres' ? 'Postgres' : ENGINES[engine].label}</Badge>
             {tag && <Tag tag={tag} />}
           </span>
           <span className="block truncate font-mono text-11 text-fg-2">

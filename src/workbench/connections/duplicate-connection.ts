@@ -3,7 +3,7 @@ import { errorText } from '../../shared/errors/error-text'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 
-/** A toast tells when it fails. */
+/** Duplicates a saved connection, or shows a message when that fails. */
 export async function duplicateConnection({
   id,
   name,

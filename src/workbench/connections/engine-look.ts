@@ -12,16 +12,6 @@ import {
 } from 'lucide-react'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 
-export const ENGINE_LABEL: Readonly<Record<ConnectionEngine, string>> = {
-  postgres: 'PostgreSQL',
-  redis: 'Redis',
-  opensearch: 'OpenSearch',
-  sqlite: 'SQLite',
-  mysql: 'MySQL',
-  clickhouse: 'ClickHouse',
-  duckdb: 'DuckDB',
-}
-
 export const ENGINE_ICON: Readonly<Record<ConnectionEngine, LucideIcon>> = {
   postgres: Database,
   redis: Layers,

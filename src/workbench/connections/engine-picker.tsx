@@ -1,19 +1,10 @@
 import type { KeyboardEvent } from 'react'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { allEngines, ENGINES } from '../../shared/engines/engine-facts'
 import { arrowTarget } from '../ui/arrow-target'
-import { ENGINE_ICON, ENGINE_LABEL } from './engine-look'
+import { ENGINE_ICON } from './engine-look'
 
-const ENGINES: readonly ConnectionEngine[] = [
-  'postgres',
-  'mysql',
-  'sqlite',
-  'duckdb',
-  'clickhouse',
-  'redis',
-  'opensearch',
-]
-
-/** What else a tile is the right one for. */
+/** Tooltips for the engines that open more than their name says. */
 const ALSO: { readonly [engine in ConnectionEngine]?: string } = {
   mysql: 'MySQL and MariaDB',
   duckdb: 'DuckDB databases, and CSV, Excel, Parquet and JSON files',
@@ -30,12 +21,12 @@ export function EnginePicker({
     const next = arrowTarget(
       event.key,
       ['ArrowLeft', 'ArrowRight'],
-      ENGINES.indexOf(value),
-      ENGINES.length,
+      allEngines.indexOf(value),
+      allEngines.length,
     )
     if (next === undefined) return
     event.preventDefault()
-    onChange(ENGINES[next]!)
+    onChange(allEngines[next]!)
     const tile = event.currentTarget.children[next]
     if (tile instanceof HTMLElement) tile.focus()
   }
@@ -47,7 +38,7 @@ export function EnginePicker({
       onKeyDown={chooseWithKeys}
       className="mb-4.5 grid grid-cols-7 gap-1"
     >
-      {ENGINES.map((engine) => {
+      {allEngines.map((engine) => {
         const Icon = ENGINE_ICON[engine]
         return (
           <button
@@ -61,7 +52,7 @@ export function EnginePicker({
             className="flex min-w-0 flex-col items-center gap-1.25 rounded-md pt-2.25 pb-1.75 text-11/3.5 text-fg-2 outline-none hover:bg-hover focus-visible:shadow-focus aria-checked:bg-selection aria-checked:font-medium aria-checked:text-fg"
           >
             <Icon className="size-4.5" />
-            <span className="max-w-full truncate">{ENGINE_LABEL[engine]}</span>
+            <span className="max-w-full truncate">{ENGINES[engine].label}</span>
           </button>
         )
       })}

@@ -2,6 +2,7 @@
 
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
+import { opensFile } from '../../shared/engines/engine-facts'
 
 export type DiagnosisField = NonNullable<ConnectDiagnosisSchema['field']>
 
@@ -28,8 +29,4 @@ export function fieldElementId(
     case undefined:
       return undefined
   }
-}
-
-export function opensFile(engine: ConnectionEngine): engine is 'sqlite' | 'duckdb' {
-  return engine === 'sqlite' || engine === 'duckdb'
 }

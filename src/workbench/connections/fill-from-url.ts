@@ -1,11 +1,8 @@
 // A URL typed or pasted into the connection form fills in the server and the login. The rest, the name and
 // the environment among them, stays as it is.
 
-import {
-  DEFAULT_PORT,
-  engineForScheme,
-  parseConnectionUrl,
-} from '../../shared/connections/connection-url'
+import { engineForScheme, parseConnectionUrl } from '../../shared/connections/connection-url'
+import { ENGINES } from '../../shared/engines/engine-facts'
 import type { ConnectionForm, TlsForm } from './connection-form'
 
 const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
@@ -16,12 +13,13 @@ export function isConnectionUrl(text: string): boolean {
   return scheme !== undefined && engineForScheme(scheme) !== undefined
 }
 
-/** Throws an error for the user when the text is no such URL. */
+/** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
   const { engine, host, port, database, user, password, tls } = parseConnectionUrl(text)
-  // ClickHouse speaks HTTP too, and its addresses do not say more than that.
+  // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
+  // decides.
   const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
-  const isUsualPort = isClickhouse && port === DEFAULT_PORT[engine]
+  const isUsualPort = isClickhouse && port === ENGINES[engine].port
   return {
     ...form,
     engine: isClickhouse ? 'clickhouse' : engine,

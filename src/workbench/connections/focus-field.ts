@@ -6,14 +6,14 @@ import { fieldElementId, type DiagnosisField } from './field-element-id'
 const SCREEN_IS_SHOWN_MS = 250
 const PATIENCE_MS = 5_000
 
-/** Selects what stands in it, so that typing replaces it. */
+/** Focuses the element and selects its text, so that typing replaces it. */
 export function focusElement(id: string | undefined): void {
   const element = id === undefined ? null : document.getElementById(id)
   element?.focus()
   if (element instanceof HTMLInputElement) element.select()
 }
 
-/** After the form was asked for: its screen may have to be fetched first. */
+/** Focuses a field of a form that is just being opened, whose screen may still have to load. */
 export function focusFieldOnceShown(
   field: DiagnosisField,
   engine: ConnectionEngine | undefined,

@@ -1,10 +1,10 @@
 // What is wrong with a connection form before any server is asked, and the one click that mends it.
 
-import { DEFAULT_PORT } from '../../shared/connections/connection-url'
 import { isUnverifiedTlsMode } from '../../shared/connections/tls-policy'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { splitSentinelLogin } from '../../shared/redis/split-sentinel-login'
 import type { ConnectionForm } from './connection-form'
-import { fieldElementId, opensFile, type DiagnosisField } from './field-element-id'
+import { fieldElementId, type DiagnosisField } from './field-element-id'
 import { hasTunnel } from './has-tunnel'
 import { namesSentinels } from './names-sentinels'
 import { parseSshAddress } from './ssh-address'
@@ -20,7 +20,7 @@ export interface FormFix {
   apply(form: ConnectionForm): ConnectionForm
 }
 
-/** By the id of the field's element, in the order of the form. */
+/** The problems by the id of the field's element, in the order of the form. */
 export type FormProblems = ReadonlyMap<string, FormProblem>
 
 export function formProblems(
@@ -59,7 +59,7 @@ export function formProblems(
     addTo('host', 'An address has no blanks.')
   }
   if (!/^\d+$/.test(form.port.trim()) || Number(form.port) < 1 || Number(form.port) > 65_535) {
-    const usual = String(DEFAULT_PORT[engine])
+    const usual = String(ENGINES[engine].port)
     const toUsual = (to: ConnectionForm) => ({ ...to, port: usual })
     addTo('port', 'A port is a number from 1 to 65535.', { label: `Use ${usual}`, apply: toUsual })
   }
@@ -100,7 +100,7 @@ export function formProblems(
   return problems
 }
 
-/** Out of the host, which is shown and stored as it stands. */
+/** Moves the login out of the host, which is shown and stored without encryption. */
 function withLoginMoved(form: ConnectionForm): ConnectionForm {
   const { host, login } = splitSentinelLogin(form.host)
   const { sentinelUser: user, sentinelPassword: password } = login ?? {}

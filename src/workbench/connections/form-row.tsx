@@ -12,7 +12,7 @@ export interface FormRowProps {
   id: string // of the control that the label names
   label: ReactNode
   hint?: ReactNode
-  beside?: string // the id of a second control in the row, whose problem is told below as well
+  beside?: string // the id of a second control in the row, whose problem is shown below as well
   children: (control: FieldControl) => ReactNode
 }
 

@@ -30,8 +30,11 @@ function schemeOf({ engine, ssl }: Address): string {
       return engine
     case 'redis':
       return ssl ? 'rediss' : 'redis'
-    default:
+    case 'opensearch':
       return ssl ? 'https' : 'http'
+    case 'sqlite':
+    case 'duckdb':
+      return engine
   }
 }
 

@@ -80,7 +80,7 @@ function GroupRow() {
             autoComplete="off"
             autoFocus={isNew}
             onChange={({ target }) => setGroup(target.value)}
-            onFocus={() => setIsNew(true)} // or a known name would turn it into the list under the keys
+            onFocus={() => setIsNew(true)} // keeps the text field, which typing a known name would turn into the list
             onBlur={() => setIsNew(false)}
           />
         ) : (

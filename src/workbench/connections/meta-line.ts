@@ -14,7 +14,9 @@ export function metaLine(connection: ConnectionConfig, presenting = false): stri
     case 'sqlite':
     case 'duckdb':
       return presenting ? 'database file' : database
-    default:
+    case 'postgres':
+    case 'mysql':
+    case 'clickhouse':
       return joined(server, database, user)
   }
 }

@@ -3,7 +3,10 @@ import { useSession } from '../store/use-session'
 import { connectProfile } from '../store/workspace/connect-profile'
 import { useWorkspace } from '../store/workspace/use-workspace'
 
-/** To the open connection. One made of data files is not saved, so it has no id to be found by. */
+/**
+ * Opens a new session on the open connection. One made of data files is not saved, so it cannot be found by
+ * its id.
+ */
 export async function openFreshSession(): Promise<void> {
   const { activeConfig, savedConnections, connect, connectSaved } = useSession.getState()
   if (!activeConfig) return
@@ -11,6 +14,6 @@ export async function openFreshSession(): Promise<void> {
   const profile = parseWorkspaceConnectionId(id)
   if (savedConnections.some((saved) => saved.id === id)) await connectSaved(id)
   else if (profile && profile.workspaceId === useWorkspace.getState().snapshot?.id) {
-    await connectProfile(profile.profileId) // as the shared file has it by now
+    await connectProfile(profile.profileId) // with the settings that the shared file has by now
   } else await connect(activeConfig)
 }

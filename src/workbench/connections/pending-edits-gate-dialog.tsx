@@ -19,7 +19,10 @@ import {
 import { Notice } from '../ui/notice'
 import { SQL_STAYS } from './sql-stays'
 
-/** Staged edits, unfinished changes and SQL on data files belong to the connection that is about to be left. Mounted once for the window. */
+/**
+ * Asks what becomes of staged edits, unfinished changes and SQL on data files before the user leaves their
+ * connection. Mounted once for the window.
+ */
 export function PendingEditsGateDialog() {
   const gate = useSession((session) => session.connectionActionGate)
   const isBusy = useSession((session) => session.pendingEditsBusy)
@@ -43,7 +46,10 @@ export function PendingEditsGateDialog() {
   )
 }
 
-/** The edits stay here. A commit of them may wait for another session's lock, and is stopped. */
+/**
+ * Stays on the connection, with its edits. A commit of them may be waiting for another session's lock, so it
+ * is stopped.
+ */
 function cancel(): void {
   const { pendingEditsBusy, cancelConnectionAction } = useSession.getState()
   cancelConnectionAction()

@@ -8,7 +8,7 @@ import { changeForm, reportFailure } from './use-connection-editor'
 
 type TakePath = (form: ConnectionForm, path: string) => ConnectionForm
 
-/** A key or a certificate. */
+/** Lets the user choose a key or a certificate. */
 export async function pickFile(title: string, take: TakePath): Promise<void> {
   await pick(() => ipc.conn.pickFile(title), take)
 }
@@ -29,7 +29,7 @@ export function pickDuckdbFile(): Promise<void> {
 type AskForPath = () => Promise<string | null>
 
 async function pickDatabase(ask: AskForPath): Promise<void> {
-  // From the field, Enter connects; from the button, it would ask for a file again.
+  // The focus moves to the field, where Enter connects. On the button, Enter would ask for a file again.
   if (await pick(ask, (form, file) => ({ ...form, file }))) focusElement('conn-file')
 }
 

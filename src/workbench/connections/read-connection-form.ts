@@ -1,6 +1,6 @@
-// From what was typed to what is tested, connected and saved. The form has been checked by then.
+// Turns the connection form into the connection, tunnel and settings that are tested and saved. The form has
+// been checked by then.
 
-import { DEFAULT_PORT } from '../../shared/connections/connection-url'
 import type {
   ConnectionConfig,
   ConnectionTls,
@@ -9,6 +9,7 @@ import type {
 } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { baseName } from '../../shared/data-files/data-file-kind'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { splitSentinelLogin, withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 import type { SettingsPatch } from '../../shared/settings/settings-patch'
 import type { SshSecretField } from '../../shared/settings/settings-secrets'
@@ -21,8 +22,6 @@ import {
   type SentinelForm,
   type TlsForm,
 } from './connection-form'
-import { ENGINE_LABEL } from './engine-look'
-import { opensFile } from './field-element-id'
 import { parseSshAddress } from './ssh-address'
 import { hasTunnel } from './has-tunnel'
 import { namesSentinels } from './names-sentinels'
@@ -38,7 +37,7 @@ export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
     const database = form.file || (engine === 'duckdb' ? IN_MEMORY : '')
     const nowhere = {
       host: 'local',
-      port: DEFAULT_PORT[engine],
+      port: ENGINES[engine].port,
       user: '',
       password: '',
       ssl: false,
@@ -105,9 +104,9 @@ export function settingsFromForm(
 export function suggestedName({ engine, file, host, database }: ConnectionForm): string {
   if (engine === 'sqlite') return baseName(file) || 'SQLite database'
   if (engine === 'duckdb') return baseName(file) || 'DuckDB in memory'
-  const server = splitSentinelLogin(host.trim()).host || ENGINE_LABEL[engine]
+  const server = splitSentinelLogin(host.trim()).host || ENGINES[engine].label
   const names = engine === 'opensearch' || engine === 'redis' ? '' : database.trim()
-  return names ? `${names} on ${server}` : `${ENGINE_LABEL[engine]} on ${server}`
+  return names ? `${names} on ${server}` : `${ENGINES[engine].label} on ${server}`
 }
 
 function tlsFromForm({ mode, ...texts }: TlsForm): ConnectionTls {
@@ -129,7 +128,8 @@ function searchFromForm({ nodes, ...options }: SearchForm): OpenSearchOptions {
   return { ...options, nodes: nodes.split(/[\s,]+/).filter(Boolean) }
 }
 
-// Another way to log in replaces the old one, and its secret must not stay behind unseen.
+// Returns the stored secrets to delete: after a change of the login, the old secret must not stay behind
+// unseen.
 function unusedSecrets(form: ConnectionForm): SshSecretField[] {
   const { ssh } = form
   const used: Record<typeof ssh.login, SshSecretField[]> = {

@@ -94,7 +94,7 @@ function AlwaysSafeRunRow() {
             checked={form.alwaysSafeRun ?? usual}
             onCheckedChange={(checked) => {
               const chosen = checked === true
-              // Whoever goes back to what is usual has no choice of their own any more.
+              // The usual value is not stored as the user's own choice.
               changeForm((to) => ({ ...to, alwaysSafeRun: chosen === usual ? null : chosen }))
             }}
           />

@@ -171,7 +171,8 @@ function SshRows() {
           <>
             <ChoiceLabel className="shrink-0">
               <Checkbox
-                // Where there is no address yet, whoever looks for the tunnel finds its switch.
+                // Without a tunnel there is no address field, so whatever leads to that field leads to this
+                // checkbox.
                 id={enabled ? undefined : control.id}
                 checked={enabled}
                 onCheckedChange={(checked) => changeSsh({ enabled: checked === true })}

@@ -2,7 +2,7 @@
 // platform, or as a bare number.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
-import { ENGINE_LABEL } from './engine-look'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 
 const MOST_CHARS = 32
 
@@ -10,16 +10,15 @@ export function shortServerVersion(
   full: string | null | undefined,
   engine: ConnectionEngine = 'postgres',
 ): string {
-  if (!full) return ENGINE_LABEL[engine]
+  if (!full) return ENGINES[engine].label
   const [banner] = /^PostgreSQL\s+[\d.]+/.exec(full) ?? []
   if (banner) return banner
   const [, product, version] = /^(MySQL|MariaDB|ClickHouse)\s+(\d+\.\d+)/i.exec(full) ?? []
   if (product) return `${/^c/i.test(product) ? 'ClickHouse' : product} ${version}`
   if (/^\d/.test(full)) {
     const [number = ''] = full.split(/\s/)
-    const isLibrary = engine === 'sqlite' || engine === 'duckdb'
-    const [majorMinor] = (isLibrary && /^\d+\.\d+/.exec(number)) || [number]
-    return `${ENGINE_LABEL[engine]} ${majorMinor}`
+    const [majorMinor] = (opensFile(engine) && /^\d+\.\d+/.exec(number)) || [number]
+    return `${ENGINES[engine].label} ${majorMinor}`
   }
   return full.length > MOST_CHARS ? `${full.slice(0, MOST_CHARS)}…` : full
 }

@@ -1,3 +1,3 @@
-/** What becomes of the SQL beside data files, for the questions before they are left. */
+/** Says what happens to the SQL when the user leaves data files. The questions before that show it. */
 export const SQL_STAYS =
   'The SQL in its tabs stays with the files that are open now: open exactly the same files again to get it back.'

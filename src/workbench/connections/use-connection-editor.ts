@@ -1,8 +1,9 @@
-// The connection that is being added or changed, and what becomes of it: tested, saved, connected.
+// The connection that is being added or changed, and how it is tested, saved and opened.
 //
-// It lives beside the screen and not in it, so that a look at another screen or another connection loses
-// nothing that was typed.
+// This state lives outside the screen, so that nothing typed is lost when the user looks at another screen or
+// another connection.
 
+import { opensFile } from '../../shared/engines/engine-facts'
 import { connectionLabel } from '../store/presentation/connection-label'
 import type { ConnectionTestOutcome } from '../store/connection-slice'
 import { create } from 'zustand'
@@ -13,7 +14,6 @@ import type { Session } from '../store/session'
 import { useSession } from '../store/use-session'
 import { useUpdateToasts } from '../store/use-update-toasts'
 import { formFromConnection, newConnectionForm, type ConnectionForm } from './connection-form'
-import { opensFile } from './field-element-id'
 import { formProblems } from './form-problems'
 import { connectionFromForm, settingsFromForm, tunnelFromForm } from './read-connection-form'
 import { storedSecrets } from './stored-secrets'
@@ -23,7 +23,7 @@ export interface EditedConnection {
   readonly form: ConnectionForm
   readonly untouched: ConnectionForm // as it was opened or last saved
   readonly saved: ConnectionConfig | null // null while it is new
-  readonly isPrefilled: boolean // new, but its engine is given
+  readonly isPrefilled: boolean // new, and filled in from a link or a file
 }
 
 export interface ConnectionEditor extends EditedConnection {
@@ -51,11 +51,11 @@ const { getState, setState } = useConnectionEditor
 useConnectionEditor.subscribe((editor) => {
   useConnectionDraft.setState({ isFormChanged: hasChanges(editor) })
 })
-const setAside = new Map<string, ConnectionForm>() // changed, not saved, and left
+const setAside = new Map<string, ConnectionForm>() // forms with unsaved changes that the user has left
 let newestRun = 0
-let triedBeforeSave: Session['tried'] = null // how that went says nothing about what is saved now
+let triedBeforeSave: Session['tried'] = null // a connect from before the last save, whose failure no longer counts
 
-// The list beside the form connects too, and a connect may have waited for staged edits.
+// Connects may also come from the list beside the form, or have waited for staged edits.
 useSession.subscribe(({ connectionState }, before) => {
   if (before.connectionState === 'connecting' && connectionState === 'error') reportFailedConnect()
 })
@@ -70,7 +70,10 @@ export function openEditor(config: ConnectionConfig | null): void {
   reportFailedConnect()
 }
 
-/** A test stays in view while the user mends what it found, unless the engine is another one. */
+/**
+ * Changes the form. A test result stays in view while the user mends what it found, unless the engine
+ * changes.
+ */
 export function changeForm(change: (form: ConnectionForm) => ConnectionForm): void {
   const { report, form: before } = getState()
   const form = change(before)
@@ -78,7 +81,7 @@ export function changeForm(change: (form: ConnectionForm) => ConnectionForm): vo
   setState({ form, report: stays ? report : null })
 }
 
-/** And not of something that failed to be saved or chosen. */
+/** Whether the report is about a test, and not about a failed save or choice of a file. */
 export function isOfTest({ ms, diagnosis }: ConnectionReport): boolean {
   return ms !== undefined || diagnosis !== undefined
 }
@@ -99,7 +102,7 @@ export function discardChanges(): void {
   setState(({ untouched }) => ({ form: untouched, ...idle }))
 }
 
-/** After it was deleted. */
+/** Forgets a connection that was deleted. */
 export function forgetConnection(id: string): void {
   setAside.delete(id)
   if (getState().saved?.id === id) setState({ ...newConnection(), ...idle })
@@ -117,9 +120,9 @@ export async function saveConnection(): Promise<void> {
 }
 
 /**
- * The way to the server is tried first. Until it is open, a wrong password replaces no stored one and the
- * session in use goes on. A connection that cannot be saved, for want of a keyring or of room, is opened
- * all the same.
+ * Tests the way to a server, then saves and opens the connection. Until the test succeeds, a wrong password
+ * replaces no stored one and the session in use goes on. A connection that cannot be saved, for want of a
+ * keyring or of room, is opened all the same.
  */
 export async function connect(): Promise<void> {
   await run('connecting', async (form, isOver) => {
@@ -143,7 +146,7 @@ export async function connect(): Promise<void> {
   })
 }
 
-/** Gives up what is under way. */
+/** Cancels the test, save or connect that is under way. */
 export function cancel(): void {
   newestRun++
   const { activity } = getState()
@@ -158,7 +161,7 @@ export function reportFailure(message: string): void {
 
 type Step = (form: ConnectionForm, isOver: () => boolean) => Promise<unknown>
 
-/** The form goes through all steps as it was at the start, whatever is typed meanwhile. */
+/** Runs a step with the form as it is now, whatever is typed meanwhile. A form with problems is not run. */
 async function run(activity: ConnectionEditor['activity'], step: Step): Promise<void> {
   const { form, saved } = getState()
   setState({ checked: 'all' })
@@ -183,8 +186,8 @@ async function test(form: ConnectionForm, isOver: () => boolean): Promise<boolea
 }
 
 /**
- * Before the connection itself, so that it is never without the tunnel and the protection that were chosen
- * for it. Gives back what went wrong, or null.
+ * Stores the tunnel and the safety settings. This happens before the connection is stored, so that it never
+ * exists without them. Returns what went wrong, or null.
  */
 async function storeSettings(form: ConnectionForm): Promise<string | null> {
   const { settings, updateSettings } = useSession.getState()
@@ -194,7 +197,7 @@ async function storeSettings(form: ConnectionForm): Promise<string | null> {
   return updateSettings(patch)
 }
 
-/** Gives back what went wrong, or null. */
+/** Stores the connection. Returns what went wrong, or null. */
 async function storeConnection(form: ConnectionForm): Promise<string | null> {
   try {
     await useSession.getState().saveConnectionOnly(connectionFromForm(form))
@@ -205,7 +208,7 @@ async function storeConnection(form: ConnectionForm): Promise<string | null> {
   }
 }
 
-/** Only of the connection that the form shows. */
+/** Shows why a connect failed, if it was the connection in the form. */
 function reportFailedConnect(): void {
   const { connectionState, tried, connectionError, connectionDiagnosis } = useSession.getState()
   const { saved, untouched, form } = getState()
@@ -215,7 +218,7 @@ function reportFailedConnect(): void {
   setState({ report: { ok: false, message, diagnosis, form: saved ? untouched : form } })
 }
 
-/** What was typed meanwhile stays. The secrets that were stored leave the page. */
+/** Marks the form as saved. What was typed meanwhile stays, and the stored secrets leave the page. */
 function takeAsSaved(stored: ConnectionForm, config: ConnectionConfig | null): void {
   if (useConnectionDraft.getState().draftId === stored.id) {
     useConnectionDraft.getState().setDraft(null)
@@ -240,7 +243,10 @@ function keepChanges(): void {
   else forgetSetAside()
 }
 
-/** A form that a link filled in came over the new connection that was being typed: that one stays. */
+/**
+ * Forgets the changes that were set aside for this form. One filled in by a link has none: those under its
+ * key belong to the new connection that the user was typing before.
+ */
 function forgetSetAside(): void {
   if (!getState().isPrefilled) setAside.delete(keyOf(getState()))
 }

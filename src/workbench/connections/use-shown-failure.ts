@@ -1,33 +1,23 @@
-// Why a connection failed, as far as an audience may know it: the sentences and the server's own words name
-// the hosts that were tried.
+// Hides the hosts that were tried from an audience, when the reason for a failed connection is shown.
 
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
+import { baseName } from '../../shared/data-files/data-file-kind'
 import { placesOfWord } from '../base/places-of-word'
+import { withoutAddresses } from '../store/presentation/host-label'
 import { usePresenting } from '../store/presentation/use-presenting'
+import type { TriedConnection } from '../store/tried-connection'
 import { useSession } from '../store/use-session'
-import { opensFile } from './field-element-id'
 
 export interface ShownFailure {
   text(text: string): string
   diagnosis(diagnosis: ConnectDiagnosisSchema): ConnectDiagnosisSchema
 }
 
-/** `id` is that of the connection that failed. */
-export function useShownFailure(id = ''): ShownFailure {
+/** Is about the connection that was last tried, saved or not. */
+export function useShownFailure(): ShownFailure {
   const presenting = usePresenting()
-  const server = useSession(({ savedConnections }) =>
-    savedConnections.find((saved) => saved.id === id),
-  )
-  const sshServer = useSession(({ settings }) => settings.connectionSsh[id])
-
-  function text(words: string): string {
-    if (!presenting) return words
-    const isServer = server && !opensFile(server.engine) // a file's port means nothing
-    const places = [isServer && server, sshServer].flatMap((at) =>
-      at ? [at.host, String(at.port)] : [],
-    )
-    return places.reduce(withoutWord, words).replace(IP, '•••').replaceAll('•••:•••', '•••')
-  }
+  const tried = useSession((session) => session.tried)
+  const text = (words: string) => (presenting ? withoutPlaces(words, tried) : words)
   return {
     text,
     diagnosis: (told) => ({
@@ -38,9 +28,24 @@ export function useShownFailure(id = ''): ShownFailure {
   }
 }
 
-const IP = /\b\d{1,3}(\.\d{1,3}){3}\b|::1\b/g
+/** Hides where the connection leads. Of its files, leaves the name without the folders. */
+export function withoutPlaces(text: string, tried: TriedConnection | null): string {
+  const { hosts = [], ports = [], files = [] } = tried ?? {}
+  let shown = files.reduce((words, path) => words.replaceAll(path, baseName(path)), text)
+  // The longest first, so that "db.example.com" goes before "db", which would leave its end.
+  const longestFirst = hosts.toSorted((one, other) => other.length - one.length)
+  shown = withoutAddresses(true, longestFirst.reduce(withoutWord, shown))
+  return ports
+    .map(String)
+    .reduce(withoutWord, shown)
+    .replace(CERTIFIED_NAME, '•••')
+    .replace(HIDDEN_WITH_PORT, '•••')
+}
 
-/** The host "db" is no part of "dbname". */
+const CERTIFIED_NAME = /(?<=\bDNS:)[^\s,]+/g // a certificate also names the server's other hosts
+const HIDDEN_WITH_PORT = /•••(?::(?:\d+|•••))+/g
+
+/** Hides a name where it is a word of its own: the host "db" is no part of "dbname". */
 function withoutWord(text: string, name: string): string {
   let shown = ''
   let end = 0

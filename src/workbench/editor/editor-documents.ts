@@ -1,5 +1,5 @@
-// The texts that the editor holds for the tabs. Each keeps its undo steps, caret, scroll position and folds
-// while another tab is looked at, and goes when its tab is closed.
+// Keeps the text of each tab in the editor, with its undo steps, caret, scroll position and folds, until the
+// tab is closed.
 
 import { useSession } from '../store/use-session'
 import { monaco } from './monaco'

@@ -1,6 +1,7 @@
 // The keys of the application that also work while the editor has the focus. Everything else is typing.
 
 import { editorKeybinding } from './editor-keybinding'
+import { commandFacts } from '../commands/command-facts'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { binding, type BindingId } from '../../shared/keymap/keymap'
@@ -10,32 +11,13 @@ import { guardEnter } from './enter-in-suggestions'
 import { monaco } from './monaco'
 import { typeOverBracket } from './type-over-bracket'
 
-// Not among them: cheatSheet, whose keys comment lines here, and what the editor binds itself.
-export const EDITOR_PASSTHROUGH: ReadonlySet<string> = new Set<BindingId>([
-  'palette',
-  'toggleAi',
-  'toggleSidebar',
-  'toggleEditor',
-  'toggleRightSidebar',
-  'presentationMode',
-  'newTab',
-  'closeTab',
-  'nextTab',
-  'prevTab',
-  'nextPane',
-  'prevPane',
-  'history',
-  'exportCsv',
-  'codegen',
-  'notebook',
-  'schemaDiff',
-  'settings',
-  'commitEdits',
-  'saveFileAs',
-  'openFile',
-  'refresh',
-  'cancelQuery',
-])
+/**
+ * The commands whose keys reach the window from the editor. Not among them are those that the editor binds
+ * itself, and cheatSheet, whose keys comment out lines here.
+ */
+export const EDITOR_PASSTHROUGH: ReadonlySet<string> = new Set(
+  Object.entries(commandFacts).flatMap(([id, { inEditor }]) => (inEditor ? id : [])),
+)
 
 export interface EditorActions {
   readonly onRun?: () => void
@@ -48,7 +30,7 @@ export function bindEditorKeys(
   editor: monaco.editor.IStandaloneCodeEditor,
   { actions, tellAll }: { actions: () => EditorActions; tellAll: () => void },
 ): void {
-  // An action belongs to its editor; a command would belong to whichever editor came last.
+  // `addAction` binds the keys for this editor. `addCommand` would bind them for the editor created last.
   function bind(id: BindingId, run: () => void): void {
     const { chord, altChords = [], label } = binding(id)
     const keybindings = [chord, ...altChords].map((keys) => editorKeybinding(monaco, keys))
@@ -88,7 +70,7 @@ export function bindEditorKeys(
   })
 }
 
-/** Tab indents the text. After an Escape that had nothing to close, it leads out of the editor instead. */
+/** Lets Tab leave the editor after an Escape that had nothing to close. Otherwise Tab indents the text. */
 function letTabLeave(editor: monaco.editor.IStandaloneCodeEditor): void {
   let mayLeave = false
   editor.onKeyDown((event) => {
@@ -112,7 +94,7 @@ function hasSomethingToClose(editor: monaco.editor.IStandaloneCodeEditor): boole
 }
 
 function isTakenByWorkbench(press: KeyboardEvent, tellAll: () => void): boolean {
-  // On some layouts, as the French, this sign is on a digit's key.
+  // On some keyboards, such as the French, "-" is on the key of a digit, which would select a tab.
   if (press.key === '-' && press.code.startsWith('Digit') && matchesBinding(press, 'fontSmaller')) {
     return runCommand('fontSmaller')
   }

@@ -1,12 +1,12 @@
-// The code editor draws with colours of its own, which it takes only as hex numbers. So its theme is made
-// anew from the design tokens whenever the page's colours change.
+// Colours the code editor like the rest of the page. It takes colours only as hex numbers, so its theme is
+// made anew from the design tokens whenever the page's colours change.
 
 import { monaco } from './monaco'
 
 export const KETREL_THEME_ID = 'ketrel-current'
 
-// With the module and not with the first editor: the library sets up its services for it, which would make
-// one long halt of two short ones.
+// Runs when this module loads, not with the first editor: the library sets up its services for the theme, and
+// both together would make the page freeze for longer.
 defineTheme()
 window.addEventListener('ketrel:theme-changed', defineTheme)
 
@@ -120,7 +120,10 @@ function symbolIcons(foreground: string): Record<string, string> {
   )
 }
 
-/** Gives each token as #rrggbbaa. Mixing a colour with itself makes the browser write it in numbers. */
+/**
+ * Returns a function that reads a design token as #rrggbbaa. Mixing a colour with itself makes the browser
+ * write it as numbers.
+ */
 function readTokens(): (token: string) => string {
   const probe = document.createElement('span')
   probe.hidden = true

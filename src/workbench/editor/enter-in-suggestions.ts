@@ -1,6 +1,7 @@
-// Does Enter take the first suggestion, or begin a new line? The list opens unasked, so whoever types without
-// looking must keep what was typed. Enter completes where the word can be nothing but unfinished, and once
-// the user has turned to the list. Otherwise the first row is only outlined, and Tab takes it.
+// Does Enter take the first suggestion, or begin a new line? The list opens by itself, so Enter must not
+// change what somebody types without looking. It takes the suggestion only where the typed word makes no
+// sense yet, or after the user has moved in the list. Otherwise the first row is only outlined, and Tab takes
+// it.
 
 import { monaco } from './monaco'
 
@@ -21,7 +22,7 @@ export function guardEnter(editor: monaco.editor.IStandaloneCodeEditor): void {
   })
 }
 
-/** Until the text changes again. */
+/** Lets Enter take the first suggestion until the text changes again. */
 export function letEnterComplete(model: monaco.editor.ITextModel): void {
   const editor = monaco.editor.getEditors().find((shown) => shown.getModel() === model)
   editor?.getContainerDomNode().classList.add(COMPLETES)

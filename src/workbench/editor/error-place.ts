@@ -1,11 +1,11 @@
-// Where in a statement does its error lie? Each engine tells it in its own way, if at all: by line and
-// column, by an arrow under the line, or by quoting the word that it stumbled over.
+// Which part of a statement does the server's error mean? Each engine says so in its own way, if at all: by
+// line and column, by an arrow under the line, or by quoting the word that it did not understand.
 
 import { placesOfWord } from '../base/places-of-word'
 import { readableText } from '../base/readable-text'
 import type { TextRange } from '../store/tabs/workbench-tab'
 
-/** Undefined when the message does not tell, or could mean several places. */
+/** Returns undefined when the message names no place, or could mean several. */
 export function errorPlace(statement: string, wholeMessage: string): TextRange | undefined {
   const message = readableText(wholeMessage)
   const told = message.split('\nHINT: ', 1)[0]! // a hint names what would be correct
@@ -21,7 +21,7 @@ export function errorPlace(statement: string, wholeMessage: string): TextRange |
     const line = offsetOf(statement, Number(place[1]), 1)
     const found = wordAt(statement, line + Number(place[2]) - 1)
     const isShifted = found && quoted && !statement.slice(found.start).startsWith(quoted)
-    // Variables before it have another length in the text that the server got.
+    // The server read values in place of the query variables, which can shift the column.
     return isShifted ? (onlyOccurrence(statement, quoted, line) ?? found) : found
   }
 
@@ -31,7 +31,7 @@ export function errorPlace(statement: string, wholeMessage: string): TextRange |
     const before = blanks.length - `LINE ${line}: `.length
     const word = /^[\w$]+|^./.exec(text.slice(before))?.[0]
     const lineStart = offsetOf(statement, Number(line), 1)
-    // The arrow counts in widths, which are those of the text as long as it is plain.
+    // The arrow counts display widths, which equal characters only as long as the text is plain ASCII.
     const isExact = statement.startsWith(text, lineStart) && /^[ -~]*$/.test(text)
     return isExact
       ? wordAt(statement, lineStart + before)

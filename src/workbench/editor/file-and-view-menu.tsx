@@ -49,7 +49,7 @@ export function FileAndViewMenu() {
           label={`Larger Font (${fontSize} px)`}
           hint={shortcut('fontBigger')}
           onClick={(event) => {
-            event.preventDefault() // one looks at the text and goes on
+            event.preventDefault() // keeps the menu open for the next step in size
             runCommand('fontBigger')
           }}
         />

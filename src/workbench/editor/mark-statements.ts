@@ -7,7 +7,7 @@ import { monaco } from './monaco'
 
 const OWNER = 'ketrel'
 
-// Who comes back to a tab finds it where it was left, not at its old error.
+// Errors that were already scrolled to. A tab that is shown again must not jump back to its old error.
 const shownErrors = new WeakSet<TextRange>()
 
 export interface StatementMarks {
@@ -16,7 +16,7 @@ export interface StatementMarks {
   readonly errorMessage?: string | null | undefined
 }
 
-/** Gives back what takes the marks away again. */
+/** Returns a function that removes the marks. */
 export function markStatements(
   editor: monaco.editor.IStandaloneCodeEditor,
   { runningRange, errorRange, errorMessage }: StatementMarks,

@@ -22,7 +22,7 @@ import './editor.css'
 export interface MonacoSqlEditorProps {
   value: string
   onChange?: (text: string) => void
-  /** Whose text this is. Its undo steps, caret and scroll position then outlive the view. */
+  /** The tab that the text belongs to. Undo steps, caret and scroll position are then kept while it is hidden. */
   tabId?: string
   engine?: string | undefined // of the open connection, unless given
   languageId?: string // in place of the engine's SQL
@@ -32,9 +32,9 @@ export interface MonacoSqlEditorProps {
   errorRange?: TextRange | null
   errorMessage?: string | null
   hideOverviewRuler?: boolean
-  /** To be read from top to bottom: long lines wrap, and nothing folds or is marked. */
+  /** Shows the text as a document to read: long lines wrap, nothing folds, and the caret's line is not marked. */
   isDocument?: boolean
-  /** Marks what would harm those who use the database. */
+  /** Marks what the migration linter finds. */
   checksMigration?: boolean
   ariaLabel?: string
   placeholder?: string
@@ -45,7 +45,7 @@ export interface MonacoSqlEditorProps {
   onCaret?: (caret: Caret) => void
   onCursor?: (cursor: EditorCursor | null) => void // null when the editor loses the focus
   onContextMenu?: (at: { x: number; y: number }) => void
-  /** Raised when the editor is to take the focus, also when that is before it is there. */
+  /** A number that is raised to focus the editor. The editor may not be loaded yet. */
   focusNonce?: number
 }
 
@@ -63,7 +63,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   const editorRef = useRef<SqlEditor | null>(null)
   const documentRef = useRef<EditorDocument | null>(null)
   const textRef = useRef(value) // what the owner and the editor last agreed on
-  const toldRef = useRef<string[]>([]) // what the owner heard and has not given back yet
+  const toldRef = useRef<string[]>([]) // texts that were reported but have not come back as `value`
   const reporterRef = useRef<TextReporter | null>(null)
   const tellTextRef = useRef(props.onChange)
 
@@ -151,7 +151,10 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     }
   }, [])
 
-  /** Tells its owner the last of it, before another one is shown or the editor goes. */
+  /**
+   * Reports the last changes and keeps the scroll position, before another text is shown or the editor
+   * closes.
+   */
   function leaveText() {
     const editor = editorRef.current
     if (!editor?.getModel() || !documentRef.current) return
@@ -187,7 +190,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   }, [tabId])
 
   useEffect(() => {
-    // A dialog that opened before its editor was there has kept the focus for it.
+    // A dialog that opened before its editor had loaded has kept the focus itself.
     const dialog = box.current!.closest('[data-modal]')
     if (dialog && dialog === document.activeElement) editorRef.current!.focus()
   }, [])
@@ -200,13 +203,14 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
   useEffect(() => {
     const heard = toldRef.current.lastIndexOf(value)
     toldRef.current = toldRef.current.slice(heard + 1)
-    // An owner that draws later than one types gives back each text after the next one was typed.
+    // An owner that renders more slowly than the user types hands back texts that are already outdated.
     if (value === textRef.current || heard >= 0) return
-    // Whoever is typing keeps what was typed.
+    // Changes that were typed but not reported yet win over the text from outside.
     if (reporterRef.current?.flush()) return
     textRef.current = value
     replaceText(editorRef.current!, value)
-    // Its line ends may have been made equal, and places in it are counted in what both hold.
+    // Reports the text back: the editor may have changed its line ends, and both sides must count the same
+    // offsets.
     reporterRef.current?.noteChange()
     reporterRef.current?.flush()
   }, [value, tabId])
@@ -254,7 +258,8 @@ const fixedOptions: monaco.editor.IStandaloneEditorConstructionOptions = {
   renderWhitespace: 'selection',
   occurrencesHighlight: 'singleFile',
   guides: { indentation: false, bracketPairs: false },
-  // Only under this name does it reach the texts, which would colour their brackets at each key.
+  // Only under this flat name does the option reach the texts, which would otherwise colour their brackets at
+  // each key.
   ...{ 'bracketPairColorization.enabled': false },
   matchBrackets: 'always',
   hideCursorInOverviewRuler: true,

@@ -1,10 +1,13 @@
-// Where are the carets once the text has changed? The editor takes a thousand changes for one, and would leave
-// them at the same count of characters, which may be in another statement.
+// Keeps the carets at their words when the whole text changes. The editor treats a thousand changes as one
+// and would leave the carets at the same offsets, perhaps in another statement.
 
 import { placeAfterEdits, textEdits, type TextEdit } from '../base/text-edits'
 import { monaco } from './monaco'
 
-/** To be called before the change. The function it returns is for after it. */
+/**
+ * Call this before the change, and the function that it returns after it, which then returns the new
+ * selections.
+ */
 export function noteCarets(
   editor: monaco.editor.ICodeEditor,
   model: monaco.editor.ITextModel,
@@ -27,7 +30,7 @@ interface FindController extends monaco.editor.IEditorContribution {
   replaceAll(): boolean
 }
 
-/** "Replace all" of the editor's own search. */
+/** Keeps the carets at their words when the user replaces all matches in the editor's own search. */
 export function keepCaretsOnReplaceAll(editor: monaco.editor.ICodeEditor): void {
   const finder = editor.getContribution<FindController>('editor.contrib.findController')
   if (!finder) return

@@ -21,7 +21,7 @@ export function replaceText(editor: monaco.editor.ICodeEditor, given: string): v
   model.pushStackElement()
   model.pushEditOperations(editor.getSelections(), changes, () => caretsAfter(edits))
   model.pushStackElement()
-  // Without the focus, the editor does not ask where its carets are now.
+  // An editor without the focus does not apply the carets that the edit returns.
   editor.setSelections(caretsAfter(edits))
   if (isCaretSeen) editor.revealPositionInCenterIfOutsideViewport(editor.getPosition()!)
 }

@@ -7,14 +7,14 @@ import { MenuContent } from '../ui/menu-content'
 import { MenuItem } from '../ui/menu-item'
 import { ExplainMenuItem } from './explain-menu-item'
 
-/** What of the text is to run. The choices are counted when the menu opens. */
+/** Lets the user choose which part of the text to run. The statements are counted when the menu opens. */
 export function RunMenu() {
   return (
     <MenuContent
       aria-label="Run options"
       onCloseAutoFocus={(event) => {
         event.preventDefault()
-        // One goes on writing, unless another menu is open by now.
+        // The focus returns to the editor, unless another menu has opened meanwhile.
         if (document.activeElement === document.body) useWorkbench.getState().showEditor()
       }}
     >

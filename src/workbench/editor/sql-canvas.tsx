@@ -15,8 +15,8 @@ export interface SqlCanvasProps {
   leavesRoomFor?: keyof typeof mostHeight
 }
 
-// In a low window some rows stay in sight, and the handle with which to make more room for them. A review
-// needs them between its figures and its buttons.
+// Leaves room below the editor in a low window: for some rows and the handle that resizes the editor, or for
+// the rows between the figures and the buttons of a review.
 const mostHeight = {
   rows: 'max-h-[calc(100%-200px)]',
   review: 'max-h-[max(152px,100%-640px)] low:max-h-25',
@@ -52,7 +52,7 @@ interface MenuPlace {
   readonly y: number
 }
 
-/** All that a key draws again. */
+/** The text of the tab. Only this part renders again at each key. */
 function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) {
   const isInPane = useContext(PaneTabContext) !== null
   const focusNonce = useWorkbench((view) => view.editorFocusNonce)

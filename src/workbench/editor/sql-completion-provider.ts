@@ -14,7 +14,7 @@ import { monaco } from './monaco'
 const COLUMNS_PATIENCE_MS = 1_500
 const LONG_TEXT = 50_000 // characters
 const NEAR_LINES = 200
-const NOT_WHOLE = '\u0001' // nobody types it
+const NOT_WHOLE = '\u0001' // nobody types it, so no suggestion counts as a whole word
 const OPENING_QUOTE = /^["`[]/
 
 export function registerSqlCompletion(languageId: string, engine: SqlEngine): void {
@@ -73,12 +73,15 @@ function completeWithin(
   return { ...completions, start: before + start, end: before + end }
 }
 
-/** Of the open team workspace. */
+/** Returns the snippets of the open team workspace. */
 function sharedSnippets() {
   return useWorkspace.getState().snapshot?.snippets ?? []
 }
 
-/** All of a short text. Of a long one, what is near: reading it whole takes longer than a key press may. */
+/**
+ * Returns the lines to read: all of a short text, and of a long one those near the caret, since reading it
+ * whole at each key would take too long.
+ */
 function linesAround(model: monaco.editor.ITextModel, { lineNumber }: monaco.Position) {
   const last = model.getLineCount()
   if (model.getValueLength() < LONG_TEXT) return model.getFullModelRange()
@@ -110,8 +113,9 @@ function itemOf(
 }
 
 /**
- * What the editor compares with the typed letters. It prefers equal capitals and whole words, and so would put a
- * keyword before the columns; written like this, all names that begin with the letters keep our order.
+ * Returns the text that the editor compares with the typed letters. The editor prefers equal capitals and
+ * whole words, and so would put a keyword before the columns. Written like this, all names that begin with
+ * the letters keep our order.
  */
 function filterTextOf(name: string, typed: string): string {
   const quote = OPENING_QUOTE.exec(typed)?.[0] ?? ''

@@ -1,5 +1,5 @@
-// Tells the owner of a text what was typed. Putting a long text together takes longer than a key press may,
-// so a long one is told when typing pauses, and before anything else happens to it.
+// Reports typed text to the component that owns it. Reading out a long text at each key would slow down
+// typing, so it is reported when typing pauses, or earlier when something needs it.
 
 import { LAST_MOMENTS } from '../store/tabs/tab-persistence'
 import type { monaco } from './monaco'
@@ -9,7 +9,7 @@ const PAUSE_MS = 400
 
 export interface TextReporter {
   noteChange(): void
-  /** Tells now what was not told yet. Gives whether there was anything. */
+  /** Reports changes that were not reported yet. Returns whether there were any. */
   flush(): boolean
   dispose(): void
 }
@@ -29,7 +29,7 @@ export function createTextReporter(
     return true
   }
 
-  // Whoever saves the work as the page goes must find all of it.
+  // All text must be reported before the page closes and its work is saved.
   for (const moment of LAST_MOMENTS) window.addEventListener(moment, flush, { capture: true })
 
   return {

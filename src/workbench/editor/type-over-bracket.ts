@@ -1,5 +1,6 @@
-// An opened bracket gets its second one at once, and Enter moves that to a later line. Whoever then closes the
-// bracket by hand means the one that is there: the caret goes behind it instead of adding another.
+// Lets the user type over a closing bracket on a later line. The editor closes each bracket by itself, and
+// Enter moves the closing one down. Typing it by hand then moves the caret behind it instead of adding
+// another.
 
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { useSession } from '../store/use-session'
@@ -33,7 +34,10 @@ export function typeOverBracket(editor: monaco.editor.IStandaloneCodeEditor): vo
   })
 }
 
-/** Where it stands when only blanks and line ends lead there. On the caret's own line the editor finds it itself. */
+/**
+ * Finds the closing bracket on a later line, after nothing but whitespace. On the caret's own line, the
+ * editor finds it itself.
+ */
 function bracketBelow(
   model: monaco.editor.ITextModel,
   { lineNumber, column }: monaco.Position,
@@ -55,7 +59,10 @@ function bracketBelow(
   return undefined
 }
 
-/** Unless one is missing, and this may be it. In a comment or a string it is a letter like others. */
+/**
+ * Whether another closing bracket would be one too many. In a comment or a string, a bracket is ordinary
+ * text.
+ */
 function wouldBeExtra(
   model: monaco.editor.ITextModel,
   caret: monaco.Position,

@@ -6,8 +6,9 @@ import { useSession } from '../store/use-session'
 const SHORT_TEXT = 50_000 // characters
 
 /**
- * The variables in the text of the shown tab. Only a long text is searched once typing pauses: a late
- * answer replaces the field in which the user has begun to write.
+ * Returns the variables in the text of the shown tab. A long text is only searched when typing pauses. A
+ * short one is searched at once, since a late answer would replace the field in which the user has begun to
+ * type.
  */
 export function useTabVariables(): readonly string[] {
   const sql = useActiveTabSelect((tab) => (tab?.kind === 'sql' ? tab.sql : ''))

@@ -34,7 +34,8 @@ export function VariableField({ tabId, name }: { tabId: string; name: string }) 
   const recent = useSession(({ settings }) =>
     Object.hasOwn(settings.variableHistory, name) ? settings.variableHistory[name] : undefined,
   )
-  // A run adds the value to the list. Were the list to change under the field, the browser would open it.
+  // The offered values stay the same while the field has the focus. A run adds one, and the browser would
+  // then open the list.
   const [offered, setOffered] = useState<readonly string[]>()
   const problem = given.value ? validateVariableValue(given) : null
   const change = (patch: Partial<SavedVariableValue>) =>

@@ -49,7 +49,7 @@ export function VariablesBar() {
   function run(event: FormEvent) {
     event.preventDefault()
     markVarsReviewed(id)
-    useWorkbench.getState().showEditor() // whose keys can cancel what now begins
+    useWorkbench.getState().showEditor() // its keys can cancel the run that now begins
     void useSession.getState().runQuery(askedFor)
   }
 
@@ -64,7 +64,7 @@ export function VariablesBar() {
       aria-label="Variables"
       onSubmit={run}
       onKeyDown={(event) => {
-        if (event.key !== 'Escape' || event.defaultPrevented) return // a list of kinds took it
+        if (event.key !== 'Escape' || event.defaultPrevented) return // Escape has closed a list of kinds
         event.stopPropagation()
         close()
       }}

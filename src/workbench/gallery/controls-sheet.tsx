@@ -208,7 +208,7 @@ function ToolbarGroups() {
   )
 }
 
-/** Stored by itself. The page never sees what is stored, so its value stays empty. */
+/** Stores what is typed without a button. Its value stays empty, since the page never sees a stored secret. */
 function SecretField() {
   const [stored, setStored] = useState<readonly string[]>([])
   return (

@@ -1,10 +1,10 @@
-// What a cell says. Its text is the one that is edited and copied; what is drawn of it is short enough for
-// a page that holds hundreds of cells.
+// Turns the value of a cell into text. The whole text is edited and copied, but only its beginning is drawn,
+// since a page holds hundreds of cells.
 
 import { cellToText } from '../store/tables/cell-to-text'
 import { isStagedCell, type DisplayRow } from './display-rows'
 
-/** Null for NULL; undefined where a new row leaves the column to its default. */
+/** The text of a cell: null for NULL, undefined where a new row leaves the column to its default. */
 export type CellText = string | null | undefined
 
 export const MAX_CELL_CHARS = 1_000
@@ -27,7 +27,7 @@ export function formatCell(text: CellText, isNewRow = false): FormattedCell {
   return { text: cut(text, MAX_CELL_CHARS), isValue: true }
 }
 
-/** Blanks are drawn as they are, since they tell values apart and indent plans; line breaks as a sign. */
+/** Puts a text on one line, with a sign for each line break. Blanks stay: they tell values apart and indent plans. */
 export function onOneLine(text: string): string {
   return text.replace(/\r\n?|\n/g, '↵').replaceAll('\t', ' ')
 }

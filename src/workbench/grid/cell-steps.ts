@@ -1,4 +1,5 @@
-// The cell that Tab goes to: in reading order, round and round. Columns are positions among the visible ones.
+// Which cell do Tab and Shift+Tab go to? They move in reading order, and from the last cell to the first.
+// Columns are positions among the visible ones.
 
 import { clamp } from '../base/clamp'
 

@@ -3,7 +3,7 @@ import { patchTabById } from '../store/tabs/patch-tab'
 import { useSession } from '../store/use-session'
 import type { TabPatch, WorkbenchTab } from '../store/tabs/workbench-tab'
 
-/** Shows the first rows of the new order. A table is sorted by the server, other results where they are. */
+/** Changes the order of the rows and goes to the first page. The server sorts a table, the grid any other result. */
 export function changeSort(
   { id, kind }: Pick<WorkbenchTab, 'id' | 'kind'>,
   change: TabPatch,

@@ -25,9 +25,9 @@ function fieldEnd(source: string, from: number): number {
 }
 
 /**
- * What stands between the quote at `start` and the one that closes it. Some spreadsheets write a value that
- * begins with a quotation mark as it is: without a quote at the field's end, or a doubled one, it is a
- * character like others. Taken for quoting, it would swallow the rows up to the next one.
+ * Reads a quoted field, from the quote at `start` to the closing one. Some spreadsheets copy a value that
+ * begins with a quotation mark without quoting it. So the closing quote must end the field, or the field must
+ * hold a doubled quote; otherwise the result is undefined, and the mark an ordinary character.
  */
 function quotedPart(source: string, start: number): { text: string; end: number } | undefined {
   let quote = source.indexOf('"', start + 1)

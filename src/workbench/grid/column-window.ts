@@ -4,12 +4,12 @@
 import type { PlacedColumn } from './visible-columns'
 
 const OVERSCAN_PX = 240
-const STEP = 4 // columns that come and go together: every change of the window concerns all rows
+const STEP = 4 // columns are added and removed in steps, since each change draws all rows anew
 
 export interface Placed {
   readonly left: number
   readonly width: number
-  readonly pinnedAt: number | undefined // where it stops when the others scroll on
+  readonly pinnedAt: number | undefined // its place while the other columns scroll; undefined when it is not pinned
 }
 
 export interface ColumnWindow {

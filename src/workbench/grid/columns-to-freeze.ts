@@ -1,4 +1,4 @@
-/** What is still to be pinned, so that every column up to the target is. */
+/** Returns the columns that must still be pinned so that every column up to the target is. */
 export function columnsToFreeze(
   visibleNames: readonly string[],
   target: string,

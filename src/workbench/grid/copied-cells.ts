@@ -1,5 +1,5 @@
-// Puts cells into the clipboard and knows them again when they are pasted. As a text they would not come
-// back as they were: a line break within one cell looks like the end of a row, and the text NULL like NULL.
+// Copies cells to the clipboard and recognises them when they are pasted. Read from the text alone, they could
+// change: a line break in a cell looks like the end of a row, and the text NULL like NULL.
 
 import { parseClipboardBlock, type CellBlock } from './clipboard-block'
 
@@ -16,7 +16,12 @@ export async function writeCells(text: string, cells: CellBlock, isMasked = fals
   await navigator.clipboard.writeText(text)
 }
 
-/** The cells that a pasted text stands for, whoever copied it. Throws when it only holds dots for some. */
+/** Copies a single value, which a paste into the grid then takes as one, whatever is in it. */
+export function writeCell(text: string): Promise<void> {
+  return writeCells(text, [[text]])
+}
+
+/** Returns the cells of a pasted text, whichever program copied it. Throws when some of them were copied masked. */
 export function pastedCells(text: string): CellBlock {
   if (copied?.text !== withPlainBreaks(text)) return parseClipboardBlock(text)
   if (copied.isMasked) {
@@ -25,7 +30,7 @@ export function pastedCells(text: string): CellBlock {
   return copied.cells
 }
 
-/** Some systems change them on the way through the clipboard. */
+/** Makes texts comparable: some systems change line breaks on the way through the clipboard. */
 function withPlainBreaks(text: string): string {
   return text.replace(/\r\n?/g, '\n')
 }

@@ -2,7 +2,7 @@
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../shared/engines/sql-dialect'
 import { insertableColumns, insertStart, sqlLiteral } from '../../shared/exports/sql-insert'
-import type { InsertRules } from '../../shared/jobs/export'
+import type { InsertRules } from '../../shared/exports/export-job'
 import { isJsonDocument } from '../../shared/results/is-json-document'
 import type { ColumnMeta, Row } from '../../shared/results/query-result'
 import { prettyJson } from '../../shared/json-text'
@@ -26,7 +26,7 @@ export interface CopyTable {
   readonly rules?: InsertRules | undefined
 }
 
-/** The dialect matters for SQL only: what one engine reads as a text may end early in another. */
+/** Writes rows in one of the formats. Only SQL needs the dialect: where a quoted text ends differs by engine. */
 export function formatRows(
   format: CopyFormat,
   columns: readonly ColumnMeta[],
@@ -101,7 +101,10 @@ function markdownField(text: string | null): string {
   return text === null ? 'NULL' : text.replaceAll('|', '\\|').replace(/\r?\n/g, '<br>')
 }
 
-/** A text, which the server converts; but only PostgreSQL makes bytes, lists and records of their texts. */
+/**
+ * Writes a value as a SQL literal. PostgreSQL converts a quoted text to any type; other engines do not for
+ * bytes, lists and records.
+ */
 function sqlValue(value: unknown, column: ColumnMeta, dialect: SqlDialect): string {
   const text = cellToText(value)
   if (text === null) return 'NULL'
@@ -112,7 +115,7 @@ function sqlValue(value: unknown, column: ColumnMeta, dialect: SqlDialect): stri
 
 type CopiedColumn = ColumnMeta & { readonly index: number }
 
-/** Put together by member: an object would move a column named 2024 to the front. */
+/** Writes a row as a JSON object. It is joined as text, since an object would move a column named 2024 to the front. */
 function jsonRecord(columns: readonly CopiedColumn[], row: Row): string {
   const members = new Map<string, string>()
   for (const { name, dataTypeName, index } of columns) {
@@ -125,7 +128,7 @@ function jsonRecord(columns: readonly CopiedColumn[], row: Row): string {
 function jsonMember(value: unknown, typeName: string): string {
   if (typeof value === 'boolean' || Number.isFinite(value)) return String(value)
   const text = cellToText(value)
-  // A document is laid out from its text, in which form some arrive, and so keeps its long numbers.
+  // A JSON document is formatted from its text, so that long numbers keep their digits.
   const document = text !== null && isJsonDocument(typeName) ? prettyJson(text) : undefined
   return document ?? JSON.stringify(text)
 }

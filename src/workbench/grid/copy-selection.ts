@@ -1,4 +1,4 @@
-// Copies what is selected in the grid. Masked values leave it masked.
+// Copies the selected cells or rows of the grid. Masked values are copied as they are shown.
 
 import { dialectFor } from '../../shared/engines/sql-dialect'
 import type { Row } from '../../shared/results/query-result'
@@ -14,7 +14,7 @@ import type { GridModel } from './grid-model'
 import type { GridCell } from './selection-range'
 import { targetRows } from './target-rows'
 
-/** The selected block or cell, or the ticked rows when there is no block. */
+/** Copies the selected block. Without one, it copies the ticked rows, or else the selected cell. */
 export function copySelection(grid: GridModel): void {
   const { anchor, range, rows, columns, result, tab } = grid
   if (!range && rows.some(({ originalIndex }) => tab.selectedRows.has(originalIndex))) {
@@ -69,7 +69,7 @@ function shownRows({ masking }: GridModel, rows: readonly DisplayRow[]) {
   })
 }
 
-/** What was typed into a new row is never masked. */
+/** Whether presentation mode hides one of these cells. What was typed into a new row is never masked. */
 function hasHidden(
   { masking }: GridModel,
   rows: readonly DisplayRow[],

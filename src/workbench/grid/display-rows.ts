@@ -15,7 +15,7 @@ export interface DisplayRow {
   readonly editIdByCol: ReadonlyMap<number, string>
   readonly rowKey: string | null
   readonly insert?: PendingEdit
-  readonly copiedCols?: ReadonlySet<number> // of a new row: what came from another one
+  readonly copiedCols?: ReadonlySet<number> // the columns of a new row that were copied from another one
 }
 
 /** Whether the cell shows what is staged for it, which is a text. */

@@ -4,7 +4,7 @@ import { kbd } from '../ui/shortcut'
 import { IconButton } from '../ui/icon-button'
 import type { GridFind } from './use-grid-find'
 
-/** Lies over the rows, so that opening it moves nothing. */
+/** The field that finds a text in the grid. It lies over the rows, so that opening it moves nothing. */
 export function FindBar({
   find,
   field,
@@ -12,7 +12,7 @@ export function FindBar({
 }: {
   find: GridFind
   field: RefObject<HTMLInputElement | null>
-  onReplace?: () => void // offered when it is there
+  onReplace?: () => void // without it, replacing is not offered
 }) {
   const { query, count, current, setQuery, step, close } = find
 

@@ -50,7 +50,7 @@ function HeaderCell({
       onClick={() => useSession.getState().setSort(originalIndex)}
       onContextMenu={(event) => {
         event.preventDefault()
-        // The menu has a place of its own, which is its button.
+        // A right click opens the column's menu at its button, not at the pointer.
         event.currentTarget.querySelector<HTMLElement>('[aria-haspopup]')?.click()
       }}
       className={cn(
@@ -58,7 +58,7 @@ function HeaderCell({
         pinnedAt !== undefined && 'sticky z-1 border-line',
       )}
     >
-      {/* Stays in view while a part of a wide column does. */}
+      {/* The name stays in view while any part of a wide column does. */}
       <span className={cn('sticky right-3 left-13 min-w-0 truncate', !col.name && 'text-fg-3')}>
         {col.name || '?column?'}
       </span>

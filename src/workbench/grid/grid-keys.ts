@@ -16,7 +16,7 @@ export interface GridKeyState {
   readonly pageRows: number // that Page Down goes by
 }
 
-/** True when the key was used, and nothing else may come of it. */
+/** Handles a key that was pressed in the grid. Returns true when it was used and must have no other effect. */
 export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: GridKeyState): boolean {
   const { anchor, rows, columns, writable } = grid
   const { key, shiftKey: shift, altKey: alt, nativeEvent: press } = event
@@ -64,7 +64,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
       return column !== undefined
     }
     case 'Escape':
-      grid.select(state.rangeEnd ? anchor : null)
+      grid.select(grid.range ? anchor : null)
       return true
   }
   const target = movedCell(key, mod, (shift && state.rangeEnd) || anchor, grid, state.pageRows)
@@ -88,7 +88,7 @@ function editCommand(press: KeyPress): GridCommand | undefined {
   return matchesBinding(press, 'gridReplace') ? 'findAndReplace' : undefined
 }
 
-/** Ticked rows are deleted without a selected cell, too. */
+/** Returns a cell of the first ticked row, so that ticked rows can be deleted without a selected cell. */
 function firstTickedCell({ rows, columns, tab }: GridModel): GridCell | undefined {
   const row = rows.findIndex(({ originalIndex }) => tab.selectedRows.has(originalIndex))
   const column = columns[0]

@@ -30,7 +30,7 @@ export function useGridMasking(
     () => (active ? detectMaskedColumns(columns, rows, rules) : NO_MASKS),
     [active, columns, rows, rules],
   )
-  // A reveal names a place, and at that place the next rows have another value.
+  // Revealed cells are remembered by their place, where the next rows have other values.
   useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, rows])
 
   return useMemo(() => {

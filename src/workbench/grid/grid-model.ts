@@ -19,16 +19,16 @@ export interface GridModel {
   readonly range: SelectionRange | null
   /** The staged value, else the loaded one; never masked. */
   readonly textAt: (row: number, col: number) => CellText
-  /** What the grid shows. */
+  /** The text that the grid shows, which may be masked. */
   readonly shownTextAt: (row: number, col: number) => CellText
   readonly select: (cell: GridCell | null, options?: { extend?: boolean }) => void
-  /** Undefined while the cell is out of sight. */
+  /** Returns the element of a cell; undefined while the cell is not drawn. */
   readonly elementOf: (cell: GridCell) => HTMLElement | undefined
-  /** After a menu, a dialog or an editor: unless another field has the focus by then. */
+  /** Returns the focus to the grid after a menu, a dialog or an editor, unless another field has it by then. */
   readonly refocus: () => void
-  /** Offers an action to whoever answers it; false when nobody did. */
+  /** Asks the part of the grid that answers this action to carry it out. Returns false when nothing was done. */
   readonly run: (command: GridCommand, cell: GridCell, how?: GridCommandDetail) => boolean
-  /** Answers an action until the returned function is called; see `useGridCommand`. */
+  /** Registers who carries out an action, until the returned function is called; see `useGridCommand`. */
   readonly answer: (command: GridCommand, answer: GridAnswer) => () => void
 }
 
@@ -48,10 +48,10 @@ export type GridCommand =
 
 export interface GridCommandDetail {
   readonly typed?: string // 'editCell': what opened the editor, usually one character
-  readonly isComposing?: boolean // 'editCell': more keys are still to say what `typed` will be
+  readonly isComposing?: boolean // 'editCell': an input method is still composing `typed`
   readonly text?: string // 'paste': what the clipboard holds
   readonly at?: { readonly x: number; readonly y: number } // 'openMenu': where the pointer was
 }
 
-/** False, when it did nothing after all. */
+/** Carries out an action. Returns false when it did nothing. */
 export type GridAnswer = (cell: GridCell, how: GridCommandDetail) => boolean

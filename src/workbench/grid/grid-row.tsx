@@ -7,14 +7,14 @@ import { isPlainText } from './measure-text'
 import { ROW_HEIGHT_PX } from '../ui/row-window'
 import type { CellButton } from './use-cell-button'
 
-/** What all rows share; the same record as long as it says the same. */
+/** What all rows share. The record stays the same while its content does, since a new one draws every row anew. */
 export interface GridTexts {
   readonly shownText: (row: DisplayRow, col: number) => CellText
   /** Why the cell looks as it does; undefined when its text says it all. */
   readonly note: (row: DisplayRow, col: number) => string | undefined
   /** Why the server is going to refuse a staged value; undefined when nothing speaks against it. */
   readonly fault: (row: DisplayRow, col: number) => string | undefined
-  /** Whether the change of a cell could not be saved, or without an edit, that of a whole row. */
+  /** Whether the change with this id could not be saved, or without an id, the insertion or deletion of the row. */
   readonly hasFailed: (row: DisplayRow, editId?: string) => boolean
   readonly cellButton: CellButton | undefined
 }
@@ -34,7 +34,7 @@ export interface GridRowProps {
   readonly currentMatch: number | undefined
 }
 
-/** Drawn again only when something in the row changes: while scrolling, only rows that are new. */
+/** Draws one row. It is drawn again only when something in it changes, so scrolling draws only rows that are new. */
 export const GridRow = memo(function GridRow(props: GridRowProps) {
   const { tabId, index, row, columns, texts, isChecked, anchorCol } = props
   const { rangeStart = Infinity, rangeEnd = -1, isMatch, currentMatch } = props
@@ -48,7 +48,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
       aria-selected={isChecked}
       style={{ top: index * ROW_HEIGHT_PX }}
       className={clsx(
-        // By a name: with cells that say `inherit`, all of them are styled anew whenever the row moves.
+        // The cells take this colour from a variable: with `inherit`, all would be styled anew whenever the row moves.
         'absolute left-0 flex h-6 w-full bg-(--ground) whitespace-pre',
         isDeleted
           ? '[--ground:var(--row-delete)]'
@@ -117,7 +117,7 @@ export const GridRow = memo(function GridRow(props: GridRowProps) {
   )
 })
 
-/** Also how the grid names its anchor to a screen reader. */
+/** Returns the id of a cell's element, by which a screen reader also learns which cell is selected. */
 export function cellId(tabId: string, row: number, col: number): string {
   return `grid-${tabId}-${row}-${col}`
 }

@@ -48,7 +48,8 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   const columns = useColumnLayout(result, tab, keys)
   useScrollMemory(area, tab, result) // first, so that the window opens where the user left
   const drawn = useGridWindow(area, rows.length, columns)
-  const { anchor, range, rangeEnd, select, setRangeEnd } = useGridSelection(tab, result, columns)
+  const selection = useGridSelection(tab, result, columns, rows.length)
+  const { anchor, range, rangeEnd, select } = selection
   const masking = useGridMasking(tab.id, result.columns, result.rows)
   const texts = useGridTexts(tab, result, masking)
   const commands = useGridCommands()
@@ -60,7 +61,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
   const find = useGridFind(rows, result.columns, texts.shownText, select, refocus)
 
-  // The same record while the rows are only scrolled, which draws neither header nor menus anew.
+  // Stays the same record while the user scrolls, so that header and menus are not drawn anew.
   const grid = useMemo<GridModel>(
     () => ({
       ...{ tab, result, rows, columns, masking, writable, anchor, range, select, refocus },
@@ -90,7 +91,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   useFindRequests(tab.id, find.open, findField)
   useGridPaste(area, grid)
   useComposedTyping(area, grid)
-  const pointer = useGridPointer(area, grid, { rangeEnd, setRangeEnd })
+  const pointer = useGridPointer(area, grid, selection)
   useEffect(() => {
     if (useSession.getState().activeTabId === tab.id) takeIdleFocus(area.current)
   }, [tab.id])
@@ -99,15 +100,10 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
     if (event.target !== event.currentTarget) return // typed into a field inside
     if (event.nativeEvent.isComposing) return
     if (event.defaultPrevented) return // Escape closed what lay over the grid
-    const [first, last] = [columns[0], columns.at(-1)]
     const used = handleGridKey(event, grid, {
       rangeEnd,
       pageRows: Math.max(1, Math.floor(drawn.height / ROW_HEIGHT_PX) - 1),
-      selectAll() {
-        if (!first || !last) return
-        select({ row: 0, col: first.originalIndex })
-        setRangeEnd({ row: rows.length - 1, col: last.originalIndex })
-      },
+      selectAll: selection.selectAll,
     })
     if (used) event.preventDefault()
   }
@@ -159,7 +155,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
         aria-activedescendant={anchor ? cellId(tab.id, anchor.row, anchor.col) : undefined}
         onKeyDown={useKey}
         onFocus={({ target, currentTarget }) => {
-          // A click chooses its own cell, or a row's number and no cell at all.
+          // Only the keyboard needs a first cell: a click selects its own, or none when it is on a row's number.
           if (target === currentTarget && target.matches(':focus-visible')) focusFirstCell()
         }}
         onMouseDown={(event) => {
@@ -174,7 +170,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
           (isRunning || showsOldRows(tab)) && 'opacity-60',
         )}
       >
-        {/* The area itself takes composed letters; its cells are no text to edit. */}
+        {/* Only the area around the cells takes composed letters; the cells are not editable text. */}
         <div contentEditable={false} style={{ width: tableWidth(columns) }} className="min-w-full">
           <GridHeader grid={grid} columns={drawn.columns} onFit={fitColumn} />
           <div
@@ -204,7 +200,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
                 />
               )
             })}
-            {/* Among the rows and scrolled with them: a cell lies at its column's `left`, its row × 24. */}
+            {/* These stand among the rows and scroll with them. */}
             <CellEditing grid={grid} />
             <ForeignKeyLinks grid={grid} />
           </div>
@@ -216,12 +212,12 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
               {cutNote(tab, result)}
             </p>
           )}
-          {/* The room of a bar below: when it goes, the last rows need not follow the edge. */}
+          {/* Room for a bar below the grid: when the bar closes, the last rows stay where they are. */}
           <div className="h-12 group-has-[>[data-grid-bar]]/grid:hidden" />
         </div>
       </div>
       {!anchor && (
-        // Over the rows, which would hide an outline of the area itself. An anchor says it without this.
+        // Shows the focus while no cell is selected. The rows would hide an outline of the area itself.
         <div className="pointer-events-none absolute inset-0 z-20 hidden inset-ring inset-ring-accent peer-focus-visible:block" />
       )}
       {find.isOpen && (
@@ -240,7 +236,7 @@ export function GridTable({ tab, result }: { tab: WorkbenchTab; result: QueryRes
   )
 }
 
-/** From the footer's button, and from Mod+F anywhere but in another field or a dialog. */
+/** Opens the find bar from the footer's button, and with Mod+F unless another field or a dialog has the focus. */
 function useFindRequests(
   tabId: string,
   open: () => void,
@@ -272,7 +268,7 @@ function useFindRequests(
 const FOCUS_OWNERS =
   'input, textarea, select, [contenteditable], .monaco-editor, [role="dialog"], [data-popover], dialog'
 
-/** As soon as what had the focus is gone: the next key may well come before the next frame. */
+/** Returns the focus to the grid as soon as the element that had it is gone: the next key may come very soon. */
 function refocusGrid(grid: HTMLElement | null): void {
   const takeFocus = () => {
     const isFree = !document.activeElement?.closest(FOCUS_OWNERS)

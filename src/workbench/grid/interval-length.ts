@@ -4,7 +4,7 @@
 const DAY = 86_400
 const SECONDS: Record<string, number> = { year: 360 * DAY, mon: 30 * DAY, day: DAY }
 
-/** In seconds; null for another text. */
+/** Returns the length in seconds; null for a text that is no interval. */
 export function intervalLength(text: string): number | null {
   let length = 0
   const words = text.split(' ')

@@ -3,7 +3,7 @@ import { showGridLock } from './cells/grid-messages'
 import type { GridModel } from './grid-model'
 import { isWritable } from './is-writable'
 
-/** Whether the cells may be changed. When only the lock is in the way, the user reads it beside the rows. */
+/** Whether the cells may be changed. If only the lock prevents it, a message below the rows says so. */
 export function mayEdit({ writable, tab }: GridModel): boolean {
   const session = useSession.getState()
   const isLocked = !writable && !session.editMode

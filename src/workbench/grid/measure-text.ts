@@ -1,11 +1,11 @@
-// How wide is a text in one of the grid's fonts? Measured beside the page, which is not laid out for it.
+// How wide is a text in one of the grid's fonts? It is measured on a canvas, so that the page is not laid out for it.
 
 import type { MeasureText } from './auto-fit-width'
 
 const context = () => (canvas ??= new OffscreenCanvas(1, 1).getContext('2d')!)
 let canvas: OffscreenCanvasRenderingContext2D | undefined
 
-/** `font` as in CSS; the families may be given as the name of a design token. */
+/** Returns a function that measures texts. `font` is written as in CSS; its families may be a design token. */
 export function measureIn(font: string): MeasureText {
   const resolved = font.replace(/var\((--[\w-]+)\)/g, (_, token: string) =>
     getComputedStyle(document.documentElement).getPropertyValue(token),
@@ -17,14 +17,14 @@ export function measureIn(font: string): MeasureText {
   }
 }
 
-/** Infinity for a font whose letters differ in width. */
+/** Returns the width of every letter, or Infinity for a font whose letters differ in width. */
 export function letterWidthIn(font: string): number {
   const measure = measureIn(font)
   const letter = measure('0')
   return measure('i') === letter && measure('W') === letter ? letter : Infinity
 }
 
-/** Quick for a font whose letters are all of one width, which most texts of a result consist of. */
+/** Like `measureIn`, but quicker for plain texts in a font whose letters are all of one width. */
 export function measureMonospaceIn(font: string): MeasureText {
   const measure = measureIn(font)
   const letter = letterWidthIn(font)
@@ -32,7 +32,7 @@ export function measureMonospaceIn(font: string): MeasureText {
   return (text) => (isMonospace && isPlainText(text) ? text.length * letter : measure(text))
 }
 
-/** Whether all its letters are in every font. */
+/** Whether the text has only characters that every font contains. */
 export function isPlainText(text: string): boolean {
   return PLAIN.test(text)
 }

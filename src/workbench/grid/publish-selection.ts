@@ -58,7 +58,7 @@ export function usePublishedStats(grid: GridModel): void {
   useEffect(() => () => clearOwn(tabId, 'selectionStats'), [tabId])
 }
 
-/** In a split window the other grid's row and figures stay. */
+/** Removes what this tab has published. In a split window, the other grid's row and figures stay. */
 function clearOwn(tabId: string, field: 'inspectedRow' | 'selectionStats'): void {
   if (useWorkbench.getState()[field]?.tabId === tabId) useWorkbench.setState({ [field]: null })
 }

@@ -1,7 +1,7 @@
 import { Eye } from 'lucide-react'
 import { cn } from '../ui/cn'
 
-/** At the right end of a masked cell. */
+/** The button at the right end of a masked cell, which shows its value. */
 export function RevealButton({ column, onReveal }: { column: string; onReveal: () => void }) {
   return (
     <button

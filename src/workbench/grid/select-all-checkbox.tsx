@@ -3,7 +3,7 @@ import { useSession } from '../store/use-session'
 import { cn } from '../ui/cn'
 import type { DisplayRow } from './display-rows'
 
-/** In the corner of the grid: how many rows of the page are ticked, and a way to tick them all. */
+/** The checkbox in the corner of the grid, which ticks all rows of the page or none. */
 export const SelectAllCheckbox = memo(function SelectAllCheckbox({
   rows,
   selected,

@@ -7,7 +7,7 @@ export interface GridCell {
   readonly col: number // in the result
 }
 
-/** Rows, and positions among the visible columns; all inclusive. */
+/** A block of cells, from row r0 to r1 and column p0 to p1 inclusive. Columns are positions among the visible ones. */
 export interface SelectionRange {
   readonly r0: number
   readonly r1: number
@@ -32,7 +32,7 @@ export function rangeBetween(
   }
 }
 
-/** -1 for a hidden column. */
+/** Returns the column's position among the visible ones; -1 for a hidden column. */
 export function positionOf(columns: readonly VisibleColumn[], col: number): number {
   return columns.findIndex(({ originalIndex }) => originalIndex === col)
 }

@@ -10,7 +10,7 @@ export interface StatColumn {
   readonly typeName: string
 }
 
-/** `textAt` gives null for NULL, and undefined for a cell without any value. */
+/** `textAt` returns null for NULL, and undefined for a cell without any value. */
 export function computeColumnStats(
   columns: readonly StatColumn[],
   firstRow: number,

@@ -35,7 +35,7 @@ export function sortKindFor(typeName = ''): SortKind {
   return base === 'bool' || base === 'boolean' ? 'bool' : 'text'
 }
 
-/** Two decimal texts of any length, exactly. */
+/** Compares two decimal texts of any length exactly. */
 export function compareNumericText(a: string, b: string): -1 | 0 | 1 {
   const first = digitsOf(a)
   const second = digitsOf(b)
@@ -47,7 +47,7 @@ export function compareNumericText(a: string, b: string): -1 | 0 | 1 {
   return first.sign < 0 ? (-size as -1 | 0 | 1) : size
 }
 
-/** A value, read once: it takes part in a dozen comparisons. Null for NULL. */
+/** A value that is prepared for sorting, since it takes part in a dozen comparisons. Null for NULL. */
 type SortKey = { readonly text: string; readonly rank: number | null } | null
 
 function sortKey(value: unknown, kind: SortKind): SortKey {
@@ -72,14 +72,17 @@ function compareKeys(a: SortKey, b: SortKey, direction: SortDirection, kind: Sor
   return a.rank === null ? sign : -sign // numbers and moments before NaN and before other words
 }
 
-/** By the digits that a floating-point number has no room for. */
+/** Compares two values by the digits that a floating-point number has no room for. */
 function compareFinely(a: string, b: string, kind: SortKind): number {
   if (areDecimals(a, b)) return compareNumericText(a, b)
   const fractionOf = (text: string) => Number(/\.\d+/.exec(text)?.[0] ?? 0)
   return kind === 'temporal' ? order(fractionOf(a), fractionOf(b)) : 0
 }
 
-/** "-$1,200.50" gives -120050. The signs differ by the server's locale; the number of decimals does not vary. */
+/**
+ * Returns money in its smallest unit, such as -120050 for "-$1,200.50". How it is written differs by the
+ * server's locale, but all values have the same number of decimals.
+ */
 function smallestUnits(money: unknown): unknown {
   if (typeof money !== 'string') return money
   return (/[-(]/.test(money) ? '-' : '') + money.replace(/\D/g, '')
@@ -104,7 +107,7 @@ function order<Value extends string | number>(a: Value, b: Value): -1 | 0 | 1 {
   return a < b ? -1 : a > b ? 1 : 0
 }
 
-/** Null for what is no number, and for NaN itself. */
+/** Reads a number; null for NaN and for a text that is no number. */
 function floatOf(text: string): number | null {
   const number = text.trim() === '' ? NaN : Number(text)
   return Number.isNaN(number) ? null : number

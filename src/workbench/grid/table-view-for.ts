@@ -20,7 +20,7 @@ const SimpleStructureView = lazyNamed(
   'SimpleStructureView',
 )
 
-/** Undefined for the rows themselves, and for a view that the engine does not have. */
+/** Returns the view to show; undefined for the rows themselves, and for a view that the engine does not have. */
 export function tableViewFor(mode: TabViewMode, engine?: string): ComponentType | undefined {
   if (mode === 'structure') {
     return engineCaps(engine).structureEditor ? TableStructureView : SimpleStructureView

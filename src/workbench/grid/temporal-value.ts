@@ -1,7 +1,7 @@
-// When is it? Servers write dates and times that no browser reads: offsets such as "+00", years before
-// Christ, infinity, a time without a day, more than 24 hours.
+// Which moment does a date or time stand for? Servers write some that no browser reads: offsets such as "+00",
+// years before Christ, infinity, a time without a day, more than 24 hours.
 
-/** Milliseconds since 1970, or since midnight for a time alone. A text without an offset is read as UTC. */
+/** Returns milliseconds since 1970, or since midnight for a time alone. A text without an offset is read as UTC. */
 export function temporalValue(value: unknown): number | null {
   if (value instanceof Date) return value.getTime()
   if (typeof value === 'number') return value
@@ -21,7 +21,7 @@ function readMoment(text: string): number | undefined {
   return midnight + milliseconds(clock) - milliseconds(offset)
 }
 
-/** Of "10:30:00.5", "-838:59:59" or "+02". */
+/** Returns the milliseconds in "10:30:00.5", "-838:59:59" or "+02". */
 function milliseconds(clock = '0'): number {
   const [hours = 0, minutes = 0, seconds = 0] = clock.split(':').map(Number)
   const span = (Math.abs(hours) * 3_600 + minutes * 60 + seconds) * 1_000

@@ -42,12 +42,12 @@ export function useColumnLayout(
   )
 }
 
-/** At the end of a cell that refers to another row, for the button that leads there. */
+/** Returns the room at the end of a cell for the button that leads to the referenced row. */
 export function roomForLink(keys: OutgoingKeys, column: string): number {
   return keys.has(column) ? 28 : 0
 }
 
-/** On the next page of the same columns nothing moves, unless longer texts need the room. */
+/** Keeps the widths on the next page of the same columns, unless longer texts need more room. */
 function widened(
   before: { result: QueryResult; widths: number[] },
   result: QueryResult,
@@ -64,7 +64,7 @@ function widened(
 function fittingWidths({ columns, rows }: QueryResult, keys: OutgoingKeys): number[] {
   const measure = measureMonospaceIn(CELL_FONT)
   const measureHeader = measureIn(HEADER_FONT)
-  // From all over the result and its very end, since numbers tend to grow.
+  // The sample is spread over the whole result and includes its end, since numbers tend to grow.
   const step = Math.ceil(rows.length / SAMPLE_ROWS)
   const sample = rows.filter((_, at) => at % step === 0 || at === rows.length - 1)
   return columns.map(({ name }, index) =>

@@ -1,5 +1,5 @@
-// Letters that several keys make: é of an accent and an e, 你 of an input method. Neither works where no text
-// is expected, so the grid expects one while a cell is selected, and the cell's editor shows it as it grows.
+// Lets a cell's editor open with a composed letter, such as é from two keys or 你 from an input method. The
+// browser composes letters only where text is expected, so the grid accepts text while a cell is selected.
 
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 import { flushSync } from 'react-dom'
@@ -11,7 +11,7 @@ export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: Gri
   const tell = useEffectEvent((typed: string, isComposing: boolean) => {
     if (anchor) grid.run('editCell', anchor, { typed, isComposing })
   })
-  /** The input method shows its proposals there. */
+  /** Where the input method shows its proposals. */
   const placeOfCell = useEffectEvent(
     () => (anchor && grid.elementOf(anchor))?.getBoundingClientRect() ?? new DOMRect(),
   )
@@ -21,7 +21,7 @@ export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: Gri
     if (!takesText || !element || !('EditContext' in window)) return
     const context = new (window as unknown as WithEditContext).EditContext()
     let isComposing = false
-    /** At once: the next key belongs to the editor. */
+    /** Passes the letter on at once: the next key belongs to the editor. */
     const finish = () => {
       const { text } = context
       context.updateText(0, text.length, '')
@@ -51,7 +51,7 @@ export function useComposedTyping(area: RefObject<HTMLElement | null>, grid: Gri
   }, [area, takesText])
 }
 
-// The browser's own types do not have them yet.
+// TypeScript's types for the browser do not have these yet.
 interface EditContext extends EventTarget {
   readonly text: string
   updateText(start: number, end: number, text: string): void

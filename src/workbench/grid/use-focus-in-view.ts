@@ -13,7 +13,7 @@ export function useFocusInView(
   const { row, col } = cell ?? {}
   const covered = GUTTER_WIDTH_PX + pinnedWidth(columns)
   const placed = useRef(columns)
-  const shown = useRef(cell) // a grid that comes back has its own place to return to
+  const shown = useRef(cell) // so that a grid that is shown again stays where `useScrollMemory` has put it
   useEffect(() => {
     placed.current = columns
   }, [columns])
@@ -35,7 +35,7 @@ export function useFocusInView(
     const right = left + width
     if (left < scrollLeft + covered) element.scrollLeft = left - covered
     else if (right > scrollLeft + clientWidth) {
-      // Of a column wider than the room for it, the beginning.
+      // A column that is wider than the grid shows its beginning.
       element.scrollLeft = Math.min(left - covered, right - clientWidth)
     }
   }, [area, row, col, covered])

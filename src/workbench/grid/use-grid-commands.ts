@@ -1,7 +1,10 @@
 import { useCallback, useMemo, useRef } from 'react'
 import type { GridAnswer, GridCommand, GridModel } from './grid-model'
 
-/** Between those who ask for an action and the part that carries it out; the last to offer itself is asked. */
+/**
+ * Connects whoever asks for an action with the part of the grid that carries it out. If several parts register
+ * for the same action, the last one gets it.
+ */
 export function useGridCommands(): Pick<GridModel, 'run' | 'answer'> {
   const answers = useRef(new Map<GridCommand, GridAnswer>())
   const run = useCallback<GridModel['run']>(

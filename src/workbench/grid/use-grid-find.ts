@@ -13,7 +13,7 @@ export interface GridFind {
   readonly count: number
   readonly current: number // in reading order
   readonly currentCell: GridCell | undefined
-  /** Undefined while nothing is looked for. */
+  /** Whether a cell holds the searched text; undefined while nothing is searched for. */
   readonly isMatch: ((row: number, col: number) => boolean) | undefined
   readonly open: () => void
   readonly close: () => void
@@ -43,7 +43,7 @@ export function useGridFind(
     [texts, width, needle],
   )
   const cellAt = (place: number) => ({ row: Math.floor(place / width), col: place % width })
-  // Kept with the matches it counts, so that new ones begin with the first.
+  // Stored with the matches it counts, so that new ones begin with the first.
   const [place, setPlace] = useState({ matches, index: 0 })
   const current = place.matches === matches ? place.index : 0
 
@@ -68,7 +68,7 @@ export function useGridFind(
   }
 }
 
-/** In reading order, and lower-cased once for all the letters that are going to be typed. */
+/** Returns the texts of all cells in reading order, lower-cased once for all the letters that are going to be typed. */
 function searchedTexts(
   rows: readonly DisplayRow[],
   width: number,

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 import type { GridModel } from './grid-model'
 
-/** What is pasted while the grid has the focus. The browser tells the document: there is no field. */
+/** Pastes into the selected cell while the grid has the focus. Without a field, the event goes to the document. */
 export function useGridPaste(area: RefObject<HTMLElement | null>, grid: GridModel): void {
   const paste = useEffectEvent((event: ClipboardEvent) => {
     const { anchor } = grid

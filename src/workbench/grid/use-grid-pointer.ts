@@ -40,7 +40,7 @@ export function useGridPointer(
       isDragging.current = false
       clearInterval(timer)
     }
-    // Held beyond an edge, the block goes on growing there, and the rows follow it.
+    // While the pointer is held beyond an edge, the block goes on growing there, and the grid scrolls.
     const move = ({ clientX, clientY }: globalThis.PointerEvent) => {
       clearInterval(timer)
       if (!isDragging.current || !area.current) return
@@ -104,7 +104,7 @@ export function useGridPointer(
   }
 }
 
-/** Undefined on what stands in a cell and has a use of its own. */
+/** Returns the cell that an element belongs to; undefined for a button or field in a cell. */
 export function cellAt(target: EventTarget): GridCell | undefined {
   const element = elementOf(target)
   const cell = element?.closest('[role="gridcell"]')

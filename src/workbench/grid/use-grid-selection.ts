@@ -14,22 +14,38 @@ export interface GridSelection {
   readonly range: SelectionRange | null
   readonly select: GridModel['select']
   readonly setRangeEnd: (cell: GridCell | null) => void
+  /** Selects all cells. The selected cell stays the one that typing changes. */
+  readonly selectAll: () => void
 }
 
 export function useGridSelection(
   { selectedCell: anchor }: WorkbenchTab,
   result: QueryResult,
   columns: readonly VisibleColumn[],
+  rowCount: number,
 ): GridSelection {
-  // Kept with its result, so that it ends with it.
-  const [end, setEnd] = useState<{ result: QueryResult; cell: GridCell } | null>(null)
-  const rangeEnd = anchor && end?.result === result ? end.cell : null
-  const range = useMemo(() => rangeBetween(anchor, rangeEnd, columns), [anchor, rangeEnd, columns])
+  // Stored with its result, so that other rows begin without a selected block.
+  const [end, setEnd] = useState<{ result: QueryResult; cell: GridCell | 'all' } | null>(null)
+  const shownEnd = anchor && end?.result === result ? end.cell : null
+  const rangeEnd = shownEnd === 'all' ? null : shownEnd
+  const range = useMemo(
+    () =>
+      shownEnd === 'all'
+        ? { r0: 0, r1: rowCount - 1, p0: 0, p1: columns.length - 1 }
+        : rangeBetween(anchor, shownEnd, columns),
+    [anchor, shownEnd, columns, rowCount],
+  )
 
   const setRangeEnd = useCallback(
     (cell: GridCell | null) => setEnd(cell && { result, cell }),
     [result],
   )
+  const selectAll = useCallback(() => {
+    const first = columns[0]
+    if (!first) return
+    if (!anchor) useSession.getState().setSelectedCell({ row: 0, col: first.originalIndex })
+    setEnd({ result, cell: 'all' })
+  }, [anchor, columns, result])
   const select = useCallback<GridModel['select']>(
     (cell, { extend = false } = {}) => {
       if (extend && cell && anchor) {
@@ -43,5 +59,5 @@ export function useGridSelection(
     },
     [anchor, result],
   )
-  return { anchor, rangeEnd, range, select, setRangeEnd }
+  return { anchor, rangeEnd, range, select, setRangeEnd, selectAll }
 }

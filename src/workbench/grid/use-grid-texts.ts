@@ -1,5 +1,4 @@
-// The texts that the rows draw, as one record that stays the same while it says the same: the rows are drawn
-// anew when it changes.
+// Collects what the rows draw in one record, which stays the same while its content does: a new one draws all anew.
 
 import { useMemo } from 'react'
 import { hideRowValues } from '../../shared/redaction/hide-row-values'
@@ -22,7 +21,7 @@ export function useGridTexts(
   { columns, rows }: QueryResult,
   masking: GridMasking,
 ): GridTexts {
-  const cellButton = useCellButton(tab, masking)
+  const cellButton = useCellButton(masking)
   const types = useCellTypes(tab, columns)
   const edits = useSession((session) => editsOf(session.pendingEditsByTab, tab.id))
   const failure = useSession(({ pendingEditsError }) =>

@@ -1,5 +1,5 @@
-// The part of the grid that is in sight, and so which rows and columns are drawn. Scrolling moves the page
-// without asking anyone; it is only told here when another row or column comes near.
+// Which part of the grid is in sight, and so which rows and columns are drawn? The browser scrolls by itself;
+// this hook only acts when another row or column comes near.
 
 import { useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react'
 import { computeColumnWindow, drawnColumns, type DrawnColumn } from './column-window'
@@ -10,11 +10,11 @@ export interface GridWindow extends RowWindow {
   readonly columns: readonly DrawnColumn[]
   readonly height: number // of the scroll area
   readonly width: number
-  /** Rows that were leapt over. Who leaves them out of a row's key fills the old elements with the new rows. */
+  /** How many rows were jumped over. Subtracted from the index in a row's key, it lets new rows reuse old elements. */
   readonly leapt: number
 }
 
-// Rows that come and go together: the page is painted anew at every change, and there are rows to spare.
+// Rows are added and removed in steps of this size: the page is painted anew at every change.
 const STEP_ROWS = 6
 const STEP_PX = STEP_ROWS * ROW_HEIGHT_PX
 
@@ -86,7 +86,7 @@ export function useGridWindow(
   return { ...rows, columns: drawn, height, width, leapt }
 }
 
-// Whoever drags the scroll bar sees every row replaced at once. Then only the cells in sight are drawn, and
+// While the scroll bar is dragged, all rows are replaced at once. Then only the cells in sight are drawn, and
 // their neighbours when the bar rests.
 const LEAP_OVERSCAN = STEP_ROWS
 const SETTLE_MS = 150

@@ -1,5 +1,5 @@
-// Where the user was in a result. A tab that comes to the front again shows the same rows as before, while
-// other rows, after turning a page or sorting, begin at their top.
+// Remembers where the user was in a result. A tab that comes to the front again shows the same rows as before,
+// while other rows, after turning a page or sorting, begin at their top.
 
 import { useEffect, useLayoutEffect, useRef, type RefObject } from 'react'
 import type { QueryResult } from '../../shared/results/query-result'
@@ -13,9 +13,9 @@ export function useScrollMemory(
   { kind, page, pageSize, sortColumn, tableSort, filters }: WorkbenchTab,
   result: QueryResult,
 ): void {
-  // Noted as it happens: asking the page would lay it out, for every result of a running script.
+  // Recorded on every scroll event: asking the page later would lay it out, for every result of a running script.
   const place = useRef(START)
-  const isTable = kind === 'table' // which is read again where it stands
+  const isTable = kind === 'table' // a table that is read again keeps its place
   useLayoutEffect(() => {
     const element = area.current
     if (!element) return

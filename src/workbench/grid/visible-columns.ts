@@ -19,12 +19,12 @@ export interface PlacedColumn extends VisibleColumn {
   readonly position: number // among the visible columns
   readonly left: number // from the left edge of the table, gutter included
   readonly width: number
-  readonly pinnedAt: number | undefined // where it stops when the others scroll on
+  readonly pinnedAt: number | undefined // its place while the other columns scroll; undefined when it is not pinned
   readonly isNumeric: boolean
-  readonly letters: number // that fit into a cell, in a font whose letters are all of one width
+  readonly letters: number // how many fit into a cell, in a font whose letters are all of one width
 }
 
-/** By name, so that columns of the same name are hidden together. */
+/** Returns the columns that are not hidden. They are hidden by name, so columns of the same name go together. */
 export function visibleColumns(
   columns: readonly ColumnMeta[],
   hidden: ReadonlySet<string>,

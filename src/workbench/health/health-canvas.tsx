@@ -42,7 +42,7 @@ export function HealthCanvas() {
   )
 }
 
-/** The screen stays open while the connection is switched, but nothing of one server may stand under the next. */
+/** Identifies the database on screen. When it changes, the screen stays open but starts anew. */
 function serverKey({ id, host, port, database }: ConnectionConfig): string {
   return [id, host, port, database].join(' ')
 }

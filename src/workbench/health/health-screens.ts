@@ -1,5 +1,5 @@
-// Which engine has a health screen, and what does it say of itself? Only this table is read at the start of
-// the application; the screens are fetched when they are shown.
+// Which engines have a health screen, and what does its title say? Only this table is loaded when the
+// application starts; the screens are fetched when they are shown.
 
 import type { ComponentType } from 'react'
 import type { ConnectionEngine } from '../../shared/connections/connection-config'

@@ -1,4 +1,4 @@
-// A text of any length. An answer may have a million lines: they are laid out as far as one has scrolled.
+// Shows a text of any length. An answer may have a million lines, so they are only laid out as the user scrolls.
 
 import { useMemo, useState, type UIEvent } from 'react'
 import { layOutJson } from '../../shared/json-text'
@@ -11,7 +11,7 @@ const MOST_NEW_BLOCKS = 250
 const AHEAD_PX = 10_000
 
 export interface AnswerTextProps {
-  text: string
+  text: readonly string[] // in pieces
   isJson: boolean // then each member gets a line
 }
 
@@ -47,8 +47,8 @@ export function AnswerText({ text, isJson }: AnswerTextProps) {
 }
 
 /** Returns the first blocks of the text, as many as are asked for. What was read once is kept. */
-function reader(text: string, isJson: boolean): (count: number) => readonly string[] {
-  const source = brokenBlocks(isJson ? layOutJson(text, BLOCK_LINES) : blocksOf(text))
+function reader(text: readonly string[], isJson: boolean): (count: number) => readonly string[] {
+  const source = brokenBlocks(isJson ? layOutJson(text, BLOCK_LINES) : blocksOf(text.join('')))
   const blocks: string[] = []
   return (count) => {
     while (blocks.length < count) {

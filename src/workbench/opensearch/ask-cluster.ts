@@ -1,4 +1,4 @@
-// Sends a REST request of a screen. An answer that is no success is a failure here, told in the cluster's words.
+// Sends a REST request for a screen. Unless it succeeds, it throws an error with the cluster's own words.
 
 import { isRecord } from '../../shared/is-record'
 import type { OsRawResponse } from '../../shared/opensearch/records'
@@ -24,7 +24,10 @@ export function assertSuccess(
   assertFromCluster(answer)
 }
 
-/** Every request of ours is answered with JSON. A login page also comes with status 200, or the way to it with 302. */
+/**
+ * Throws when something else has answered in place of the cluster, which always sends JSON here. A login page comes
+ * with status 200, or a redirect to it with 302.
+ */
 export function assertFromCluster({ status, body }: Refusal): void {
   const isRefusal = status >= 400
   if (isRefusal || (status < 300 && typeof body !== 'string')) return
@@ -40,7 +43,7 @@ export function refusalReason(body: unknown): string | undefined {
   return typeof reason === 'string' && reason !== '' ? reason : undefined
 }
 
-/** All that came with the refusal. Of a proxy's page, only the status says something. */
+/** Returns everything that came with the refusal. Of a proxy's page, only the status says something. */
 export function wholeAnswer({ status, body }: Refusal): string {
   if (typeof body !== 'string') return JSON.stringify(body)
   const text = body.trim()

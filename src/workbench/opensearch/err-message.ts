@@ -1,6 +1,6 @@
 import { errorText } from '../../shared/errors/error-text'
 
-/** A failure's sentence, without the word that only says it is one. */
+/** Returns the message of a failure, without an "Error:" in front. */
 export function errMessage(error: unknown): string {
   return errorText(error).replace(/^error:\s*/i, '')
 }

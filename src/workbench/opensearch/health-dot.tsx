@@ -6,7 +6,7 @@ const tones: Readonly<Record<string, DotTone>> = {
   red: 'danger',
 }
 
-/** Beside a name whose row says the health in words. */
+/** Shows health as a colour, beside a name whose row also has it in words. */
 export function HealthDot({ health }: { health: string }) {
   return (
     <Dot

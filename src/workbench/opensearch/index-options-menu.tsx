@@ -9,7 +9,7 @@ import { MenuItem } from '../ui/menu-item'
 import { Popover, PopoverTrigger } from '../ui/popover'
 
 export interface IndexOptionsMenuProps {
-  pattern: string | undefined // finds all that is listed
+  pattern: string | undefined // matches all indexes in the list
   found: number
   systemCount: number
   showSystem: boolean

@@ -86,7 +86,7 @@ export function IndexRow({
   )
 }
 
-/** Reached with Tab from the row that the arrow keys have come to. */
+/** A button in a row. Tab leads to it from the row that the arrow keys have come to. */
 function RowAction({
   label,
   title,

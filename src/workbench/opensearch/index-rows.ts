@@ -34,7 +34,7 @@ export function isSystemIndex({ index }: Pick<OsIndex, 'index'>): boolean {
   return index.startsWith('.')
 }
 
-/** In the order of their names. Whoever searches for a leading dot wants the system's own. */
+/** Returns the indexes to list, sorted by name. A search that begins with a dot also finds system indexes. */
 export function visibleIndices(
   indices: readonly OsIndex[],
   { filter, showSystem }: Pick<IndexChoices, 'filter' | 'showSystem'>,

@@ -38,7 +38,7 @@ function OsBody() {
   return <OsHomeView />
 }
 
-/** Results may be large, and nobody comes back to those of a closed tab. */
+/** Drops the state of closed tabs: their results may be large, and nobody comes back to them. */
 function useDropClosedTabState(): void {
   const openIds = useSession(({ tabs, tabsSetAside }) =>
     [tabs, ...Array.from(tabsSetAside.values(), (left) => left.tabs)]

@@ -15,7 +15,7 @@ export interface OsCodeEditorProps {
   /** Offered first: field paths, indexes, columns. Null for a text that is no query: nothing is offered. */
   fields?: readonly string[] | null
   readOnly?: boolean
-  /** Whose text this is. Its undo steps and caret then outlive the view. */
+  /** The tab that the text belongs to. With it, undo steps and caret outlive the view. */
   tabId?: string
   className?: string // gives it its height
 }
@@ -39,7 +39,7 @@ export function OsCodeEditor(props: OsCodeEditorProps) {
   )
 }
 
-/** Takes the typing until the code editor is there. */
+/** A plain field that takes the typing until the code editor has been loaded. */
 function PlainEditor() {
   const { value, onChange, ariaLabel, onRun, readOnly = false } = use(ShownEditor)!
 

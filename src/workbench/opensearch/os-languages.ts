@@ -7,7 +7,7 @@ const NUMBER = /-?\d+(?:\.\d+)?(?:[eE][+-]?\d+)?/
 
 const fieldsByEditor = new WeakMap<Element, readonly string[] | null>()
 
-/** `box` is the element around the code editor. */
+/** Offers these fields as completions in one code editor. `box` is the element around it. */
 export function offerFields(box: Element, fields: readonly string[] | null): void {
   fieldsByEditor.set(box, fields)
 }
@@ -60,7 +60,7 @@ function register(
   return id
 }
 
-/** Several editors of one language may be on the screen, each with the fields of its own index. */
+/** Returns the fields that an editor offers. Several of one language may be on the screen, each with its own index. */
 function fieldsIn(model: monaco.editor.ITextModel): readonly string[] | null {
   const editor = monaco.editor.getEditors().find((shown) => shown.getModel() === model)
   const box = editor?.getContainerDomNode().parentElement

@@ -122,7 +122,7 @@ function IndexBrowser({ overview: { indices } }: { overview: OsOverview }) {
     startTransition(() => setSettled(text))
   }
 
-  /** The keys that lead into the list are meant for what was typed, also when they are faster than it. */
+  /** Applies what was typed before the focus enters the list, since the key may come before the list has changed. */
   function enterList(event: KeyboardEvent) {
     if (event.key !== 'ArrowDown' && event.key !== 'Enter') return
     flushSync(() => setSettled(filter))

@@ -1,4 +1,4 @@
-// What was run or saved in tabs of the same kind, to be taken up again.
+// Lists what was run or saved in tabs of the same kind, so that it can be used again.
 
 import { Bookmark, History, Trash2 } from 'lucide-react'
 import { useState, type FormEvent, type SyntheticEvent } from 'react'
@@ -63,6 +63,12 @@ function LibraryRows({ kinds, onPick }: QueryLibraryMenuProps) {
   const all = useOsStore((store) => store.saved)
   const runs = useOsStore((store) => store.history)
   const { clearHistory, deleteSaved } = useOsStore.getState()
+  const [asked, setAsked] = useState<string | null>(null) // the id of a saved query, or 'history'
+  const keep = () => setAsked(null)
+  const ask = (event: SyntheticEvent, about: string) => {
+    event.preventDefault() // the menu stays
+    setAsked(about)
+  }
   const saved = all.filter(({ kind }) => kinds.includes(kind))
   const history = runs.filter(({ kind }) => kinds.includes(kind)).slice(0, SHOWN_RUNS)
   return (
@@ -72,7 +78,7 @@ function LibraryRows({ kinds, onPick }: QueryLibraryMenuProps) {
       {saved.map((query) => (
         <div key={query.id} className="group/saved relative">
           <MenuItem
-            className="pr-8"
+            className={asked === query.id ? 'pr-28' : 'pr-8'}
             label={
               <>
                 {query.name}
@@ -81,32 +87,53 @@ function LibraryRows({ kinds, onPick }: QueryLibraryMenuProps) {
             }
             onClick={() => onPick(query)}
           />
-          <Button
-            type="button"
-            role="menuitem"
-            data-beside=""
-            variant="ghost"
-            size="icon-xs"
-            aria-label={`Delete saved query ${query.name}`}
-            title="Delete"
-            className="absolute top-0 right-0 opacity-0 group-focus-within/saved:opacity-100 group-hover/saved:opacity-100"
-            onClick={(event) => stayInMenu(event, () => deleteSaved(query.id))}
-          >
-            <Trash2 />
-          </Button>
+          {asked === query.id ? (
+            <Question
+              verb="Delete"
+              className="absolute top-0 right-0"
+              onConfirm={() => deleteSaved(query.id)}
+              onKeep={keep}
+            />
+          ) : (
+            <Button
+              type="button"
+              role="menuitem"
+              data-beside=""
+              variant="ghost"
+              size="icon-xs"
+              aria-label={`Delete saved query ${query.name}`}
+              title="Delete"
+              className="absolute top-0 right-0 opacity-0 group-focus-within/saved:opacity-100 group-hover/saved:opacity-100"
+              onClick={(event) => ask(event, query.id)}
+            >
+              <Trash2 />
+            </Button>
+          )}
         </div>
       ))}
       <MenuSeparator />
       <div className="flex items-center justify-between pr-2">
-        <MenuLabel>History</MenuLabel>
-        {history.length > 0 && (
+        <MenuLabel>
+          {asked === 'history' ? 'Clear the history of every OpenSearch view?' : 'History'}
+        </MenuLabel>
+        {asked === 'history' && (
+          <Question
+            verb="Clear"
+            onConfirm={() => {
+              clearHistory()
+              keep()
+            }}
+            onKeep={keep}
+          />
+        )}
+        {asked !== 'history' && history.length > 0 && (
           <Button
             type="button"
             role="menuitem"
             data-beside=""
             variant="link"
             className="text-12"
-            onClick={(event) => stayInMenu(event, clearHistory)}
+            onClick={(event) => ask(event, 'history')}
           >
             Clear
           </Button>
@@ -128,6 +155,28 @@ function LibraryRows({ kinds, onPick }: QueryLibraryMenuProps) {
         ))}
       </div>
     </>
+  )
+}
+
+interface QuestionProps {
+  verb: string
+  className?: string
+  onConfirm: () => void
+  onKeep: () => void
+}
+
+/** Asks in the place of the button that was pressed. The safe answer has the focus. */
+function Question({ verb, className, onConfirm, onKeep }: QuestionProps) {
+  const answer = { type: 'button', role: 'menuitem', 'data-beside': '', size: 'xs' } as const
+  return (
+    <span className={cn('flex gap-1', className)}>
+      <Button {...answer} variant="destructive" onClick={(event) => stayInMenu(event, onConfirm)}>
+        {verb}
+      </Button>
+      <Button {...answer} autoFocus onClick={(event) => stayInMenu(event, onKeep)}>
+        Keep
+      </Button>
+    </span>
   )
 }
 
@@ -162,7 +211,10 @@ function SaveForm({ current, onSaved }: { current: OsQueryEntry; onSaved: () => 
   )
 }
 
-/** For a step that takes away what has the focus: the next keys would otherwise change the query behind the menu. */
+/**
+ * Takes a step that removes the focused element, and keeps the focus in the menu: the next keys would otherwise
+ * change the query behind it.
+ */
 function stayInMenu(event: SyntheticEvent, step: () => void): void {
   event.preventDefault() // or the choice would close the menu
   const menu = event.currentTarget.closest('[data-popover]')

@@ -1,8 +1,8 @@
 import { errMessage } from './err-message'
 
 /**
- * What a failed run reads like. A cancelled one has done what the user asked, unless it writes: the cluster goes on
- * with a write when nobody waits for the answer.
+ * Returns the message for a failed run. It warns if a write was cancelled or timed out: the cluster goes on with it
+ * when nobody waits for the answer.
  */
 export function runFailure(error: unknown, { isWrite = false } = {}): string {
   const message = errMessage(error)

@@ -22,7 +22,9 @@ export function RunPill({ running, disabled = false, onRun, onCancel }: RunPillP
     <Pill aria-label="Run" title={`Run (${keys})`} disabled={running || disabled} onClick={onRun}>
       {running ? <Spinner /> : <Play className="fill-accent text-accent" />}
       {running ? 'Running' : 'Run'}
-      <span className="text-12 text-fg-2 @max-[480px]/bar:hidden">{keys}</span>
+      <span aria-hidden className="text-12 text-fg-2 @max-[480px]/bar:hidden">
+        {keys}
+      </span>
     </Pill>
   )
 }

@@ -2,7 +2,7 @@ import { clamp } from '../base/clamp'
 import { ResizeHandle } from '../ui/resize-handle'
 
 export interface SplitHandleProps {
-  height: number // of the editor above it, which whoever shows both keeps
+  height: number // of the editor above it, kept by the caller
   onResize: (height: number) => void
   min?: number
   max?: number

@@ -1,7 +1,7 @@
 import { useReading, type Reading } from '../ui/use-reading'
 import { askCluster, refusalReason } from './ask-cluster'
 
-/** What the cluster answers to a GET, when the view is shown and when the user asks again. */
+/** Reads from the cluster with a GET, when the view is shown and when the user asks again. */
 export function useRest<Data>(path: string | null, pick: (body: unknown) => Data): Reading<Data> {
   return useReading(path, async () => {
     const answer = await askCluster(

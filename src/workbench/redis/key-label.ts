@@ -3,7 +3,7 @@
 
 import { displayRedisKey } from '../../shared/redis/wire-key'
 
-/** The key as a one-line field can hold it. */
+/** Returns the key as it can be typed into a field of one line, with escapes for control characters. */
 export function typeableKey(key: string): string {
   if (key === '') return '""'
   return displayRedisKey(key).replace(/[\u0000-\u001f\u007f-\u009f\u2028\u2029]/g, (character) => {
@@ -18,7 +18,7 @@ const SHORT_ESCAPES = new Map([
   ['\t', '\\t'],
 ])
 
-/** What the value is called within its namespace: "email" for "user:1:email". */
+/** Returns the last part of a key, which names the value in its namespace: "email" for "user:1:email". */
 export function lastPart(key: string): string {
   return key.slice(key.lastIndexOf(':') + 1)
 }

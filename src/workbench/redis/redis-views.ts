@@ -5,7 +5,7 @@ import type { RedisTabKind } from '../store/redis/redis-slice'
 import type { TabKind, WorkbenchTab } from '../store/tabs/workbench-tab'
 import { lazyNamed } from '../ui/lazy-named'
 
-/** Of the tab, what its screen needs. */
+/** The fields of a tab that its screen needs. */
 export type RedisTab = Pick<
   WorkbenchTab,
   'id' | 'redisKey' | 'redisDb' | 'redisChannel' | 'redisPattern'

@@ -24,7 +24,7 @@ export function formatDuration(seconds: number): string {
   return minutes < 60 ? `${minutes}m` : hoursOrDays(minutes)
 }
 
-/** Of a server: "1d 1h", "1h 1m", "5m". */
+/** Writes how long a server has been running: "1d 1h", "1h 1m", "5m". */
 export function formatUptime(seconds: number): string {
   const minutes = Math.floor(seconds / 60)
   const hours = Math.floor(minutes / 60)

@@ -9,7 +9,7 @@ export interface Sending {
   clearError(): void
 }
 
-/** For a form or a dialog that waits for the server before it closes. */
+/** Sends the request of a form or dialog that waits for the server before it closes. */
 export function useSending(): Sending {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)

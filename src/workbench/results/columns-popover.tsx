@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
 import { cn } from '../ui/cn'
+import { PointerTool } from '../ui/pointer-tool'
 import { OptionDetail, SearchList } from '../ui/search-list'
 import type { ToolProps } from './tool-props'
 import { shownName, useToolColumns } from './tool-columns'
@@ -82,23 +83,17 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
                 {shownName(column)}
               </span>
               <OptionDetail>{column.type}</OptionDetail>
-              <button
-                type="button"
-                tabIndex={-1}
-                aria-label={isPinned ? 'Unpin column' : 'Pin column'}
-                aria-pressed={isPinned}
-                title={isPinned ? 'Unpin column' : 'Pin column (sticky left)'}
-                onClick={(event) => {
-                  event.stopPropagation()
-                  session.toggleStickyColumn(column.name)
-                }}
+              {isPinned && <span className="sr-only">pinned</span>}
+              <PointerTool
+                tip={isPinned ? 'Unpin column' : 'Pin column (sticky left)'}
+                onPress={() => session.toggleStickyColumn(column.name)}
                 className={cn(
                   '-mr-1 flex size-5 items-center justify-center',
                   !isPinned && 'opacity-45',
                 )}
               >
                 <PinIcon className="size-3" />
-              </button>
+              </PointerTool>
             </>
           )
         }}

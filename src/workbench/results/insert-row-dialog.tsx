@@ -20,7 +20,7 @@ import { FieldError } from '../ui/field-error'
 import { Input } from '../ui/input'
 import { useDiscardQuestion } from '../ui/use-discard-question'
 
-/** A new row of a table, typed field by field. It is only staged. */
+/** A form for a new row of a table. The row is only staged. */
 export function InsertRowDialog({ tab, open, onOpenChange }: DialogProps) {
   const [isTyped, setTyped] = useState(false)
   const [askFirst, question] = useDiscardQuestion(isTyped && 'what you entered')

@@ -51,7 +51,7 @@ function ResultChart() {
   }
   return (
     <div className="min-h-0 flex-1 overflow-auto">
-      {/* What was chosen for one run means nothing for the next. */}
+      {/* What was chosen for one run does not apply to the next. */}
       <ChartBody key={`${id} ${index} ${generation}`} result={result} />
     </div>
   )

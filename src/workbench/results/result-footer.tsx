@@ -191,7 +191,7 @@ function ResultViews({
   )
 }
 
-/** In a narrow footer the icon stands for the word. */
+/** The name of a view. A narrow footer shows only its icon. */
 function ViewName({ icon: Icon, name }: { icon: LucideIcon; name: string }) {
   return (
     <>
@@ -283,7 +283,7 @@ function RefreshButton({ isRunning }: { isRunning: boolean }) {
   )
 }
 
-/** "3 affected · 12 ms"; a table that was loaded has nothing to say. */
+/** Returns a text such as "3 affected · 12 ms"; undefined for a table. */
 function settledText({ kind, queryResult, queryResults, queryRunState }: WorkbenchTab) {
   if (kind === 'table' || !queryResult || queryRunState === 'running') return undefined
   const { columns, command, rowCount, durationMs } = queryResult
@@ -296,7 +296,7 @@ function settledText({ kind, queryResult, queryResults, queryRunState }: Workben
   return affected + formatDuration(total)
 }
 
-/** In a split window the footer of the active tab answers, so that one command writes one file. */
+/** Answers the export commands. In a split window, only the active tab's footer does, so that one file is written. */
 function useExportCommands(tab: WorkbenchTab) {
   const exportAs = useEffectEvent((event: Event) => {
     const { kind } = (event as CustomEvent<{ kind: 'csv' | 'json' }>).detail

@@ -38,7 +38,7 @@ export function ResultGrid() {
   return <GridTable key={tab.id} tab={tab} result={result} />
 }
 
-/** What a command did that gives no rows. */
+/** Says what a command did that returned no rows. */
 function CommandSummary({ tab, result }: { tab: WorkbenchTab; result: QueryResult }) {
   const { command, sql, rowCount, durationMs } = result
   const count = tab.queryResults.length

@@ -25,7 +25,7 @@ export function ResultTabs() {
   return (tab.queryResults.length > 1 || hasPartialResults(tab)) && <Tabs tab={tab} />
 }
 
-/** Turns from the error, when there is one, to a result. */
+/** Shows the result of a statement, also in place of the error. */
 export function showStatementResult(index: number): void {
   const session = useSession.getState()
   const tab = activeTab(session)
@@ -116,7 +116,7 @@ function ResultTab({
   )
 }
 
-/** Once a frame at most: asking the page where things are would hold up every statement of a script. */
+/** Keeps the chosen tab in view, once a frame at most: measuring would hold up every statement of a script. */
 function useTabInView(strip: RefObject<HTMLElement | null>, index: number) {
   useEffect(() => {
     const frame = requestAnimationFrame(() => {
@@ -129,7 +129,7 @@ function useTabInView(strip: RefObject<HTMLElement | null>, index: number) {
   }, [strip, index])
 }
 
-/** Alt+Left and Alt+Right, unless they move a text cursor. */
+/** Alt+Left and Alt+Right change the result, unless they move a text cursor. */
 function useResultKeys(tab: WorkbenchTab) {
   const turn = useEffectEvent((event: KeyboardEvent) => {
     const { key, altKey, metaKey, ctrlKey, shiftKey } = event

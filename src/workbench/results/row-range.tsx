@@ -79,7 +79,7 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
   return (
     <span data-tooltip={span.isEstimate ? `Estimate from ${source}` : undefined}>
       {span.first.toLocaleString()}–{span.last.toLocaleString()}
-      {/* Half a window has no room for it beside the tools. */}
+      {/* In a split window there is no room for it beside the tools. */}
       <span className="@max-[480px]/footer:hidden">
         {' '}
         of {isCounting ? '…' : total}
@@ -89,7 +89,7 @@ function RowCount({ span, isCounting }: { span: RowSpan; isCounting: boolean }) 
   )
 }
 
-/** DuckDB works on a copy of what a SQLite file held. */
+/** Says when a SQLite table was copied: DuckDB works on a copy of the file's rows. */
 function CopyNote() {
   const { schema, table } = useActiveTabSelect((tab) => ({
     schema: tab?.tableSchema ?? '',
@@ -109,7 +109,7 @@ function CopyNote() {
   )
 }
 
-/** Where pages are cut from rows that come in another order each time. */
+/** Warns that pages may overlap, where the server returns rows in another order each time. */
 function LooseOrderNote() {
   const {
     schema: name,
@@ -157,7 +157,7 @@ function PageSettings({ span, pageSize }: { span: RowSpan; pageSize: number }) {
         </IconButton>
       </PopoverTrigger>
       <PopoverContent aria-label="Page settings" side="top" align="center" className="w-auto p-3">
-        <h3 className="mb-1.5 text-12 text-fg-2">Rows per page</h3>
+        <h2 className="mb-1.5 text-12 text-fg-2">Rows per page</h2>
         <div className="flex gap-1">
           {pageSizeChoices(pageSize).map((size) => (
             <Button

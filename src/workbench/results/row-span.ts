@@ -7,9 +7,9 @@ export interface RowSpan {
   readonly page: number // from 0
   readonly first: number
   readonly last: number
-  readonly total: number | undefined // undefined: many
+  readonly total: number | undefined // undefined when it is not known
   readonly isEstimate: boolean
-  readonly lastPage: number | undefined // undefined: nobody knows
+  readonly lastPage: number | undefined // undefined when it is not known
   readonly hasNext: boolean
   readonly isPaged: boolean
 }
@@ -35,7 +35,7 @@ export function rowSpan(tab: Fields): RowSpan {
   const last = Math.max(first, end)
   const hasNext = lastPage === undefined ? onPage >= pageSize : page < lastPage
   const isPaged = page > 0 || hasNext
-  // What is on screen may be more than the planner thought.
+  // The planner's estimate may be lower than what is on the screen.
   const total = counted === null ? undefined : isEstimate ? Math.max(counted, last) : counted
   return {
     ...{ page, first, last, isEstimate, lastPage, hasNext, isPaged },

@@ -28,9 +28,9 @@ export function SelectionStatsChip({ tabId }: { tabId: string }) {
         align="center"
         className="w-80 p-0"
       >
-        <h3 className="px-3 pt-2.5 pb-1.5 text-12 font-semibold">
+        <h2 className="px-3 pt-2.5 pb-1.5 text-12 font-semibold">
           Selection · {counted(rows, 'row')} × {counted(stats.length, 'column')}
-        </h3>
+        </h2>
         <ul className="max-h-65 overflow-y-auto px-3 pb-2.5">
           {stats.map((stat) => (
             <li key={stat.col} className="py-1">

@@ -1,4 +1,4 @@
-// What a click on a column does to the order of the rows: ascending, then descending, then no longer.
+// How does a click on a column change the order of the rows? First ascending, then descending, then not sorted by it.
 
 import type { TableSort, WorkbenchTab } from '../store/tabs/workbench-tab'
 

@@ -1,4 +1,4 @@
-// What each statement of a run gave, and what the server said meanwhile: with the result, or before it.
+// Lists the statements of a run, each with its result and the server's notices, which may arrive before the result.
 
 import { useMemo } from 'react'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
@@ -24,7 +24,7 @@ export function useStatementRows(): readonly StatementRow[] {
       else early.set(statementIndex, [notice])
     }
     return (results ?? []).map((result, index) => {
-      const isQuiet = !result.notices?.length && !early.has(index) // as most of a long script are
+      const isQuiet = !result.notices?.length && !early.has(index) // true for most statements of a long script
       return {
         index,
         result,

@@ -22,7 +22,7 @@ export function useToolColumns({ tab, result }: ToolProps): readonly ToolColumn[
   }, [kind, schema, tableSchema, tableName, result.columns])
 }
 
-/** A SELECT without AS may give a column without a name. */
+/** Returns the name to show for a column. A SELECT without AS may return one without a name. */
 export function shownName(column: { readonly name: string } | undefined): string {
   return column?.name || '?column?'
 }

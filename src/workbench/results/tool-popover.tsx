@@ -58,7 +58,7 @@ export function ToolPopover({
         }}
       >
         <header className="flex h-9 items-center gap-1 border-b border-line pr-2 pl-3.5">
-          <h3 className="min-w-0 flex-1 truncate text-12 font-semibold">{heading}</h3>
+          <h2 className="min-w-0 flex-1 truncate text-12 font-semibold">{heading}</h2>
           {actions}
         </header>
         {children}

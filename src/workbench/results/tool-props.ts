@@ -1,4 +1,4 @@
-// What every tool around a result is handed.
+// The props that every tool around a result gets.
 
 import type { QueryResult } from '../../shared/results/query-result'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'

@@ -22,7 +22,7 @@ export interface SafeRunDiffRow {
     | 'new' // after it, and without a counterpart
     | 'inserted'
     | 'deleted'
-    | 'returned' // given back by the statement, which does not say what it did to the row
+    | 'returned' // returned by the statement, which does not say what it did to the row
   readonly before: Row | null
   readonly after: Row | null
   readonly changed: readonly boolean[] // by column
@@ -45,12 +45,12 @@ export function buildSafeRunDiff(report: SafeRunBodyFields): SafeRunDiff {
   return listed(afterColumns, rows, status !== 'returned')
 }
 
-/** An INSERT that updates what is there already: its rows may be new or not. */
+/** Whether the statement is an INSERT that also updates existing rows: those it returns may be new or not. */
 export function overwritesRows({ kind, statement }: SafeRunBodyFields): boolean {
   return kind === 'insert' && parseDml(statement).overwrites
 }
 
-/** Each row comes with what it was before, which is empty for a new one. */
+/** Pairs each row with what it was before, which is empty for a new one. */
 function overwrittenRows(
   { afterColumns: columns, after }: SafeRunBodyFields,
   before: readonly Row[],
@@ -70,7 +70,10 @@ const returnedBy = {
   cte: 'returned',
 } as const
 
-/** A trigger may keep rows that the condition of a DELETE finds; what was deleted, it returned. */
+/**
+ * Whether a DELETE left some of the rows that match its condition, as a trigger can cause. Those that it
+ * returned were deleted.
+ */
 function hasSparedRows({ affected, affectedExact, beforeTotal }: SafeRunBodyFields): boolean {
   return affectedExact && affected < beforeTotal
 }
@@ -95,7 +98,7 @@ function pairRows(report: SafeRunBodyFields, before: readonly Row[]): SafeRunDif
     ({ pairing: 'none', pairs: [], old: before, fresh: after } satisfies Pairing)
 
   const rows = pairs.map(([old, now]) => changeOf(old, now, columns, isComparable))
-  // The counterpart of a single row may only lie beyond the cap.
+  // When rows were left out, the counterpart of a single row may be among them.
   const singles = isCapped
     ? []
     : [
@@ -154,8 +157,8 @@ function pairByKey(
 }
 
 /**
- * The new versions of the rows usually stand in the order of the old ones, but the server may fill gaps
- * between them. So every pair must agree in all that the statement leaves alone.
+ * Pairs rows without a key by their place in the table. The new versions usually stand in the order of the old ones,
+ * but the server may fill gaps between them. So every pair must agree in all columns that the statement does not set.
  */
 function pairByPlace(
   { keyKind, beforeCtids, afterCtids, beforeColumns, statement }: SafeRunBodyFields,
@@ -175,7 +178,7 @@ function pairByPlace(
   return agree ? { pairing: 'ctid-order', pairs, old: [], fresh: [] } : undefined
 }
 
-/** By the row's place in the table, "(block,offset)". */
+/** Sorts rows by their place in the table, which PostgreSQL writes as "(block,offset)". */
 function inOrder(rows: readonly Row[], ctids: readonly string[]): Row[] {
   const placed = rows.map((row, index) => {
     const [, block, offset] = /^\((\d+),(\d+)\)$/.exec(ctids[index] ?? '') ?? []
@@ -194,12 +197,12 @@ function rowOf(
   return { status, before, after, changed: columns.map(() => false) }
 }
 
-/** Most cells of a wide row stay as they are, and need no key to tell. */
+/** Whether two cells are equal. Most of them are identical, and need no key to tell. */
 function isSameCell(old: unknown, now: unknown): boolean {
   return old === now || cellKey(old) === cellKey(now)
 }
 
-/** Two cells are the same to the reviewer exactly when their keys are. */
+/** Returns a text that is the same for two cells exactly when a reviewer would call them equal. */
 export function cellKey(value: unknown): string {
   if (value === null || value === undefined) return '\u0000null'
   if (typeof value === 'bigint') return `b:${value}`

@@ -1,7 +1,7 @@
-// A changed text and what it was stand side by side in one cell. When both are long and begin alike, the cell
-// would show twice the same words, and not the change.
+// Shortens the old and the new text of a cell, which stand side by side. When both are long and begin alike,
+// the cell would otherwise show the same words twice, and not the change.
 
-const FITTING_CHARS = 56 // of both together, in the widest column
+const FITTING_CHARS = 56 // both texts together, in the widest column
 const CONTEXT_CHARS = 10 // shown of the common beginning
 
 export function changeInView(before: string, after: string): readonly [string, string] {
@@ -13,7 +13,7 @@ export function changeInView(before: string, after: string): readonly [string, s
   return start > 1 ? [`…${before.slice(start)}`, `…${after.slice(start)}`] : [before, after]
 }
 
-/** Of a character that takes two code units. */
+/** Whether this is the second half of a character that takes two code units. */
 function isSecondHalf(code: number): boolean {
   return code >= 0xdc00 && code <= 0xdfff
 }

@@ -36,7 +36,7 @@ export interface ReviewColumnsInput {
   readonly diff: SafeRunDiff
   readonly keyColumns: readonly string[]
   readonly masking: ReviewMasking
-  readonly roomPx: number // for the columns of the table, before one has to scroll
+  readonly roomPx: number // the width that the table's columns have without scrolling
 }
 
 export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRunDiffRow>[] {
@@ -160,7 +160,7 @@ const grounds: Partial<Record<Status, string>> = {
   unchanged: 'text-fg-2',
 }
 
-/** Only what does not fit is clipped, and most cells are plain text: so the table is painted far sooner. */
+/** Draws one cell. Only texts that do not fit are clipped, so that the table is painted far sooner. */
 function drawCell(status: Status, [first = null, second]: Text[], fits: boolean): ReactNode {
   const clip = !fits && 'overflow-hidden text-ellipsis'
   if (second === undefined) {
@@ -173,7 +173,7 @@ function drawCell(status: Status, [first = null, second]: Text[], fits: boolean)
     )
   }
   return (
-    // Each gives way to the other, so that the new value of a long text is never out of sight.
+    // Both texts shrink, so that the new value of a long text is never out of sight.
     <span className={clsx('-mx-2 bg-(--diff-changed) px-2', fits ? 'block' : 'flex')}>
       <s className={clsx('text-fg-2', clip)}>
         <Value text={first} />

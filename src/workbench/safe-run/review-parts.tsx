@@ -22,7 +22,7 @@ export interface ReviewHeadProps {
   figure: ReactNode
   children?: ReactNode // below the figure
   facts?: ReactNode
-  heldIn: string // when it is not the user's own transaction
+  heldIn: string // says where the changes are held; not shown in the user's own transaction
   alerts: readonly string[]
 }
 
@@ -30,7 +30,7 @@ export function ReviewHead(props: ReviewHeadProps) {
   const { run, report, caption, figure, children, facts, heldIn, alerts } = props
   return (
     <header className="relative flex shrink-0 flex-col gap-2 border-b border-line bg-surface px-4 pt-3 pb-3.5">
-      {/* Drawn anew for each statement that was refused meanwhile, and gone after a moment. */}
+      {/* Flashes each time another statement is refused because of this review. */}
       {run.nudge > 0 && (
         <span
           key={run.nudge}
@@ -114,7 +114,7 @@ function TimeLeft({ until }: { until: number }) {
   )
 }
 
-/** What there is to know on the left, what to do about it on the right. */
+/** The bar below a review, with information on the left and the buttons on the right. */
 export function DecisionBar({ children, buttons }: { children: ReactNode; buttons: ReactNode }) {
   return (
     <footer className="flex min-h-13 shrink-0 flex-wrap items-center justify-end gap-x-4 gap-y-2 border-t border-line bg-surface px-4 py-2 not-has-[span,button]:hidden">
@@ -127,8 +127,8 @@ export function DecisionBar({ children, buttons }: { children: ReactNode; button
 }
 
 /**
- * Keeps the focus while a decision is on its way, during which the store takes no other. A disabled button
- * would hand it to the editor, where the next Enter replaces the selected script.
+ * A button that keeps the focus while a decision is carried out, during which the store takes no other. A
+ * disabled button would pass it to the editor, where the next Enter replaces the selected script.
  */
 export function DecisionButton({
   isBusy,
@@ -144,11 +144,11 @@ export function DecisionButton({
   )
 }
 
-/** How the run ended stays in sight until the user has seen it. */
+/** Closes the review. The outcome stays in sight until the user presses this button. */
 export function CloseButton() {
   const button = useRef<HTMLButtonElement>(null)
   useEffect(() => {
-    // It takes the place of the button that was pressed, unless the user has gone on elsewhere.
+    // Takes the focus that the pressed button has left behind, unless the user has gone on elsewhere.
     takeIdleFocus(button.current, { isQuestion: true })
   }, [])
   function close() {
@@ -177,7 +177,7 @@ export function Outcome({ run, committed }: { run: SafeRunState; committed: stri
   )
 }
 
-/** In a narrow window the head says it alone. */
+/** Says that other statements wait. A narrow window says so only in the head. */
 export function PausedNote() {
   return (
     <span className="max-[1099px]:hidden">

@@ -91,7 +91,7 @@ export function safeRunWarning(
   return { large, estimateMiss, messages }
 }
 
-/** How sure the pairs are that the review shows; null when there is nothing to say. */
+/** Says how surely the review has paired old and new rows; null when there is nothing to say. */
 export function pairingCaption(
   { kind, mode }: Pick<SafeRunBodyFields, 'kind' | 'mode'>,
   { pairing, paired, rows }: SafeRunDiff,

@@ -13,7 +13,7 @@ import { ScriptReview } from './script-review'
 import { SqlLine } from './sql-text'
 import { StatementReview } from './statement-review'
 
-/** Stands where a tab's results are, from the start of a Safe Run until its outcome was seen. */
+/** Shows a Safe Run in place of the tab's results, from its start until the user has seen the outcome. */
 export function SafeRunPanel() {
   const run = useSession((session) => session.safeRun)
   useRollBackInTime(run)
@@ -40,7 +40,7 @@ export function SafeRunPanel() {
   )
 }
 
-/** Once for each run: when that is refused, the user decides. */
+/** Rolls the run back when its time is over. This is tried once for each run: if it is refused, the user decides. */
 function useRollBackInTime(run: SafeRunState | null): void {
   const expired = useRef<number>(undefined)
   const token = run?.token

@@ -21,7 +21,7 @@ export interface SafeRunTableProps {
 export function SafeRunTable(props: SafeRunTableProps) {
   const { diff, keyColumns, showsUnchanged, label, empty } = props
   const masking = useReviewMasking(diff)
-  // As it is when the review opens: columns that changed places while it is read would confuse.
+  // Measured only when the review opens, so that columns do not change places while it is read.
   const [roomPx, setRoomPx] = useState<number>()
   const measure = useCallback((room: HTMLElement | null) => {
     if (room) setRoomPx(room.clientWidth - BESIDE_PX)
@@ -49,7 +49,7 @@ export function SafeRunTable(props: SafeRunTableProps) {
   )
 }
 
-/** A statement that changed nothing shows its rows all the same, rather than an empty table. */
+/** Returns the rows to show. When all are unchanged they are shown, rather than an empty table. */
 export function visibleRows(
   { rows, unchangedCount }: SafeRunDiff,
   showsUnchanged: boolean,
@@ -58,7 +58,10 @@ export function visibleRows(
   return showsAll ? rows : rows.filter(({ status }) => status !== 'unchanged')
 }
 
-/** Masked by what either side holds: a statement may move addresses into a column that had none. */
+/**
+ * Masks a column when its values look sensitive before or after the statement, which may move addresses into a
+ * column that had none.
+ */
 function useReviewMasking({ columns, rows }: SafeRunDiff): ReviewMasking {
   const { active, style, rules } = usePresentation()
   return useMemo(() => {

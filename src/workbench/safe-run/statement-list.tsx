@@ -10,16 +10,16 @@ export interface StatementListProps {
   onPick: (index: number) => void
 }
 
-/** The statements of a script and what became of each. The arrow keys move without choosing. */
+/** The statements of a script and what became of each. The arrow keys move the focus without selecting. */
 export function StatementList({ steps, selected, onPick }: StatementListProps) {
   const list = useRef<HTMLOListElement>(null)
   const [focused, setFocused] = useState<{ index: number; selected: number | undefined }>()
-  // The cursor follows the selection, and is where the focus was last only until that changes.
+  // The cursor is where the focus was last, until another statement is selected.
   const isThere =
     focused?.selected === selected && steps.some((step) => step.index === focused?.index)
   const cursor = isThere ? focused?.index : selected
 
-  // The statement that stopped a long script is selected without a click, and may be the last.
+  // A statement that stopped the script is selected without a click, and may be out of sight.
   useEffect(() => {
     list.current?.querySelector('[aria-current]')?.scrollIntoView({ block: 'nearest' })
   }, [selected])

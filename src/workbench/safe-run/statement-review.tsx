@@ -104,7 +104,7 @@ function ReviewHeader({ run, report }: ReviewProps) {
   )
 }
 
-/** The figure is read first, so it must not go on promising what has been decided otherwise. */
+/** Returns the verb after the number of rows, which must agree with what was decided: "will be" or "were". */
 function outcomeOf({ phase, outcomeUnknown }: SafeRunState, isOne: boolean): string {
   const were = isOne ? 'was' : 'were'
   switch (phase) {

@@ -6,7 +6,7 @@ import { PgBinDirRow } from './pg-bin-dir-row'
 import { Rows, SettingCheck, SubHeading } from './setting-rows'
 import { AboutRows } from './updates/about-rows'
 
-/** What few people change. */
+/** The settings that few people change. */
 export function AdvancedSection() {
   return (
     <>

@@ -8,12 +8,11 @@ export interface ChoiceOption<Value> {
 }
 
 export interface ChoiceProps<Value> extends Partial<FieldControl> {
-  value: Value // none of the options leaves the field empty
+  value: Value // a value that is not among the options leaves the field empty
   options: readonly ChoiceOption<Value>[]
   onChange: (value: Value) => void
 }
 
-/** A list to choose one value from. */
 export function Choice<Value extends string | number | null>({
   value,
   options,
@@ -43,7 +42,7 @@ export function Choice<Value extends string | number | null>({
   )
 }
 
-/** A label that keeps the blanks which set off what follows its name. */
+/** A label that keeps its blanks, which set off the text after a name. */
 export function spaced(label: string): ReactNode {
   return <span className="whitespace-pre">{label}</span>
 }

@@ -6,7 +6,7 @@ export const TEXT_SETTING_DEBOUNCE_MS = 300
 
 export interface DebouncedSettingsInputProps extends Partial<FieldControl> {
   value: string // as it is stored; a secret is always empty here
-  onCommit: (text: string) => Promise<string | null> // why it was not stored
+  onCommit: (text: string) => Promise<string | null> // resolves to the reason when the text was not stored
   type?: 'text' | 'password'
   placeholder?: string
 }
@@ -26,7 +26,7 @@ export function DebouncedSettingsInput({
   const [committed, setCommitted] = useState<string | null>(stored)
   if (stored !== seen) {
     setSeen(stored)
-    // Our own text comes back while the user may already type on.
+    // A change of `stored` that comes from this field must not replace what the user has typed since.
     if (stored !== committed) setText(stored)
     setCommitted(stored)
   }
@@ -41,7 +41,7 @@ export function DebouncedSettingsInput({
   useEffect(() => {
     const timer = setTimeout(commitLatest, TEXT_SETTING_DEBOUNCE_MS)
     return () => clearTimeout(timer)
-  }, [text, stored]) // what was taken back while it was being stored differs only then
+  }, [text, stored]) // `stored`: a text that was changed back while it was being stored differs only afterwards
   useEffect(() => () => commitLatest(), [])
 
   return (

@@ -73,7 +73,7 @@ export function PgBinDirRow() {
   )
 }
 
-/** Of the stored folder, never of one that is only typed. */
+/** Returns the programs in the stored folder, never those in a folder that is still being typed. */
 function useTools(folder: string): readonly ToolInfo[] {
   const [found, setFound] = useState<{ folder: string; tools: readonly ToolInfo[] }>()
   useEffect(() => {

@@ -7,8 +7,8 @@ import { CheckRow } from './setting-rows'
 import { useSetting } from './use-setting'
 
 /**
- * With this off, a connection opens without its stored tabs and the new ones are stored in their place.
- * So it asks first when those hold unsaved text. For the open tabs, closing the window asks.
+ * With this off, a connection opens without its stored tabs, and its new tabs replace them. So switching it
+ * off asks first when stored tabs hold unsaved text. Open tabs are asked about when the window closes.
  */
 export function RestoreTabsCheck() {
   const { value, change, error } = useSetting('restoreWorkspace')

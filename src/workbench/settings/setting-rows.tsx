@@ -11,7 +11,7 @@ export function Rows({ children }: { children: ReactNode }) {
   return <div className="flex flex-col gap-2.5">{children}</div>
 }
 
-/** Opens a further group of rows. */
+/** The heading of a further group of rows. */
 export function SubHeading({ children }: { children: ReactNode }) {
   return (
     <h3 className="mt-4.5 border-t border-line-soft pt-4.5 pb-2.5 pl-34 font-semibold">
@@ -35,7 +35,7 @@ export interface CheckRowProps extends RowNotes {
 export function CheckRow({ caption, checked, onChange, children, ...notes }: CheckRowProps) {
   const id = useId()
   return (
-    // The caption may speak for several boxes, so it names none of them.
+    // The caption may stand for several checkboxes, so it is the label of none.
     <Field layout="row" label={caption} {...notes}>
       {({ 'aria-describedby': note }) => (
         <ChoiceLabel htmlFor={id} className="items-start py-1">

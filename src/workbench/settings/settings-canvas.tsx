@@ -20,12 +20,12 @@ export function SettingsCanvas() {
   const found = SETTINGS_SECTIONS.filter((section) => sectionMatches(section, search))
   const active = found.find(({ id }) => id === chosenId) ?? found[0]
   const activeRow = useRef<HTMLButtonElement>(null)
-  // Not the search box, where Escape would not close the settings.
+  // Focuses the section and not the search box, where Escape would not close the settings.
   useEffect(() => takeIdleFocus(activeRow.current), [])
 
   return (
     <div className="flex min-h-0 flex-1">
-      {/* On the ground of the window's frame, over the line that the main area has at its top. */}
+      {/* Has the background of the window's frame, and covers the line at the top of the main area. */}
       <nav
         aria-label="Settings sections"
         className="-mt-px w-50 shrink-0 overflow-auto border-r border-line bg-frame pt-px"

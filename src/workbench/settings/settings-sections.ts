@@ -26,7 +26,7 @@ import { TableSection } from './table-section'
 export interface SettingsSectionEntry {
   readonly id: string
   readonly label: string
-  readonly keywords: string // what else the search finds it by
+  readonly keywords: string // further words by which the search finds it
   readonly Icon: LucideIcon
   readonly Section: ComponentType
 }

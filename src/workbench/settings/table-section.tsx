@@ -1,4 +1,4 @@
-import type { CsvExportOptions } from '../../shared/jobs/export'
+import type { CsvExportOptions } from '../../shared/exports/export-job'
 import { useSession } from '../store/use-session'
 import { numberOptions, spaced, type ChoiceOption } from './choice'
 import { CheckRow, ChoiceRow, Rows, SettingCheck, SettingChoice, SubHeading } from './setting-rows'

@@ -12,7 +12,7 @@ export function useSetting<Key extends SettingKey>(key: Key) {
   const value = useSession((session) => session.settings[key])
   const [error, saving] = useSaving()
 
-  /** A list or a record is stored as a whole, so each change waits for what the one before leaves of it. */
+  /** A list or a record is stored as a whole, so each change waits for the one before and builds on it. */
   function changeWith(change: (stored: SettingValue<Key>) => SettingValue<Key>) {
     const write = lastWrite.then(() => {
       const { settings, updateSettings } = useSession.getState()

@@ -9,8 +9,8 @@ import type { QueryPhase } from '../store/query/query-lifecycle'
 import type { Session } from '../store/session'
 
 export interface Announcements {
-  readonly status?: string // when the reader has finished its sentence
-  readonly alert?: string // at once
+  readonly status?: string // spoken when the reader has finished its sentence
+  readonly alert?: string // spoken at once
 }
 
 export function announcementsFor(session: Session, previous: Session): Announcements {
@@ -27,7 +27,7 @@ export function announcementsFor(session: Session, previous: Session): Announcem
 
 const MOST_CHARS = 500
 
-/** The first sentences: nobody listens for an hour, and the screen has the rest. */
+/** Cuts a long message: nobody listens for an hour, and the screen has the rest. */
 function spoken(text: string): string {
   return text.length > MOST_CHARS ? `${text.slice(0, MOST_CHARS)}…` : text
 }
@@ -58,7 +58,7 @@ export function describeQueryOutcome(
     .join(' · ')
 }
 
-/** Only of the tab that was watched all along: another one may have ended long ago. */
+/** Reports the end of a run in the active tab, but not after a switch of tabs: it may have ended long ago. */
 function runOutcome(session: Session, previous: Session): Announcements {
   const tab = activeTab(session)
   const before = activeTab(previous)

@@ -10,7 +10,7 @@ import { MainCanvas } from './main-canvas'
 import { useDocumentKeys } from './use-document-keys'
 import { useLostFocus } from './use-lost-focus'
 
-/** What stands in the window, connected or not. */
+/** Puts the parts of the window together, with or without a connection. */
 export function AppShell() {
   useDocumentKeys()
   useLostFocus()

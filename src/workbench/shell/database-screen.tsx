@@ -29,7 +29,7 @@ export function LeftSidebar() {
   )
 }
 
-/** Of the engines without SQL. */
+/** The main areas of the engines without SQL. */
 const canvases: Partial<Record<ConnectionEngine, ComponentType>> = {
   redis: lazyNamed(() => import('../redis/redis-canvas'), 'RedisCanvas'),
   opensearch: lazyNamed(() => import('../opensearch/os-canvas'), 'OsCanvas'),

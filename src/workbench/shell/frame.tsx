@@ -7,12 +7,12 @@ export interface FrameProps {
   sidebar?: ReactNode // a `SidebarPanel` and the handle that resizes it
   canvas: ReactNode
   rightRail?: ReactNode
-  dialogs?: ReactNode // all that any screen may open: each is mounted here once, and opens from the store
+  dialogs?: ReactNode // every dialog that any screen may open: each is mounted here once, and opens from the store
 }
 
 /**
- * The measures of the window: what stands where, and the lines between. What surrounds the canvas is
- * isolated, so that the browser does not paint it again at each key.
+ * Lays out the window: its parts, their sizes and the lines between them. The parts around the canvas are
+ * isolated, so that the browser does not paint them again at each key.
  */
 export function Frame({ topBar, rail, sidebar, canvas, rightRail, dialogs }: FrameProps) {
   return (

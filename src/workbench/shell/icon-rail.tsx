@@ -8,7 +8,7 @@ import { offersHealth } from './offers-health'
 import { RailButton } from './rail-button'
 import { UpdateTile } from './update-tile'
 
-/** The tiles at the left edge: what can fill the main area. An engine's tile is hidden, never disabled. */
+/** The tiles at the left edge, which choose what fills the main area. Tiles that the engine lacks are hidden. */
 export function IconRail() {
   const connection = useSession((session) => session.activeConfig)
   const name = useActiveConnectionLabel()

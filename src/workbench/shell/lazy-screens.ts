@@ -1,4 +1,4 @@
-// What the first drawing of the frame does not wait for, and when it is fetched.
+// The screens that are loaded after the frame is drawn, and when they are fetched.
 
 import { useEffect } from 'react'
 import { SqlCodeEditor } from '../editor/sql-code-editor'
@@ -27,7 +27,7 @@ export const SettingsCanvas = lazyNamed(
 
 export const WorkspaceHome = lazyNamed(() => import('../workspace/workspace-home'), 'WorkspaceHome')
 
-/** While the user chooses a connection, and the large editor while its server answers. */
+/** Fetches the database screen after the launch, and the large editor while a server answers. */
 export function usePreloadedScreens(): void {
   const hasLaunched = useWorkbench((view) => view.hasLaunched)
   const connecting = useSession((session) => session.connectionState === 'connecting')

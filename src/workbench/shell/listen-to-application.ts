@@ -1,4 +1,4 @@
-// What the application tells the page while it lives.
+// Handles what the application sends to the page: menu commands, notices, lost connections, updates.
 
 import { menuChannel, MENU_OPERATIONS } from '../../shared/bridge/channels'
 import { ConnectionRecovered } from '../../shared/connections/connection-recovered'
@@ -21,9 +21,9 @@ import { answerClosing } from './report-unsaved-state'
 
 const BACK_SHOWN_MS = 8_000
 
-/** Gives back what ends it. */
+/** Returns a function that stops listening. */
 export function listenToApplication(): () => void {
-  if (!bridgePlatform()) return () => {} // told when the page began
+  if (!bridgePlatform()) return () => {} // `markPlatform` has reported the missing bridge
   const { on } = ketrelEvents
   const session = useSession.getState
   const subscriptions = [
@@ -36,7 +36,7 @@ export function listenToApplication(): () => void {
     on('ketrel:datafile:dropped', (result) => void handleDroppedDataFiles(result)),
     on('ketrel:pg:notice', (notice) => session().appendPgNotice(notice)),
     on('ketrel:txn:state', (txnState) => {
-      // The transaction of a Safe Run is not the user's, and its outcome tells the state.
+      // The transaction of a Safe Run is not the user's, and the outcome of that run sets the state.
       if (!safeRunPending(session().safeRun)) useSession.setState({ txnState })
     }),
     on('ketrel:ai:event', (event) => {
@@ -70,7 +70,7 @@ function bringBackLostSession(): void {
   if (useSession.getState().isLostScreenKept) tellKeptWork({ comesBack: saved !== undefined })
 }
 
-/** The dialog with it lies above whatever else says that the connection is gone. */
+/** Says that typed text was kept when the connection was lost. Its dialog covers other messages about that. */
 function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
   const reconnect = () => void useReconnect.getState().reconnectNow()
   const { push, dismiss } = useUpdateToasts.getState()
@@ -91,7 +91,7 @@ function tellKeptWork({ comesBack }: { comesBack: boolean }): void {
   })
 }
 
-/** The network is back. */
+/** Reconnects without waiting when the network is back. */
 function retryAtOnce(): void {
   const { phase, reconnectNow } = useReconnect.getState()
   if (phase === 'waiting' || phase === 'failed') void reconnectNow()

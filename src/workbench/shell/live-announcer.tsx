@@ -8,6 +8,9 @@ export function LiveAnnouncer() {
   useEffect(
     () =>
       useSession.subscribe((session, previous) => {
+        // Clears what was said before the presentation began: a screen reader could still read it aloud.
+        const hides = session.settings.presentationMode && !previous.settings.presentationMode
+        if (hides) setSaid({})
         const news = announcementsFor(session, previous)
         if (news.status || news.alert) setSaid((before) => ({ ...before, ...news }))
       }),

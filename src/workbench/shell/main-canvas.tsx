@@ -19,7 +19,7 @@ interface FullPage {
   readonly withoutConnection?: true
 }
 
-/** What takes the whole main area, by mode. The database's own canvas lies below it. */
+/** The screens that take the whole main area, by mode. The database's own canvas stays below them. */
 const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage> = {
   connections: { Screen: ConnectionsCanvas, withoutConnection: true },
   history: { Screen: HistoryCanvas },
@@ -27,7 +27,6 @@ const fullPages: Record<Exclude<CanvasMode, 'database'>, FullPage> = {
   monitor: { Screen: HealthCanvas },
 }
 
-/** The screen that fills the main area. */
 export function MainCanvas() {
   const mode = useSession((session) => session.canvasMode)
   const connected = useSession(showsSession)
@@ -37,7 +36,7 @@ export function MainCanvas() {
   return (
     <>
       {connected && (
-        // Hidden and not left out: after a look at another screen, results are where they were.
+        // Hidden and not removed, so that results are where they were after a look at another screen.
         <Activity mode={mode === 'database' ? 'visible' : 'hidden'}>
           <PanelBoundary name="The database screen">
             <EngineCanvas />

@@ -28,14 +28,14 @@ const NotificationsView = lazyNamed(
   'NotificationsView',
 )
 
-/** What fills a tab of its own kind. Tabs of SQL and of a table are made of several parts, below. */
+/** Tabs that one component fills. Those of SQL and of tables are put together from several parts below. */
 const views: Partial<Record<TabKind, ComponentType>> = {
   'er-diagram': ErDiagramView,
   'result-compare': CompareView,
   'pg-listen': NotificationsView,
 }
 
-/** One column of tabs: the strip, and below it what the chosen tab is made of. */
+/** One column of tabs: the strip, and below it the content of the chosen tab. */
 export function PaneCanvas({ pane }: { pane?: Pane }) {
   const { id, kind, viewMode, hasResults } = useActiveTabSelect((tab) => ({
     id: tab?.id,
@@ -49,13 +49,13 @@ export function PaneCanvas({ pane }: { pane?: Pane }) {
         tab.queryError !== null),
   }))
   const hasReview = useSession(({ safeRun }) => safeRun !== null && safeRun.tabId === id)
-  // A run that failed before its review has only a few lines to show, and its text wants mending.
+  // A run that failed before its review has only a few lines to show, and its SQL needs room to be corrected.
   const hasRowsToReview = useSession(
     ({ safeRun }) => safeRun?.tabId === id && (safeRun?.phase === 'running' || !!safeRun?.report),
   )
   const hasOutcome = hasResults || hasReview
   const editorHidden = useWorkbench((view) => view.editorHidden)
-  // An editor without results has nothing to make room for.
+  // The editor is only hidden to make room for results.
   const showsEditor = kind === 'sql' && (!editorHidden || !hasOutcome)
   const showsResults = kind === 'table' || (kind === 'sql' && hasResults && !hasReview)
   const View = kind && views[kind]

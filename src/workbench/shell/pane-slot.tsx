@@ -12,7 +12,7 @@ export interface PaneSlotProps {
   focused: boolean
 }
 
-/** One half of a split canvas. Whoever works in it has its tab as the active one. */
+/** One half of a split canvas. Its tab becomes the active one as soon as the user clicks or types in it. */
 export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
   const box = useRef<HTMLElement>(null)
   const takeFocus = () => usePanes.getState().focusPane(pane)
@@ -20,7 +20,7 @@ export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
   useEffect(() => {
     const holder = document.activeElement
     if (!focused || box.current?.contains(holder)) return
-    // Rows may still be on their way: they take the keyboard when nothing else has it.
+    // Takes the focus from the other pane. Rows that are still loading here take it only when nothing has it.
     if (holder instanceof HTMLElement && holder.closest('[data-pane]')) holder.blur()
     focusWork(box.current)
   }, [focused])
@@ -32,7 +32,7 @@ export function PaneSlot({ pane, tabId, focused }: PaneSlotProps) {
         aria-label={pane === 'primary' ? 'Left pane' : 'Right pane'}
         data-pane={pane}
         data-focused={focused || undefined}
-        // Before whatever is inside acts, since that acts on the active tab.
+        // Runs before the handlers inside the pane, since those act on the active tab.
         onPointerDownCapture={takeFocus}
         onFocusCapture={takeFocus}
         className={cn(

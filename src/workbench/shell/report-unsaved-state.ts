@@ -1,5 +1,5 @@
-// The application asks before it closes the window. What would be lost, only the page knows; it tells
-// whenever the answer changes, and once more when the window is about to close.
+// Reports to the application what would be lost if the window closed, so that it can ask the user first. It
+// does so at every change, and again when the window is about to close.
 
 import { flushSync } from 'react-dom'
 import type { AppUnsavedState } from '../../shared/connections/app-state'
@@ -27,10 +27,10 @@ export function reportUnsavedState(store: SessionStore): () => void {
   })
 }
 
-/** Gives back what ends it. */
+/** Reports once more when the window is about to close. Returns a function that stops this. */
 export function answerClosing(store: SessionStore): () => void {
   return ketrelEvents.on('ketrel:window:closing', async () => {
-    // Whoever saves work as the page goes does so now, while there is still time to hear that it failed.
+    // Code that saves its work on `pagehide` does so now, while there is still time to hear that it failed.
     dispatchEvent(new Event('pagehide'))
     const isStuck = !handOverTyped()
     await Promise.all([flushPersistedTabs(), flushDrafts()])
@@ -39,7 +39,10 @@ export function answerClosing(store: SessionStore): () => void {
   })
 }
 
-/** A cell stages what is typed into it, other fields take it when they are left. False when one cannot. */
+/**
+ * Finishes what is being typed: a cell stages it, other fields take it when they lose the focus. Returns
+ * false when a value cannot be taken.
+ */
 function handOverTyped(): boolean {
   const field = document.activeElement
   let finished = true
@@ -60,7 +63,7 @@ function unsavedState(session: Session): AppUnsavedState {
     pendingEdits: pendingEditCount(session.pendingEditsByTab),
     runningQuery:
       session.tabs.some((tab) => tab.queryRunState === 'running') ||
-      unseenWork(session).some((work) => work !== 'import'), // the application knows of those
+      unseenWork(session).some((work) => work !== 'import'), // the application itself knows about imports
     safeRunPending: safeRunPending(session.safeRun),
     unsavedSqlTabs: unrestorableDirtyTabs(session),
     ...(structureChanges > 0 && { structureChanges }),
@@ -81,6 +84,6 @@ async function send(state: AppUnsavedState): Promise<void> {
   try {
     await ipc.app.setUnsavedState(state)
   } catch {
-    // The application goes by what it heard last.
+    // The application keeps the last state that it received.
   }
 }

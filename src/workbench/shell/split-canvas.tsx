@@ -3,10 +3,9 @@ import { activeIn, type Pane } from '../store/tabs/pane-layout'
 import { PaneSlot } from './pane-slot'
 import { usePanes } from '../store/tabs/use-panes'
 
-/** Two panes side by side. */
 export function SplitCanvas() {
   const layout = usePanes()
-  // One text, so that typing in a tab does not draw the panes.
+  // Joined into one text, which typing in a tab does not change, so that the panes are not rendered again.
   const ids = useSession(({ tabs }) => tabs.map(({ id }) => id).join('\n')).split('\n')
   const slot = (pane: Pane) => (
     <PaneSlot pane={pane} tabId={activeIn(layout, ids, pane)} focused={layout.focus === pane} />

@@ -17,7 +17,7 @@ const looks = {
 /** Shows where the update of Ketrel itself stands; a click takes the next step. */
 export function UpdateTile() {
   const view = updateView(useUpdate(({ status }) => status))
-  const [isUpToDate, setUpToDate] = useState(false) // what the user has just asked
+  const [isUpToDate, setUpToDate] = useState(false) // answers a check that the user has just asked for
   const { action } = view
 
   async function act(): Promise<void> {

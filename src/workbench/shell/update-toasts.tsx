@@ -1,13 +1,13 @@
-import { useUpdateToasts } from '../store/use-update-toasts'
 import { useModalOpen } from '../ui/use-modal-open'
 import { ToastCard } from './toast-card'
+import { useNotices } from './use-notices'
 
 /**
- * The notices while a dialog is open, which makes the top bar inert: in the corner that dialogs leave free,
- * above a page that takes no clicks anyway.
+ * Shows the notices that arrive while a dialog is open, which makes the top bar inert. They are in the corner
+ * that most dialogs leave free, above a page that takes no clicks anyway.
  */
 export function UpdateToasts() {
-  const toasts = useUpdateToasts((state) => state.toasts)
+  const { aboveDialog } = useNotices()
   const isModal = useModalOpen()
   return (
     <div
@@ -16,12 +16,11 @@ export function UpdateToasts() {
       data-toasts={isModal ? '' : undefined}
       className="pointer-events-none fixed bottom-3 left-3 z-100 flex w-85 flex-col gap-2"
     >
-      {isModal &&
-        toasts.map((toast) => (
-          <div key={toast.id} className="pointer-events-auto rounded-lg bg-raised shadow-popover">
-            <ToastCard {...toast} />
-          </div>
-        ))}
+      {aboveDialog.map((toast) => (
+        <div key={toast.id} className="pointer-events-auto rounded-lg bg-raised shadow-popover">
+          <ToastCard {...toast} />
+        </div>
+      ))}
     </div>
   )
 }

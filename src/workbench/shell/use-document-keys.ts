@@ -1,4 +1,4 @@
-// Which keys of the whole window are commands?
+// Which keys are commands in the whole window?
 
 import { useEffect } from 'react'
 import {
@@ -8,6 +8,7 @@ import {
   selectTabIndex,
 } from '../../shared/keymap/match-chord'
 import { chooseCommand } from '../commands/choose-command'
+import { commandFacts } from '../commands/command-facts'
 import { runCommand } from '../commands/run-command'
 import { selectTabAt } from '../commands/visible-tabs'
 import { finishOpenEditor } from '../store/edits/open-editor'
@@ -28,8 +29,8 @@ export function useDocumentKeys(): void {
 }
 
 /**
- * A key that is held goes on moving and typing, and starts nothing again: no statement, no save, no close.
- * Heard before anything else, the editor and the application menu included.
+ * Stops a held key from starting something again: a statement, a save, a close. Moving and typing go on. Runs
+ * before all other listeners, those of the editor and the application menu included.
  */
 function stopRepeated(event: KeyboardEvent): void {
   if (!event.repeat || !startsSomething(event)) return
@@ -37,39 +38,31 @@ function stopRepeated(event: KeyboardEvent): void {
   event.stopImmediatePropagation()
 }
 
-const MOVES = ['nextTab', 'prevTab', 'nextPane', 'prevPane', 'selectTab']
-
 function startsSomething(event: KeyboardEvent): boolean {
   const id = matchGlobalBinding(event)?.id
-  if (id !== undefined) return !MOVES.includes(id)
+  if (id !== undefined) return !commandFacts[id].repeats
   if (matchesBinding(event, 'askAi') || matchesBinding(event, 'formatSql')) return true
-  if (event.key === 'Escape') return isInDialog() // what lies under the closed one stays
+  if (event.key === 'Escape') return isInDialog() // must not close what lies under a dialog that it has just closed
   return event.key === 'Enter' && (event.target as Element).closest(PRESSED) !== null
 }
 
-// Enter presses these, and a question that the first press opened would be answered by the next.
+// Elements that Enter presses. A held Enter would also answer the question that the first press opened.
 const PRESSED = 'button, a, summary, form input, [role="menuitem"]'
 
-/** Screens listen at the window too, and later ones come after earlier ones: so this is added at each key. */
+/** Screens add listeners to the window later. Adding ours again at each key lets it run after them. */
 function comeLast(): void {
   window.removeEventListener('keydown', claimShortcut)
   window.addEventListener('keydown', claimShortcut)
 }
 
-/** What does nothing here must not reach the application menu, which would do it behind a dialog. */
+/** Keeps a shortcut that did nothing here from the application menu, which would run it behind a dialog. */
 function claimShortcut(event: KeyboardEvent): void {
   if (matchGlobalBinding(event) || selectTabIndex(event) !== undefined) event.preventDefault()
 }
 
-// In a text field these keys belong to the field.
-const FIELD_COMMANDS = ['runQuery', 'runQueryAll', 'safeRun', 'cancelQuery', 'exportCsv']
-
-// A dialog holds everything behind it: nobody wants to run SQL, or to close a tab, that they cannot see.
-const DIALOG_COMMANDS = ['palette', 'cheatSheet', 'presentationMode']
-
 function giveCommand(event: KeyboardEvent): void {
   const target = event.target as Element
-  // The code editor hands on what it does not use itself.
+  // The code editor itself passes on the keys that it does not use.
   if (event.defaultPrevented || target.closest('.monaco-editor')) return
   const typing = isTextField(target)
   if (!typing && isUndoOrRedo(event)) {
@@ -93,12 +86,12 @@ function giveCommand(event: KeyboardEvent): void {
 
   const id = matchGlobalBinding(event)?.id
   if (id === undefined) return
-  if (typing && FIELD_COMMANDS.includes(id)) return
-  if (inDialog && !DIALOG_COMMANDS.includes(id)) return
+  if (typing && commandFacts[id].inField === false) return
+  if (inDialog && !commandFacts[id].inDialog) return
   if (inDialog ? chooseCommand(id) : runCommand(id)) event.preventDefault()
 }
 
-/** Outside a text field the browser would undo the last typing anywhere, as in the sidebar's search. */
+/** Undo and Redo. Outside a text field, the browser would undo the last typing in any other field. */
 function isUndoOrRedo(press: KeyboardEvent): boolean {
   return ['z', 'y'].some((key) => matchesChord(press, { key, mod: true, shift: press.shiftKey }))
 }
@@ -114,7 +107,7 @@ function isTextField(element: Element): boolean {
   )
 }
 
-/** Back from a screen that fills the window to the one before it. */
+/** Goes back from a screen that fills the main area. Returns false when there is none. */
 function closeFullPage(): boolean {
   const { canvasMode, closePage } = useSession.getState()
   if (canvasMode === 'database') return false

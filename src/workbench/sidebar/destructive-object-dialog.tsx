@@ -16,7 +16,7 @@ export interface DestructiveObjectDialogProps {
   onConfirm: (statement: string) => void
 }
 
-/** Shows the very statement that will run. */
+/** Asks before an object is dropped or emptied, and shows the exact statement that will run. */
 export function DestructiveObjectDialog({
   request,
   onCancel,
@@ -30,7 +30,7 @@ export function DestructiveObjectDialog({
   }
   if (!shown) return null
   const { verb, target, detail = 'This cannot be undone.', build } = shown
-  const canCascade = build(true) !== build(false) // not every engine knows it
+  const canCascade = build(true) !== build(false) // not every engine has CASCADE
   return (
     <ConfirmDialog
       open={request !== null}

@@ -1,9 +1,10 @@
 import { Copy, Pencil, Plus } from 'lucide-react'
 import { useState, type MouseEvent } from 'react'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { ENGINES, opensFile } from '../../shared/engines/engine-facts'
 import { groupConnections } from '../connections/connection-groups'
 import { duplicateConnection } from '../connections/duplicate-connection'
-import { ENGINE_ICON, ENGINE_LABEL } from '../connections/engine-look'
+import { ENGINE_ICON } from '../connections/engine-look'
 import { connectionLabel } from '../store/presentation/connection-label'
 import { useMemory } from '../store/ai/memory/use-memory'
 import { usePresenting } from '../store/presentation/use-presenting'
@@ -77,7 +78,7 @@ function ConnectionRow({
         <Icon />
         <span className="min-w-0 flex-1 truncate">{name}</span>
         <span className="text-12 text-fg-2 group-focus-within:invisible group-hover:invisible">
-          {engine === 'postgres' ? 'Postgres' : ENGINE_LABEL[engine]}
+          {engine === 'postgres' ? 'Postgres' : ENGINES[engine].label}
         </span>
       </button>
       <span className="absolute top-px right-1 flex opacity-0 group-hover:opacity-100 has-focus-visible:opacity-100">
@@ -120,7 +121,7 @@ function menuOf(connection: ConnectionConfig): MenuEntry[] {
 }
 
 function destination({ engine, host, port, database }: ConnectionConfig): string {
-  if (engine === 'sqlite' || engine === 'duckdb') return `Open ${database}`
+  if (opensFile(engine)) return `Open ${database}`
   const hasDatabase = engine !== 'redis' && engine !== 'opensearch'
   return `Connect to ${host}:${port}${hasDatabase ? `/${database}` : ''}`
 }

@@ -22,7 +22,7 @@ export interface SidebarMenu {
   readonly entries: readonly MenuEntry[]
 }
 
-/** The menu of every list in the sidebar; the list keeps which one is open. */
+/** The menu of every list in the sidebar. The list itself stores which menu is open. */
 export function SidebarContextMenu({
   menu,
   onClose,

@@ -7,7 +7,7 @@ const LIMITS = {
   right: { min: 240, max: 720 },
 }
 
-/** The handle between a side panel and the canvas. It goes when its panel does. */
+/** The handle between a side panel and the canvas. It disappears with its panel. */
 export function SidebarResizer({ side = 'left' }: { side?: 'left' | 'right' }) {
   const left = side === 'left'
   const collapsed = useSession((session) =>

@@ -16,12 +16,13 @@ import type { SnapshotTarget } from '../../shared/recovery/recovery-journal'
 import type { ConnectionRecovered } from '../../shared/connections/connection-recovered'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import { engineCaps } from '../../shared/engines/engine-caps'
+import { opensFile } from '../../shared/engines/engine-facts'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
 import { discardAllPendingEdits, pendingEditCount, restampEdits } from './edits/edits-by-tab'
 import { ipc } from '../base/ipc'
 import { noCluster } from './opensearch/opensearch-slice'
 import { saveDraft } from './notebook/notebook-draft'
-import { noRedisServer, parseRedisDb } from './redis/redis-slice'
+import { noRedisServer, placeToList } from './redis/redis-slice'
 import { sameTarget } from './recovery/pending-recoveries'
 import { suspendRecoveryJournal } from './recovery/recovery-journal'
 import { adoptConnectionTabs } from './tabs/adopt-connection-tabs'
@@ -36,30 +37,31 @@ import { sqlBesideFiles } from './tabs/sql-beside-files'
 import { forgetPersistedTabs } from './tabs/tab-persistence'
 import type { WorkbenchTab } from './tabs/workbench-tab'
 import { tellLostTransaction } from './tell-lost-transaction'
+import { triedConnection, type TriedConnection } from './tried-connection'
 import { hasOpenWork, onWorkClosed } from '../ui/open-work'
 import { useUpdateToasts } from './use-update-toasts'
 import { useWorkbench } from './use-workbench'
 
 export interface ConnectionSlice {
-  // Without its password. Every session has a record of its own, which a recovery keeps: an answer
-  // belongs to the open session while this is the record that was there when it was asked for.
+  // Without its password. Every session has a record of its own, and a recovery keeps it. So an answer
+  // belongs to the open session if this is still the record that was here when the question was sent.
   activeConfig: ConnectionConfig | null
   connectionState: 'idle' | 'connecting' | 'connected' | 'error'
   /** The session was lost under a dialog with typed work. It all stays on screen until the session is back. */
   isLostScreenKept: boolean
-  tried: Pick<ConnectionConfig, 'id' | 'name'> | null // what a connect was last asked for
+  tried: TriedConnection | null // the connection that was last asked for
   connectionError: string | null
   connectionDiagnosis: ConnectDiagnosisSchema | null
   serverVersion: string | null
   connectionGen: number // 0 without a session
-  pooling: Pooling | null // by a pooler before the server
-  /** Held back by staged edits or unfinished changes. `refusal` tells why the edits cannot be committed on this way. */
+  pooling: Pooling | null // set when a pooler stands before the server
+  /** What waits for the user's decision. `refusal` says why the staged edits cannot be committed first. */
   connectionActionGate:
     | (ConnectionActionGate & {
         readonly refusal?: string
         readonly endsTransaction?: true
         readonly reconnects?: boolean
-        readonly leavesSql?: true // typed beside data files, which only the same files bring back
+        readonly leavesSql?: true // SQL stays behind that only the same data files bring back
       })
     | null
   savedConnections: readonly ConnectionConfig[] // most recently updated first
@@ -68,7 +70,7 @@ export interface ConnectionSlice {
     config: ConnectionConfig,
     ssh: ConnectionSshConfig | null | undefined,
   ): Promise<ConnectionTestOutcome>
-  /** `isAsked`: the user has agreed to leave what stands beside the open data files. */
+  /** `isAsked`: the user has agreed to leave the SQL that was typed beside the open data files. */
   connect(config: ConnectionConfig, options?: { readonly isAsked?: boolean }): Promise<void>
   connectSaved(id: string): Promise<void>
   disconnect(): Promise<void>
@@ -113,7 +115,7 @@ interface Opened {
 export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   let newestChange = 0
   let lastOpened: ConnectionConfig | null = null // the one that staged edits were made in
-  let openingId = '' // while connecting
+  let openingId = '' // the connection that is being opened
 
   async function open(
     id: string,
@@ -122,11 +124,11 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   ): Promise<void> {
     if (get().connectionState === 'connecting' && openingId === id) return // pressed twice
     openingId = id
-    const change = ++newestChange // another one that is still being opened gives way
+    const change = ++newestChange // any connection that is still being opened is given up
     const isOver = () => change !== newestChange
     set({
       connectionState: 'connecting',
-      tried: tried ? { id: tried.id, name: tried.name } : null, // not its password
+      tried: tried ? triedConnection(tried, get()) : null,
       connectionError: null,
       connectionDiagnosis: null,
     })
@@ -141,8 +143,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       beginSession(set, get, opened, info)
       lastOpened = get().activeConfig
       if (isBack) keepEdits(set, get().connectionGen)
-      // Not after the overview, which can take long: the tabs of the connection before would stand in
-      // this one meanwhile, ready to be run, and take along whatever is opened or typed.
+      // Does not wait for the overview, which can take long: until the tabs change, those of the former
+      // connection could be run on this one, and would keep what is opened or typed.
       const overview = loadEngineOverview(set, get)
       adoptConnectionTabs(set, get)
 
@@ -189,7 +191,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       if (change === newestChange) {
         set({ ...freshSessionPatch(), ...noSession, connectionState: 'idle', connectionGen: 0 })
         clearTabResults(set)
-        // Edits of a lost session wait for the next one.
+        // Keeps the journal while edits of a lost session wait for the next one.
         if (pendingEditCount(get().pendingEditsByTab) === 0) suspendRecoveryJournal()
       }
     }
@@ -206,13 +208,13 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     }
   }
 
-  /** Staged edits and unfinished changes belong to the session: whoever ends it decides about them first. */
+  /** Performs the action, or asks first when staged edits, unfinished changes or typed SQL would be lost. */
   async function performOrAsk(action: ConnectionActionGate, isAsked = false): Promise<void> {
     const { pendingEditsByTab, pendingEditsBusy, connectionState, txnState, safeRun } = get()
     const isOpen = txnState === 'active' || safeRunPending(safeRun) || isWriting(get())
     const reconnects = leadsBackTo(lastOpened, action, get())
     const leavesNothing = action.kind === 'disconnect' && connectionState !== 'connected'
-    // They name their rows by key, so the next session with their database can save them.
+    // Edits name their rows by key, so the next session with the same database can save them.
     const keepsEdits = (reconnects || leavesNothing) && !pendingEditsBusy
     if (pendingEditCount(pendingEditsByTab) > 0 && !keepsEdits) {
       set({ connectionActionGate: action })
@@ -223,12 +225,15 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     } else await perform(action)
   }
 
-  /** Stops at the first tab whose edits stay, and names it: its question or failure comes first. */
+  /**
+   * Commits one tab after the other. Stops at the first whose edits stay, and returns its id: its
+   * question or failure comes first.
+   */
   async function commitAllEdits(): Promise<string | undefined> {
     for (const tabId of get().pendingEditsByTab.keys()) {
       await get()
         .commitPendingEdits({ tabId })
-        .catch(() => {}) // told beside the edits
+        .catch(() => {}) // the failure is shown beside the edits
       if (get().pendingEditsByTab.has(tabId)) return tabId
     }
     return undefined
@@ -251,7 +256,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     })
   }
 
-  /** The session that the edits were made in is gone. Only the way back to it can save them. */
+  /** Says why the edits cannot be committed: their session is gone, and only the same connection can save them. */
   function refuseCommit(action: ConnectionActionGate): void {
     const name = lastOpened?.name ?? 'their connection'
     const refusal = `The session of these changes was lost. Connect to ${name} again, with the settings it had, to commit them.`
@@ -295,7 +300,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     disconnect: () => performOrAsk({ kind: 'disconnect' }),
 
     handleWorkerReset() {
-      // A connect that waits for its answer learns from that what happened.
+      // A connect that is under way learns from its own answer what happened.
       if (get().connectionState !== 'connecting') newestChange++
       const { connectionState, isLostScreenKept } = get()
       if (hasOpenWork() && (connectionState === 'connected' || isLostScreenKept)) {
@@ -309,7 +314,7 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
     handleConnectionRecovered({ connectionId, serverVersion, connectionGen }) {
       const { activeConfig, activeRole, txnState, safeRun } = get()
       if (connectionId !== undefined && connectionId !== activeConfig?.id) return
-      // A statement that met the loss says so itself, and so does a Safe Run.
+      // Says nothing if a running statement or a Safe Run met the loss: those report it themselves.
       const isTold = safeRunPending(safeRun) || executingTabId(get) !== undefined
       if (txnState !== 'none' && !isTold) tellLostTransaction()
       set({
@@ -322,6 +327,8 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
       })
       keepEdits(set, connectionGen)
       if (activeRole !== null) void restoreRole(set, get, 'Reconnected')
+      // A file is opened again only after another one has taken its place, which may have other tables.
+      if (activeConfig && opensFile(activeConfig.engine)) void get().refreshSchema()
     },
 
     async loadSavedConnections() {
@@ -386,13 +393,13 @@ export const createConnectionSlice: SliceOf<ConnectionSlice> = (set, get) => {
   }
 }
 
-/** Of "PostgreSQL 16.2 on x86_64-pc-linux-gnu, …" the first two words; other versions are short. */
+/** Shortens "PostgreSQL 16.2 on x86_64-pc-linux-gnu, …" to its first two words. Other versions are short. */
 export function shortVersion(version: string): string {
   return /^PostgreSQL\s+[\d.]+/.exec(version)?.[0] ?? version
 }
 
 const POOLER_TOAST = 'pooler'
-const toldOfPooler = new Set<string>() // the connections whose user has read of it
+const toldOfPooler = new Set<string>() // the connections whose user has seen the message
 const noSession = { activeConfig: null, serverVersion: null, pooling: null } as const
 const noFailure = {
   connectionState: 'idle',
@@ -402,7 +409,7 @@ const noFailure = {
 const noRun = { queryRunState: 'idle', queryRunningRange: null, queryErrorRange: null } as const
 const noTableFacts = { totalRowCount: null, rlsPolicyCount: null, countLoading: false } as const
 
-/** What no session leaves to the next one. */
+/** The fields that start anew with every session. */
 function freshSessionPatch(): Partial<Session> {
   return {
     isLostScreenKept: false,
@@ -438,7 +445,7 @@ function beginSession(
     pooling: pooling ?? null,
     connectionGen: connectionGen ?? get().connectionGen + 1,
     connectionState: 'connected',
-    ...(config.engine === 'redis' && { redisDb: parseRedisDb(config.database) }),
+    ...(config.engine === 'redis' && placeToList(config)),
     dialogOpen: false,
     dialogPrefill: null,
     canvasMode: get().canvasMode === 'connections' ? 'database' : get().canvasMode,
@@ -456,7 +463,7 @@ function beginSession(
   })
 }
 
-/** What was on screen when the session was lost is still there. */
+/** Continues a lost session whose screen was kept, with everything that is on it. */
 function resumeSession(
   set: SessionSet,
   get: SessionGet,
@@ -486,7 +493,7 @@ function rememberLastConnection(get: SessionGet, id: string): void {
   if (get().settings.lastConnectionId !== id) void get().updateSettings({ lastConnectionId: id })
 }
 
-/** What the sidebar of this engine shows first. */
+/** Loads what the sidebar shows first for this engine. */
 async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<void> {
   const config = get().activeConfig
   if (config?.engine === 'opensearch') return get().refreshOsOverview()
@@ -503,11 +510,11 @@ async function loadEngineOverview(set: SessionSet, get: SessionGet): Promise<voi
   get().setCurrentSchema(name)
 }
 
-/** Leaving cancels the statement, and an hour of work with it. */
+/** Whether a statement is under way that writes. Leaving would cancel it, and an hour of work with it. */
 function isWriting(session: Session): boolean {
   const { tabs, activeConfig } = session
   const isWritingTab = ({ queryLifecycle, queryRunningSql: sql }: WorkbenchTab) =>
-    // A table that loads its rows has none.
+    // A table tab that loads its rows has no running SQL.
     queryLifecycle.phase === 'running' &&
     sql !== undefined &&
     looksLikeWriteSql(sql, activeConfig?.engine)
@@ -520,7 +527,10 @@ function leavesSqlBesideFiles(session: Session, action: ConnectionActionGate): b
   return sqlBesideFiles(session, nextId).length > 0
 }
 
-/** Not by the id alone: the connection may have been pointed at another database since. */
+/**
+ * Whether the action opens the same database again. The id alone does not say so: the connection may have
+ * been pointed at another database since.
+ */
 function leadsBackTo(
   opened: ConnectionConfig | null,
   action: ConnectionActionGate,

@@ -30,7 +30,7 @@ const DEFAULT_LIMIT = 500
 export const createHistorySlice: SliceOf<HistorySlice> = (set, get, store) => {
   let newestLoad = 0
 
-  // The list of the open connection must not pass for that of the next one.
+  // Empties the list of the open connection, so that it does not pass for that of the next one.
   store.subscribe(({ activeConfig, canvasMode, historyFilter }, previous) => {
     if (activeConfig?.id === previous.activeConfig?.id) return
     if (historyFilter.connectionId !== undefined) return

@@ -1,5 +1,5 @@
-// What the live views of channels have in common: the newest message stands first, the oldest are dropped, and
-// the application's own notices stand among the messages.
+// What do the live views of channels have in common? The newest message comes first, the oldest are dropped,
+// and the application's own notices stand among the messages.
 
 import { PG_LISTEN_SYSTEM_CHANNEL } from '../../shared/notifications/listen-notify'
 

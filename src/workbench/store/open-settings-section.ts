@@ -1,5 +1,4 @@
-// Which section of the settings is shown. Other screens may ask for one; whoever just opens the settings
-// starts with the first.
+// Which section of the settings is shown? Other screens may ask for one; otherwise the settings open with the first.
 
 import { create } from 'zustand'
 import { useSession } from './use-session'

@@ -1,5 +1,5 @@
-// Makes sure that the session has the role that the page names, after the server has forgotten it. The
-// processes nearer to the server see to it that no statement comes first; here the user learns of a failure.
+// Takes the chosen role again after the server has forgotten it. The application and the worker make sure
+// that no statement runs before that; here the user learns of a failure.
 
 import { setRoleSql } from '../../shared/sql/set-role-sql'
 import { ipc } from '../base/ipc'
@@ -21,7 +21,8 @@ export async function restoreRole(
     if (!isCurrent()) return
     const roleError = `${occasion} as the login role — SET ROLE ${role} could not be restored: ${errorText(error)}`
     set({ activeRole: null, roleError })
-    // A rollback may have brought back an earlier role. Without a connection there is none to give up.
+    // Gives up an earlier role that a rollback may have brought back. This fails without a connection,
+    // which has no role either.
     await takeRole(null).catch(() => {})
   }
 }

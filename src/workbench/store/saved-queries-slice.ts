@@ -101,7 +101,7 @@ export const createSavedQueriesSlice: SliceOf<SavedQueriesSlice> = (set, get) =>
   }
 }
 
-/** Saves a piece of SQL that is no tab, for the open connection unless another is named. False when it did not. */
+/** Saves SQL that is in no tab, for the open connection unless another is named. Returns whether it was saved. */
 export async function addSqlQuery(
   get: SessionGet,
   typedName: string,
@@ -117,7 +117,7 @@ export async function addSqlQuery(
   return changeList(get, owner, (queries) => [{ kind: 'sql', ...query }, ...queries])
 }
 
-/** For a deleted connection, whose queries no list would show any more. */
+/** Removes the queries of a deleted connection, which no list would show any more. */
 export async function forgetSavedQueries(get: SessionGet, connectionId: string): Promise<void> {
   await get().changeSettings(({ savedQueries }) => {
     const { [connectionId]: forgotten, ...others } = savedQueries
@@ -125,7 +125,7 @@ export async function forgetSavedQueries(get: SessionGet, connectionId: string):
   })
 }
 
-/** Gives back the same list when there is nothing to store. */
+/** Returns the same list when there is nothing to store. */
 type ListChange = (queries: readonly SavedQuery[]) => readonly SavedQuery[]
 
 async function changeList(

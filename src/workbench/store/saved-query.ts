@@ -47,7 +47,7 @@ export function savedQueryFromTab(
   }
 }
 
-/** The same list when nothing changed. */
+/** Returns the same list when nothing changed. */
 export function patchSavedQuery(
   queries: readonly SavedQuery[],
   id: string,

@@ -118,7 +118,7 @@ test('what a transaction is changing stays as it was known, and is read again af
   session.setState({ txnState: 'none' })
   expect(introspections()).toHaveLength(asked + 1)
 
-  // Somebody else's is looked at again after a while.
+  // While another session holds locks, the schema is read again after a while.
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   try {
     await session.getState().refreshSchema()
@@ -129,4 +129,35 @@ test('what a transaction is changing stays as it was known, and is read again af
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('after a change of a few tables only these are read, once the server shows them', async () => {
+  const { session, bridge, introspections } = await openDatabase()
+  const asked = () => introspections().map(({ args }) => (args[0] as { tables?: [] }).tables)
+  const { refreshSchema } = session.getState()
+  const introspect = bridge.answers['conn.introspect']!
+  const before = asked().length
+  await refreshSchema(['t'])
+  expect(asked().slice(before)).toEqual([['t']])
+
+  // Requests during a refresh are read together, and everything is read when one of them wants that.
+  await Promise.all([refreshSchema(['t']), refreshSchema(['u']), refreshSchema(['v'])])
+  expect(asked().slice(before + 1)).toEqual([['t'], ['u', 'v']])
+  await Promise.all([refreshSchema(['t']), refreshSchema(['u']), refreshSchema()])
+  expect(asked().slice(before + 3)).toEqual([['t'], undefined, undefined])
+
+  // A transaction shows its changes to no other session.
+  session.setState({ txnState: 'active' })
+  await refreshSchema(['w'])
+  session.setState({ txnState: 'none' })
+  await refreshSchema(['x'])
+  expect(asked().slice(before + 6)).toEqual([['w'], ['w'], ['x']])
+
+  bridge.answers['conn.introspect'] = (opts: { tables?: string[] }) => {
+    if (opts.tables) throw new Error('The connection broke.')
+    return introspect(opts as never)
+  }
+  await refreshSchema(['t'])
+  expect(asked().slice(before + 9)).toEqual([['t'], undefined, undefined])
+  expect(session.getState()).toMatchObject({ schemaLoading: false, schemaError: null })
 })

@@ -8,6 +8,7 @@ import { ipc } from '../base/ipc'
 import { errorText } from '../../shared/errors/error-text'
 import type { SliceOf } from './session'
 import { toggled } from '../base/toggled'
+import { mergeTables, namesToRead } from './merge-tables'
 
 export interface SchemaSlice {
   schema: SchemaInfo | null
@@ -17,28 +18,35 @@ export interface SchemaSlice {
   expandedSchemas: ReadonlySet<string>
   activeTable: { readonly schema: string; readonly name: string } | null
 
-  refreshSchema(): Promise<void>
+  /** Reads the whole schema again, or only the tables and views of these names if nothing else was changed. */
+  refreshSchema(altered?: readonly string[]): Promise<void>
   ensureSchemaColumns(schema: string): Promise<void>
   ensureAllSchemaColumns(): Promise<void>
   toggleSchema(schema: string): void
 }
 
-// Another transaction may hold its locks for long, and each look takes all side reads a moment.
+// The pauses before locked tables are read again. Another transaction may hold its locks for long, and each
+// try delays all side reads a little.
 const FIRST_LOOK_AGAIN_MS = 3_000
 const LAST_LOOK_AGAIN_MS = 60_000
+const MOST_TABLES_APART = 200 // more are read sooner with all others
 
 type SessionConfig = ConnectionConfig | null
+
+/** The names of the tables and views that were changed. */
+type Changed = readonly string[] | 'anything'
 
 interface Refresh {
   readonly config: SessionConfig
   readonly done: Promise<void>
-  next?: Promise<void> // one for all who asked meanwhile
-  columnSchemas?: readonly string[] // whose columns it reads, known once the objects are here
+  next?: Promise<void> // the refresh after this one, for all who asked during it
+  nextChanged?: Changed
+  columnSchemas?: readonly string[] // the schemas whose columns it reads, known once the objects are here
 }
 
 export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
   let running: Refresh | undefined
-  let isReadInTransaction = false
+  let changedInTransaction: Changed | undefined
   let lookAgain:
     { readonly timer: ReturnType<typeof setTimeout>; readonly afterMs: number } | undefined
   const columnLoads = new Map<string, { config: SessionConfig; done: Promise<void> }>()
@@ -46,15 +54,16 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
   const speaksSql = () => engineCaps(get().activeConfig?.engine).sql
   const isOpen = (config: SessionConfig) => get().activeConfig === config
 
-  // What a transaction of the user has changed can be read only after its end.
+  // Reads what the user's transaction has changed after its end. Before that, no other session can see it.
   store.subscribe((session, previous) => {
-    if (session.activeConfig !== previous.activeConfig) isReadInTransaction = false
-    if (!isReadInTransaction || session.txnState !== 'none') return
-    isReadInTransaction = false
-    void refresh()
+    if (session.activeConfig !== previous.activeConfig) changedInTransaction = undefined
+    if (!changedInTransaction || session.txnState !== 'none') return
+    const changed = changedInTransaction
+    changedInTransaction = undefined
+    void refresh(changed)
   })
 
-  /** What others are changing is read again until it can be. */
+  /** While other sessions hold locks on tables, reads the schema again later. */
   function expectUnlock(config: SessionConfig, isLocked: boolean): void {
     clearTimeout(lookAgain?.timer)
     const afterMs = lookAgain ? lookAgain.afterMs * 2 : FIRST_LOOK_AGAIN_MS
@@ -64,14 +73,19 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
     lookAgain = { timer, afterMs: Math.min(afterMs, LAST_LOOK_AGAIN_MS) }
   }
 
-  /** Whatever arrives while a refresh runs is served by one more after it. */
-  function refresh(): Promise<void> {
+  /** Reads the schema again. Requests that arrive while a refresh runs are served by one more after it. */
+  function refresh(changed: Changed = 'anything'): Promise<void> {
     const config = get().activeConfig
-    isReadInTransaction ||= get().txnState !== 'none'
+    if (get().txnState !== 'none') changedInTransaction = both(changedInTransaction, changed)
     if (running?.config === config) {
-      return (running.next ??= running.done.then(() => (isOpen(config) ? refresh() : undefined)))
+      const current = running
+      current.nextChanged = both(current.nextChanged, changed)
+      return (current.next ??= current.done.then(() =>
+        isOpen(config) ? refresh(current.nextChanged) : undefined,
+      ))
     }
-    const done = loadSchema(config).finally(() => {
+    const load = changed === 'anything' ? loadSchema(config) : loadTables(config, changed)
+    const done = load.finally(() => {
       if (running === started) running = undefined
     })
     const started: Refresh = { config, done }
@@ -93,7 +107,7 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
 
       const columns = targets.length > 0 ? await loadColumns(targets) : undefined
       if (!isOpen(config)) return
-      // Someone may have looked into one more schema since.
+      // The user may have opened one more schema meanwhile.
       const { schema: held, columnSchemas } = get()
       const loaded = withObjects(objects, columns && keepLockedTables(columns, held))
       expectUnlock(config, columns?.lockedTables !== undefined)
@@ -107,6 +121,31 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
       if (isOpen(config)) set({ schemaError: errorText(error) })
     } finally {
       if (isOpen(config)) set({ schemaLoading: false })
+    }
+  }
+
+  async function loadTables(config: SessionConfig, altered: readonly string[]): Promise<void> {
+    const before = get()
+    const engine = config?.engine
+    const names = before.schema ? namesToRead(before.schema, altered, engine) : []
+    if (names.length === 0 || names.length > MOST_TABLES_APART || before.schemaError !== null) {
+      return loadSchema(config)
+    }
+    set({ schemaLoading: true })
+    const columnSchemas = [...before.columnSchemas]
+    try {
+      const part = await ipc.conn.introspect({ tables: names, columnSchemas })
+      const { schema } = get()
+      if (!schema || !isOpen(config)) return
+      if (part.lockedTables) expectUnlock(config, true)
+      const read = { names, columnSchemas, engine }
+      set({
+        schema: mergeTables(schema, keepLockedTables(part, schema), read),
+        schemaLoading: false,
+      })
+    } catch (error) {
+      console.error('[ketrel] table introspect failed', error)
+      if (isOpen(config)) await loadSchema(config)
     }
   }
 
@@ -134,8 +173,8 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
     expandedSchemas: new Set(),
     activeTable: null,
 
-    async refreshSchema() {
-      if (speaksSql()) await refresh()
+    async refreshSchema(altered) {
+      if (speaksSql()) await refresh(altered)
     },
 
     async ensureSchemaColumns(name) {
@@ -163,6 +202,11 @@ export const createSchemaSlice: SliceOf<SchemaSlice> = (set, get, store) => {
   }
 }
 
+function both(before: Changed | undefined, changed: Changed): Changed {
+  if (before === 'anything' || changed === 'anything') return 'anything'
+  return [...(before ?? []), ...changed]
+}
+
 /** Where the server looks up a table that is named without its schema. */
 export function defaultSchemaName(
   { schemas }: Pick<SchemaInfo, 'schemas'>,
@@ -186,7 +230,7 @@ export function schemaToStartIn(
   config: SessionConfig,
 ): string | undefined {
   const usual = defaultSchemaName({ schemas }, config)
-  // Elsewhere a schema is a database, and who connects to an empty one means that one.
+  // On other engines a schema is a database, and who connects to an empty one means that one.
   if (!engineCaps(config?.engine).schemaSwitcher) return usual
   const used = new Set(tables.map(({ schema }) => schema))
   if (usual === undefined || used.has(usual)) return usual
@@ -211,7 +255,7 @@ export function mergeColumns(
   }
 }
 
-/** A table that is being changed stays as it was known: the server could not tell all of it. */
+/** Keeps what was known of tables that others are changing, since the server could not tell all of it. */
 function keepLockedTables(read: SchemaInfo, held: SchemaInfo | null): SchemaInfo {
   const { lockedTables = [] } = read
   const isKept = ({ schema, table }: { schema: string; table: string }) =>

@@ -1,4 +1,4 @@
-// Of which slices is the session store made? Each declares its fields and actions in its own file.
+// Which slices make up the session store? Each declares its fields and actions in its own file.
 
 import type { StoreApi } from 'zustand'
 import type { AiSlice } from './ai/ai-slice'
@@ -33,7 +33,7 @@ export type Session = ConnectionSlice &
   OpenSearchSlice &
   UiSlice
 
-/** Merges at the top level; listeners run at once, with the new and the previous record. */
+/** Merges the given fields into the record. Listeners run at once, with the new and the previous record. */
 export type SessionSet = StoreApi<Session>['setState']
 export type SessionGet = StoreApi<Session>['getState']
 export type SessionStore = StoreApi<Session>

@@ -17,9 +17,12 @@ export interface SettingsSlice {
   settings: SettingsShape // secrets are never in it
 
   loadSettings(): Promise<void>
-  /** Sends new values and shows them once they are stored. Gives why they were not, or null. */
+  /** Sends new values and shows them once they are stored. Returns why they were not, or null. */
   updateSettings(patch: SettingsPatch): Promise<string | null>
-  /** Shows new values at once and then stores them. For maps and lists, which grow from the present ones. */
+  /**
+   * Shows new values at once and then stores them. Meant for maps and lists, whose new value is
+   * made from the present one.
+   */
   changeSettings(change: (settings: SettingsShape) => SettingsPatch): Promise<string | null>
   clearAiApiKey(): Promise<void>
   setSidebarWidth(width: number): void
@@ -37,7 +40,7 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
   let loaded = false // and not known to have changed since
   let loading: Promise<string | null> | undefined
 
-  /** Gives why it failed, or null. */
+  /** Reads the stored settings. Returns why that failed, or null. */
   async function read(): Promise<string | null> {
     loaded = false
     try {
@@ -54,7 +57,7 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
     }
   }
 
-  /** One for all who wait: a second answer would undo what was changed after the first. */
+  /** Reads once for all who wait: a second answer would undo what was changed after the first. */
   const load = () => (loading ??= read())
 
   return {
@@ -69,7 +72,7 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
       if (!loaded) {
         const failure = await load()
         if (failure !== null) return notSaved(failure)
-        // Its maps and lists were made before the stored ones were known.
+        // The maps and lists of the patch were made before the stored ones were known, and would replace them.
         if (Object.values(patch).some((value) => typeof value === 'object' && value !== null)) {
           return notSaved('The stored settings have only now been read. Make the change again.')
         }
@@ -158,8 +161,8 @@ export const createSettingsSlice: SliceOf<SettingsSlice> = (set, get) => {
 }
 
 /**
- * Only the keys that were sent, and the flags for stored secrets, take the application's word. For the
- * others the page may know more by now, such as a width that is being dragged.
+ * Takes from the answer only the keys that were sent, and the flags for stored secrets. For the others the
+ * page may know more by now, such as a width that is being dragged.
  */
 export function mergeResponse(
   current: SettingsShape,

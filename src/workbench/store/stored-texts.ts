@@ -1,7 +1,7 @@
-// Where do a connection's tabs and its notebook lie between two starts? In the page's storage, which is there
-// at once and still takes what is typed as the window closes, and as a copy with the application. The browser
-// writes its storage minutes later, so that a crash costs it those. When the disk is full it reports no write
-// that failed, and a start on a full disk throws away all that the page had stored.
+// Where are a connection's tabs and its notebook kept between two starts? In the page's storage, which can be
+// read at once and still takes what is typed as the window closes, and in a copy that the application keeps.
+// The browser writes its storage minutes later, so a crash would lose the latest changes. On a full disk it
+// reports no failure, and a start on a full disk empties the page's storage.
 
 import type { TabCopy } from '../../shared/recovery/tab-copy'
 import { ipc } from '../base/ipc'
@@ -9,19 +9,19 @@ import { remember, remembered, store } from '../base/page-storage'
 
 export interface StoredTexts {
   read(id: string): string | null
-  /** What a restart brings back after a failed write. */
+  /** The text that a restart would bring back after a failed write. */
   lastOnDisk(id: string): string | null
   ids(): string[]
-  /** Whether a restart will find this text. Null removes it. */
+  /** Stores a text, or removes it when null. Resolves to whether a restart will find it so. */
   write(id: string, text: string | null): Promise<boolean>
-  /** Once, before a connection opens: what the page's storage lost comes back from the copies. */
+  /** Restores what the page's storage lost from the copies. To be called once, before a connection opens. */
   bringBackLost(): Promise<void>
 }
 
 interface Places {
-  readonly texts: string // each begins the keys of the page's storage
+  readonly texts: string // prefix of the keys in the page's storage, as is `times`
   readonly times: string
-  readonly copies: string // begins the ids under which the application keeps the copies
+  readonly copies: string // prefix of the ids under which the application keeps the copies
 }
 
 interface Copy {
@@ -32,7 +32,7 @@ interface Copy {
 const copyPrefixes = ['notebook:']
 
 export function storedTexts({ texts, times, copies }: Places): StoredTexts {
-  /** What the application was handed last. */
+  /** The texts that were last sent to the application, by id. */
   const newestCopies = new Map<string, Copy>()
   const copiesOnDisk = new Map<string, string | null>()
 
@@ -48,7 +48,7 @@ export function storedTexts({ texts, times, copies }: Places): StoredTexts {
     }
   }
 
-  /** Zero when the page's storage knows nothing of it. */
+  /** When the text was last stored; zero when the page's storage knows nothing of it. */
   function timeOf(id: string): number {
     return Number(remembered(times + id) ?? 0)
   }
@@ -68,7 +68,7 @@ export function storedTexts({ texts, times, copies }: Places): StoredTexts {
     newestCopies.set(id, copy)
     const isOnDisk = await copy.isOnDisk
     if (isOnDisk) copiesOnDisk.set(id, text)
-    else if (newestCopies.get(id) === copy) newestCopies.delete(id) // tried again
+    else if (newestCopies.get(id) === copy) newestCopies.delete(id) // so that the next write tries again
     return isOnDisk
   }
 
@@ -89,7 +89,8 @@ export function storedTexts({ texts, times, copies }: Places): StoredTexts {
         remember(texts + id, strip)
         remember(times + id, String(savedAt))
       }
-      // The application may lack the last words of a window, and what was stored before it kept copies.
+      // Sends all texts, since the application may lack the last changes of a window, and those of
+      // versions that kept no copies.
       for (const id of ids()) void write(id, remembered(texts + id))
     },
   }

@@ -1,4 +1,4 @@
-// For a transaction that ended with its connection while no tab was there to say so.
+// Shows a toast when a transaction has ended with its connection and no tab was there to say so.
 
 import { useUpdateToasts } from './use-update-toasts'
 

@@ -22,7 +22,7 @@ export interface UiSlice {
   openDialog(prefill?: ConnectionConfig): void
   closeDialog(): void
   setCanvasMode(mode: CanvasMode): void
-  /** Back from a screen that fills the window to the one before it. */
+  /** Goes back from a screen that fills the window to the one before it. */
   closePage(): void
   setPaletteOpen(open: boolean): void
   togglePalette(): void

@@ -1,6 +1,5 @@
-// A link, a pasted address or a file may fill in the connection form for a connection that does not exist
-// yet. Its id tells it from a saved one. Nothing may take the place of a form that the user is filling in
-// before they have agreed.
+// Which new connection did a link, a pasted address or a file fill into the form, and does the form hold
+// unsaved input? Nothing may take the place of such input before the user has agreed.
 
 import { create } from 'zustand'
 import type { Session } from './session'
@@ -17,7 +16,7 @@ export const useConnectionDraft = create<ConnectionDraft>()((set) => ({
   setDraft: (draftId) => set({ draftId }),
 }))
 
-/** Also while the settings lie over it for a moment. */
+/** Whether the form holds unsaved input, also while the settings lie over it for a moment. */
 export function isFormFilledIn({ dialogOpen }: Pick<Session, 'dialogOpen'>): boolean {
   return dialogOpen && useConnectionDraft.getState().isFormChanged
 }

@@ -80,6 +80,17 @@ test('a connection that the user opens ends the run', async () => {
   expect(attempts()).toBe(1)
 })
 
+test('a connection that was deleted is not tried again', async () => {
+  const { session, bridge, reconnect, attempts } = await openReconnect()
+  reconnect().start(target, 'lost')
+  await vi.advanceTimersByTimeAsync(2_000)
+  bridge.answers['vault.delete'] = () => undefined
+  bridge.answers['vault.list'] = () => []
+  await session.getState().deleteSaved('a')
+  await vi.advanceTimersByTimeAsync(600_000)
+  expect([reconnect().phase, attempts()]).toEqual(['idle', 1])
+})
+
 test('whoever disconnects while the schema still loads stays disconnected', async () => {
   const { session, bridge, reconnect, answer, attempts } = await openReconnect()
   answer()

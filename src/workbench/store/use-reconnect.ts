@@ -60,7 +60,7 @@ export const useReconnect = create<Reconnect>()((set, get) => {
 
     start({ id, name }, reason) {
       clearTimeout(retry)
-      // A record of its own: an attempt for the run before belongs to that run alone.
+      // Always a new record: an attempt of an earlier run sees by it that its run is over.
       set({ ...idle, target: { id, name }, reason, phase: 'waiting' })
       if (reason === 'lost') schedule()
       else void get().reconnectNow()
@@ -94,12 +94,14 @@ export const useReconnect = create<Reconnect>()((set, get) => {
   }
 })
 
-// An open connection ends the run, whoever opened it. At once: while its schema still loads, the user may
-// disconnect again, which is no failure to be repeated. So does the choice of another one.
-useSession.subscribe(({ connectionState, tried }, previous) => {
+// Ends the run as soon as any connection is open, another one is chosen, or its own is deleted. It does not
+// wait for the schema: the user may disconnect meanwhile, which is no failure to be repeated.
+useSession.subscribe(({ connectionState, tried, savedConnections }, previous) => {
   const { target, cancel } = useReconnect.getState()
   if (!target) return
   const isOpened = connectionState === 'connected' && previous.connectionState !== 'connected'
   const isLeft = connectionState === 'connecting' && tried !== null && tried.id !== target.id
-  if (isOpened || isLeft) cancel()
+  const isTarget = ({ id }: ReconnectTarget) => id === target.id
+  const isDeleted = previous.savedConnections.some(isTarget) && !savedConnections.some(isTarget)
+  if (isOpened || isLeft || isDeleted) cancel()
 })

@@ -2,11 +2,14 @@ import { useEffect, useState } from 'react'
 import { SETTINGS_TOAST } from './settings-slice'
 import { useUpdateToasts } from './use-update-toasts'
 
-/** Takes the answer of `updateSettings` or `changeSettings`, and gives the reason when nothing was saved. */
+/**
+ * Returns why the last change of a setting was not saved, if so, and a function that takes the answer of
+ * `updateSettings` or `changeSettings`.
+ */
 export function useSaving() {
   const [outcome, setOutcome] = useState<{ failure: string | null } | null>(null)
   useEffect(() => {
-    // Who reads it below the control need not read it at the corner of the window.
+    // The reason is shown below the control, so the toast is not needed.
     if (outcome?.failure) useUpdateToasts.getState().dismiss(SETTINGS_TOAST)
   }, [outcome])
   const saving = async (answer: Promise<string | null>) => {

@@ -20,7 +20,7 @@ import { createTabsSlice } from './tabs/tabs-slice'
 import { createUiSlice } from './ui-slice'
 import { withListenersApart } from './with-listeners-apart'
 
-// The order in which listeners are told of a change is the order of the slices that register them.
+// Listeners are told of a change in the order in which these slices register them.
 export const useSession = create<Session>()(
   withListenersApart((set, get, store) => ({
     ...createConnectionSlice(set, get, store),

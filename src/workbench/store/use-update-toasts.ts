@@ -19,7 +19,7 @@ export interface ToastAction {
 export interface ToastStack {
   toasts: readonly Toast[] // oldest first
 
-  /** Gives the toast's id. A toast that is shown under the same id is replaced. */
+  /** Shows a toast and returns its id. It takes the place of a toast with the same id. */
   push(toast: Omit<Toast, 'id'> & { readonly id?: string }, dismissAfterMs?: number): string
   dismiss(id: string): void
 }
@@ -33,7 +33,7 @@ export const useUpdateToasts = create<ToastStack>()((set) => ({
     const toast = { ...pushed, id: pushed.id ?? `update-toast-${++newestId}` }
     set(({ toasts }) => ({ toasts: [...toasts.filter(({ id }) => id !== toast.id), toast] }))
     if (dismissAfterMs !== undefined) {
-      // Only this very toast: one that took its place has a time of its own.
+      // Removes only this toast: one that took its place has a time of its own.
       const expire = () =>
         set(({ toasts }) => ({ toasts: toasts.filter((shown) => shown !== toast) }))
       setTimeout(expire, dismissAfterMs)

@@ -1,7 +1,7 @@
 import type { HistoryEntry } from '../../shared/history/query-history'
 import { ipc } from '../base/ipc'
 
-/** What the entry ran, to its end: lists hold only the beginning of a long statement. */
+/** Returns the whole SQL of a history entry. Lists hold only the beginning of a long statement. */
 export async function wholeStatement({ id, sql, isCut }: HistoryEntry): Promise<string> {
   if (!isCut) return sql
   const whole = await ipc.history.text(id)

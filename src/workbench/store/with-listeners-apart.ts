@@ -1,5 +1,5 @@
-// Keeps a store's listeners apart: one that fails is reported as an uncaught error, while the others hear of
-// the change and whoever made it goes on. Otherwise a spoken message could leave a query running for ever.
+// Keeps a store's listeners apart: one that fails is reported as an uncaught error, while the others still run and
+// the code that made the change goes on. Otherwise a failure in one screen could leave a query running for ever.
 
 import type { StateCreator } from 'zustand'
 

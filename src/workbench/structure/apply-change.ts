@@ -9,7 +9,7 @@ import { sendForTab } from '../store/query/primary-requests'
 import { pendingChangesRefusal } from '../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../store/use-session'
 
-/** Gives false when the user thought better of it; a refusal and a failure are thrown. */
+/** Returns false when the user declined. Throws when the change is refused or fails. */
 export async function applyChange(tabId: string, sql: string): Promise<boolean> {
   const { confirmUserSqlDetailed, activeConfig } = useSession.getState()
   const refusal = pendingChangesRefusal(useSession.getState())

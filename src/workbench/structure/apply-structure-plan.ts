@@ -1,5 +1,5 @@
-// The one road by which a change of PostgreSQL's structure reaches the server: past safe mode, as a whole,
-// and never on another database than the one it was made for.
+// Sends all changes of PostgreSQL's structure to the server: only after safe mode has allowed them, as a
+// whole, and never to another database than the one they were made for.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { errorText } from '../../shared/errors/error-text'
@@ -21,11 +21,11 @@ export type ApplyOutcome =
     }
   | UnknownOutcome
 
-/** The connection dropped on the way, and the server could not be asked since. */
+/** The connection dropped during the change, and the server could not be asked about it since. */
 export interface UnknownOutcome {
   readonly state: 'unknown'
   readonly message: string
-  readonly transactionId?: string | undefined // by which it can be asked, where it knows
+  readonly transactionId?: string | undefined // by which the server can be asked, if it supports that
 }
 
 const QUESTIONS = 10
@@ -37,7 +37,7 @@ const INDEXES_MISSING =
 export interface ApplyOptions {
   readonly summary: string // what the confirmation calls it
   readonly connection: ConnectionConfig | null // the one that was open when the change was made up
-  readonly sender: string // tells its request from those of the tabs, which can be cancelled
+  readonly sender: string // identifies its request, so that it can be cancelled
 }
 
 export async function applyStructurePlan(
@@ -99,7 +99,7 @@ export async function askOutcome(
       case 'in progress':
         await new Promise((resolve) => setTimeout(resolve, PAUSE_MS))
         continue
-      case null: // forgotten, since it was long ago
+      case null: // the server keeps the outcome only for a while
         return { ...unknown, transactionId: undefined }
       default:
         return unknown

@@ -16,6 +16,7 @@ import { Pill } from '../ui/pill'
 import { shortcut } from '../ui/shortcut'
 import { applyChange, followRenamedTable } from './apply-change'
 import { followColumns } from './follow-columns'
+import { tellFailureElsewhere } from './tell-failure-elsewhere'
 import {
   buildAddColumnSql,
   buildRenameColumnSql,
@@ -71,7 +72,8 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       void showChange(tabId)
     } catch (failure) {
       setError(errorText(failure))
-      // It may have been made all the same, so the schema is read before it can be applied again.
+      tellFailureElsewhere(tabId, table, errorText(failure))
+      // The change may have taken effect all the same, so the schema is read before it can be applied again.
       if (lossOf(failure)) await showChange(tabId)
     } finally {
       setBusy(false)
@@ -84,7 +86,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
       className="flex shrink-0 flex-col gap-2 border-t border-line bg-surface px-2 py-3"
       onSubmit={(event) => void apply(event)}
       onKeyDown={(event) => {
-        // Elsewhere this key is left to the field that has the focus.
+        // While nothing runs, this key is left to the field that has the focus.
         if (!isBusy || matchGlobalBinding(event.nativeEvent)?.id !== 'cancelQuery') return
         event.preventDefault()
         void cancelUnseenWrite(useSession.getState)
@@ -118,7 +120,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
   )
 }
 
-/** The rows are read once the schema is, or they would be sorted by a key that has lost its name. */
+/** Reads the schema first and then the rows, which would otherwise be sorted by a key under its old name. */
 async function showChange(tabId: string): Promise<void> {
   const { getState, setState } = useSession
   await getState().refreshSchema()
@@ -194,7 +196,7 @@ function ColumnFields({
   )
 }
 
-/** What is still being typed is not refused yet. */
+/** Returns undefined for a change that cannot be built yet, since the user may still be typing it. */
 function builtOrNothing(build: () => string): string | undefined {
   try {
     return build()

@@ -1,5 +1,5 @@
-// The columns of a schema by the relation that they belong to. What goes through many relations would
-// otherwise search all columns for each.
+// Groups the columns of a schema by their relation. Code that goes through many relations would otherwise
+// search all columns for each.
 
 import type { SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
 import { groupBy } from '../base/group-by'
@@ -14,14 +14,14 @@ export function relationKey({ schema, name }: RelationName): string {
   return `${schema}\0${name}`
 }
 
-/** Of the relation that a column, an index or a foreign key belongs to. */
+/** Returns the key of the relation that a column, an index or a foreign key belongs to. */
 export function ownerKey({ schema, table }: { schema: string; table: string }): string {
   return relationKey({ schema, name: table })
 }
 
 const indexes = new WeakMap<SchemaInfo, ReadonlyMap<string, readonly SchemaColumn[]>>()
 
-/** In the order of each relation. A schema that is asked for them again is not gone through again. */
+/** Returns the columns of each relation in their order. The result is kept as long as the schema. */
 export function columnsByRelation(
   schema: SchemaInfo,
 ): ReadonlyMap<string, readonly SchemaColumn[]> {

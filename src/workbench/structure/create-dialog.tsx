@@ -17,7 +17,7 @@ export interface CreateDialogProps {
   children: ReactNode
 }
 
-/** Escape and × ask before they cost what was put together; its own buttons don't. */
+/** A dialog in which Escape and × ask before they discard what was entered. Its own buttons do not ask. */
 export function CreateDialog({ open, title, description, onClose, ...content }: CreateDialogProps) {
   const [isTyped, setTyped] = useState(false)
   const { isChanged = isTyped, children } = content

@@ -103,7 +103,7 @@ function tableSql({
   rows: readonly ColumnRow[]
 }): { statements: readonly string[]; problem: string | null } {
   if (table.name === '') return { statements: [], problem: null }
-  // A key without a name was forgotten; any other row without one is still free.
+  // A row without a name is left out, unless it is marked as the key: there the name was forgotten.
   const columns = rows.filter(({ name, primaryKey }) => name.trim() !== '' || primaryKey)
   try {
     return { statements: buildCreateTable({ ...table, columns }), problem: null }

@@ -36,7 +36,7 @@ export function ProfileSection({
   return (
     <section aria-label="Column profile" className="shrink-0 pt-3">
       <div className="flex flex-wrap items-center gap-2 px-2 pb-2">
-        <h3 className="font-semibold">Column profile</h3>
+        <h2 className="font-semibold">Column profile</h2>
         <Pill disabled={isProfiling} onClick={() => void readProfile()}>
           {isProfiling ? 'Profiling…' : profile ? 'Refresh' : 'Profile columns'}
         </Pill>

@@ -6,7 +6,7 @@ import { cellText, run } from '../store/tables/run-catalog-query'
 import { buildTableDdlSql } from './scripts/postgres-table-definition'
 
 export interface TableStructure {
-  readonly isTable: boolean // rather than a view or a table elsewhere, whose structure follows another one
+  readonly isTable: boolean // false for a view or a foreign table, which cannot be changed here
   readonly columns: readonly CatalogColumn[]
   readonly constraints: readonly CatalogConstraint[]
   readonly indexes: readonly CatalogIndex[]
@@ -20,7 +20,7 @@ export interface CatalogColumn {
   readonly generated: string // GENERATED …, in place of a default
   readonly comment: string
   readonly primaryKey: boolean
-  readonly unique: boolean // by itself
+  readonly unique: boolean // by a constraint on this column alone
   readonly references: ForeignKeyTarget | null
 }
 
@@ -41,7 +41,7 @@ export interface ForeignKeyTarget {
 export interface CatalogIndex {
   readonly name: string
   readonly definition: string
-  readonly ofConstraint: boolean // with whose name it comes and goes
+  readonly ofConstraint: boolean // belongs to the constraint of the same name, and is dropped with it
   readonly method: string
   readonly unique: boolean
   readonly valid: boolean // false after a build that failed: the server keeps it up, but never uses it

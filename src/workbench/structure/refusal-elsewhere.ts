@@ -20,7 +20,10 @@ export function refusalElsewhere(connection: ConnectionConfig | null): string | 
   return `This was made for ${name}. Open that connection again to run it there.`
 }
 
-/** Not by the id alone: the connection may have been pointed elsewhere since. */
+/**
+ * Whether both lead to the same database. The id alone does not say so: the connection may have been edited
+ * since.
+ */
 function isSameDatabase(one: ConnectionConfig | null, other: ConnectionConfig | null): boolean {
   return one === other || (!!one && !!other && one.id === other.id && sameTarget(one, other))
 }

@@ -20,7 +20,7 @@ test.each(['mysql', 'sqlite'] as const)(
     await withSqlEngine(engine, async (run, schema) => {
       await run('CREATE TABLE items (id int)')
       await run('INSERT INTO items VALUES (1)')
-      // Where the session is must not matter.
+      // The result must not depend on the database that the session is in.
       if (engine === 'mysql') await run('USE information_schema')
       const sized = column({ name: ' a "new" `one` ', type: 'DECIMAL( 10 , 2 )' })
       await run(buildAddColumnSql(engine, schema, 'items', sized))

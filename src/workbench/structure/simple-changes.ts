@@ -51,7 +51,8 @@ export function buildRenameTableSql(
   to: string,
 ): string {
   const { qualify, quoteIdent } = dialectFor(engine)
-  // MySQL would move the table into the database that the session is in.
+  // Without a schema before the new name, MySQL would move the table into the database that the session is
+  // in.
   const target = engine === 'mysql' ? qualify(schema, checked(to)) : quoteIdent(checked(to))
   return `ALTER TABLE ${qualify(schema, table)} RENAME TO ${target};`
 }

@@ -15,7 +15,7 @@ export interface StructureDialogProps {
 export function StructureDialogsHost() {
   const target = useStructureDialogs(({ dialog }) => dialog)
   const [shown, setShown] = useState({ target, opening: 0 })
-  // It stays in view while it fades, and begins anew the next time.
+  // A closed dialog stays in view while it fades. The next one begins anew.
   if (target && target !== shown.target) setShown({ target, opening: shown.opening + 1 })
   if (!shown.target) return null
 
@@ -23,7 +23,7 @@ export function StructureDialogsHost() {
   const props = {
     open: target !== null,
     schema,
-    // What closes late, after its work, must not close the next one.
+    // A dialog that closes late, after its work, must not close the next one.
     onClose: () =>
       useStructureDialogs.setState(({ dialog }) =>
         dialog === shown.target ? { dialog: null } : {},

@@ -33,7 +33,7 @@ export function useCreation(onDone: () => void) {
     if (activeConfig?.id === connection?.id) void openTable(schema, name)
   }
 
-  /** Closes the dialog; while the server is at work, only that is stopped, and its answer is shown. */
+  /** Closes the dialog. While the server is at work, stops only that, so that its answer is still shown. */
   function cancel(): void {
     if (isBusy) cancelStructurePlan(SENDER)
     else onDone()

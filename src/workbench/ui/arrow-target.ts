@@ -1,4 +1,4 @@
-/** Where an arrow key, Home or End leads in a row of `count` choices, round its ends. */
+/** Where does an arrow key, Home or End lead in a row of `count` choices? Behind the last comes the first again. */
 export function arrowTarget(
   key: string,
   [back, forward]: ['ArrowLeft', 'ArrowRight'] | ['ArrowUp', 'ArrowDown'],

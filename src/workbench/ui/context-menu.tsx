@@ -9,7 +9,7 @@ export interface ContextMenuProps {
   children: ReactNode // `MenuItem`s
 }
 
-const GAP_PX = 2 // or the next click would hit the menu
+const GAP_PX = 2 // so that the next click does not hit the menu
 
 /** The menu of a right click. Its owner keeps `at` from the event, after `event.preventDefault()`. */
 export function ContextMenu({ at, onClose, label, children }: ContextMenuProps) {

@@ -7,14 +7,14 @@ import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from './row-window'
 import { useRowWindow } from './use-row-window'
 
 const NUMBERS_PX = 44
-const SPARE_PX = 360 // of columns on each side
+const SPARE_PX = 360 // the width in which columns are drawn beyond each side of the view
 
 export interface DataTableColumn<Row> {
   key: string
   label: ReactNode
   title?: string
   width?: number
-  minWidth?: number // with fixed widths, of a column that takes the rest
+  minWidth?: number // with fixed widths, for a column that takes the rest
   align?: 'left' | 'right'
   sans?: boolean // words of ours rather than the server's
   render: (row: Row, index: number) => ReactNode // null and undefined show as NULL
@@ -36,7 +36,10 @@ export interface DataTableProps<Row> {
   stripeFill?: boolean // stripes go on below the last row
   /** Columns never grow with what they hold, and only those near the view are drawn. One without a width takes the rest. */
   fixedWidths?: boolean
-  /** Scrolls the table, then as high as its rows, with what stands around it; null until it is there. */
+  /**
+   * The element that scrolls the table together with what stands around it; null until it exists. The table
+   * is then as high as its rows.
+   */
   page?: HTMLElement | null
   ariaLabel?: string
   className?: string
@@ -66,7 +69,8 @@ export function DataTable<Row>({
   const isInPage = page !== undefined
   const { scrollToRow, ...drawnRows } = useRowWindow(area, rows.length, {
     headerPx: HEADER_HEIGHT_PX,
-    // A selected row that moves in its table must not move the whole page: there, only keys scroll to it.
+    // In a page that scrolls as a whole, only keys scroll to the selected row. When the row moves within the
+    // table, the page must not.
     focusedRow: isInPage ? null : selectedIndex,
     page,
   })
@@ -112,7 +116,7 @@ export function DataTable<Row>({
     <div
       ref={area}
       role={selectable ? 'grid' : 'table'}
-      tabIndex={selectable ? 0 : undefined}
+      tabIndex={0} // without a selection, the keys scroll it
       aria-label={ariaLabel}
       aria-rowcount={rows.length + 1}
       aria-colcount={columnCount}
@@ -208,7 +212,7 @@ interface DrawnColumns<Row> {
 
 type ColumnWidth = Pick<DataTableColumn<never>, 'width' | 'minWidth'>
 
-/** Those in sight and a few around them. The widths must be fixed. */
+/** Which columns are in sight or close to it. Their widths must be fixed. */
 function columnsNear(
   columns: readonly ColumnWidth[],
   leftPx: number,

@@ -4,7 +4,7 @@ import { CodeBlock } from './code-block'
 import { Dialog, DialogContent, DialogFooter, DialogTitle } from './dialog'
 import { copyCrashReport, FailureCatcher, failureReason } from './failure-catcher'
 
-/** Stands in for a dialog that fails before it has a frame. `onClose` is its cancel. */
+/** Shows a failure in place of a dialog that cannot draw even its frame. `onClose` cancels the dialog. */
 export function DialogBoundary({
   children,
   onClose,

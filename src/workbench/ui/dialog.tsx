@@ -7,7 +7,7 @@ import { focusReturn } from './focus-return'
 import { useOpenWork } from './open-work'
 import { PanelBoundary } from './panel-boundary'
 
-/** The caller holds `open`; `onOpenChange(false)` is the dialog's cancel, whichever way it was asked. */
+/** The caller holds `open`. `onOpenChange(false)` cancels the dialog, whichever way the user asked for that. */
 export const Dialog = Primitive.Root
 export const DialogPortal = Primitive.Portal
 export const DialogClose = Primitive.Close
@@ -24,8 +24,8 @@ export function DialogOverlay({ className, ...overlay }: ComponentProps<typeof P
 export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   hideClose?: boolean
   /**
-   * Whether closing it would lose work: then a press beside it does nothing, and no command takes its place.
-   * Unless the caller knows better, that is so once something was typed in it.
+   * Whether closing the dialog would lose work. Then a press beside it does nothing, and no command takes its
+   * place. By default, that is so once something was typed in it.
    */
   isChanged?: boolean
 }
@@ -40,8 +40,8 @@ export function DialogContent(content: DialogContentProps) {
   )
 }
 
-// A component of its own, since the portal mounts it at the moment of opening: whatever has the focus
-// then gets it back at the end.
+// A component of its own, since the portal mounts it when the dialog opens: so it sees which element has the
+// focus then, and returns the focus there at the end.
 function Panel({
   hideClose = false,
   isChanged: isKnownChanged,
@@ -50,6 +50,7 @@ function Panel({
   onInput,
   onOpenAutoFocus,
   onCloseAutoFocus,
+  onEscapeKeyDown,
   onInteractOutside,
   ...panel
 }: DialogContentProps) {
@@ -78,6 +79,8 @@ function Panel({
         const dialog = event.currentTarget as HTMLElement
         const first = dialog.querySelector<HTMLElement>(takesFocus) ?? dialog
         first.focus({ preventScroll: true })
+        // What is typed at once replaces the proposed name or number, as after Tab.
+        if (first instanceof HTMLInputElement) first.select()
       }}
       onCloseAutoFocus={(event) => {
         onCloseAutoFocus?.(event)
@@ -85,11 +88,15 @@ function Panel({
         event.preventDefault()
         returnFocus()
       }}
+      onEscapeKeyDown={(event) => {
+        onEscapeKeyDown?.(event)
+        if (closesEditorWidget(event)) event.preventDefault()
+      }}
       onInteractOutside={(event) => {
         onInteractOutside?.(event)
         if (isChanged) event.preventDefault()
-        // A toast lies above the dialog. To answer one must not cancel the other, and by the time this is
-        // called a dismissed toast is gone.
+        // A toast lies above the dialog, and answering it must not cancel the dialog. A dismissed toast is
+        // gone by the time this is called.
         const pressed = event.detail.originalEvent.target as Element
         if (!pressed.isConnected || pressed.closest('[data-toasts]')) event.preventDefault()
       }}
@@ -140,4 +147,10 @@ export function DialogDescription({
   ...description
 }: ComponentProps<typeof Primitive.Description>) {
   return <Primitive.Description className={cn('text-13 text-fg-2', className)} {...description} />
+}
+
+/** The search and the suggestions of a code editor take Escape for themselves. */
+function closesEditorWidget({ target }: Event): boolean {
+  const editor = (target as Element).closest('.monaco-editor')
+  return Boolean(editor?.querySelector('.find-widget.visible, .suggest-widget.visible'))
 }

@@ -32,7 +32,7 @@ export class FailureCatcher extends Component<
 
   override componentDidUpdate({ resetKey }: FailureCatcherProps, before: typeof this.state) {
     const { failure } = this.state
-    // One that came with the change would only come again.
+    // Tries again when something else is to be shown. A failure that came with it would only come again.
     if (failure && failure === before.failure && resetKey !== this.props.resetKey) this.retry()
   }
 
@@ -49,7 +49,7 @@ export function describeFailure({ error }: DrawingFailure): { message?: string; 
   return { message: error === undefined || error === null ? undefined : String(error) }
 }
 
-/** As a person reads it. */
+/** The message of a failure, at a length that a person reads. */
 export function failureReason(failure: DrawingFailure): string {
   return readableText(describeFailure(failure).message ?? 'unknown')
 }

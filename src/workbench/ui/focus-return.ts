@@ -1,5 +1,5 @@
-// Where the keyboard goes back to when a dialog closes: to what had the focus when it opened. A menu row
-// that opened it is gone by then, so each popover remembers from where it was opened itself.
+// Where does the focus go when a dialog closes? To the element that had it when the dialog opened. A menu row
+// that opened the dialog is gone by then, so each popover remembers from where it was opened itself.
 
 import { focusShownWork } from './focus-work'
 
@@ -19,9 +19,9 @@ export function focusReturn(): () => void {
     place = popover && (openers.get(popover) ?? null)
   }
   return () => {
-    if (document.activeElement !== document.body) return // what the dialog brought about has taken it
+    if (document.activeElement !== document.body) return // what the dialog opened has taken the focus
     const home = homes.find((element) => element.isConnected && element !== document.body)
     if (home instanceof HTMLElement) home.focus({ preventScroll: true })
-    if (document.activeElement === document.body) focusShownWork() // it is disabled, or out of sight
+    if (document.activeElement === document.body) focusShownWork() // the opener is disabled, or out of sight
   }
 }

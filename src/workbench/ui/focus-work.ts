@@ -1,18 +1,18 @@
-// Where the keyboard goes when nothing has it: to the text or the rows that are in sight, so that whoever
-// works without a mouse goes on there, and not at the top of the window.
+// Where does the focus go when nothing has it? To the text or the rows in sight, so that whoever works
+// without a mouse goes on there, and not at the top of the window.
 
 import { flushSync } from 'react-dom'
 
 const WORK =
   '.monaco-editor textarea, .monaco-editor .native-edit-context, [role="grid"], [data-work]'
 
-/** The text, the rows or what is marked `data-work`, whichever comes first and can be seen. */
+/** Focuses the text, the rows or what is marked `data-work`, whichever comes first and can be seen. */
 export function focusWork(within: ParentNode | null): void {
   const places = [...(within?.querySelectorAll<HTMLElement>(WORK) ?? [])]
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true })
 }
 
-/** In the dialog that is open, in the pane that the user works in, or in the page that lies over the panes. */
+/** Focuses the open dialog, or the work in the pane that the user works in, or in the page that lies over the panes. */
 export function focusShownWork(): void {
   const dialog = openDialog()
   if (dialog) return dialog.focus({ preventScroll: true })
@@ -21,7 +21,7 @@ export function focusShownWork(): void {
 }
 
 /**
- * Opens something and moves the keyboard there. Rows that are still on their way take it when they come, since
+ * Opens something and moves the focus there. Rows that are still loading take the focus when they come, since
  * nothing else has it then.
  */
 export function openWithKeys(open: () => unknown): void {
@@ -32,30 +32,51 @@ export function openWithKeys(open: () => unknown): void {
   if (!holder.closest('main') || !holder.checkVisibility()) holder.blur()
 }
 
-let restsOn: Element | undefined // until the user does something there
+let leaving: Element | undefined // until the user does something there
 
-/** For a focus that was lost: nobody has chosen this place, so a question that comes up may still take it. */
-export function restFocus(place: HTMLElement): void {
-  place.focus({ preventScroll: true })
-  restsOn = place
-  const settle = () => (restsOn = undefined)
+/** Opens a view, or shows it again. It takes the focus from whatever has it, even if it is still loading. */
+export function openViewWithKeys(open: () => unknown): void {
+  const { activeElement } = document
+  if (activeElement && !openDialog()) {
+    leaving = activeElement
+    onceUsed(activeElement, () => (leaving = undefined))
+  }
+  flushSync(open)
+  if (document.activeElement === leaving) focusShownWork() // the view was there already
+}
+
+function onceUsed(place: Element, settle: () => void): void {
   for (const event of ['keydown', 'pointerdown', 'focusout']) {
     place.addEventListener(event, settle, { once: true })
   }
 }
 
+let restsOn: Element | undefined // until the user does something there
+
+/**
+ * Focuses a place after the focus was lost. The user has not chosen it, so a question that comes up
+ * may still take the focus.
+ */
+export function restFocus(place: HTMLElement): void {
+  place.focus({ preventScroll: true })
+  restsOn = place
+  onceUsed(place, () => (restsOn = undefined))
+}
+
 const OF_A_MENU = '[role^="menuitem"], [aria-haspopup]'
 
-/** For a view that has just come up: the keyboard goes to what it shows, or waits at its top for the rows. */
+/** Focuses what a new view shows, or else its top, where the focus waits for the rows. */
 export function enterView(top: HTMLElement): void {
   const { activeElement } = document
   // The menu that opened it is about to close, or has just given the focus back to its button.
-  if (activeElement instanceof HTMLElement && activeElement.matches(OF_A_MENU)) activeElement.blur()
+  if (activeElement instanceof HTMLElement) {
+    if (activeElement.matches(OF_A_MENU) || activeElement === leaving) activeElement.blur()
+  }
   takeIdleFocus({ focus: focusShownWork })
   if (document.activeElement === document.body) top.focus({ preventScroll: true })
 }
 
-/** For rows or a text that come later than the view they belong to. */
+/** Focuses rows or a text that come later than their view, if the focus waits for them. */
 export function takeWaitingFocus(work: HTMLElement): void {
   const { activeElement } = document
   if (!waitsForRows(activeElement) || !activeElement?.parentElement?.contains(work)) return
@@ -67,13 +88,14 @@ function waitsForRows(place: Element | null): boolean {
   return place?.matches('[data-view-top]') ?? false
 }
 
-/** For what has just come up. Behind a dialog it must not take what is typed. */
+/** Focuses something that has just come up, if the focus is idle. Behind a dialog it must not take what is typed. */
 export function takeIdleFocus(
   work: { focus(options?: FocusOptions): void } | null,
   { isQuestion = false } = {},
 ): void {
   const { activeElement } = document
-  const isIdle = activeElement === document.body || waitsForRows(activeElement)
+  const isIdle =
+    activeElement === document.body || activeElement === leaving || waitsForRows(activeElement)
   if (!isIdle && !(isQuestion && activeElement === restsOn)) return
   const dialog = openDialog()
   const isHidden = dialog && !(work instanceof Node && dialog.contains(work))

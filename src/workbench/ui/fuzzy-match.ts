@@ -28,7 +28,7 @@ export function fuzzyFilter<Item>(
     .map(({ item }) => item)
 }
 
-/** Letter by letter, rather at the start of a later word than in the middle of this one. */
+/** Matches letter by letter, and prefers the start of a later word to the middle of this one. */
 function matchInOrder(
   wanted: string,
   text: string,
@@ -76,7 +76,7 @@ function canMatch(query: string, queryFrom: number, lower: string, textFrom: num
   return true
 }
 
-/** The first letter, one after a separator, and a capital after a small letter. */
+/** Whether a word starts here: with the first letter, behind a separator, or with a capital after a small letter. */
 function isWordStart(text: string, at: number): boolean {
   const before = text[at - 1]
   const letter = text[at] ?? ''

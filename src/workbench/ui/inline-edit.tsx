@@ -7,7 +7,7 @@ export interface InlineEditProps extends ComponentProps<'input'> {
   onEnd: (text: string | undefined) => void // undefined: it stays as it was
 }
 
-/** A name that is changed where it stands. Enter and a click elsewhere take the new one, Esc the old one. */
+/** A name that is edited in its place. Enter and a click elsewhere accept the new name, Esc keeps the old one. */
 export function InlineEdit({ label, selectionEnd, onEnd, className, ...input }: InlineEditProps) {
   const isOver = useRef(false)
 

@@ -1,5 +1,5 @@
-// Screens that are fetched when they are first shown. Not with React's `lazy`: behind a `Suspense` a screen
-// is held back for 300 ms, and ours come from the disk in a tenth of that.
+// Loads the code of a screen when it is first shown. React's `lazy` would be slower: behind a `Suspense` a
+// screen is held back for 300 ms, and ours come from the disk in a tenth of that.
 
 import { useEffect, type ComponentType, type ReactNode } from 'react'
 import { create } from 'zustand'
@@ -23,7 +23,7 @@ export function lazyNamed<Name extends string, Props extends object>(
 
   function preload(): void {
     loading ??= load().then(
-      // Running a large module and drawing it are two halts, with a frame between them.
+      // Lets the page draw a frame between running a large module and drawing its screen.
       (exports) => setTimeout(() => useModule.setState({ state: 'loaded', Screen: exports[name] })),
       (error: unknown) => useModule.setState({ state: 'failed', error }),
     )

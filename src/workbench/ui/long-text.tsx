@@ -9,7 +9,7 @@ export interface LongTextProps {
   mostChars?: number
 }
 
-/** What a person reads of a text that a server wrote, and the whole of it at a click. */
+/** Shortens a long text that a server wrote, with a button that copies the whole. */
 export function LongText({ children, mostChars }: LongTextProps) {
   if (typeof children === 'string' && isReadable(children, mostChars)) return children
   return Children.map(children, (child) =>

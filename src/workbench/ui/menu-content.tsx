@@ -6,7 +6,7 @@ import { PopoverContent } from './popover'
 
 export interface MenuContentProps extends Omit<ComponentProps<typeof Primitive.Content>, 'role'> {
   'aria-label': string
-  /** Fields stand around the rows: within a menu, nobody who hears the screen would find them. */
+  /** Fields stand above or below the rows: inside the menu, screen readers would not find them. */
   above?: ReactNode
   below?: ReactNode
 }

@@ -1,4 +1,4 @@
-// Does a dialog hold what somebody typed? Whoever would take away the screen that it belongs to asks here first.
+// Does a dialog hold typed work? Code that would remove the screen below the dialog asks here first.
 
 import { useEffect } from 'react'
 
@@ -9,7 +9,7 @@ export function hasOpenWork(): boolean {
   return openWork.size > 0
 }
 
-/** Calls the listener whenever the last of them has closed. */
+/** Calls the listener whenever the last dialog that held typed work has closed. */
 export function onWorkClosed(listener: () => void): void {
   listeners.add(listener)
 }

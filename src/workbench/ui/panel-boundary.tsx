@@ -12,7 +12,7 @@ import {
 export interface PanelBoundaryProps {
   name: string // "The details", as the sentence of the failure begins
   children: ReactNode
-  resetKey?: unknown // what the panel shows: another tab may well be drawn
+  resetKey?: unknown // what the panel shows: when it changes, the panel is drawn again
   onClose?: () => void
 }
 
@@ -42,10 +42,10 @@ function BrokenPanel({ name, failure, onRetry, onClose }: BrokenProps) {
       className="flex min-h-0 min-w-0 flex-1 flex-col items-start gap-2.5 overflow-auto p-4 text-13 text-fg select-text"
     >
       <div role="alert" className="flex flex-col gap-1">
-        <h3 className="flex items-start gap-1.5 font-semibold">
+        <h2 className="flex items-start gap-1.5 font-semibold">
           <CircleAlert className="mt-0.5 shrink-0 text-danger-text" />
           {name} could not be drawn.
-        </h3>
+        </h2>
         <p className="text-fg-2">The rest of the window goes on, and nothing is lost.</p>
       </div>
       <CodeBlock className="max-w-full">{failureReason(failure)}</CodeBlock>
@@ -66,7 +66,7 @@ function BrokenPanel({ name, failure, onRetry, onClose }: BrokenProps) {
   )
 }
 
-/** The same for a bar of one line. */
+/** Like `PanelBoundary`, for a bar of one line. */
 export function StripBoundary({ name, children, resetKey }: Omit<PanelBoundaryProps, 'onClose'>) {
   return (
     <FailureCatcher
@@ -88,7 +88,7 @@ export function StripBoundary({ name, children, resetKey }: Omit<PanelBoundaryPr
   )
 }
 
-/** For what the window can do without until it is drawn the next time, such as a tooltip. */
+/** Shows nothing in place of a small thing that fails to draw, such as a tooltip, until it is drawn the next time. */
 export function QuietBoundary({
   children,
   resetKey,

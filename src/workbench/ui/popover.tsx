@@ -12,7 +12,7 @@ export const PopoverAnchor = Primitive.Anchor
 // The menu bar lies over the top 24 px of the page.
 const ROOM_AROUND = { top: 36, right: 12, bottom: 12, left: 12 }
 
-/** Named for those who hear the screen, unless what is inside has a role and a name of its own. */
+/** A popover has a name for screen readers, unless what is inside has a role and a name of its own. */
 export type PopoverContentProps = ComponentProps<typeof Primitive.Content> &
   ({ 'aria-label': string } | { role: 'presentation' })
 
@@ -25,7 +25,8 @@ export function PopoverContent(content: PopoverContentProps) {
   )
 }
 
-// A component of its own, since the portal mounts it at the moment of opening: what was typed ends with it.
+// A component of its own, since the portal mounts it when the popover opens: so it forgets what
+// was typed when it closes.
 function Panel({
   className,
   onInput,
@@ -53,7 +54,7 @@ function Panel({
       }}
       onCloseAutoFocus={(event) => {
         onCloseAutoFocus?.(event)
-        // The focus returns a moment after the choice. What the choice has opened by then keeps it.
+        // The focus returns a moment after the choice, but not if what the choice has opened has it.
         if (document.activeElement !== document.body) event.preventDefault()
       }}
       className={cn(

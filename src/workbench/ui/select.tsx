@@ -41,7 +41,7 @@ export function SelectContent({
         position={position}
         sideOffset={4}
         collisionPadding={12}
-        // The focus returns a moment after the choice. Whoever has gone on to another field stays there.
+        // The focus returns a moment after the choice, but not if the user has gone on to another field.
         onCloseAutoFocus={(event) => {
           if (document.activeElement !== document.body) event.preventDefault()
         }}

@@ -15,7 +15,7 @@ export function shortcut(id: BindingId): string {
   return formatBinding(id, isMac)
 }
 
-/** A key with the primary modifier, written in glyphs: `kbd('⇧F')` gives ⌘⇧F or Ctrl+Shift+F. */
+/** A key with the primary modifier, written in glyphs: `kbd('⇧F')` returns ⌘⇧F or Ctrl+Shift+F. */
 export function kbd(key: string): string {
   if (key === 'Escape') return 'Esc'
   return formatKeys(BARE_KEYS.includes(key) ? key : `⌘${key}`, isMac)

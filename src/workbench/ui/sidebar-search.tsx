@@ -65,7 +65,7 @@ export function SidebarSearch({
           aria-label="Clear search"
           onClick={() => {
             onChange('')
-            box.current?.querySelector('input')?.focus() // the button goes, the typing goes on
+            box.current?.querySelector('input')?.focus() // the button disappears, and the user goes on typing
           }}
         >
           <X />

@@ -9,7 +9,7 @@ export interface TreeRowButtonProps {
   children: ReactNode
 }
 
-/** Does its own thing within a row of a tree, without doing the row's. The tree keeps the keyboard. */
+/** A small button within a row of a tree, which acts without choosing the row. The tree keeps the focus. */
 export function TreeRowButton({
   label,
   title = label,

@@ -16,19 +16,19 @@ import { useRowWindow } from './use-row-window'
 const PAD_PX = 4 // above the first row and below the last
 
 export interface TreeHandle {
-  /** Gives the keyboard to the first row. */
+  /** Moves the focus to the first row. */
   enter(): void
   activateFirst(): void
 }
 
-/** What a row says of itself: `id`, and its place among its siblings. */
+/** What `renderRow` needs for the element of a row, such as its id and its place among its siblings. */
 export interface TreePlace {
   readonly id: string
   readonly position: number
   readonly count: number
   readonly focused: boolean // the one that keys act on
   readonly slot: number // a `key` for rows that are costly to make: they take over the elements of others
-  /** Makes it that one. */
+  /** Makes this the row that keys act on. */
   focus(): void
 }
 
@@ -161,7 +161,10 @@ export function Tree<Row extends TreeRow>({
   )
 }
 
-/** Rows come and go while they are read again; then the keys stay with their row, if it is left. */
+/**
+ * The place of the focused row. Rows come and go while they are read again; the focus stays
+ * with its row, if it is left.
+ */
 function currentIndex(
   rows: readonly TreeRow[],
   { key, index }: { key: string; index: number },
@@ -171,7 +174,7 @@ function currentIndex(
   return moved < 0 ? Math.min(index, rows.length - 1) : moved
 }
 
-/** Told to screen readers, since most rows are not in the page. */
+/** The place of each row among its siblings, for screen readers: most rows are not in the page. */
 function placesOf(rows: readonly TreeRow[]): { position: number; count: number }[] {
   const counts = new Map<string | null, number>()
   const positions = rows.map(({ parentKey }) => {

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 const SHOWN_MS = 1_200
 
-/** Whether a copy has just been made, and what makes one. A refusal of the browser shows nothing. */
+/** Returns whether a copy was just made, and a function that makes one. If the browser refuses, nothing is shown. */
 export function useCopied(copy: () => Promise<void>): [isCopied: boolean, copyNow: () => void] {
   const [copies, setCopies] = useState(0)
   const [isCopied, setCopied] = useState(false)

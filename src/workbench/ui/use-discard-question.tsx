@@ -4,8 +4,8 @@ import { useState, type ReactNode } from 'react'
 import { ConfirmDialog } from './confirm-dialog'
 
 /**
- * `work` is what would be lost, such as "3 staged statements"; false while there is nothing. Returns what takes
- * the step, at once or after the question, and the question for the dialog's content.
+ * `work` is what would be lost, such as "3 staged statements"; false while there is nothing. Returns a
+ * function that takes a step, at once or after asking, and the question to draw within the dialog.
  */
 export function useDiscardQuestion(
   work: string | false,

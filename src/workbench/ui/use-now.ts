@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 
-/** The time, renewed at this pace. Without one it stands still. */
+/** Returns the time, renewed at this interval. Without one it stands still. */
 export function useNow(intervalMs: number | null): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {

@@ -9,15 +9,18 @@ export interface RowWindowOptions {
   readonly overscan?: number // rows to spare above and below those in sight
   readonly headerPx?: number // of a sticky header, or of the padding above the first row
   readonly focusedRow?: number | null // comes into view whenever it changes
-  /** Scrolls the list together with what stands around it; null until it is there. Else the area scrolls. */
+  /**
+   * The element that scrolls the list together with what stands around it; null until it exists. If
+   * absent, the area itself scrolls.
+   */
   readonly page?: HTMLElement | null | undefined
 }
 
 export interface ScrolledRows extends RowWindow {
-  /** Of the area, for lists that leave out columns as well. */
+  /** How far the area is scrolled to the side, for lists that leave out columns as well. */
   readonly left: number
   readonly width: number
-  /** Scrolls no further than it must. */
+  /** Scrolls a row into view, and no further than it must. */
   scrollToRow(index: number): void
 }
 

@@ -3,8 +3,8 @@ import { cn } from './cn'
 import { enterView } from './focus-work'
 
 /**
- * The top of a full-page view: a `ViewTitle`, then its buttons, pushed right with `ml-auto`. Whoever opens the
- * view with the keys goes on in it.
+ * The top of a full-page view: a `ViewTitle`, then its buttons, pushed right with `ml-auto`. When the view
+ * opens, this moves the focus into it.
  */
 export function ViewToolbar({ className, ...bar }: ComponentProps<'div'>) {
   const top = useRef<HTMLDivElement>(null)

@@ -22,7 +22,7 @@ const TARGETS = [
   '[data-tooltip]',
 ].join()
 
-/** Calls `show` with each tip and with null when it goes; returns what ends the watch. */
+/** Calls `show` with each tip, and with null when it goes. Returns a function that ends the watch. */
 export function watchTooltips(show: (tip: Tip | null) => void): () => void {
   let current: Element | null = null // hovered or focused, its tip waiting or shown
   let pressed: Element | null = null // shows no tip until the pointer has left it
@@ -146,7 +146,7 @@ export function watchTooltips(show: (tip: Tip | null) => void): () => void {
   }
 }
 
-/** The whole text of a cell or a row is worth a tip only where it is cut off. */
+/** Whether the element shows its whole text already. A cell or a row needs a tip only where it is cut off. */
 function isInSight(element: Element, text: string): boolean {
   if (element.textContent?.trim() !== text) return false
   const parts = [element, ...element.querySelectorAll('*')]

@@ -145,7 +145,7 @@ function Recents() {
   )
 }
 
-/** As a saved connection above it. */
+/** Looks like the saved connections above it. */
 function HomeRow({
   icon,
   name,

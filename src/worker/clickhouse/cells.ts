@@ -36,7 +36,10 @@ function cellConverter(columnType: string): ((value: unknown) => unknown) | unde
   return undefined
 }
 
-/** For cells that are shown as the server writes them, since a JavaScript value would differ. */
+/**
+ * Returns the reader for types whose cells keep the server's own text, since a JavaScript value would
+ * differ.
+ */
 function writtenCellReader(columnType: string): ((json: string) => string) | undefined {
   const type = withoutWrappers(columnType)
   if (isClickhouseDocument(type)) return withPlainSlashes
@@ -44,7 +47,7 @@ function writtenCellReader(columnType: string): ((json: string) => string) | und
   return scale === undefined ? undefined : (json) => toDecimal(json, Number(scale))
 }
 
-/** Only what a number holds exactly becomes one. */
+/** Converts to a number only what a JavaScript number holds exactly; the rest stays text. */
 function toInteger(value: unknown): unknown {
   if (typeof value === 'string' && /^-?\d{1,15}$/.test(value)) return Number(value)
   return typeof value === 'number' && !Number.isSafeInteger(value) ? String(value) : value
@@ -63,7 +66,7 @@ function toDecimal(json: string, scale: number): string {
   return scale === 0 ? whole! : `${whole}.${fraction.padEnd(scale, '0')}`
 }
 
-/** The server may write \\/ in place of /. */
+/** Replaces \/ by /: the server may write either. */
 function withPlainSlashes(json: string): string {
   return json.replace(/\\(.)/g, (escape, character) => (character === '/' ? '/' : escape))
 }
@@ -117,7 +120,7 @@ function isEscaped(json: string, at: number): boolean {
   return backslashes % 2 === 1
 }
 
-/** Texts in their encoding again, and as \x00ff what has none. */
+/** Decodes the texts of a value that was read as bytes. What is no UTF-8 becomes \x00ff. */
 function readBytes(value: unknown): unknown {
   if (typeof value === 'string') return bytesAsText(value)
   if (Array.isArray(value)) return value.map(readBytes)
@@ -132,7 +135,10 @@ export function bytesAsText(characters: string): string {
   return isUtf8(bytes) ? bytes.toString() : `\\x${bytes.toString('hex')}`
 }
 
-/** Only characters that the server has escaped are more than a byte. */
+/**
+ * Returns the bytes that the characters stand for. Only characters that the server has escaped are longer
+ * than one.
+ */
 function bytesOf(characters: string): Buffer {
   const isPlain = !/[^\0-\xff]/.test(characters)
   return isPlain

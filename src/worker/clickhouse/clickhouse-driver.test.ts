@@ -9,7 +9,7 @@ import {
   type ClickhouseAccount,
 } from '../../../tests/support/clickhouse'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
-import type { ExportFormat } from '../../shared/jobs/export'
+import type { ExportFormat } from '../../shared/exports/export-job'
 import { openRows } from '../../shared/results/open-rows'
 
 const cancelled = 'canceling statement due to user request'

@@ -155,7 +155,7 @@ export class ClickhouseDriver implements SqlEngineDriver {
     )
   }
 
-  /** Runs the statements one after another and gives the last one's result. */
+  /** Runs the statements one after another and returns the last one's result. */
   async #execute(
     sql: string,
     params: unknown[] = [],

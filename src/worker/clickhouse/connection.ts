@@ -17,10 +17,13 @@ import { FORMAT, readTable, readText, readToEnd } from './response'
 const LEAVE_OUT_FORMAT = 'Leave out FORMAT: the rows are read column by column.'
 const KILL_TIMEOUT_MS = 5_000
 
-/** `readOnly` neither writes nor changes a setting, `userReads` may have settings, and `user` may write. */
+/**
+ * What a statement may do: `readOnly` neither writes nor changes a setting, `userReads` may change
+ * settings, and `user` may also write.
+ */
 export type Access = 'readOnly' | 'userReads' | 'user'
 
-/** Where a statement can be cancelled: there is at most one at a time on each. */
+/** Each lane runs at most one statement at a time, so a cancel only has to name the lane. */
 export type Lane = 'primary' | 'aux'
 
 export interface RunOptions {
@@ -51,7 +54,7 @@ export class ClickhouseConnection {
   #session: Session | undefined
   readonly #running = new Map<Lane, { queryId: string; abort: AbortController }>()
 
-  /** EXPLAIN, with what makes it answer in indented lines. */
+  /** The EXPLAIN keyword, with the option that makes this server indent its answer. */
   get explain(): string {
     const { drawsPlans } = this.#open().settings
     return drawsPlans ? 'EXPLAIN actions = 0, compact = 0, pretty = 0' : 'EXPLAIN'
@@ -90,7 +93,10 @@ export class ClickhouseConnection {
     return rows
   }
 
-  /** Gives at least one batch. Whoever stops reading closes the response, and with it the statement. */
+  /**
+   * Runs a statement and yields its rows, at least one batch. When the reader stops early, the statement
+   * ends too.
+   */
   async *run(
     sql: string,
     { access, lane, timeoutMs = this.statementTimeoutMs, ownFormat = true }: RunOptions,

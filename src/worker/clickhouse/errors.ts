@@ -18,7 +18,9 @@ export function friendlyError(error: unknown): unknown {
   return error
 }
 
-/** What the server wrote into the output when the statement failed after its first rows. */
+/**
+ * Turns what the server wrote into the output into an error, when a statement failed after its first rows.
+ */
 export async function errorInOutput(text: string): Promise<Error> {
   const { parseError } = await import('@clickhouse/client')
   const error = parseError(text)

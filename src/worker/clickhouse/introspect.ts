@@ -21,7 +21,7 @@ export async function introspectClickhouse(
   const [columnRows, indexRows, partlyReadable] = await Promise.all([
     readWanted(COLUMNS),
     readWanted(INDEXES).catch((error: unknown) => {
-      // Not every account may read them, and without them there is still a table to show.
+      // Not every account may read the indexes, and without them there is still a table to show.
       if (errorInfoOf(error)?.code !== ACCESS_DENIED) throw error
       return []
     }),
@@ -49,7 +49,7 @@ const ACCESS_DENIED = '497'
 
 /** The server lists only the columns that the account may read, and refuses SELECT * for the others. */
 async function partlyReadableTables(read: Read): Promise<ReadonlySet<string>> {
-  // With what the roles of the account grant, which older servers cannot say.
+  // FINAL includes what the account's roles grant. Older servers do not know it.
   const grants = await read('SHOW GRANTS FINAL', [])
     .catch(() => read('SHOW GRANTS', []))
     .catch(() => [])
@@ -71,7 +71,7 @@ FROM system.tables WHERE database NOT IN $1 AND NOT is_temporary ORDER BY databa
 function toTable(row: Row): SchemaInfo['tables'][number] {
   const [schema, name, engine, totalRows, totalBytes, sortingKey, partitionKey, ...more] = row
   const [primaryKey, createSql, version] = more
-  // In these tables, of a server that is not too old, each row can be told by its place.
+  // A MergeTree table names the place of each row, which identifies it, unless the server is too old.
   const hasPlaces = /MergeTree$/.test(String(engine)) && Number(version) >= 23
   const details = [
     ['Engine', engine],
@@ -104,7 +104,7 @@ function isNothing(value: unknown): boolean {
   return value === null || value === undefined || value === ''
 }
 
-/** That of the table, which stands behind its engine; columns may have one of their own. */
+/** Returns the table's own TTL, which stands behind the engine. Those of columns come before it. */
 function timeToLive(createSql: string): string | undefined {
   const engine = /\bENGINE\s*=[\s\S]*/.exec(createSql)?.[0] ?? createSql
   const [, ...afterTtl] = engine.split(/\sTTL\s/)

@@ -31,7 +31,7 @@ export async function* readTable(
   let names: string[] | undefined
   let columns: ColumnMeta[] | undefined
   let read = rowReader([])
-  let lastText: unknown // in a single column of texts, a failure can only be told by being the last
+  let lastText: unknown // set when the last row may be an error: in a single column of texts, only its place tells
   for await (const { lines, areBytes } of linesOf(response)) {
     const rows: Row[] = []
     for (const [index, line] of lines.entries()) {
@@ -112,7 +112,10 @@ async function* chunksOf(stream: Readable): AsyncGenerator<Uint8Array> {
   }
 }
 
-/** Behind the last line whose meaning is known: a mark counts only with the tag in the line that follows. */
+/**
+ * Returns where the complete lines end. An error's mark at the very end is left for the next chunk, which
+ * tells whether its tag follows.
+ */
 function endOfLines(bytes: Buffer): number {
   const end = bytes.lastIndexOf(LINE_FEED) + 1
   const last = end - ERROR_MARK.length

@@ -5,7 +5,7 @@ import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 
 const START = 'Every statement has a ClickHouse session of its own, so '
 
-/** In the words that the user reads; undefined for a statement that may run. */
+/** Returns the refusal that the user reads; undefined for a statement that may run. */
 export function sessionStatementRefusal(statement: string): string | undefined {
   const code = sqlSkeleton(statement, 'clickhouse')
   if (/^use\b/.test(code)) {

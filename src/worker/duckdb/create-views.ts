@@ -82,7 +82,7 @@ export async function createViews(
   return sources
 }
 
-/** Whatever changes the file from now on is noticed by its state. */
+/** Creates a view and notes the state of its file first, so that any later change is noticed. */
 export async function madeFrom(
   source: WantedView,
   create: (view: WantedView) => Promise<unknown>,

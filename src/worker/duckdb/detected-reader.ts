@@ -12,7 +12,10 @@ interface Column {
   readonly type: string
 }
 
-/** What stands behind FROM in place of `reader`; undefined where only detection reads the file. */
+/**
+ * Returns the table function with all detected options, to be used in place of `reader`; undefined when
+ * DuckDB has to detect the format each time.
+ */
 export async function detectedReader(
   connection: DuckDBConnection,
   { reader, path, kind }: { reader: string; path: string; kind: DataFileKind },

@@ -16,7 +16,7 @@ import {
   STOPPED_BY_TIMEOUT,
 } from '../statement-refusals'
 import { bindParameter, duckdbConverter } from './cells'
-import { duckdbError, friendlyError } from './duckdb-error'
+import { duckdbError, friendlyError, missingFileError } from './duckdb-error'
 import type { Duckdb } from './duckdb-library'
 import { heldStatement } from './held-statement'
 import { markPivoted } from './pivoted-columns'
@@ -66,6 +66,7 @@ export class DuckdbConnection {
     private readonly connection: DuckDBConnection,
     private readonly readOnly: boolean,
     timeZone: string,
+    private readonly files: readonly string[],
   ) {
     this.#toJson = duckdbConverter(duckdb, timeZone)
   }
@@ -74,7 +75,7 @@ export class DuckdbConnection {
     return this.#running !== undefined
   }
 
-  /** Gives the result of the last statement. */
+  /** Runs a script and returns the result of its last statement. */
   async run(
     sql: string,
     params: readonly unknown[] = [],
@@ -106,13 +107,15 @@ export class DuckdbConnection {
     return { ...result, durationMs: performance.now() - startedAt }
   }
 
-  /** Gives all rows of one statement. The first batch comes even without rows, since it tells the columns. */
+  /**
+   * Yields all rows of one statement. The first batch comes even without rows, since it holds the columns.
+   */
   async *stream(sql: string, params: readonly unknown[]): AsyncGenerator<ExportBatch> {
     const leave = await this.#takeTurn()
     try {
       const { statement } = await this.#prepare(sql, params, true)
       try {
-        // It would act on the user's transaction before it turns out to give no rows.
+        // A COMMIT or ROLLBACK would act on the user's transaction before it turns out to return no rows.
         if (this.#typeOf(statement) === 'TRANSACTION') throw new Error(EXPORT_NEEDS_ROWS)
         let columns: ColumnMeta[] | undefined
         for await (const batch of this.#read(await statement.stream())) {
@@ -140,7 +143,8 @@ export class DuckdbConnection {
     const running = this.#running
     if (!running) return false
     running.stopReason ??= reason
-    // Between two of its steps there is nothing to interrupt, so it has to be tried until it has ended.
+    // Between two steps of a script there is nothing to interrupt, so this repeats until the script has
+    // ended.
     const interrupt = () => {
       if (this.#running !== running) return clearInterval(timer)
       this.connection.interrupt()
@@ -192,7 +196,8 @@ export class DuckdbConnection {
   }
 
   #failure(error: unknown): Error {
-    return duckdbError(this.#running?.stopReason ?? friendlyError(error), error)
+    const reason = this.#running?.stopReason ?? missingFileError(error, this.files)
+    return duckdbError(reason ?? friendlyError(error), error)
   }
 
   #assertMayGoOn(): void {
@@ -272,7 +277,10 @@ export class DuckdbConnection {
     }
   }
 
-  /** Also for what an EXPLAIN or PREPARE holds: EXPLAIN ANALYZE COPY writes the file. */
+  /**
+   * Refuses types of statements that reach files or settings, also inside an EXPLAIN or PREPARE: EXPLAIN
+   * ANALYZE COPY writes the file.
+   */
   async #assertTypeStaysInside(statement: DuckDBPreparedStatement, sql: string): Promise<void> {
     const type = this.#typeOf(statement)
     if (forbiddenTypes.has(type)) throw new Error(REACHES_OUTSIDE)
@@ -300,7 +308,7 @@ export class DuckdbConnection {
     return this.duckdb.StatementType[statementType]
   }
 
-  /** No columns: a statement that gives no rows. */
+  /** Yields the rows in batches; a statement that returns none yields one batch without columns. */
   async *#read(result: DuckDBResult): AsyncGenerator<ExportBatch> {
     try {
       if (result.returnType !== this.duckdb.ResultReturnType.QUERY_RESULT) {

@@ -1,6 +1,6 @@
 import { DuckDBInstance } from '@duckdb/node-api'
 import Database from 'better-sqlite3'
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { gzipSync } from 'node:zlib'
@@ -37,19 +37,25 @@ const side = (sql: string) => {
   return answer
 }
 
+async function runInDuckdb(file: string, sql: string): Promise<void> {
+  const instance = await DuckDBInstance.create(file)
+  const connection = await instance.connect()
+  await connection.run(sql)
+  connection.closeSync()
+  instance.closeSync()
+}
+
 beforeAll(async () => {
   vi.stubEnv('TZ', 'Europe/Berlin')
   worker = await startWorker()
-  const instance = await DuckDBInstance.create(shop)
-  const connection = await instance.connect()
-  await connection.run(`
-    CREATE TABLE orders (id integer PRIMARY KEY, "Name" varchar DEFAULT 'x', UNIQUE (id, "Name"));
+  await runInDuckdb(
+    shop,
+    `CREATE TABLE orders (id integer PRIMARY KEY, "Name" varchar DEFAULT 'x', UNIQUE (id, "Name"));
     CREATE TABLE lines (order_id integer, name varchar, state ENUM('Open', 'it''s Closed'),
       PRIMARY KEY (Name, order_id), FOREIGN KEY (order_id, NAME) REFERENCES Orders (ID, "Name"));
     CREATE INDEX by_name ON lines (name);
-    INSERT INTO orders VALUES (1, 'one'), (2, 'two')`)
-  connection.closeSync()
-  instance.closeSync()
+    INSERT INTO orders VALUES (1, 'one'), (2, 'two')`,
+  )
 })
 beforeEach(async () => {
   writeFileSync(orders, 'id\n1\n2\n')
@@ -118,6 +124,35 @@ describe('opening', () => {
     expect(await copiedAt()).not.toBe(first)
     expect(await rowsOf('FROM counts_n')).toEqual([['9007199254740993'], ['2.0'], ['1']])
     counts.close()
+  })
+
+  test('a file that has gone is named, and a database that was made anew is opened anew', async () => {
+    const files = ['gone.csv', 'gone.parquet', 'gone.json'].map(inFolder)
+    const [csv, parquet, json] = files as [string, string, string]
+    writeFileSync(csv, 'id\n1\n')
+    writeFileSync(json, '[{"id": 1}]')
+    await runInDuckdb(':memory:', `COPY (SELECT 1 AS id) TO '${parquet.replaceAll("'", "''")}'`)
+    await connect(files)
+    for (const [index, file] of files.entries()) {
+      rmSync(file)
+      const view = `gone${index === 0 ? '' : `_${index + 1}`}`
+      await expect(worker.query(`SELECT * FROM ${view}`)).rejects.toThrow(`no longer at ${file}`)
+    }
+
+    const database = inFolder('nightly.duckdb')
+    await runInDuckdb(database, 'CREATE TABLE n AS SELECT 1 AS n')
+    await connect([], { database })
+    const next = inFolder('next.duckdb')
+    await runInDuckdb(next, 'CREATE TABLE n AS SELECT 2 AS n')
+    rmSync(database)
+    await expect(worker.query('SELECT n FROM n')).rejects.toThrow(`no longer at ${database}`)
+    renameSync(next, database)
+    // The application then connects again, and sends the statement once more.
+    await expect(worker.query('SELECT n FROM n')).rejects.toMatchObject({
+      reply: { unsent: true },
+    })
+    await connect([], { database })
+    expect(await rowsOf('SELECT n FROM n')).toEqual([[2]])
   })
 
   test.each<[string, string[], Partial<ConnectionConfig>, string | RegExp]>([

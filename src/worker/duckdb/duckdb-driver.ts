@@ -1,7 +1,9 @@
 // What Ketrel does on data files and DuckDB databases.
 
+import type { DuckDBConnection } from '@duckdb/node-api'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
+import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
@@ -13,6 +15,7 @@ import type {
   QueryOptions,
   SqlEngineDriver,
 } from '../driver'
+import { fileIdentity } from '../file-identity'
 import { onlyStatement } from '../only-statement'
 import {
   AI_NEEDS_ONE_STATEMENT,
@@ -21,12 +24,15 @@ import {
   EXPORT_NEEDS_ONE_STATEMENT,
 } from '../statement-refusals'
 import { DuckdbConnection } from './duckdb-connection'
+import { duckdbError, noLongerAt } from './duckdb-error'
 import { loadDuckdb } from './duckdb-library'
 import { introspectDuckdb } from './introspect'
 import { openDuckdb, type OpenDuckdb } from './open-duckdb'
 import { SourceViews } from './source-views'
 
-interface Session extends Pick<OpenDuckdb, 'instance' | 'mainCatalog'> {
+const REPLACED = 'the database file was replaced by another one'
+
+interface Session extends Pick<OpenDuckdb, 'instance' | 'mainCatalog' | 'database'> {
   readonly views: SourceViews
   readonly main: DuckdbConnection // the user's statements
   readonly plans: DuckdbConnection
@@ -42,19 +48,15 @@ export class DuckdbDriver implements SqlEngineDriver {
     this.#timeoutMs = statementTimeoutMs
     const duckdb = await loadDuckdb()
     const opened = await openDuckdb(duckdb, config)
-    const another = async () =>
-      new DuckdbConnection(
-        duckdb,
-        await opened.instance.connect(),
-        config.readOnly,
-        opened.timeZone,
-      )
+    const files = opened.sources.map(({ path }) => path)
+    const connectionOn = (connection: DuckDBConnection) =>
+      new DuckdbConnection(duckdb, connection, config.readOnly, opened.timeZone, files)
     this.#session = {
       ...opened,
       views: new SourceViews(await opened.instance.connect(), opened.sources),
-      main: new DuckdbConnection(duckdb, opened.connection, config.readOnly, opened.timeZone),
-      plans: await another(),
-      side: await another(),
+      main: connectionOn(opened.connection),
+      plans: connectionOn(await opened.instance.connect()),
+      side: connectionOn(await opened.instance.connect()),
     }
     return opened.version
   }
@@ -151,7 +153,7 @@ export class DuckdbDriver implements SqlEngineDriver {
   }
 
   async introspect(opts?: IntrospectOpts): Promise<SchemaInfo> {
-    const { mainCatalog, views, main, side } = this.#open
+    const { mainCatalog, views, main, side } = this.#current
     await views.update({ withCopies: opts?.objects !== false })
     const readOn = (connection: DuckdbConnection) =>
       introspectDuckdb(
@@ -163,9 +165,22 @@ export class DuckdbDriver implements SqlEngineDriver {
   }
 
   async #upToDate(): Promise<Session> {
-    const session = this.#open
+    const session = this.#current
     await session.views.update()
     return session
+  }
+
+  /** DuckDB would go on with the rows of a file that was deleted, or replaced by another one. */
+  get #current(): Session {
+    const session = this.#open
+    if (!session.database) return session
+    const { path, identity } = session.database
+    const found = fileIdentity(path)
+    if (found === identity) return session
+    if (found === undefined) throw duckdbError(noLongerAt(path))
+    const lost = new ConnectionLostError(REPLACED)
+    lost.unsent = true
+    throw lost
   }
 
   get #open(): Session {

@@ -1,5 +1,6 @@
 // DuckDB's messages as the user reads them.
 
+import { baseName } from '../../shared/data-files/data-file-kind'
 import { errorText } from '../../shared/errors/error-text'
 import { DUCKDB_ERROR } from '../../shared/errors/server-answer'
 import { CANCELLED_BY_USER } from '../statement-refusals'
@@ -10,7 +11,21 @@ export function friendlyError(error: unknown): string {
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
 }
 
-/** Its code tells it from an error of the connection, whatever the message says. */
+/**
+ * Says which of the session's files is gone; undefined for any other error. DuckDB takes a missing file for
+ * a folder and names that in its message.
+ */
+export function missingFileError(error: unknown, files: readonly string[]): string | undefined {
+  const message = errorText(error)
+  const path = files.find((file) => message.includes(`Cannot access file "${file}/**/`))
+  return path === undefined ? undefined : noLongerAt(path)
+}
+
+export function noLongerAt(path: string): string {
+  return `${baseName(path)} is no longer at ${path}. Put it back, or open it where it is now.`
+}
+
+/** Marks an error as DuckDB's own, so that no wording of it passes for a lost connection. */
 export function duckdbError(message: string, cause?: unknown): Error {
   return Object.assign(new Error(message, { cause }), { code: DUCKDB_ERROR })
 }

@@ -3,7 +3,7 @@
 
 import { stat } from 'node:fs/promises'
 
-/** Another text after each change; empty for a file that has gone. */
+/** Returns a text that differs after each change of the file; empty when the file is gone. */
 export async function fileState(path: string): Promise<string> {
   const parts = await Promise.all(
     [path, `${path}-wal`].map((file) => stat(file, { bigint: true }).catch(() => undefined)),

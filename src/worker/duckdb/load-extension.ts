@@ -36,7 +36,10 @@ export async function loadExtension(
   }
 }
 
-/** Fits between parentheses: below the first line, DuckDB gives advice for its own console. */
+/**
+ * Returns the first line of the reason, which fits between parentheses. Below it, DuckDB gives advice for
+ * its own console.
+ */
 function shortReason(error: unknown): string {
   return friendlyError(error).split('\n', 1)[0]!.replace(/\.$/, '')
 }

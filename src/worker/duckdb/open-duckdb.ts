@@ -11,6 +11,7 @@ import { baseName, dataFilePathProblem } from '../../shared/data-files/data-file
 import { viewNamesFor } from '../../shared/data-files/data-file-names'
 import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
+import { fileIdentity } from '../file-identity'
 import { attachPostgres } from './attach-postgres'
 import { createView, createViews, wantedViews } from './create-views'
 import { duckdbError, friendlyError } from './duckdb-error'
@@ -27,6 +28,10 @@ export interface OpenDuckdb {
   readonly timeZone: string
   readonly sources: readonly ViewSource[]
   readonly version: string
+  /**
+   * Identifies an opened .duckdb file, so that another file in its place is noticed; undefined without one.
+   */
+  readonly database: { readonly path: string; readonly identity: string | undefined } | undefined
 }
 
 export async function openDuckdb(
@@ -46,6 +51,9 @@ export async function openDuckdb(
     const isFile = statSync(path, { throwIfNoEntry: false })?.isFile()
     if (!isFile) throw new Error(`data file not found: ${path}`)
   }
+  const opening = databasePath
+    ? { path: databasePath, identity: fileIdentity(databasePath) }
+    : undefined
   const openedDirectly = databasePath !== undefined && files.length === 0
   const instance = await DuckDBInstance.create(openedDirectly ? databasePath : IN_MEMORY, {
     autoinstall_known_extensions: 'false',
@@ -81,7 +89,7 @@ export async function openDuckdb(
     await run('SET enable_external_access = false')
     await run('SET lock_configuration = true')
     const version = (await firstCell('SELECT version()')).replace(/^v/, '')
-    return { instance, connection, mainCatalog, timeZone, sources, version }
+    return { instance, connection, mainCatalog, timeZone, sources, version, database: opening }
   } catch (error) {
     opened?.closeSync()
     instance.closeSync()

@@ -27,7 +27,7 @@ function wordsOf(text: string): string[] {
   return text.toLowerCase().match(/[\p{L}\p{N}_]+/gu) ?? []
 }
 
-/** The most sensitive one, where there are several. */
+/** Returns the column whose values became names; a sensitive one, if there are several. */
 function pivotedColumn(skeleton: string): string {
   const lists = [...skeleton.matchAll(/\b(?:on|for) ([^();]{1,500})/g)].map(([, list]) => list!)
   const names = lists.flatMap((list) =>

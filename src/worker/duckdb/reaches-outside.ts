@@ -9,7 +9,7 @@ import { skeletonKeyword, skeletonOf } from '../../shared/sql/sql-skeleton'
 export const REACHES_OUTSIDE =
   'rejected: this statement reaches outside the session (files, extensions, settings) and is not allowed'
 
-/** They run what they are given, the last two in an attached PostgreSQL, however it was attached. */
+/** These functions run the text that they are given, the last two in an attached PostgreSQL. */
 const RUNS_TEXT = /\b(?:json_execute_serialized_sql|postgres_query|postgres_execute)\b/i
 
 /** A PRAGMA and a TRUNCATE cannot be explained, and hold no query of their own. */
@@ -19,13 +19,19 @@ export function namesOutsideFunction(sql: string): boolean {
   return RUNS_TEXT.test(skeletonOf(sql, sqlReading('duckdb'), 'unquoted'))
 }
 
-/** To answer alike whatever the path: the engine refuses other files in words of its own. */
+/**
+ * Whether the text looks like a COPY. Then the refusal is ours, whatever the path: the engine has its own
+ * words for other files.
+ */
 export function looksLikeCopy(sql: string): boolean {
   const copy = /^(?:copy|export)\b|\bas (?:(?:not )?materialized )?\( ?copy\b/
   return copy.test(skeletonOf(sql, sqlReading('duckdb')))
 }
 
-/** `bind` gives the statement its values, which may decide what a table function runs. */
+/**
+ * Whether the statement's plan writes a file or runs hidden SQL. `bind` sets the statement's values, which
+ * may decide what a table function runs.
+ */
 export async function planReachesOutside(
   connection: DuckDBConnection,
   sql: string,

@@ -19,7 +19,10 @@ export class SourceViews {
     return this.sources
   }
 
-  /** Makes those anew whose file has changed; copies only when asked to, since they may take long. */
+  /**
+   * Makes each view anew whose file has changed. SQLite files are copied again only `withCopies`, since
+   * that may take long.
+   */
   async update({ withCopies = false } = {}): Promise<void> {
     const turn = this.#lastTurn.then(async () => {
       const updated: ViewSource[] = []
@@ -46,7 +49,7 @@ export class SourceViews {
         view.kind === 'sqlite' ? this.#copyAgain(view) : createView(this.connection, view),
       )
     } catch {
-      return source // a query on what was there tells what is wrong with the file
+      return source // the next query on the old view fails with what is wrong with the file
     }
   }
 

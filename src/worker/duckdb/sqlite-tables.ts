@@ -59,7 +59,7 @@ function openFile(path: string): Database.Database {
   return new Database(path, { readonly: true, fileMustExist: true })
 }
 
-/** By the values that are there, since any SQLite column may hold any kind. */
+/** Chooses the type by the values that are there, since any SQLite column may hold any kind. */
 function columnType(database: Database.Database, table: string, name: string): string {
   const [column, from] = [SQLITE.quoteIdent(name), SQLITE.quoteIdent(table)]
   const kinds = database

@@ -1,4 +1,5 @@
-// How far is a time zone from UTC at some moment? Asked for every cell of a column, and mostly for neighbours.
+// How far is a time zone from UTC at a given moment? A column asks this for every cell, so the last answer
+// is kept for moments close by.
 
 export interface ZoneOffset {
   readonly seconds: number
@@ -29,7 +30,10 @@ export function zoneOffsets(timeZone: string): (milliseconds: number) => ZoneOff
   }
 }
 
-/** In UTC, which is right everywhere, for a zone that only DuckDB knows. */
+/**
+ * Returns the formatter of a zone. For a zone that only DuckDB knows it is that of UTC, which is right
+ * everywhere.
+ */
 function formatFor(timeZone: string): Intl.DateTimeFormat {
   try {
     return new Intl.DateTimeFormat('en', { timeZone, timeZoneName: 'longOffset' })

@@ -1,6 +1,6 @@
-// How far an import has come, told to the user as it goes on. A cancel reaches the import here too.
+// Reports to the user how far an import has come, and ends it when the user cancels.
 
-import type { ImportProgress as ProgressRecord } from '../../shared/jobs/import'
+import type { ImportProgress as ProgressRecord } from '../../shared/imports/import-job'
 import type { TextFile } from './text-file'
 
 const PROGRESS_MS = 200

@@ -6,12 +6,12 @@ import { JsonArrayStream } from '../../shared/imports/json-array-stream'
 import { jsonCell, parseJsonObject, type JsonCellKind } from '../../shared/imports/json-objects'
 import { LineSplitter } from '../../shared/imports/line-splitter'
 import { NotUtf8Error } from '../../shared/imports/read-utf8'
-import type { ImportJobSpec } from '../../shared/jobs/import'
+import type { ImportJobSpec } from '../../shared/imports/import-job'
 import { messageWithDetail } from '../message-with-detail'
 import { RowError, sampleOfCells, sampleOfText } from './row-error'
 
 const MAX_ROW_CHARS = 128 * 1_024 * 1_024
-const MOST_LEFT_OUT = 20 // keys that are told; an object may use them as values
+const MOST_LEFT_OUT = 20 // how many unknown JSON keys are reported; an object may use values as keys
 
 export interface ImportRow {
   readonly row: number // the line on which it begins, or its place among the objects
@@ -19,14 +19,17 @@ export interface ImportRow {
 }
 
 type Columns = ImportJobSpec['columns']
-/** What the target columns take, by their names, where it is not just any text. */
+/** The target columns that take more than plain text, by name. */
 export interface TargetKinds {
   readonly json: ReadonlyMap<string, JsonCellKind>
   readonly dates: ReadonlySet<string>
   readonly dateOrder: DateOrder // in which the server reads them
 }
 
-/** Gives the rows of each piece together; they are read while they are gone through. */
+/**
+ * Yields the rows of a file, those of each piece together. They are parsed only while the caller goes
+ * through them.
+ */
 export function readRows(
   { format, csv, columns, fileColumns }: ImportJobSpec,
   chunks: AsyncIterable<string>,
@@ -44,16 +47,18 @@ export function readRows(
   const known = fileColumns && new Set(fileColumns)
   const rows = jsonRows(chunks, reader, (text, row) => {
     const object = jsonObject(text, row)
-    for (const key in object) {
-      const isLost = known && !known.has(key) && object[key] !== null
+    for (const [key, value] of object) {
+      const isLost = known && !known.has(key) && value !== null
       if (isLost && leftOut.size < MOST_LEFT_OUT) leftOut.add(key)
     }
-    return columns.map(({ source, target }) => jsonCell(object[source], kinds.json.get(target)))
+    return columns.map(({ source, target }) =>
+      jsonCell(object.get(String(source)), kinds.json.get(target)),
+    )
   })
   return withIsoDateCells(rows, columns, kinds)
 }
 
-/** As the preview has shown them. */
+/** Converts dates to the ISO form, as the preview has shown them. */
 function withIsoDateCells(
   rowsOfChunks: AsyncIterable<Iterable<ImportRow>>,
   columns: Columns,
@@ -92,7 +97,7 @@ function csvRows(
       const row = lines[at]!
       if (skipped > 0) skipped--
       else if (record.length > width && record.slice(width).some(Boolean)) {
-        // A value with the delimiter in it stands without quotes, and has moved those behind it.
+        // Some value holds the delimiter but has no quotes, which moves the values after it.
         const message = `This row has ${record.length} fields, and the file only ${width} columns`
         throw new RowError(message, row, sampleOfCells(record))
       } else yield { row, cells: csvCells(record, columns) }
@@ -117,7 +122,7 @@ function jsonRows(
   return readChunks(chunks, reader, rowsOf, () => row + 1)
 }
 
-function jsonObject(text: string, row: number): Record<string, unknown> {
+function jsonObject(text: string, row: number): ReadonlyMap<string, unknown> {
   try {
     return parseJsonObject(text)
   } catch (error) {
@@ -129,7 +134,7 @@ function jsonObject(text: string, row: number): Record<string, unknown> {
 interface Reader<Item> {
   push(chunk: string): Item[]
   end(): Item[] | void
-  readonly completed?: Item[] // of a piece that failed, those before the fault
+  readonly completed?: Item[] // what was complete before the fault, after a failed push
 }
 
 async function* readChunks<Item>(

@@ -27,7 +27,7 @@ export async function callsStoredFunction(sql: string, ask: Ask): Promise<boolea
   return functions.some(([name]) => isHidden || mentions(text, String(name), CALL))
 }
 
-/** Of the views that the statement names, and of those that they name in turn. */
+/** Reads the definitions of the views that the statement names, and of the views that these use. */
 async function viewDefinitions(sql: string, ask: Ask): Promise<string[]> {
   const found = new Set<string>()
   let unread = [sql]

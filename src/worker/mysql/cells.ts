@@ -15,7 +15,7 @@ export const readCell: ReadCell = (field, read) => {
 
 /** For files, where a column of 64-bit integers had better be of one kind throughout. */
 export const readExactCell: ReadCell = (field, read) => {
-  // The client would take a geometry apart, and what it gives could not be written back.
+  // The client would take a geometry apart, and its pieces could not be written back.
   const value = field.type === 'GEOMETRY' ? field.buffer() : read()
   if (value instanceof Uint8Array) return `\\x${Buffer.from(value).toString('hex')}`
   // Written back as the text '0', the year 0000 would become 2000.

@@ -3,7 +3,11 @@
 
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
-import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
+import {
+  beforeSending,
+  ConnectionLostError,
+  isConnectionLostError,
+} from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer } from '../../shared/errors/server-answer'
@@ -17,6 +21,7 @@ import { settledWithin } from '../settled-within'
 import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
 import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
+import { LeftoverSession, serverSideOf, WHO_ANSWERS, type ServerSide } from './leftover-session'
 import { MysqlSession } from './session'
 import type { Statement } from './statement'
 
@@ -35,6 +40,8 @@ export class MysqlConnection {
   lostInTxn = false
   #config: ConnectionConfig | undefined
   #primary: MysqlSession | undefined
+  #serverSide: ServerSide | undefined // of the primary session
+  readonly #leftover = new LeftoverSession()
   #aux: MysqlSession | undefined
   #auxTail: Promise<unknown> = Promise.resolve()
   #lostReason: string | undefined
@@ -43,6 +50,11 @@ export class MysqlConnection {
 
   get txnState(): TxnState {
     return this.#primary?.txnState ?? 'none'
+  }
+
+  /** Whether the user's last statement left warnings. */
+  get hasWarnings(): boolean {
+    return (this.#primary?.warnings ?? 0) > 0
   }
 
   /** Resolves to the server's version. */
@@ -56,9 +68,12 @@ export class MysqlConnection {
     this.setStatementTimeout(statementTimeoutMs)
     const primary = await this.#open(config, signal)
     try {
-      const { rows } = await answerInTime(primary.run('SELECT VERSION()'))
-      const version = serverVersion(String(rows[0]?.[0] ?? ''))
+      const { rows } = await answerInTime(primary.run(WHO_ANSWERS))
+      const [answer = []] = rows
+      const version = serverVersion(String(answer[0] ?? ''))
       this.#isMariaDb = version.startsWith('MariaDB')
+      this.#serverSide = serverSideOf(primary, answer)
+      await this.#leftover.end(config, primary)
       if (this.#statementTimeoutMs) await this.#limitTime(primary, this.#statementTimeoutMs)
       this.#primary = primary
       return version
@@ -80,7 +95,10 @@ export class MysqlConnection {
     for (const session of sessions) session.close()
   }
 
-  /** Each session gets it with its next statement: one that is busy may stay so for long. */
+  /**
+   * Sets the user's limit. Each session applies it before its next statement, since one may be busy for
+   * long.
+   */
   setStatementTimeout(timeoutMs: number): void {
     this.#statementTimeoutMs = Math.max(0, Math.floor(timeoutMs)) || undefined
   }
@@ -89,7 +107,8 @@ export class MysqlConnection {
   async checkOutPrimary({
     isUnlimited = false,
   }: { isUnlimited?: boolean | undefined } = {}): Promise<MysqlSession> {
-    return this.#checkOut(this.#current(), isUnlimited ? 0 : this.#statementTimeoutMs)
+    const timeoutMs = isUnlimited ? 0 : this.#statementTimeoutMs
+    return beforeSending(async () => this.#checkOut(this.#current(), timeoutMs))
   }
 
   /** Runs reads on the aux session one after another; a failure concerns only its own caller. */
@@ -117,8 +136,8 @@ export class MysqlConnection {
     return outcome
   }
 
-  assertGeneration(given: number): void {
-    this.#current()
+  async assertGeneration(given: number): Promise<void> {
+    await beforeSending(async () => this.#current())
     assertSameGeneration('edit batch', given, this.generation)
   }
 
@@ -131,7 +150,7 @@ export class MysqlConnection {
       await session.run('ROLLBACK').catch(() => {})
       throw new Error(READ_ONLY_SWITCHED_MESSAGE)
     }
-    await session.run(READ_ONLY_SQL) // a procedure may have changed it
+    await session.run(READ_ONLY_SQL) // a procedure may have ended the read-only mode
   }
 
   /** False when the session has nothing to cancel. */
@@ -146,7 +165,10 @@ export class MysqlConnection {
     return true
   }
 
-  /** One that came before the server had begun with the statement has stopped nothing. */
+  /**
+   * Repeats the kill while the statement runs on: a kill that arrives before the server has begun it stops
+   * nothing.
+   */
   async #killAgain(session: MysqlSession, statements: readonly Statement[]): Promise<void> {
     for (const delayMs of KILL_AGAIN_AFTER_MS) {
       await pause(delayMs, undefined, { ref: false })
@@ -266,6 +288,7 @@ export class MysqlConnection {
     console.error(`[ketrel] mysql connection lost: ${reason}`)
     this.#lostReason = reason
     this.lostInTxn = primary.txnState === 'active' && !primary.mayBeCommitting
+    if (this.#config) this.#leftover.note(this.#config, this.#serverSide, primary.mayBeCommitting)
     this.#primary = undefined
     this.#aux = undefined
     primary.close(error)

@@ -78,7 +78,7 @@ function socketTo(
     keepAliveInitialDelay: KEEPALIVE_INITIAL_DELAY_MS,
     ...(signal && { signal }),
   })
-  // The client gives TLS no name when it is an address, and Node would then accept a certificate for
-  // "localhost". This is where it looks before that.
+  // The client gives TLS no server name when it is an address. Node then checks the certificate for `_host`
+  // and, without that, would accept one for "localhost".
   return Object.assign(socket, { _host: servername })
 }

@@ -9,15 +9,20 @@ type Indexes = NonNullable<SchemaInfo['indexes']>
 
 export async function introspectMysql(
   session: MysqlSession,
-  { objects = true, columns = true, columnSchemas }: IntrospectOpts = {},
+  { objects = true, columns = true, columnSchemas, tables }: IntrospectOpts = {},
 ): Promise<SchemaInfo> {
-  const read = async <Item>(sql: string, toItem: (row: Row) => Item, schemas?: string[]) =>
-    (
-      await session.run(
-        sql.replace('$schemas', listOf(schemas ?? SYSTEM_SCHEMAS)),
-        schemas ?? SYSTEM_SCHEMAS,
-      )
-    ).rows.map(toItem)
+  const read = async <Item>(
+    sql: string,
+    toItem: (row: Row) => Item,
+    schemas = SYSTEM_SCHEMAS,
+  ): Promise<Item[]> => {
+    const isNamed = (column: string) =>
+      tables ? `${column} IN (${listOf(tables, schemas.length)})` : 'TRUE'
+    const filtered = sql
+      .replaceAll('$schemas', () => listOf(schemas))
+      .replace(/\$named\(([\w.]+)\)/g, (_, column: string) => isNamed(column))
+    return (await session.run(filtered, [...schemas, ...(tables ?? [])])).rows.map(toItem)
+  }
 
   const allSchemas = await read(
     `SELECT schema_name FROM information_schema.schemata
@@ -55,14 +60,14 @@ export async function introspectMysql(
 
 const SYSTEM_SCHEMAS = ['information_schema', 'mysql', 'performance_schema', 'sys']
 
-function listOf(values: readonly unknown[]): string {
-  return values.map((_, index) => `$${index + 1}`).join(', ')
+function listOf(values: readonly unknown[], before = 0): string {
+  return values.map((_, index) => `$${before + index + 1}`).join(', ')
 }
 
 const TABLES = `
   SELECT table_schema, table_name, table_type, table_rows, transactions
   FROM information_schema.tables LEFT JOIN information_schema.engines USING (engine)
-  WHERE table_schema NOT IN ($schemas)
+  WHERE table_schema NOT IN ($schemas) AND $named(table_name)
   ORDER BY table_schema, table_name`
 
 function toTable([schema, name, type, estimate, transactions]: Row): SchemaInfo['tables'][number] {
@@ -83,7 +88,7 @@ const COLUMNS = `
     SELECT DISTINCT table_schema, table_name FROM information_schema.column_privileges
     WHERE privilege_type = 'SELECT'
   ) partly USING (table_schema, table_name)
-  WHERE table_schema IN ($schemas)
+  WHERE table_schema IN ($schemas) AND $named(table_name)
   ORDER BY table_schema, table_name, ordinal_position`
 
 function toColumn(
@@ -96,7 +101,8 @@ function toColumn(
   // MariaDB writes out the default that every nullable column has.
   const defaultExpr = isNullable && expression === 'NULL' ? null : expression!
   const isNumbered = /auto_increment/i.test(extra!)
-  // MySQL also says DEFAULT_GENERATED, of an expression that only stands in for a missing value.
+  // MySQL also writes DEFAULT_GENERATED, for a default that is an expression. Such a column is not
+  // generated.
   const isGenerated = /\b(virtual|stored|persistent) generated\b/i.test(extra!)
   const keyPosition = keyPositions.get(JSON.stringify([schema, table, name]))
   return {
@@ -117,14 +123,20 @@ function toColumn(
   }
 }
 
+// MariaDB opens every table of every schema for a view that it cannot narrow by itself, as in a join.
 const FOREIGN_KEYS = `
   SELECT k.table_schema, k.table_name, k.column_name, k.referenced_table_schema,
     k.referenced_table_name, k.referenced_column_name, k.constraint_name, r.update_rule, r.delete_rule
   FROM information_schema.key_column_usage k
-  JOIN information_schema.referential_constraints r
+  JOIN (
+    SELECT DISTINCT constraint_schema, constraint_name, table_name, update_rule, delete_rule
+    FROM information_schema.referential_constraints
+    WHERE constraint_schema IN ($schemas) AND $named(table_name)
+  ) r
     ON r.constraint_schema = k.constraint_schema AND r.constraint_name = k.constraint_name
       AND r.table_name = k.table_name
   WHERE k.referenced_table_name IS NOT NULL AND k.table_schema IN ($schemas)
+    AND $named(k.table_name)
   ORDER BY k.table_schema, k.table_name, k.constraint_name, k.ordinal_position`
 
 function toForeignKey(row: Row): SchemaInfo['foreignKeys'][number] {
@@ -151,10 +163,10 @@ function toKeyAction(rule: string) {
 const INDEX_PARTS = `
   SELECT table_schema, table_name, index_name, non_unique, seq_in_index, column_name, sub_part
   FROM information_schema.statistics
-  WHERE table_schema IN ($schemas)
+  WHERE table_schema IN ($schemas) AND $named(table_name)
   ORDER BY table_schema, table_name, index_name, seq_in_index`
 
-/** The server gives one row for each part of a key. */
+/** Joins the rows of the server, one for each part of a key, into indexes. */
 function toIndexes(parts: readonly Row[]): Indexes {
   const indexes = new Map<string, { first: Row; keys: string[] }>()
   for (const part of parts) {
@@ -183,7 +195,7 @@ function toIndexes(parts: readonly Row[]): Indexes {
 const TRIGGERS = `
   SELECT trigger_schema, event_object_table, trigger_name
   FROM information_schema.triggers
-  WHERE trigger_schema IN ($schemas)
+  WHERE trigger_schema IN ($schemas) AND $named(event_object_table)
   ORDER BY trigger_schema, event_object_table, trigger_name`
 
 function toTrigger([schema, table, name]: Row): NonNullable<SchemaInfo['triggers']>[number] {

@@ -1,5 +1,7 @@
 import { createConnection } from 'mysql2/promise'
+import { once } from 'node:events'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { connect as createSocket, createServer, type AddressInfo, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
@@ -64,27 +66,29 @@ test('the limit of an administrator holds until the user has one, and again afte
   expect(await limit()).toEqual([[0.7]])
 })
 
-test.each(['SET NAMES latin1', 'SET character_set_results = latin1', 'CALL speak_latin()'])(
-  'texts stay whole after %s',
-  async (change) => {
-    const text = 'Müller, 5 €, łódź 🎈'
-    const filePath = join(tmpdir(), `${database}-characters.csv`)
-    await onServer(
-      'CREATE OR REPLACE TABLE texts (text varchar(40) CHARACTER SET utf8mb4)',
-      'CREATE OR REPLACE PROCEDURE speak_latin() SET NAMES latin1',
-    )
-    await worker.query(change)
-    await worker.query('INSERT INTO texts VALUES ($1)', { params: [text] })
-    await worker.query(change)
-    expect([await rowsOf('SELECT text FROM texts'), await onServer('SELECT * FROM texts')]).toEqual(
-      Array(2).fill([[text]]),
-    )
-    await worker.query(change)
-    await worker.ask('exportQuery', { sql: 'SELECT text FROM texts', format: 'csv', filePath })
-    expect(readFileSync(filePath, 'utf8')).toContain(text)
-    rmSync(filePath)
-  },
-)
+test.each([
+  'SET NAMES latin1',
+  'SET character_set_results = latin1',
+  'SET collation_connection = latin1_swedish_ci',
+  'CALL speak_latin()',
+])('texts stay whole after %s', async (change) => {
+  const text = 'Müller, 5 €, łódź 🎈'
+  const filePath = join(tmpdir(), `${database}-characters.csv`)
+  await onServer(
+    'CREATE OR REPLACE TABLE texts (text varchar(40) CHARACTER SET utf8mb4)',
+    'CREATE OR REPLACE PROCEDURE speak_latin() SET NAMES latin1, collation_connection = latin1_bin',
+  )
+  await worker.query(change)
+  await worker.query('INSERT INTO texts VALUES ($1)', { params: [text] })
+  await worker.query(change)
+  expect([await rowsOf('SELECT text FROM texts'), await onServer('SELECT * FROM texts')]).toEqual(
+    Array(2).fill([[text]]),
+  )
+  await worker.query(change)
+  await worker.ask('exportQuery', { sql: 'SELECT text FROM texts', format: 'csv', filePath })
+  expect(readFileSync(filePath, 'utf8')).toContain(text)
+  rmSync(filePath)
+})
 
 describe('reading', () => {
   test('cells keep what a number cannot hold', async () => {
@@ -335,6 +339,49 @@ describe('transactions', () => {
     }
   })
 
+  test('give their locks back when the line had fallen silent, and the user connects again', async () => {
+    const relay = await startSilentRelay()
+    await connect({ port: relay.port })
+    await worker.query('BEGIN; DELETE FROM items')
+    relay.fallSilent()
+    await expect(worker.query('SELECT 1')).rejects.toThrow('connection lost')
+    await connect()
+    await onServer('SET innodb_lock_wait_timeout = 1', 'UPDATE items SET parent = 1')
+    relay.stop()
+  })
+
+  test('tell what the server warns of, above all that a table undoes nothing', async () => {
+    await onServer('CREATE OR REPLACE TABLE visits (n tinyint, page char(2)) ENGINE = MyISAM')
+    await worker.query(`SET SESSION sql_mode = ''`)
+    const visit = () => worker.query(`BEGIN; INSERT INTO visits VALUES (5, 'home')`)
+    expect((await visit()).notices).toEqual([
+      { severity: 'WARNING', code: '1265', message: "Data truncated for column 'page' at row 1" },
+    ])
+    expect((await worker.query('ROLLBACK')).notices).toMatchObject([{ code: '1196' }])
+    await visit()
+    await expect(worker.ask('rollbackTxn', {})).rejects.toMatchObject({
+      reply: { message: expect.stringContaining('is saved'), txnState: 'none' },
+    })
+    expect(await rowsOf('SELECT count(*) FROM visits')).toEqual([[2]])
+  })
+
+  test('let ROW_COUNT() count the rows of the user, not those of our own statements', async () => {
+    await worker.query(`SET SESSION sql_mode = ''`)
+    await worker.query(`INSERT INTO items (id, name) VALUES (5, repeat('x', 30)), (6, 'y')`)
+    await worker.query('SELECT 1', { internal: true })
+    const asked = `SELECT 'row_count()' AS text, row_count( ), ROW_COUNT() = 2 AS two, last_insert_id()`
+    const { columns, rows } = await worker.query(asked)
+    expect(rows).toEqual([['row_count()', 2, 1, 0]])
+    expect(columns.map(({ name }) => name)).toEqual([
+      ...['text', 'row_count( )', 'two', 'last_insert_id()'],
+    ])
+    expect(await rowsOf('SELECT ROW_COUNT()')).toEqual([[-1]])
+    await worker.query('BEGIN; UPDATE items SET name = 1; SET @changed = ROW_COUNT()')
+    await expect(worker.query('UPDATE missing SET id = 1')).rejects.toThrow('missing')
+    expect(await rowsOf('SELECT @changed, ROW_COUNT()')).toEqual([[5, -1]])
+    await worker.query('ROLLBACK')
+  })
+
   test('outlive a side session that the server closed', async () => {
     const auxId = (await sideRead('SELECT connection_id()')).rows[0]![0]
     await worker.query('BEGIN; DELETE FROM items')
@@ -344,6 +391,27 @@ describe('transactions', () => {
     expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[3]])
   })
 })
+
+/** The client loses its connection, of which the server hears nothing. */
+async function startSilentRelay() {
+  const sockets: Socket[] = []
+  const listener = createServer((near) => {
+    const far = createSocket(servers.mariadb.port, servers.mariadb.host)
+    sockets.push(near, far)
+    near.on('data', (data) => far.write(data)).on('error', () => {})
+    far.on('data', (data) => near.write(data)).on('error', () => {})
+  })
+  await once(listener.listen(0, '127.0.0.1'), 'listening')
+  return {
+    port: (listener.address() as AddressInfo).port,
+    fallSilent: () =>
+      sockets.filter((_, index) => index % 2 === 0).forEach((near) => near.destroy()),
+    stop() {
+      for (const socket of sockets) socket.destroy()
+      listener.close()
+    },
+  }
+}
 
 test('an alias does not hide which column it stands for', async () => {
   const { columns } = await worker.query('SELECT id, name AS n, concat(name) AS name FROM items')

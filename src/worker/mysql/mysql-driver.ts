@@ -4,7 +4,7 @@ import type { ConnectionConfig } from '../../shared/connections/connection-confi
 import { MYSQL } from '../../shared/engines/sql-dialect'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
-import type { QueryResult } from '../../shared/results/query-result'
+import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { isTxnExemptSql } from '../../shared/sql/is-txn-exempt-sql'
 import { splitSqlStatements } from '../../shared/sql/split-statements'
@@ -34,6 +34,8 @@ import { MysqlConnection } from './connection'
 import { editSession, keepingTableLocks } from './edit-session'
 import { introspectMysql } from './introspect'
 import { readBounded, streamRows } from './reads'
+import { withRowCount } from './row-count'
+import type { MysqlSession } from './session'
 import { sideReadViolation } from './side-read-violation'
 import { withStrictEdits } from './strict-edits'
 
@@ -43,7 +45,7 @@ const SIDE_READ_ROWS = 500_000
 export class MysqlDriver implements SqlEngineDriver {
   readonly #connection = new MysqlConnection()
 
-  /** See the connection's. */
+  /** See `MysqlConnection`. */
   set onTransactionLost(listener: () => void) {
     this.#connection.onTransactionLost = listener
   }
@@ -79,7 +81,7 @@ export class MysqlDriver implements SqlEngineDriver {
   async query(
     sql: string,
     params: unknown[] = [],
-    { maxRows, maxBytes, autoBegin, isUnlimited, onRows }: QueryOptions = {},
+    { maxRows, maxBytes, autoBegin, internal, isUnlimited, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const connection = this.#connection
     const startedAt = performance.now()
@@ -89,6 +91,7 @@ export class MysqlDriver implements SqlEngineDriver {
     if (isScript && params.length > 0) throw new Error(PARAMS_NEED_ONE_STATEMENT)
 
     let result: BoundedResult = nothing
+    const notices: PgNotice[] = []
     for (const [index, statement] of statements.entries()) {
       await connection.guardReadOnly(primary, statement)
       const begins =
@@ -101,17 +104,26 @@ export class MysqlDriver implements SqlEngineDriver {
         if (primary.isCancelled) throw new Error(CANCELLED_BY_USER)
         // Only the last result is shown.
         const isLast = index === statements.length - 1
-        result = await readBounded(connection, primary, statement, isScript ? undefined : params, {
+        const { sql, withNames } = await withRowCount(primary, statement)
+        const read = await readBounded(connection, primary, sql, isScript ? undefined : params, {
           ...{ maxRows, maxBytes },
           onRows: isLast ? onRows : undefined,
         })
+        result = { ...read, columns: withNames(read.columns) }
+        if (!internal) primary.noteUsersStatement({ hasFailed: false })
+        if (primary.warnings > 0) notices.push(...(await readWarnings(primary)))
       } catch (error) {
+        if (!internal) primary.noteUsersStatement({ hasFailed: true })
         // The user is never told of this transaction, which would keep the locks of the statement.
         if (begins) await primary.run('ROLLBACK').catch(() => {})
         throw error
       }
     }
-    return { ...result, durationMs: performance.now() - startedAt, txnState: primary.txnState }
+    return {
+      ...result,
+      ...(notices.length > 0 && { notices }),
+      ...{ durationMs: performance.now() - startedAt, txnState: primary.txnState },
+    }
   }
 
   async sidebandQuery(
@@ -171,13 +183,15 @@ export class MysqlDriver implements SqlEngineDriver {
     return this.#control('COMMIT')
   }
 
-  rollbackTransaction(): Promise<TxnState> {
-    return this.#control('ROLLBACK')
+  async rollbackTransaction(): Promise<TxnState> {
+    const txnState = await this.#control('ROLLBACK')
+    if (this.#connection.hasWarnings) throw new Error(NOT_ALL_UNDONE)
+    return txnState
   }
 
   async commitEditBatch(generation: number, updates: GridEdit[]): Promise<EditBatchOutcome> {
     const connection = this.#connection
-    connection.assertGeneration(generation)
+    await connection.assertGeneration(generation)
     const primary = await connection.checkOutPrimary()
     await connection.guardReadOnly(primary, 'START TRANSACTION')
     const { txnState } = primary
@@ -228,6 +242,22 @@ export class MysqlDriver implements SqlEngineDriver {
       }
     }, timeoutMs)
   }
+}
+
+const NOT_ALL_UNDONE =
+  'Some of its tables cannot undo a change, so what was written to them is saved. The rest is undone.'
+
+/**
+ * Reads the server's warnings, such as those about values that were cut, or tables that a ROLLBACK cannot
+ * undo.
+ */
+async function readWarnings(session: MysqlSession): Promise<PgNotice[]> {
+  const { rows } = await session.run('SHOW WARNINGS')
+  return rows.map(([level, code, message]) => ({
+    severity: String(level).toUpperCase(),
+    code: String(code),
+    message: String(message),
+  }))
 }
 
 const nothing: BoundedResult = {

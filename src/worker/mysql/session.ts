@@ -36,14 +36,19 @@ export class MysqlSession {
   isCancelled = false
   /** The time limit that its statements have from us; 0 for none, undefined for the server's own. */
   appliedTimeoutMs: number | undefined
-  /** That of an administrator, as the server counts it; known once we have changed it. */
+  /** The server's own time limit, in its own unit; known once we have changed it. */
   ownTimeLimit: number | undefined
   lastAnswerAt = Date.now()
+  /** How many warnings the last statement has left. The server keeps them until the next statement. */
+  warnings = 0
+  #rowCount = -1 // what ROW_COUNT() would answer
+  #usersRowCount: number | undefined // the same, after the user's last statement
+  #isUsersLast = true
   readonly #statements = new Set<Statement>()
   #mayHaveOtherCharacters = true // a server may choose them when a session begins
   #kill: Promise<unknown> | undefined
 
-  /** `onLost` hears why the session is gone, and gives the error that its readers get. */
+  /** `onLost` is called with the reason when the session breaks, and returns the error for its readers. */
   constructor(
     private readonly client: Connection,
     private readonly onLost: (session: MysqlSession, reason: string) => ConnectionLostError,
@@ -74,6 +79,26 @@ export class MysqlSession {
     return this.txnState === 'active' && !(this.#status & IN_READ_ONLY_TRANSACTION)
   }
 
+  /** Whether a backslash within quotes escapes the next character. */
+  get backslashEscapes(): boolean {
+    return !(this.#status & BACKSLASHES_ARE_PLAIN)
+  }
+
+  /**
+   * What ROW_COUNT() should answer to the user, if a statement of ours came after the user's last one, or
+   * comes before the next.
+   */
+  get lostRowCount(): number | undefined {
+    const isLost = !this.#isUsersLast || this.#mayHaveOtherCharacters
+    return isLost ? this.#usersRowCount : undefined
+  }
+
+  /** Notes that the statement which just ended was the user's. After a failure we have sent one of ours. */
+  noteUsersStatement({ hasFailed }: { hasFailed: boolean }): void {
+    this.#usersRowCount = hasFailed ? -1 : this.#rowCount
+    this.#isUsersLast = !hasFailed
+  }
+
   /** The transaction may be saved by now, although the server has not said so. */
   get mayBeCommitting(): boolean {
     return [...this.#statements].some(
@@ -91,15 +116,19 @@ export class MysqlSession {
     return { rows, changed: statement.affectedRows, insertId: statement.insertId }
   }
 
-  /** With parameters, even an empty list, $1 and so on stand for them. Whoever opens it reads it to its end. */
+  /**
+   * Sends a statement, which the caller has to read to its end. If there are `params`, even an empty list,
+   * they replace $1 and so on.
+   */
   open(sql: string, params?: readonly unknown[], cells: ReadCell = readCell): Statement {
     this.#keepCharacters()
-    const backslashEscapes = !(this.#status & BACKSLASHES_ARE_PLAIN)
+    const { backslashEscapes } = this
     const translated = params && translatePlaceholders(sql, params, { backslashEscapes })
     const statement: Statement = new Statement(this.client, translated?.sql ?? sql, (error) =>
       this.#finish(statement, error),
     )
     this.#statements.add(statement)
+    this.#isUsersLast = false
     try {
       statement.send(translated?.params ?? [], cells)
     } catch (error) {
@@ -143,7 +172,10 @@ export class MysqlSession {
     const isFarewell = info?.sqlstate !== undefined && !isServerAnswer(info)
     const lost = isFarewell ? this.onLost(this, (error as Error).message) : undefined
     this.#statements.delete(statement)
-    this.#mayHaveOtherCharacters ||= statement.hasChangedCharacters || setsCharacters(statement.sql)
+    this.warnings = statement.warnings
+    this.#rowCount = error === undefined ? statement.rowCount : -1
+    this.#mayHaveOtherCharacters ||=
+      statement.hasChangedCharacters || maySetCharacters(statement.sql)
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (lost ?? error instanceof ConnectionLostError) return lost ?? error
@@ -158,12 +190,17 @@ export class MysqlSession {
   }
 }
 
-const READ_STATUS = 'DO 0' // keeps what SHOW WARNINGS tells
+const READ_STATUS = 'DO 0' // does nothing, and keeps the warnings for SHOW WARNINGS
 
-// As the client asked for it when it connected.
+// The client has asked for the same when it connected.
 const SET_CHARACTERS = 'SET NAMES utf8mb4 COLLATE utf8mb4_unicode_ci'
 
-/** Old servers do not tell of a change. */
-function setsCharacters(sql: string): boolean {
-  return leadingKeyword(sql, 'mysql') === 'set' && /names|char/i.test(sql)
+/**
+ * Whether a statement may change the character set. Old servers do not report that, and others not when a
+ * collation is set.
+ */
+function maySetCharacters(sql: string): boolean {
+  const keyword = leadingKeyword(sql, 'mysql') // empty for a comment that the server runs
+  if (keyword === 'call' || keyword === 'execute') return true
+  return (keyword === 'set' || keyword === '') && /names|char|collation/i.test(sql)
 }

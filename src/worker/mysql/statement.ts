@@ -15,9 +15,11 @@ export interface Arrived {
 }
 
 export class Statement {
-  /** Of each result, known with its first rows; none for a statement that returns no rows. */
+  /** The columns of each result, known with its first rows; empty for a statement that returns no rows. */
   readonly columnsOfResults: ColumnMeta[][] = []
   affectedRows = 0
+  /** How many warnings the server has; not known for a statement that returns rows. */
+  warnings = 0
   /** The number that the server gave to a new row. */
   insertId: number | string | undefined
   /** The server told that the session has another character set now. */
@@ -31,7 +33,7 @@ export class Statement {
   #isPaused = false
   #takenBytes = 0 // had arrived when the reader last asked
 
-  /** `onEnd` is told of the failure, if any, and gives the error that the reader gets. */
+  /** `onEnd` receives the failure, if any, and returns the error for the reader. */
   constructor(
     private readonly client: Connection,
     readonly sql: string,
@@ -48,6 +50,7 @@ export class Statement {
       if (!Array.isArray(result)) {
         this.affectedRows = Number(result.affectedRows)
         this.insertId = result.insertId || undefined
+        this.warnings = result.warningStatus
         this.hasChangedCharacters ||= changesCharacters(result)
       } else this.#take(result, resultIndex ?? 0)
     })
@@ -57,6 +60,11 @@ export class Statement {
 
   get columns(): ColumnMeta[] {
     return this.columnsOfResults[0] ?? []
+  }
+
+  /** What ROW_COUNT() says after it: -1 for a statement that ends with rows. */
+  get rowCount(): number {
+    return this.columnsOfResults.at(-1)?.length ? -1 : this.affectedRows
   }
 
   get hasEnded(): boolean {
@@ -78,7 +86,10 @@ export class Statement {
     return undefined
   }
 
-  /** Also called when the connection breaks, of which the client tells no statement. */
+  /**
+   * Ends the statement. Also called when the connection breaks, since the client does not report that to a
+   * statement.
+   */
   finish(error?: unknown): void {
     if (this.#hasEnded) return
     this.#hasEnded = true

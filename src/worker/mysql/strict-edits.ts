@@ -27,7 +27,8 @@ export async function withStrictEdits<Outcome>(
       } catch (error) {
         if (errorInfoOf(error)?.errno !== NO_DEFAULT_VALUE) throw error
       }
-      // Such a server fills what a new row leaves out, and tables are made in the hope of it.
+      // Without strict mode the server fills the columns that a new row leaves out, and the table may rely
+      // on that.
       await setMode(mode)
       try {
         const result = await run(sql, params)

@@ -122,7 +122,10 @@ export class OpenSearchConnection {
     )
   }
 
-  /** After a page of an SQL result: the server has moved past the cursor that asked for it. */
+  /**
+   * Replaces the `used` cursor of an SQL result by that of its next page. Closes the oldest cursors when
+   * too many are open.
+   */
   turnCursor(used: string | undefined, next: string | null): void {
     const { client, cursors } = this.open
     if (used) cursors.delete(used)

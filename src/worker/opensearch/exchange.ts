@@ -32,8 +32,8 @@ export interface ExchangeOptions {
   readonly asText?: boolean | undefined // `body` is the text, also that of JSON
 }
 
-// The client's own time-out ends with the headers, but takes a node that does not answer out of turn. So
-// it gets the chance to come first.
+// The client's own time-out ends with the headers, but it also makes the client avoid a node that does not
+// answer. So ours waits a little longer.
 const CLIENT_FIRST_MS = 100
 
 /**

@@ -1,5 +1,5 @@
-// What a read of ours is answered with. The page of a proxy or a login, which comes with status 200 or leads elsewhere,
-// would otherwise read like an answer that found nothing.
+// Reads an answer that has to be JSON. The page of a proxy or a login, which comes with status 200 or a
+// redirect, would otherwise look like an answer that found nothing.
 
 import { isRecord } from '../../shared/is-record'
 import type { OsAnswer } from './exchange'

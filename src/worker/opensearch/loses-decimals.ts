@@ -12,7 +12,7 @@ export function losesDecimals(json: string): boolean {
   return false
 }
 
-// Integers are looked after where the text is parsed.
+// Integers are left out: the parser of the text keeps all their digits.
 const ESCAPE_QUOTE_OR_DECIMAL = /\\.|"|-?(?<!\d)\d+(?:\.\d+(?:[eE][+-]?\d+)?|[eE][+-]?\d+)/g
 
 function isRounded(number: string): boolean {

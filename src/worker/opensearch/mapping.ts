@@ -34,7 +34,7 @@ export async function readProperties(
   )
 }
 
-// While the indexes are merged, names are looked up and not searched for: a mapping may have thousands.
+// A field while the indexes are merged. Names are kept in a map, since a mapping may have thousands.
 interface MergedField {
   readonly types: Set<string | null> // the first one seen comes first
   readonly multiFields: Map<string, string | null>

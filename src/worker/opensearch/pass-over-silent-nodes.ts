@@ -16,7 +16,8 @@ export async function passOverSilentNodes(client: Client): Promise<void> {
   if (connectionPool.connections.length < 2) return
   let newest = newestProbes.get(client)
   if (!newest || Date.now() - newest.at > HOLDS_FOR_MS) {
-    // With the login, which the types of the client leave out: a probe is no failed sign-in.
+    // The probe carries the login, which the client's types leave out. Without it, the cluster would log a
+    // failed sign-in.
     const { headers } = client.transport as unknown as { headers: object }
     const nodes = connectionPool.connections.filter(({ status }) => status === 'alive')
     const probes = nodes.map(async (node) => {
@@ -29,7 +30,7 @@ export async function passOverSilentNodes(client: Client): Promise<void> {
   await newest.done
 }
 
-/** Whatever it says, a refusal included. */
+/** Whether the node answers at all, be it with a refusal. */
 function answers(node: Node, headers: object): Promise<boolean> {
   return new Promise((resolve) => {
     const probe = node.request(

@@ -2,10 +2,13 @@
 
 import { isOsReadRequest } from '../../shared/opensearch/read-policy'
 import type { OsRawResponse } from '../../shared/opensearch/records'
+import { packText } from '../../shared/results/packed-text'
 import type { OpenSearchConnection, SendOptions } from './connection'
 import type { OsRequest } from './exchange'
 import { losesDecimals } from './loses-decimals'
 import { ResponseError } from './response-error'
+
+const LONGEST_WHOLE = 100_000
 
 export interface RawRequest extends Pick<SendOptions, 'timeoutMs' | 'requestId' | 'asText'> {
   readonly method: string
@@ -33,7 +36,11 @@ export async function sendRawRequest(
   try {
     const answer = await connection.send(request, options)
     const { status, body } = answer
-    if (options.asText) return { status, body, isJson: answer.isJson, durationMs: durationMs() }
+    if (options.asText) {
+      const isLong = typeof body === 'string' && body.length > LONGEST_WHOLE
+      const sent = isLong ? { body: '', rows: packText(body) } : { body }
+      return { status, ...sent, isJson: answer.isJson, durationMs: durationMs() }
+    }
     const isChanged = answer.hadBigInts || (answer.isJson && losesDecimals(answer.text))
     return {
       ...{ status, body },

@@ -1,5 +1,5 @@
-// The one shape in which plans are shown, whatever the engine: that of PostgreSQL's EXPLAIN (FORMAT JSON).
-// PostgreSQL gives it by itself, and the converters beside this file bring others into it.
+// The one form in which plans are shown, whatever the engine: that of PostgreSQL's EXPLAIN (FORMAT JSON).
+// The converters beside this file bring the plans of other engines into it.
 
 export type Plan = [{ Plan: PlanNode }]
 

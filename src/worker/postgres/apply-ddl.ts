@@ -39,7 +39,7 @@ export async function applyDdl(
       if (!isNested) transactionId = await transactionIdOf(session)
       await change.keep()
     } catch (error) {
-      // With it went the transaction of the user, who has to hear of that first.
+      // The lost connection has ended the user's transaction too, which has to be reported first.
       if (isNested && error instanceof ConnectionLostError) throw error
       await change?.undoQuietly()
       const what = serverErrorText(error)
@@ -88,7 +88,10 @@ async function unfinishedIndex(
   return rows[0]?.[0] as string | undefined
 }
 
-/** Under which the server knows afterwards whether the commit took place. Very old ones are not asked. */
+/**
+ * Returns the transaction's id, by which one can ask later whether the commit took place; undefined on very
+ * old servers.
+ */
 async function transactionIdOf(session: PostgresSession): Promise<string | undefined> {
   if (!session.tellsWrites) return undefined
   const { rows } = await session.run('SELECT pg_catalog.txid_current_if_assigned()::text')

@@ -1,6 +1,6 @@
-// Is this the plan of a statement whose values are left open? Its placeholders are part of the text. In a
-// message that can carry values, the server would ask for those, so the text has to go as a simple query. That
-// may hold several statements, which is why one with any semicolon before its end does not pass.
+// Whether a statement is an EXPLAIN (GENERIC_PLAN), which leaves its placeholders open. The extended
+// protocol would ask for their values, so the text is sent as a simple query. That could hold several
+// statements, which is why any semicolon before the end is refused.
 
 export function asksForGenericPlan(sql: string): boolean {
   const statement = sql.trimEnd().replace(/;$/, '')

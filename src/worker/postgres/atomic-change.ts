@@ -52,13 +52,16 @@ export class AtomicChange {
     })
   }
 
-  /** For when something else has failed and will be reported: a dead connection undoes it too. */
+  /**
+   * Undoes the changes after another failure, which is the one to report. An error here means a dead
+   * connection, and that undoes them too.
+   */
   async undoQuietly(): Promise<void> {
     await this.undo().catch(() => {})
   }
 }
 
-/** For undoing: a cancel that was meant for the statement before may hit this one. */
+/** Repeats an undo that fails: a late cancel of the statement before may have hit it. */
 export async function insistently(undo: () => Promise<unknown>): Promise<void> {
   for (let attempt = 1; ; attempt++) {
     try {

@@ -9,7 +9,11 @@ import {
   insecureTlsWarning,
   isUnverifiedTlsMode,
 } from '../../shared/connections/tls-policy'
-import { ConnectionLostError, isConnectionLostError } from '../../shared/errors/connection-lost'
+import {
+  beforeSending,
+  ConnectionLostError,
+  isConnectionLostError,
+} from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
 import { errorText } from '../../shared/errors/error-text'
 import { isServerAnswer, isSqlstate } from '../../shared/errors/server-answer'
@@ -60,7 +64,7 @@ const LIVENESS: Liveness = {
 
 /** A Safe Run keeps the primary session to itself until the user has decided. */
 export interface PrimaryHolder {
-  /** Whether the user will read there that the transaction was lost, and need not be told by an error. */
+  /** Whether the Safe Run itself tells the user that the transaction was lost, so that no error has to. */
   readonly tellsLoss: boolean
   /** The user cancels what runs now. */
   onCancel(): void
@@ -107,7 +111,7 @@ export class PostgresConnection {
     return this.#sessions !== undefined
   }
 
-  /** Of the last connect, for whoever opens a further session. */
+  /** The configuration of the last connect, for opening further sessions. */
   get config(): ConnectionConfig | undefined {
     return this.#config
   }
@@ -235,15 +239,15 @@ export class PostgresConnection {
     use: (primary: PostgresSession) => Promise<Outcome>,
     { takesRole = false } = {},
   ): Promise<Outcome> {
-    const endTurn = await this.takePrimary()
+    const endTurn = await beforeSending(() => this.takePrimary())
     try {
-      return await use(await this.checkOut({ takesRole }))
+      return await use(await beforeSending(() => this.checkOut({ takesRole })))
     } finally {
       endTurn()
     }
   }
 
-  /** Resolves, when nothing else uses the user's session, to what has to be called afterwards. */
+  /** Waits until nothing else uses the user's session. Resolves to the function that ends this use. */
   async takePrimary(): Promise<() => void> {
     this.assertNoSafeRun()
     const { primaryTurns, waitingForPrimary } = this.#current()
@@ -308,7 +312,10 @@ export class PostgresConnection {
     })
   }
 
-  /** Each session gets it at its next checkout: one that is busy may stay so until the user commits. */
+  /**
+   * Sets the user's limit. Each session applies it at its next checkout, since one may be busy until the
+   * user commits.
+   */
   setStatementTimeout(timeoutMs: number): void {
     this.#statementTimeoutMs = wholeMs(timeoutMs)
   }
@@ -406,7 +413,7 @@ export class PostgresConnection {
         await this.#makeReady(sessions.aux)
         return sessions.aux
       } catch (error) {
-        if (sessions.aux) throw error // it is alive
+        if (sessions.aux) throw error // the session still exists, so the error is the server's
       }
     }
     const { auxRefusedAt = 0 } = sessions
@@ -547,7 +554,7 @@ export class PostgresConnection {
       await exchangeTimeout(session, session.liftedTimeout)
       session.liftedTimeout = undefined
     }
-    // In a transaction, a rollback would undo it.
+    // Within a transaction, a rollback would undo the new limit.
     if (session.txnState === 'none') await this.#applyTimeout(session)
   }
 
@@ -593,7 +600,10 @@ export class PostgresConnection {
     }
   }
 
-  /** The cancel took a way of its own. The session's may be silent, and then nobody hears that it worked. */
+  /**
+   * Watches whether the cancelled statements end. The cancel goes over a connection of its own, so the
+   * session's may be dead, and its end would never be heard.
+   */
   async #expectEnd(target: PostgresSession, cancelled: readonly Statement[]): Promise<void> {
     const isRunning = () => target.openStatements.some((statement) => cancelled.includes(statement))
     do await settledWithin(this.liveness.closeTimeoutMs, target.whenIdle())
@@ -658,9 +668,9 @@ const REFUSAL_HOLDS_MS = 60_000
 const TOO_MANY_CONNECTIONS = '53300'
 const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LIKE 'idle%'`
 
-// A session is our own when it got the process that it was promised; similar servers promise or tell none.
-// The settings are for such a session only: with the second, newer servers look every few seconds whether
-// we are still there, and stop a statement that nobody waits for any more.
+// `is_own` means that the session has the server process that it was promised at the login, or that the
+// server names none. Only such a session gets the settings: with the second, newer servers notice after a
+// few seconds when we are gone, and stop the statement.
 const PREPARE_SQL = `
   SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(), ${TELLS_WRITES}, ${REACHES_FILES},
     ${HAS_OTHER_OUTPUT},

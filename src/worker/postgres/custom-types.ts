@@ -30,7 +30,7 @@ export class CustomTypes {
     }
   }
 
-  /** Names what is known; the rest keeps its number. */
+  /** Adds to the columns what is known of their types. An unknown type keeps its number. */
   describe(columns: ColumnMeta[]): ColumnMeta[] {
     return columns.map((column) => {
       const type = isCustom(column) ? this.#known.get(column.dataTypeID) : undefined

@@ -21,8 +21,8 @@ export interface DialedSession {
 }
 
 /**
- * `allowTls: false` repeats for further sessions what the first one found out about the server. The signal ends
- * the session, also once it is open.
+ * Opens a session. `allowTls: false` is for further sessions, when the first one found that the server has
+ * no TLS. The signal also ends a session that is already open.
  */
 export async function dial(
   config: ConnectionConfig,

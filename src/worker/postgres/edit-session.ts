@@ -6,7 +6,7 @@ import { ReturningRefusedError, type EditSession, type RunResult } from '../edit
 import type { PostgresSession } from './session'
 import type { InnerStatement } from './statement'
 
-// Of a row that its policy hides at once, and of a table whose rule puts the row elsewhere.
+// The codes when a row policy hides the new row, or when a rule puts it elsewhere.
 const RETURNING_REFUSED = ['42501', '0A000']
 
 export function editSession(session: PostgresSession, edits: readonly GridEdit[]): EditSession {
@@ -54,7 +54,10 @@ interface SentAhead {
   answer(): RunResult
 }
 
-/** All at once: on a distant server the rows would else stay locked for as many ways as there are edits. */
+/**
+ * Sends all statements at once. One by one, the rows on a distant server would stay locked for as many
+ * round trips.
+ */
 async function sendAhead(
   session: PostgresSession,
   statements: readonly InnerStatement[],

@@ -16,7 +16,10 @@ export function withFailureDetails(error: unknown, sql: string): unknown {
   return error
 }
 
-/** The server counts characters from 1, and one outside the basic plane is one of them. */
+/**
+ * Returns the line and column of a position. The server counts whole characters from 1, while JavaScript
+ * counts some as two.
+ */
 function placeInText(sql: string, position: number): string {
   const lines = Array.from(sql)
     .slice(0, position - 1)

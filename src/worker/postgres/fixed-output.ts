@@ -1,6 +1,6 @@
-// PostgreSQL writes dates, intervals, fractions and bytes as the session or the role has them set, so that the
-// same file would mean something else elsewhere. A statement is therefore understood under the user's
-// settings, and its rows are fetched under these, in the same message to the server.
+// Fetches rows with fixed settings for dates, intervals, fractions and bytes. The user's settings may write
+// these in other forms, and the same file would then mean something else elsewhere. The statement itself is
+// read by the server under the user's settings.
 
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 import { looksLikeWriteSql } from '../../shared/sql/looks-like-write-sql'
@@ -9,7 +9,10 @@ import { reportedSetting } from './reported-settings'
 import type { PostgresSession } from './session'
 import type { WhileFetching } from './statement'
 
-/** Undefined for a statement whose rows come in these forms anyway, or which may store such texts. */
+/**
+ * Returns the settings to fetch the rows with; undefined for a statement whose rows need none, or which
+ * might store texts in these forms.
+ */
 export async function fixedOutput(
   session: PostgresSession,
   sql: string,
@@ -27,12 +30,15 @@ export async function fixedOutput(
 function fetchesValues(sql: string): boolean {
   const keyword = leadingKeyword(sql)
   if (keyword === 'fetch') return true
-  // Who asks for the settings wants to see their own.
+  // A statement that asks for the settings should return the user's own.
   const asksForSettings = keyword === 'show' || /current_setting|pg_settings/i.test(sql)
   return !asksForSettings && keyword !== 'explain' && !looksLikeWriteSql(sql)
 }
 
-/** Whether the session has other forms than these; of the rest it is told by `NAMES_OUTPUT`. */
+/**
+ * Whether the session writes values in other forms. For the settings that the server does not report, see
+ * `NAMES_OUTPUT`.
+ */
 function hasOtherOutput({ client, mayHaveOtherOutput }: PostgresSession): boolean {
   return (
     mayHaveOtherOutput ||
@@ -47,7 +53,7 @@ export const NAMES_OUTPUT = /extra_float_digits|bytea_output/i
 // Old servers have another way to shorten fractions, which more digits would spoil.
 const SHORTENS_FRACTIONS = `current_setting('server_version_num')::int >= 120000`
 
-/** An expression: does a session that begins have other forms among those? */
+/** SQL expression: does a new session write bytes or fractions in other forms? */
 export const HAS_OTHER_OUTPUT = `(current_setting('bytea_output') <> 'hex'
   OR ${SHORTENS_FRACTIONS} AND current_setting('extra_float_digits')::int < 1)`
 

@@ -60,8 +60,8 @@ function makeReadOnlyAtOnce(session: PostgresSession): GuardedRun {
   return { ...unguarded, keep }
 }
 
-// These begin a transaction of the user, or mean nothing outside one: the server says so. A cursor WITH
-// HOLD does without.
+// These statements need the user's own transaction, and not one around a single statement. A cursor WITH
+// HOLD does not.
 const NEEDS_USERS_TRANSACTION =
   /^(?:begin|start|commit|end|rollback|abort|savepoint|release|prepare transaction|lock|set (?:local|transaction|constraints)|declare\b(?!.*\bwith hold\b))\b/
 
@@ -160,13 +160,14 @@ const CHANGED_ROWS = ['inserted', 'updated', 'deleted'].map(
   (change) => `pg_catalog.pg_stat_get_xact_tuples_${change}(oid)`,
 )
 
-// A transaction takes an id when it first writes, but also for a strong lock and for `txid_current()`. Then
-// the rows count that it has changed, those of the catalogue included.
+// A transaction gets an id when it first writes, but also for a strong lock and for `txid_current()`. So
+// the changed rows are counted as well, those of the catalogue included.
 const HAS_WRITTEN = `(pg_catalog.txid_current_if_assigned() IS NOT NULL AND (
   pg_catalog.current_setting('track_counts') = 'off'
   OR EXISTS (SELECT 1 FROM pg_catalog.pg_class WHERE ${CHANGED_ROWS.join(' + ')} > 0)))`
 
-// An error ends a message of several statements before its COMMIT, and repeats the text that is no number.
+// The cast of this text to a number fails on purpose: the error stops the message before its COMMIT, and
+// quotes the text.
 const HAS_WRITTEN_TEXT = 'ketrel_has_written'
 const FAIL_IF_WROTE = `SELECT (CASE WHEN ${HAS_WRITTEN} THEN '${HAS_WRITTEN_TEXT}' ELSE '0' END)::int`
 

@@ -11,12 +11,13 @@ const LOCK_ATTEMPTS = 4
 
 export async function introspectPostgres(
   session: PostgresSession,
-  { objects = true, columns = true, columnSchemas }: IntrospectOpts = {},
+  { objects = true, columns = true, columnSchemas, tables }: IntrospectOpts = {},
 ): Promise<SchemaInfo> {
+  const isNamed = tables ? `c.oid = ANY ('{${await oidsOf(session, tables)}}'::oid[])` : 'TRUE'
   return {
-    ...(objects ? await readObjects(session) : noObjects),
+    ...(objects ? await readObjects(session, isNamed) : noObjects),
     ...(columns && columnSchemas?.length !== 0
-      ? await readUnlockedColumns(session, columnSchemas)
+      ? await readUnlockedColumns(session, isNamed, columnSchemas)
       : { columns: [], foreignKeys: [] }),
   }
 }
@@ -33,7 +34,19 @@ const noObjects = {
 type Objects = Pick<SchemaInfo, keyof typeof noObjects>
 type Columns = Pick<SchemaInfo, 'columns' | 'foreignKeys' | 'indexes' | 'lockedTables'>
 
-async function readObjects(session: PostgresSession): Promise<Objects> {
+/** Returns the ids of these tables and of those that inherit from them, since a change reaches them too. */
+async function oidsOf(session: PostgresSession, tables: string[]): Promise<string> {
+  const { rows } = await session.run(
+    `WITH RECURSIVE named (oid) AS (
+       SELECT oid FROM pg_class WHERE relname = ANY ($1::text[]::name[])
+       UNION SELECT i.inhrelid FROM pg_inherits i JOIN named ON named.oid = i.inhparent
+     ) SELECT oid FROM named`,
+    [tables],
+  )
+  return rows.flat().join()
+}
+
+async function readObjects(session: PostgresSession, isNamed: string): Promise<Objects> {
   const read = readerOf(session)
   const [version] = await read(`SELECT current_setting('server_version_num')::int4`, ([v]) => v)
   const schemas = await read(
@@ -51,7 +64,7 @@ async function readObjects(session: PostgresSession): Promise<Objects> {
        JOIN pg_class parent ON parent.oid = i.inhparent AND parent.relkind = 'p'
        JOIN pg_namespace parent_schema ON parent_schema.oid = parent.relnamespace
      ) ON i.inhrelid = c.oid
-     WHERE c.relkind IN ('r', 'v', 'm', 'f', 'p') AND ${isUserSchema}
+     WHERE c.relkind IN ('r', 'v', 'm', 'f', 'p') AND ${isUserSchema} AND ${isNamed}
      ORDER BY 1, 2`,
     ([schema, name, kind, rowCountEstimate, parentSchema, parent, isDefault]) =>
       ({
@@ -125,6 +138,7 @@ async function readObjects(session: PostgresSession): Promise<Objects> {
  */
 async function readUnlockedColumns(
   session: PostgresSession,
+  isNamed: string,
   onlySchemas?: string[],
 ): Promise<Columns> {
   let locked: Row[] = []
@@ -133,6 +147,7 @@ async function readUnlockedColumns(
     try {
       const columns = await readColumns(
         session,
+        isNamed,
         onlySchemas,
         locked.map(([oid]) => Number(oid)),
       )
@@ -151,12 +166,14 @@ async function readUnlockedColumns(
 
 async function readColumns(
   session: PostgresSession,
+  isNamed: string,
   onlySchemas: string[] | undefined,
   lockedTables: readonly number[],
 ): Promise<Columns> {
   const read = readerOf(session, onlySchemas && [onlySchemas])
   const isFree = `c.oid <> ALL ('{${lockedTables.join()}}'::oid[])`
-  const isWanted = onlySchemas ? `${isUserSchema} AND n.nspname = ANY ($1::text[])` : isUserSchema
+  const isInSchema = onlySchemas ? 'n.nspname = ANY ($1::text[])' : 'TRUE'
+  const isWanted = `${isUserSchema} AND ${isInSchema} AND ${isNamed}`
   const columns = await read(
     `SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
@@ -246,7 +263,10 @@ async function readColumns(
   return { columns: columns.map(markUnreadable(columns)), foreignKeys, indexes }
 }
 
-/** The server tells which columns a right of their own lets the account read. It may read no others there. */
+/**
+ * Marks the columns that the account may not read. The server names those with a right of their own, and
+ * the table's other columns are then unreadable.
+ */
 function markUnreadable(columns: readonly SchemaColumn[]): (column: SchemaColumn) => SchemaColumn {
   const tableOf = ({ schema, table }: SchemaColumn) => JSON.stringify([schema, table])
   const partlyReadable = new Set(columns.filter(({ isReadable }) => isReadable).map(tableOf))
@@ -262,7 +282,8 @@ function readerOf(session: PostgresSession, params?: unknown[]) {
 
 const LOCK_NOT_AVAILABLE = '55P03'
 
-// Also those that somebody waits to lock: whoever asks now comes after them. A lock may be on the index alone.
+// Finds the locked tables, and those for which somebody waits to lock them, since we would wait behind
+// that. The lock may be on an index alone.
 const LOCKED_TABLES = `
   SELECT DISTINCT c.oid, n.nspname, c.relname
   FROM pg_locks l

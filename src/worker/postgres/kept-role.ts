@@ -1,5 +1,5 @@
-// A rollback undoes SET ROLE too, while the page goes on naming the role that the user took. The next
-// statement may be waiting here already, so it is here that the session gets the role back.
+// Sets the user's role again after a rollback, which undoes SET ROLE too. The page still names that role,
+// and the next statement may already be waiting here, so the session does it before it runs anything.
 
 import { errorText } from '../../shared/errors/error-text'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
@@ -22,7 +22,10 @@ export class KeptRole {
     this.#mayBeUndone ||= /^(?:rollback|abort|commit|end)$/.test(leadingKeyword(sql))
   }
 
-  /** Fails until that succeeds or another role is taken: nothing runs with rights that nobody chose. */
+  /**
+   * Sets the role again if it may be gone. Every statement fails until that succeeds or the user takes
+   * another role, so that nothing runs with rights that nobody chose.
+   */
   async restore(): Promise<void> {
     const sql = this.#setRoleSql
     const { txnState } = this.session

@@ -1,5 +1,5 @@
-// A line that falls silent leaves its session at the server: the statement goes on, and a transaction keeps its
-// locks, for which the user's own next change would wait. Whoever connects again ends it.
+// Ends the sessions that a broken connection left at the server. Their statements would go on, and their
+// transactions keep locks for which the user's own next change would wait. The next connect does it.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { requestCancel } from './dial'
@@ -41,8 +41,8 @@ function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
 }
 
 /**
- * By now another session may have the number, but it did not begin in the same moment. A commit that has
- * arrived is left to finish; one that has not leaves its transaction idle.
+ * Ends a server process. Its start time is compared as well, since another session may have the same number
+ * by now. A commit that has arrived is left to finish; if it has not, the transaction is idle and is ended.
  */
 async function endBackend(
   on: PostgresSession,

@@ -10,7 +10,7 @@ export async function mayWriteByFunction(sql: string, ask: Ask): Promise<boolean
   return (await ask(MAY_WRITE_SQL, [calls, names])).length > 0
 }
 
-/** As the server has them: in small letters, unless they are quoted. */
+/** Returns the names in a statement as the server stores them: in small letters, unless they are quoted. */
 export function namesIn(sql: string): { names: string[]; calls: string[] } {
   const names = new Set<string>()
   const calls = new Set<string>()
@@ -29,8 +29,8 @@ const NAME = /"(?:[^"]|"")*"|[\p{L}_][\p{L}\p{N}_$]*/gu
 const CALL = /^\s*\(/
 const LONGEST_GAP = 100
 
-// Those of the server that change something. Functions of one's own can do so when they are declared volatile,
-// which is what they are without a word; those that only make up keys are left out.
+// Of the server's functions, only those in the list count. Others count when they are declared volatile,
+// which is the default, except for those that only make up keys.
 const MAY_WRITE = `(p.provolatile = 'v' AND CASE
   WHEN p.pronamespace <> 'pg_catalog'::regnamespace
     THEN p.proname !~ '^(uuid_generate_|gen_random_|gen_salt$)'

@@ -7,7 +7,7 @@ import type { PgNotice } from '../../shared/results/query-result'
 const MAX_NOTICES_PER_STATEMENT = 1_000
 
 export class Notices {
-  /** Hears each notice as it comes. */
+  /** Called with each notice as it arrives. */
   listener: ((notice: PgNotice) => void) | undefined
   #kept: PgNotice[] = []
   #dropped = 0

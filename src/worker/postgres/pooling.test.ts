@@ -133,6 +133,11 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       () => worker.query(`SET search_path = ''`),
       () => worker.query('SET ROLE "postgres"', { internal: true }),
       () => worker.query('LISTEN news'),
+      () => worker.query(`SELECT set_config('search_path', '', false)`),
+      () => worker.query('CREATE TEMP TABLE goods (id int)'),
+      () => worker.query('SELECT pg_advisory_lock(7)'),
+      () => worker.query('PREPARE one AS SELECT 1'),
+      () => worker.query('DISCARD ALL'),
       () => worker.ask('pgListen', { channel: 'news' }),
       () => connect({ bootstrapSql: `SET search_path = ''` }),
     ]
@@ -143,6 +148,8 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
     await connect()
     await worker.query('BEGIN')
     await worker.query(`SET LOCAL search_path = ''`)
+    await worker.query(`SELECT set_config('search_path', '', true)`)
+    await worker.query('CREATE TEMP TABLE goods (id int) ON COMMIT DROP')
     await worker.query('COMMIT')
   })
 })

@@ -2,14 +2,15 @@
 // the pool changes what other programs may do and see, even after we are gone.
 
 import type { Pooling } from '../../shared/connections/pooling'
+import { heldInSession } from '../../shared/sql/held-in-session'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import type { PostgresSession } from './session'
 
 const ROUNDS = 3
 
 /**
- * A session that got another process than it was promised has a pooler before it. That one pools by
- * transaction when a session changes its process, or shares it with another open one.
+ * Returns how the pooler works; undefined without one. It pools by transaction when a session changes its
+ * server process, or shares it with another open session.
  */
 export async function findPooling(
   sessions: readonly PostgresSession[],
@@ -29,18 +30,40 @@ export async function findPooling(
   return 'session'
 }
 
-/** Fails for a statement that would change a session which the next transaction may not get. */
+/** Fails for a statement that would leave something in a session which the next transaction may not get. */
 export function refuseSessionStatement(sql: string): void {
-  const word = NEEDS_SESSION.exec(sqlSkeleton(sql))?.[0].toUpperCase()
-  if (word === undefined) return
-  const instead =
-    word === 'SET'
-      ? ' SET LOCAL works within a transaction.'
-      : ' Connect to the server itself for it.'
+  const skeleton = sqlSkeleton(sql)
+  const found = LEAVES_BEHIND.find(
+    ({ finds, unless }) => finds.test(skeleton) && !unless?.test(skeleton),
+  )
+  const holds = heldInSession(sql, 'postgres').some(({ isReleased }) => !isReleased)
+  const { what, instead = 'Connect to the server itself for it.' } = found ?? (holds ? HELD : {})
+  if (what === undefined) return
   throw new Error(
-    `${word} was not sent. A pooler gives this connection another server session for each transaction, so ` +
-      `it would not last, and would change what other programs get.${instead}`,
+    `${what} was not sent. A pooler gives this connection another server session for each transaction, so ` +
+      `it would not last, and would change what other programs get. ${instead}`,
   )
 }
 
-const NEEDS_SESSION = /^(?:set(?! (?:local|transaction|constraints)\b)|listen)\b/
+interface LeftBehind {
+  readonly what: string
+  readonly instead?: string
+}
+
+const SET_LOCAL = 'SET LOCAL works within a transaction.'
+const HELD: LeftBehind = {
+  what: 'What makes a temporary table or a lasting lock',
+  instead: 'Within a transaction, ON COMMIT DROP and pg_advisory_xact_lock work.',
+}
+const LEAVES_BEHIND: readonly (LeftBehind & {
+  readonly finds: RegExp
+  readonly unless?: RegExp
+})[] = [
+  { what: 'SET', finds: /^set(?! (?:local|transaction|constraints)\b)/, instead: SET_LOCAL },
+  { what: 'set_config()', finds: /\bset_config ?\(/, unless: /, ?true ?\)/, instead: SET_LOCAL },
+  { what: 'LISTEN', finds: /^listen\b/ },
+  { what: 'RESET', finds: /^reset\b/ },
+  { what: 'DISCARD', finds: /^discard\b/ },
+  { what: 'PREPARE', finds: /^prepare (?!transaction\b)/ },
+  { what: 'A cursor WITH HOLD', finds: /^declare\b.*\bwith hold\b/ },
+]

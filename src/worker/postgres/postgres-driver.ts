@@ -6,7 +6,8 @@ import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import type { TxnState } from '../../shared/history/txn-state'
 import { dateOrderOf } from '../../shared/imports/iso-dates'
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
-import type { ImportJobSpec, ImportResult } from '../../shared/jobs/import'
+import type { CsvExportOptions } from '../../shared/exports/export-job'
+import type { ImportJobSpec, ImportResult } from '../../shared/imports/import-job'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotification } from '../../shared/notifications/listen-notify'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
@@ -219,7 +220,11 @@ export class PostgresDriver implements SqlEngineDriver {
     }
   }
 
-  async *streamQueryForExport(sql: string, params?: unknown[]): AsyncGenerator<ExportBatch> {
+  async *streamQueryForExport(
+    sql: string,
+    params?: unknown[],
+    csv?: CsvExportOptions,
+  ): AsyncGenerator<ExportBatch> {
     const { connection } = this
     const endTurn = await connection.takePrimary()
     try {
@@ -228,7 +233,7 @@ export class PostgresDriver implements SqlEngineDriver {
       await connection.liftTimeout(primary)
       const guard = await connection.guard(primary, sql)
       try {
-        yield* streamRows(connection, primary, sql, params)
+        yield* streamRows(connection, primary, sql, params, csv)
         await guard.keep()
       } finally {
         await guard.end()
@@ -287,7 +292,8 @@ export class PostgresDriver implements SqlEngineDriver {
     } catch (error) {
       const isOurs = error instanceof ConnectionLostError && !connection.lostInTxn
       if (hasBegun || !isOurs) throw error
-      // Not as a lost answer: nobody has to look for rows that were never sent.
+      // Nothing was sent, so this is a plain failure. A lost connection would make the user look for rows
+      // that may be there.
       return { ok: false, rowsRead: 0, rowsImported: 0, error: { message: error.message } }
     }
   }

@@ -10,10 +10,12 @@ import {
   MAX_RESULT_BYTES_CEILING,
   nextCursorChunk,
 } from '../../shared/results/result-bounds'
-import type { ExportBatch } from '../driver'
+import type { CsvExportOptions } from '../../shared/exports/export-job'
+import type { ExportBatch, WrittenRows } from '../driver'
 import { keepRows, type BoundedResult, type ReadOptions } from '../keep-rows'
 import { settledWithin } from '../settled-within'
 import type { PostgresConnection } from './connection'
+import { CsvLines } from './csv-lines'
 import { fixedOutput } from './fixed-output'
 import { mayWriteByFunction } from './may-write-by-function'
 import type { PostgresSession } from './session'
@@ -31,6 +33,9 @@ const NAMES_WAIT_MS = 2_000
 const COUNT_CEILING = 1_000_000
 // Each batch is a round trip, and on a distant server that costs more than the rows.
 const MAX_BATCH_ROWS = 2_000
+// Lines of CSV take less memory than parsed rows, so that a batch may hold more of them.
+const BATCH_OF_LINES_BYTES = 2 * 1_024 * 1_024
+const MAX_LINES = 20_000
 // More than any cap lets through. A hundred rows with a video each would not fit into the memory.
 const CAPPED_BATCH_BYTES = 2 * MAX_RESULT_BYTES_CEILING
 
@@ -63,7 +68,8 @@ export async function readBounded(
   return {
     columns,
     rows: kept.rows,
-    // The server counts the last batch only, and rows without columns are rows too.
+    // The server counts only the last batch, so its count stands only for a statement without rows. A row
+    // without columns is a row too.
     rowCount:
       columns.length === 0 && kept.rows.length === 0
         ? (completed?.rowCount ?? 0)
@@ -76,7 +82,7 @@ export async function readBounded(
 interface ReadManner {
   /** What runs before and after it in the same message. */
   readonly frame?: Pick<StatementOptions, 'before' | 'after'>
-  /** For a small result of our own: the server sends all that is kept without being asked again. */
+  /** Whether to end after the first batch, for a small result of our own. That saves a round trip. */
   readonly endsAtOnce?: boolean
 }
 
@@ -124,20 +130,24 @@ export async function* streamRows(
   session: PostgresSession,
   sql: string,
   params?: readonly unknown[],
+  csv?: CsvExportOptions,
 ): AsyncGenerator<ExportBatch> {
+  const lines = csv && new CsvLines(csv)
   let columns: ColumnMeta[] | undefined
   const whileFetching = await fixedOutput(session, sql)
   for await (const batch of batches(connection, session, sql, params, {
-    ...{ ahead: true, whileFetching },
+    ...{ ahead: true, whileFetching, lines },
   })) {
-    const { fields, rows } = whole(batch)
+    const { fields, rows, written } = whole(batch)
     const isFirst = columns === undefined
     columns ??= await describeColumns(connection, session, fields)
-    if (isFirst || rows.length > 0) yield { columns, rows }
+    if (isFirst || rows.length > 0 || written?.rowCount) yield { columns, rows, written }
   }
 }
 
-/** Until the statement has completed; whoever stops earlier closes it. */
+/**
+ * Yields batches until the statement has completed. When the caller stops earlier, the statement is closed.
+ */
 async function* batches(
   connection: PostgresConnection,
   session: PostgresSession,
@@ -148,12 +158,13 @@ async function* batches(
     wantedRows = Infinity,
     batchBytes = Infinity,
     whileFetching,
+    lines,
     finishesWrites = false,
     frame,
     endsAtOnce = false,
   }: BatchOptions = {},
 ): AsyncGenerator<Batch> {
-  const statement = session.open(sql, params, { ...frame, whileFetching })
+  const statement = session.open(sql, params, { ...frame, whileFetching, lines })
   let missingRows = wantedRows
   let isAtRest = false
   // With one row more, a query with LIMIT 100 ends in the first batch.
@@ -168,7 +179,9 @@ async function* batches(
       next = undefined
       missingRows -= batch.rows.length
       const readOn = () => {
-        const batchRows = nextCursorChunk(batch.rows, MAX_BATCH_ROWS)
+        const batchRows = batch.written
+          ? nextLines(batch.written)
+          : nextCursorChunk(batch.rows, MAX_BATCH_ROWS)
         return statement.read(Math.max(1, Math.min(batchRows, missingRows)), batchBytes)
       }
       if (ahead && !batch.completed) {
@@ -187,7 +200,15 @@ async function* batches(
   }
 }
 
+/** How many lines to fetch next, judged by those that came last. */
+function nextLines({ rowCount, pieces }: WrittenRows): number {
+  const bytes = pieces.reduce((sum, piece) => sum + piece.length, 0)
+  if (bytes === 0) return FIRST_CURSOR_CHUNK
+  return Math.min(Math.ceil((BATCH_OF_LINES_BYTES * rowCount) / bytes), MAX_LINES)
+}
+
 interface BatchOptions extends ReadManner {
+  readonly lines?: CsvLines | undefined
   readonly ahead?: boolean
   readonly wantedRows?: number
   readonly batchBytes?: number
@@ -227,7 +248,7 @@ async function describeColumns(
   else if (connection.hasOneSession) {
     if (!session.isInTransaction) await learn(session).catch(() => {}) // a failure would abort it
   } else if (oids.length + tables.length > 0 && !customTypes.isAwaited) {
-    customTypes.isAwaited = true // once is enough: later reads would only wait as long again
+    customTypes.isAwaited = true // later reads do not wait a second time for the same answer
     const learnt = connection
       .withAux(learn, { isRead: true })
       .catch(() => {})

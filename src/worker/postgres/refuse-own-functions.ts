@@ -25,7 +25,7 @@ export async function refuseOwnFunctions(session: PostgresSession, sql: string):
 /** Also `url.http_get` is a call, with the column before the dot. */
 const NAME = /(\. ?)?([a-z_\x80-\uffff][\w$\x80-\uffff]*)( ?\()?/g
 
-// Left out: what makes up keys, and the server's own figures.
+// Functions that only make up keys and those for the server's own figures are allowed.
 const OWN_VOLATILE_SQL = calledFunctionsSql(`
   p.provolatile = 'v'
   AND p.pronamespace NOT IN ('pg_catalog'::regnamespace, 'information_schema'::regnamespace)

@@ -1,10 +1,10 @@
-// Some settings of a session the server tells by itself, whenever they change. What are they now?
+// Keeps the current values of the settings that a server reports by itself whenever they change.
 
 import type pg from 'pg'
 
 const reportedBy = new WeakMap<pg.Client, Map<string, string>>()
 
-/** Before the client connects. */
+/** Starts to keep a client's settings. To be called before the client connects. */
 export function noteReportedSettings(client: pg.Client): void {
   const reported = new Map<string, string>()
   reportedBy.set(client, reported)
@@ -13,7 +13,7 @@ export function noteReportedSettings(client: pg.Client): void {
   )
 }
 
-/** Undefined for one that this server does not tell. */
+/** Returns the current value; undefined when this server does not report the setting. */
 export function reportedSetting(
   client: pg.Client,
   name: 'client_encoding' | 'DateStyle' | 'IntervalStyle',

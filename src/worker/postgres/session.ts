@@ -24,16 +24,16 @@ const COMMITS = /^(?:commit|end|prepare transaction)\b/
 export type SessionRole = 'primary' | 'aux'
 
 export interface SessionOwner {
-  /** Hears how each statement ended, and gives the error that its reader gets. */
+  /** Called when a statement ends. Returns the error that its reader gets. */
   hear(session: PostgresSession, error: unknown): unknown
-  /** A statement has run for as long as it may. */
+  /** Called when a statement has used up the user's time limit. */
   stop(session: PostgresSession): void
 }
 
 export class PostgresSession {
   /** The user cancelled what was asked of the session last, be it between two statements. */
   isCancelled = false
-  /** The server process behind the session and when it began, by which others recognise it. */
+  /** The server process behind the session and its start time, which together identify it. */
   backend: { readonly pid: number; readonly startedAt: string } | undefined
   /** A pooler gives the server's sessions to other programs too, so no setting of ours may stay behind there. */
   isPooled = false
@@ -45,9 +45,12 @@ export class PostgresSession {
   liftedTimeout: string | undefined
   lastAnswerAt = Date.now()
   readonly keptRole: KeptRole = new KeptRole(this)
-  /** It may write fractions or bytes in other forms than we read them in. */
+  /** Whether the server may write fractions or bytes in other forms than we read. */
   mayHaveOtherOutput = false
-  /** In a transaction that is there to guard one statement: for everybody else, none is open. */
+  /**
+   * Whether the open transaction only guards a single statement. `txnState` does not show such a
+   * transaction.
+   */
   isGuarded = false
   /** The server tells whether a transaction has written, which very old and similar servers do not. */
   tellsWrites = false
@@ -90,7 +93,7 @@ export class PostgresSession {
     }
   }
 
-  /** Also in one of ours, which `txnState` leaves out. */
+  /** Whether any transaction is open, including the ones that `txnState` leaves out. */
   get isInTransaction(): boolean {
     return this.client.getTransactionStatus() !== 'I'
   }
@@ -131,7 +134,9 @@ export class PostgresSession {
     }
   }
 
-  /** Until the server has taken a cancel, nothing is sent: it would hit that instead. */
+  /**
+   * Holds back further statements until the server has taken the cancel, which would else hit one of them.
+   */
   awaitCancel(cancel: Promise<unknown>): void {
     const taken = Promise.allSettled([this.#cancel, cancel]).then(() => {
       if (this.#cancel === taken) this.#cancel = undefined
@@ -143,7 +148,10 @@ export class PostgresSession {
     if (this.isBusy) await new Promise<void>((resolve) => this.#onIdle.push(resolve))
   }
 
-  /** Those running now: what a cancel is meant for, whatever has started when it is confirmed. */
+  /**
+   * The statements that run now. A cancel is meant for these, and not for any that start before it is
+   * confirmed.
+   */
   get openStatements(): Statement[] {
     return [...this.#openStatements]
   }
@@ -190,7 +198,10 @@ export class PostgresSession {
     return this.#setEncoding()
   }
 
-  /** A line of many dumps changes it, and then what we send and read would be stored and shown as other texts. */
+  /**
+   * Sets the encoding to UTF-8 again. Many dumps change it, and our texts would then be stored and shown
+   * wrongly.
+   */
   async #setEncoding(): Promise<void> {
     await this.#cancel
     this.#isSettingEncoding = true

@@ -5,7 +5,7 @@ import type { ColumnMeta } from '../../shared/results/query-result'
 import type { PostgresSession } from './session'
 import type { Field } from './statement'
 
-const KNOWN_FOR_MS = 60_000 // then a column may have another name
+const KNOWN_FOR_MS = 60_000 // a column may be renamed, so the names are asked for again after this time
 
 export class SourceNames {
   readonly #tables = new Map<number, { names: ReadonlyMap<number, string>; askedAt: number }>()

@@ -5,8 +5,10 @@
 import pg from 'pg'
 import type { Row } from '../../shared/results/query-result'
 import { CANCELLED_BY_USER } from '../statement-refusals'
+import type { WrittenRows } from '../driver'
 import { asksForGenericPlan } from './asks-for-generic-plan'
 import { cellConverter, toParameter } from './cells'
+import type { CsvLines } from './csv-lines'
 import type { WireRow } from './wire-reader'
 
 export interface Field {
@@ -19,7 +21,8 @@ export interface Field {
 export interface Batch {
   readonly fields: readonly Field[] // none for a statement that returns no rows
   readonly rows: Row[]
-  readonly droppedRows: number // those behind `rows`, from the first that was too large on
+  readonly written: WrittenRows | undefined // in place of `rows`, for a statement with `lines`
+  readonly droppedRows: number // rows after `rows` that were left out, from the first too large one on
   readonly completed: Completion | undefined // undefined: there may be more rows
 }
 
@@ -44,14 +47,18 @@ export interface Outcome {
 }
 
 export interface StatementOptions {
-  /** What to wait for first. */
+  /** Returns what to wait for before the statement is sent. */
   readonly mayBeSent?: () => Promise<unknown> | undefined
   readonly before?: readonly InnerStatement[] | undefined
   readonly after?: readonly InnerStatement[] | undefined
-  readonly whileFetching?: WhileFetching | undefined // for a reader that asks for a number of rows
+  readonly lines?: CsvLines | undefined // what takes the rows
+  readonly whileFetching?: WhileFetching | undefined // only for statements that are read in batches
 }
 
-/** What is changed for the rows of a statement, and how a transaction that goes on gets back what it had. */
+/**
+ * Settings to change before the rows of a statement are fetched, and how to restore them if the transaction
+ * goes on.
+ */
 export interface WhileFetching {
   readonly change: string
   restore(before: Row): InnerStatement
@@ -70,7 +77,7 @@ type State =
   | 'ended'
 
 export class Statement implements pg.Submittable {
-  /** What those did that ran before it. */
+  /** The outcomes of the statements in `before`. */
   readonly outcomesBefore: Outcome[] = []
   #state: State = 'new'
   #fields: readonly Field[] = []
@@ -85,13 +92,13 @@ export class Statement implements pg.Submittable {
   #connection: Connection | undefined
   #settle: ((error?: unknown) => void) | undefined
   #isCancelled = false
-  /** Whose answers are still to come: the server gives them in the order of our messages. */
+  /** The statements whose answers are still to come, in the order in which they were sent. */
   readonly #expected: ('itself' | InnerAnswer)[] = []
   #restore: InnerStatement | undefined
 
   /**
-   * `onEnd` is told of the failure, if any, and gives the error that the reader gets. Without `params`
-   * the text may hold several statements, which run until one fails and have to be read at once.
+   * `onEnd` receives the failure, if any, and returns the error for the reader. Without `params` the text
+   * may hold several statements, which run until one fails and have to be read at once.
    */
   constructor(
     private readonly client: pg.Client,
@@ -131,7 +138,8 @@ export class Statement implements pg.Submittable {
     const droppedRows = this.#droppedRows
     this.#rows = []
     this.#droppedRows = 0
-    return { fields: this.#fields, rows, droppedRows, completed: this.#completed }
+    const written = this.options.lines?.take()
+    return { fields: this.#fields, rows, written, droppedRows, completed: this.#completed }
   }
 
   /** Asks something between two batches, as a part of the statement: a failure ends that too. */
@@ -186,7 +194,8 @@ export class Statement implements pg.Submittable {
       }
       connection.parse({ name: '', text: this.sql, types: [] }, true)
       connection.bind({ values: params.map(toParameter) }, true)
-      // What the text means was settled by now, and nothing of it has been computed.
+      // The settings change here: the server has read the text under the user's own, and has not computed a
+      // row yet.
       if (whileFetching) {
         this.#runInner(connection, { sql: whileFetching.change }, ({ rows: [before] }) => {
           const goesOn = this.client.getTransactionStatus() === 'T'
@@ -210,21 +219,22 @@ export class Statement implements pg.Submittable {
     else {
       this.#fields = fields
       this.#converted = converted
+      this.options.lines?.begin(fields)
     }
   }
 
-  handleDataRow({ fields, length }: WireRow): void {
+  handleDataRow(row: WireRow): void {
     const [next] = this.#expected
     if (typeof next === 'object') {
+      const { fields } = row
       if (fields) next.rows.push(readRow(fields, next.converted))
       return
     }
-    this.#bytesLeft -= length
-    if (!fields || this.#bytesLeft < 0 || this.#droppedRows > 0) {
+    this.#bytesLeft -= row.length
+    if (row.isTooLong || this.#bytesLeft < 0 || this.#droppedRows > 0) {
       this.#droppedRows++
-      return
-    }
-    this.#rows.push(readRow(fields, this.#converted))
+    } else if (this.options.lines) this.options.lines.add(row)
+    else this.#rows.push(readRow(row.fields!, this.#converted))
   }
 
   handlePortalSuspended(): void {
@@ -297,7 +307,7 @@ export class Statement implements pg.Submittable {
   ): void {
     this.#expected.push({ rows: [], converted: [], take })
     const portal = INNER_PORTAL
-    connection.close({ type: 'P', name: portal }, true) // one that failed stays open
+    connection.close({ type: 'P', name: portal }, true) // a failed statement leaves its portal open
     connection.parse({ name: '', text: sql, types: [] }, true)
     connection.bind({ portal, values: params.map(toParameter) }, true)
     connection.describe({ type: 'P', name: portal }, true)
@@ -366,7 +376,7 @@ function readRow(fields: Row, converted: Converted): Row {
   return fields
 }
 
-/** For readers that must not leave a row out. */
+/** Returns the batch, and fails if a row of it was left out. For readers that need every row. */
 export function whole(batch: Batch): Batch {
   if (batch.droppedRows === 0) return batch
   throw new Error(

@@ -9,20 +9,46 @@ import type pg from 'pg'
 /** In bytes as the server sends them: about 512 MB. */
 export const LONGEST_ROW = constants.MAX_STRING_LENGTH
 
-export interface WireRow {
-  readonly fields: (string | null)[] | undefined // undefined: too long to be read
-  readonly length: number
-}
-
 const DATA_ROW = 0x44
 const HEADER_BYTES = 5 // a letter for the kind, and a length that counts itself
 const LONGEST_CUT_ROW = 1_000 // longer texts are quicker decoded than looked through
 const NOTHING = Buffer.alloc(0)
 
-/** Before the client connects. */
+/** One row as the server sent it. Its cells become texts only when somebody asks for them. */
+export class WireRow {
+  constructor(
+    readonly length: number,
+    readonly bytes: Buffer = NOTHING, // of the chunk or message that holds the row
+    private readonly start = 0,
+    private readonly chunk?: { latin1?: string },
+  ) {}
+
+  get isTooLong(): boolean {
+    return this.bytes === NOTHING
+  }
+
+  /** Where the row's number of cells stands, followed by the cells. */
+  get cellsStart(): number {
+    return this.start + HEADER_BYTES
+  }
+
+  /** Undefined: too long to be read. */
+  get fields(): (string | null)[] | undefined {
+    const { bytes, chunk, length } = this
+    if (this.isTooLong) return undefined
+    const isShort = chunk !== undefined && length <= LONGEST_CUT_ROW
+    return readCells(
+      bytes,
+      this.cellsStart,
+      isShort ? (chunk.latin1 ??= bytes.toString('latin1')) : undefined,
+    )
+  }
+}
+
+/** Puts this reader before the client's own. To be called before the client connects. */
 export function useWireReader(client: pg.Client): void {
   const connection = client.connection as pg.Connection & {
-    attachListeners(stream: EventEmitter): void // with the plain socket, or with the one that TLS made of it
+    attachListeners(stream: EventEmitter): void // called again with the TLS socket, if there is one
   }
   const attachClient = connection.attachListeners.bind(connection)
   connection.attachListeners = (socket) => {
@@ -37,7 +63,7 @@ export function useWireReader(client: pg.Client): void {
 }
 
 export class WireReader {
-  #header: Buffer = NOTHING // its beginning, when the last chunk ended inside one
+  #header: Buffer = NOTHING // the start of a message header that the last chunk has cut
   #missingBytes = 0 // of a message that began in an earlier chunk
   #takePiece: (piece: Buffer, isLast: boolean) => void = () => {}
 
@@ -49,14 +75,13 @@ export class WireReader {
 
   push(chunk: Buffer): void {
     const bytes = this.#header.length > 0 ? Buffer.concat([this.#header, chunk]) : chunk
-    let latin1: string | undefined
+    const text = {}
     let at = this.#missingBytes > 0 ? this.#goOn(bytes, 0) : 0
     while (at + HEADER_BYTES <= bytes.length) {
       const length = Math.max(HEADER_BYTES, 1 + bytes.readUInt32BE(at + 1))
       const isRow = bytes[at] === DATA_ROW
       if (isRow && at + length <= bytes.length && length <= this.longestRow) {
-        const text = length <= LONGEST_CUT_ROW ? (latin1 ??= bytes.toString('latin1')) : undefined
-        this.onRow({ fields: readCells(bytes, at, text), length })
+        this.onRow(new WireRow(length, bytes, at, text))
         at += length
       } else {
         this.#missingBytes = length
@@ -67,7 +92,7 @@ export class WireReader {
     this.#header = bytes.subarray(at)
   }
 
-  /** Gives where the next message begins. */
+  /** Passes on the next piece of a message that came in several chunks. Returns where the piece ends. */
   #goOn(bytes: Buffer, at: number): number {
     const piece = bytes.subarray(at, at + this.#missingBytes)
     const takePiece = this.#takePiece
@@ -82,15 +107,15 @@ export class WireReader {
     let filled = 0
     return (piece, isLast) => {
       if (row) filled += piece.copy(row, filled)
-      if (isLast) this.onRow({ fields: row && readCells(row, 0), length })
+      if (isLast) this.onRow(new WireRow(length, row))
     }
   }
 }
 
 /** `latin1` has one character for each of the bytes: an ASCII cell is only cut out of it. */
 function readCells(bytes: Buffer, start: number, latin1?: string): (string | null)[] {
-  const cells = new Array<string | null>(bytes.readUInt16BE(start + HEADER_BYTES))
-  let at = start + HEADER_BYTES + 2
+  const cells = new Array<string | null>(bytes.readUInt16BE(start))
+  let at = start + 2
   for (let index = 0; index < cells.length; index++) {
     const length = bytes.readInt32BE(at)
     at += 4

@@ -13,7 +13,7 @@ const PREFIXES_SENT = 50
 
 type AnalyzeRequest = Pick<WorkerRequestOf<'redisAnalyze'>, 'sampleCap' | 'match'>
 
-/** Stopped, it resolves to what was weighed until then. */
+/** Weighs a sample of the keys. When stopped, it resolves to the result so far. */
 export async function analyzeMemory(
   nodes: readonly Redis[],
   { sampleCap, match }: AnalyzeRequest,
@@ -49,7 +49,7 @@ async function weigh(node: Redis, keys: readonly string[]): Promise<RedisAnalyze
   })
 }
 
-/** The heaviest first. */
+/** Adds up the samples. The heaviest keys come first. */
 export function summary(samples: readonly RedisAnalyzeSample[]): RedisAnalyzeResult {
   const byWeight = samples.toSorted((one, other) => (other.bytes ?? -1) - (one.bytes ?? -1))
   const unsized = samples.filter(({ bytes }) => bytes === null).length

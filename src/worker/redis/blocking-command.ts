@@ -59,7 +59,7 @@ export class BlockingCommand {
       .finally(() => setTimeout(() => hangUp(run), UNBLOCK_MS).unref())
   }
 
-  /** When the connection ends. */
+  /** Ends the command when the user disconnects. */
   end(): void {
     hangUp(this.#run)
     this.#run = undefined

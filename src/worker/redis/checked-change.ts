@@ -46,7 +46,8 @@ export async function changeChecked(
   return check ? { failed: check, found: reply } : { reply }
 }
 
-// Every command comes with the number of its words, and every expected answer with whether there is one.
+// The script gets each command behind its number of words, and each expected answer behind 1, or 0 when
+// there must be none.
 const SCRIPT = `
 local at = 0
 local function word()
@@ -82,16 +83,24 @@ function wanted(answer: Word | null): Word[] {
   return answer === null ? [0, ''] : [1, answer]
 }
 
-/** Many accounts may read and write, but run no scripts. */
+/**
+ * Whether the server refused to run the script. Many accounts may read and write, but run no scripts. An
+ * unknown command inside a script counts too: sent by itself, it gets an error that names it.
+ */
 function isScriptRefused(error: unknown): boolean {
   return (
     error instanceof Error &&
     error.name === 'ReplyError' &&
-    /^(NOPERM|ERR unknown command) .*['\`]eval['\`]/i.test(error.message)
+    /^(?:(?:NOPERM|ERR unknown command) .*['\`]eval['\`]|ERR unknown redis command called)/i.test(
+      error.message,
+    )
   )
 }
 
-/** For accounts without scripts, there is a moment between the last check and the change. */
+/**
+ * Checks and changes the key without a script. Another client could change it between the last check and
+ * the change.
+ */
 async function changeInSteps(
   client: RedisClient,
   { key, checks, commands }: CheckedChange,

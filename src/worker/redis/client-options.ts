@@ -76,7 +76,7 @@ function nodeOptions({ user, password }: ConnectionConfig) {
     protocol: 2,
     stringNumbers: true, // so that long ones keep their last digits
     maintNotifications: 'disabled',
-    disableClientInfo: true, // users who may not tell it would fill the server's log of refusals
+    disableClientInfo: true, // the server would log a refusal for each user who may not set it
   } satisfies RedisOptions
 }
 

@@ -78,6 +78,10 @@ test('a command without a key goes to the same node each time, and a flush to al
   expect(ids.size).toBe(1)
 
   await fill(100)
+  // Who reads a count must know that it is not the whole one.
+  const { result } = await worker.ask('redisCommand', { parts: ['DBSIZE'] })
+  const counted = nodes.find(({ options }) => `127.0.0.1:${options.port}` === result.node)
+  expect(result.reply).toBe(await counted?.dbsize())
   expect(await command('flushall')).toBe('OK')
   expect(await countKeys()).toBe(0)
 })
@@ -228,6 +232,21 @@ test('the keys of the nodes that live are listed, and it is said that others are
   const [, ...alive] = await Promise.all(nodes.map((node) => node.dbsize()))
   expect(keys).toHaveLength(alive.reduce((sum, size) => sum + size, 0))
   expect([silentNodes, cursor]).toEqual([1, '0'])
+  const { result } = await worker.ask('redisAnalyze', { sampleCap: 1_000 })
+  expect(result).toMatchObject({ scanned: keys.length, silentNodes: 1 })
+  const matching = { match: 'key:*', limit: 1_000, dryRun: true }
+  const preview = await worker.ask('redisDeleteByPattern', matching)
+  expect(preview.result).toMatchObject({ matched: keys.length, silentNodes: 1 })
+  const onSilentNode = 'bar'
+  for (const words of [['GET'], ['SET', 'x']] as const) {
+    const [name, ...value] = words
+    const outcome = command(name, onSilentNode, ...value)
+    const doubt = name === 'SET' ? 'may or may not' : 'does not answer.'
+    await expect(outcome).rejects.toMatchObject({
+      message: expect.stringContaining(doubt),
+      reply: expect.not.objectContaining({ fatal: expect.anything() }), // the others go on
+    })
+  }
   // Whichever of them is asked first.
   for (const question of ['PING', 'INFO'])
     expect(await command(question)).toMatch(/PONG|redis_mode/)

@@ -12,7 +12,10 @@ export type Command = readonly [name: string, ...args: Word[]]
 /** A server error is an outcome too: the other commands of the batch ran all the same. */
 export type Outcome = readonly [error: Error | null, reply?: unknown]
 
-/** The reply holds bytes for texts, and texts for numbers, which may be too large for a number here. */
+/**
+ * Sends one command. The reply holds texts as bytes, and numbers as texts, since they may be too long for a
+ * JavaScript number.
+ */
 export function send(client: RedisClient, [name, ...args]: Command): Promise<unknown> {
   return client.callBuffer(name.toUpperCase(), args)
 }
@@ -25,7 +28,7 @@ export async function sendAll(
   return (await queued(client.pipeline(), commands).exec()) ?? []
 }
 
-/** As `sendAll`, but fails when the connection breaks: what was not read must not look unreadable. */
+/** Like `sendAll`, but fails when the connection breaks, so that a lost answer is not taken for a refusal. */
 export async function readAll(
   client: RedisClient,
   commands: readonly Command[],
@@ -50,7 +53,7 @@ export async function runTransaction(
   const outcomes = await queued(client.multi(), commands)
     .exec()
     .catch((error: Error & { previousErrors?: Error[] }) => {
-      throw error.previousErrors?.[0] ?? error // it only says that there was one
+      throw error.previousErrors?.[0] ?? error // the client's own error only says that a command failed
     })
   if (!outcomes) throw new Error('transaction aborted')
   const failed = outcomes.find(([error]) => error)?.[0]

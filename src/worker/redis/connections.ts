@@ -19,6 +19,7 @@ const IDLE_MS = 300_000
 const SWEEP_EVERY_MS = 60_000
 const LOOK_EVERY_MS = 3_000
 const ANSWER_MS = 3_000
+const SILENT = 'the server does not answer'
 
 export interface OpenSession {
   readonly config: ConnectionConfig
@@ -70,7 +71,7 @@ export class RedisConnections {
       this.#databases.clear()
       client.disconnect()
     } catch {
-      // The one server that was named answers, whatever is wrong with the others.
+      // The named server answers by itself, whatever is wrong with the others.
       if (!(await isWholeCluster(client))) this.#joinOnceWhole(session, client)
     }
   }
@@ -102,7 +103,10 @@ export class RedisConnections {
     return this.#session
   }
 
-  /** Its number: without one, the connection's own. Throws where there is no such database. */
+  /**
+   * Returns the database's number; by default that of the saved connection. Throws for another one than 0
+   * on a cluster.
+   */
   requireDatabase(database: number | undefined): number {
     const number = database ?? this.session.database
     if (this.isCluster && number !== 0) {
@@ -114,15 +118,22 @@ export class RedisConnections {
   async use<Outcome>(
     database: number | undefined,
     work: (client: RedisClient) => Promise<Outcome>,
+    { isChange = false } = {},
   ): Promise<Outcome> {
     const number = this.requireDatabase(database)
-    if (this.#cluster) return work(this.#cluster)
+    if (this.#cluster) {
+      return work(this.#cluster).catch(async (error: unknown) => {
+        const isOneNode = isLost(error) && (await this.#hasSilentNode())
+        throw isOneNode ? ofSilentNode(error, isChange) : error
+      })
+    }
     const open = this.#databases.get(number) ?? this.#open(this.session, number)
     open.borrowers++
     try {
       return await work(await open.client)
     } catch (error) {
-      throw isRefusal(error, 'moved ') ? onOtherNode(error) : error
+      if (isRefusal(error, 'moved ')) throw onOtherNode(error)
+      throw isUnanswered(error) ? new ConnectionLostError(SILENT, { cause: error }) : error
     } finally {
       open.borrowers--
       open.lastUsed = Date.now()
@@ -159,7 +170,19 @@ export class RedisConnections {
     return work(live, masters.length - live.length)
   }
 
-  /** Through which another client can join the cluster, also when those that were named are down. */
+  /**
+   * Whether only some nodes of the cluster are silent. Then the connection to the cluster itself is not
+   * lost.
+   */
+  async #hasSilentNode(): Promise<boolean> {
+    const count = this.useLiveNodes(0, async (_, silentNodes) => silentNodes)
+    return (await count.catch(() => 0)) > 0
+  }
+
+  /**
+   * The addresses through which another client can join the cluster, even when the nodes that the user
+   * named are down.
+   */
   get clusterSeeds(): readonly Address[] {
     const nodes = this.#cluster?.nodes() ?? []
     const known = nodes.map(({ options: { host = '', port = 0 } }) => ({ host, port }))
@@ -177,7 +200,7 @@ export class RedisConnections {
     return this.#cluster?.nodes('slave') ?? []
   }
 
-  /** Where the commands go that concern the server and no key. */
+  /** Runs `work` on the first server, for commands that concern the server and no key. */
   async useFirstNode<Outcome>(
     database: number | undefined,
     work: (client: Redis) => Promise<Outcome>,
@@ -222,7 +245,10 @@ export class RedisConnections {
     })
   }
 
-  /** After a failover or a restart. Until then, only the keys of the one server are seen. */
+  /**
+   * Joins the cluster as soon as it is whole, after a failover or a restart. Until then, only the keys of
+   * the one server are seen.
+   */
   #joinOnceWhole(session: OpenSession, client: Redis): void {
     setTimeout(async () => {
       if (!this.isOpen(session)) return
@@ -269,6 +295,22 @@ function onOtherNode(cause: Error): Error {
   )
 }
 
+function ofSilentNode(cause: unknown, isChange: boolean): Error {
+  const doubt = ' The change may or may not have been made: look at the key before you try again.'
+  return new Error(
+    `The node of the cluster that holds this key does not answer.${isChange ? doubt : ''}`,
+    { cause },
+  )
+}
+
+/**
+ * Whether the client gave up because the server does not answer. Its error only says how often it has
+ * tried.
+ */
+function isUnanswered(error: unknown): boolean {
+  return error instanceof Error && error.name === 'MaxRetriesPerRequestError'
+}
+
 function findNodes(cluster: Cluster): Promise<void> {
   return new Promise((resolve, reject) => {
     cluster.refreshSlotsCache((cause) => {
@@ -298,8 +340,8 @@ function databaseNumber(text: string): number {
 }
 
 /**
- * The client of a cluster only says that a node hung up, and not that its certificate was wrong. A node that
- * answers knows more than one that is down.
+ * Finds out why no node of a cluster could be reached. The cluster's client only reports that a node hung
+ * up, even when its certificate was wrong. An error from a node that answers comes first.
  */
 async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknown> {
   const errors = await Promise.all(
@@ -321,7 +363,7 @@ async function isOfCluster(client: Redis): Promise<boolean> {
   return fields.redis_mode === 'cluster'
 }
 
-/** An error of the server is an answer too. */
+/** Whether a node answers within the time limit, even with an error. */
 function isAnswering(node: Redis): Promise<boolean> {
   const answer = send(node, ['PING']).then(
     () => true,
@@ -330,7 +372,7 @@ function isAnswering(node: Redis): Promise<boolean> {
   return Promise.race([answer, pause(ANSWER_MS, false, { ref: false })])
 }
 
-/** Whether it serves all keys, as far as we may know. */
+/** Whether the cluster serves all keys. An account that may not ask counts as a yes. */
 async function isWholeCluster(client: Redis): Promise<boolean> {
   try {
     return !asText(await send(client, ['CLUSTER', 'INFO'])).includes('cluster_state:fail')

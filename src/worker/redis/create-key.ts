@@ -1,43 +1,41 @@
 // Creates a key with its first element and, if wanted, an expiry: both or nothing.
 
 import type { RedisWriteOp } from '../../shared/redis/write-op'
-import { keyWord, runTransaction, send, type Command, type RedisClient } from './commands'
+import { changeChecked, type KeyCommand } from './checked-change'
+import { keyWord, type RedisClient } from './commands'
 import { alreadyExists } from './copy-key'
-import { asNumber } from './replies'
 
 type CreateOp = Extract<RedisWriteOp, { kind: 'createKey' }>
 
 export async function createKey(client: RedisClient, op: CreateOp): Promise<void> {
-  const key = keyWord(op.key)
-  if (asNumber(await send(client, ['EXISTS', key])) !== 0) throw alreadyExists(op.key)
   const { ttlSeconds } = op
-  const [created] = await runTransaction(client, [
-    firstCommand(op),
-    ...(ttlSeconds ? [['EXPIRE', key, ttlSeconds] as const] : []),
-  ])
-  if (created === null) throw alreadyExists(op.key) // since the question
+  const outcome = await changeChecked(client, {
+    key: keyWord(op.key),
+    checks: [{ ask: ['EXISTS'], expect: 0 }],
+    commands: [firstCommand(op), ...(ttlSeconds ? [['EXPIRE', ttlSeconds] as const] : [])],
+  })
+  if ('failed' in outcome) throw alreadyExists(op.key)
 }
 
-function firstCommand({ key: wireKey, keyType, value, field, score }: CreateOp): Command {
-  const key = keyWord(wireKey)
+function firstCommand({ keyType, value, field, score }: CreateOp): KeyCommand {
   switch (keyType) {
     case 'string':
-      return ['SET', key, value]
+      return ['SET', value]
     case 'list':
-      return ['RPUSH', key, value]
+      return ['RPUSH', value]
     case 'set':
-      return ['SADD', key, value]
+      return ['SADD', value]
     case 'hash':
       if (!field) throw new Error('a hash needs a first field')
-      return ['HSET', key, field, value]
+      return ['HSET', field, value]
     case 'zset':
       if (!Number.isFinite(score)) throw new Error('a sorted set needs a score')
-      return ['ZADD', key, score!, value]
+      return ['ZADD', score!, value]
     case 'stream':
       if (!field) throw new Error('a stream entry needs a field name')
-      return ['XADD', key, '*', field, value]
+      return ['XADD', '*', field, value]
     case 'json':
       JSON.parse(value) // its error says where the document is wrong
-      return ['JSON.SET', key, '$', value, 'NX']
+      return ['JSON.SET', '$', value]
   }
 }

@@ -45,11 +45,12 @@ export async function deleteKeys(
 export interface FoundKeys {
   readonly keys: readonly string[]
   readonly capped: boolean // there may be more
+  readonly silentNodes?: number // of a cluster, whose keys are not among them
 }
 
 type PatternRequest = Pick<WorkerRequestOf<'redisDeleteByPattern'>, 'match' | 'limit'>
 
-/** Stopped, it resolves to what was found until then. */
+/** Finds the keys that match. When stopped, it resolves to those found so far. */
 export async function findKeys(
   nodes: readonly Redis[],
   { match, limit }: PatternRequest,
@@ -72,7 +73,7 @@ export async function findKeys(
   return { keys: [...found], capped: false }
 }
 
-/** In batches. Stopped, it resolves to what was done until then. */
+/** Deletes the keys in batches. When stopped, it resolves to what was deleted so far. */
 export async function deleteFound(
   client: RedisClient,
   { keys, capped }: FoundKeys,
@@ -88,9 +89,13 @@ export async function deleteFound(
   return { matched: keys.length, ...total, sample, capped, dryRun: false }
 }
 
-export function previewOf({ keys, capped }: FoundKeys, preview: number): RedisPatternDeleteResult {
+export function previewOf(found: FoundKeys, preview: number): RedisPatternDeleteResult {
+  const { keys, capped, silentNodes } = found
   const sample = keys.slice(0, SAMPLE_KEYS)
-  return { matched: keys.length, deleted: 0, failed: 0, sample, capped, dryRun: true, preview }
+  return {
+    ...{ matched: keys.length, deleted: 0, failed: 0, sample, capped, dryRun: true, preview },
+    ...(silentNodes && { silentNodes }),
+  }
 }
 
 const commandOf = new WeakMap<RedisClient, 'UNLINK' | 'DEL'>()

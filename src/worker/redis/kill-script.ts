@@ -21,7 +21,7 @@ export async function killScript(
   const outcomes = await Promise.allSettled(
     servers.map(async (address) => {
       const client = await openClient({
-        ...clientOptions(config, endpoint, 0), // whatever the database: it is the one that needs no SELECT
+        ...clientOptions(config, endpoint, 0), // database 0 needs no SELECT, which the server would not answer now
         ...address,
         ...{ enableReadyCheck: false, retryStrategy: null, maxRetriesPerRequest: 0 },
       })

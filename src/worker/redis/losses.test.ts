@@ -37,5 +37,6 @@ test('a server that goes away is reported', async () => {
   relay.stop()
   expect(await lossOf(worker.ask('redisScan', {}))).toBe(CONNECTION_LOST)
   expect(await lossOf(push())).toBe(CONNECTION_LOST)
+  await expect(push()).rejects.toThrow('the server does not answer')
   expect(await redis.llen('list')).toBe(2)
 })

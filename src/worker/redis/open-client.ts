@@ -28,7 +28,7 @@ export async function startClient(options: RedisOptions): Promise<StartedClient>
   const client = new Redis(options)
   let cause: Error | undefined
   client.on('error', (error: Error) => {
-    // That a login is missing is only said of what was sent behind a wrong one.
+    // A NOAUTH only follows from a refused login. The error of the login itself says more.
     if (!cause || cause.message.startsWith('NOAUTH')) cause = error
     // The client only reports this, and would go on with the keys of database 0.
     if (isRefusedSelect(error)) client.disconnect()
@@ -60,7 +60,10 @@ export async function openCluster(
   }
 }
 
-/** What `connect` promises is forgotten when a node does not answer at first and the client tries again. */
+/**
+ * Waits until the cluster can be used. The promise of `connect` may never settle when a node does not answer
+ * at first and the client tries again.
+ */
 function untilReady(cluster: Cluster): Promise<void> {
   return new Promise((resolve, reject) => {
     cluster.once('ready', resolve)

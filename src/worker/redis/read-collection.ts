@@ -25,7 +25,10 @@ export async function readSet(reading: KeyToRead): Promise<ReadValue<RedisValues
   return { ...page, value: { items, total } }
 }
 
-/** By score, unless a pattern is given: only the cursor can look for one. */
+/**
+ * Reads a sorted set by score. With a pattern it is read in no order, since only the server's cursor can
+ * search.
+ */
 export async function readSortedSet(reading: KeyToRead): Promise<ReadValue<RedisValues['zset']>> {
   const { client, key, match, reverse } = reading
   const total = await count(reading, 'ZCARD')

@@ -129,7 +129,9 @@ async function readJson({
   return { value: asTextOrNull(await send(client, ['JSON.GET', key])) }
 }
 
-/** The rest of what is known about the key is worth showing. */
+/**
+ * Returns the error in place of a value that cannot be read, so that the rest about the key is still shown.
+ */
 async function orItsError<Value>(
   reading: Promise<ReadValue<Value>>,
 ): Promise<ReadValue<Value | { error: string }>> {

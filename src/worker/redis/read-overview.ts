@@ -14,13 +14,14 @@ const USUAL_DATABASES = 16
 export function readOverview(connections: RedisConnections): Promise<RedisOverview> {
   const { isCluster } = connections
   const { database, endpoint } = connections.session
-  return connections.useNodes(isCluster ? 0 : database, async (nodes) => {
+  return connections.useLiveNodes(isCluster ? 0 : database, async (nodes, silentNodes) => {
     const infos = await readInfos(nodes)
     const { fields, keyspace } = infos[0]!
     const { used_memory_human, maxmemory, maxmemory_human } = fields
     const mode = isCluster ? 'cluster' : (fields.redis_mode ?? 'standalone')
     const isOfCluster = mode === 'cluster'
-    const allNodes = isCluster || !isOfCluster ? nodes.length : await countMasters(nodes[0]!)
+    const known = nodes.length + silentNodes
+    const allNodes = isCluster || !isOfCluster ? known : await countMasters(nodes[0]!)
     return {
       redisVersion: fields.redis_version ?? 'unknown',
       mode: endpoint.kind === 'sentinel' ? 'sentinel' : mode,
@@ -37,7 +38,7 @@ export function readOverview(connections: RedisConnections): Promise<RedisOvervi
   })
 }
 
-/** Of the nodes that answer: a cluster that has lost one can still be looked at. */
+/** Reads the facts of all nodes that answer, so that a cluster that has lost one can still be shown. */
 async function readInfos(nodes: readonly Redis[]): Promise<ServerInfo[]> {
   const replies = await Promise.allSettled(nodes.map((node) => readInfo(node)))
   const infos = replies.flatMap((reply) => (reply.status === 'fulfilled' ? [reply.value] : []))
@@ -46,7 +47,7 @@ async function readInfos(nodes: readonly Redis[]): Promise<ServerInfo[]> {
   return infos
 }
 
-/** Of the cluster that this node belongs to, of which we see no other. */
+/** Counts the masters of a cluster of which we are connected to this node alone. */
 async function countMasters(node: Redis): Promise<number> {
   const masters = await readAnnouncedNodes(node, '', { onlyMasters: true }).catch(() => [])
   return new Set(masters.map(({ host, port }) => `${host}:${port}`)).size

@@ -29,7 +29,7 @@ interface RangeOptions<Item> {
   read(offset: number, size: number): Promise<{ elements: Element<Item>[]; isLast: boolean }>
 }
 
-/** For what has an order: never more than `count` elements. */
+/** Reads a page of ordered elements, never more than `count`. */
 export async function readRangePage<Item>(options: RangeOptions<Item>): Promise<Page<Item>> {
   const { count } = options
   const page = new GrowingPage<Item>(options.averageBytes)
@@ -52,8 +52,9 @@ interface ScanOptions<Item> {
 }
 
 /**
- * For what the server walks with a cursor: a batch cannot be cut, so the page may hold more than `count`. Where a
- * pattern matches little, the steps grow, since each costs a round trip. Stopped, it resolves to what was found.
+ * Reads a page with the server's cursor. A batch cannot be cut, so the page may hold more than `count`.
+ * Where a pattern matches little, the batches grow, to save round trips. When stopped, it resolves to what
+ * was found.
  */
 export async function readScanPage<Item>(
   options: ScanOptions<Item>,

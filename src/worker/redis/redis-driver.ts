@@ -45,7 +45,7 @@ export class RedisDriver implements EngineDriver {
   readonly #connections = new RedisConnections()
   readonly #blocking = new BlockingCommand(this.#connections)
   readonly #subscriptions = new Subscriptions(this.#connections)
-  #walks = new AbortController() // those that go over all keys
+  #walks = new AbortController() // stops the scans that go over all keys
   #preview: { readonly id: number; readonly found?: FoundKeys } | undefined // of the last deletion by pattern
 
   async connect(
@@ -93,7 +93,10 @@ export class RedisDriver implements EngineDriver {
 
   analyze(request: Fields<'redisAnalyze'>): Promise<RedisAnalyzeResult> {
     const { signal } = this.#walks
-    return this.#connections.useNodes(request.db, (nodes) => analyzeMemory(nodes, request, signal))
+    return this.#connections.useLiveNodes(request.db, async (nodes, silentNodes) => ({
+      ...(await analyzeMemory(nodes, request, signal)),
+      ...(silentNodes > 0 && { silentNodes }),
+    }))
   }
 
   command(words: readonly string[], database?: number): Promise<RedisCommandResult> {
@@ -124,7 +127,10 @@ export class RedisDriver implements EngineDriver {
     const { signal } = this.#walks
     const found =
       preview === undefined
-        ? await this.#connections.useNodes(db, (nodes) => findKeys(nodes, request, signal))
+        ? await this.#connections.useLiveNodes(db, async (nodes, silentNodes) => ({
+            ...(await findKeys(nodes, request, signal)),
+            silentNodes,
+          }))
         : this.#takePreview(preview)
     if (dryRun) {
       this.#preview = { id: (this.#preview?.id ?? 0) + 1, found }
@@ -133,7 +139,7 @@ export class RedisDriver implements EngineDriver {
     return this.#connections.use(db, (client) => deleteFound(client, found, signal))
   }
 
-  /** What the user has seen counted. Keys that came since are not among them. */
+  /** Returns the keys that the user's preview has counted. Keys that were added since are not deleted. */
   #takePreview(id: number): FoundKeys {
     const found = this.#preview?.id === id ? this.#preview.found : undefined
     if (!found) throw new Error('Nothing was deleted: the preview is out of date. Preview again.')
@@ -165,7 +171,7 @@ export class RedisDriver implements EngineDriver {
     work: (client: RedisClient) => Promise<Outcome>,
   ): Promise<Outcome> {
     this.#assertWritable(what)
-    return this.#connections.use(database, work)
+    return this.#connections.use(database, work, { isChange: true })
   }
 
   #assertWritable(what: string): void {

@@ -25,7 +25,7 @@ export function asBytes(reply: unknown): Buffer {
   return Buffer.isBuffer(reply) ? reply : Buffer.from(asText(reply))
 }
 
-/** Of a list in which every second element belongs to the one before. */
+/** Groups a list into pairs, such as the names and values of a hash. */
 export function pairsOf(reply: unknown): [name: unknown, value: unknown][] {
   const list = asList(reply)
   return Array.from({ length: Math.floor(list.length / 2) }, (_, pair) => [

@@ -27,23 +27,29 @@ export async function runCommand(
     throw new ReadOnlyError(`${verb} (a write command)`)
   }
   const start = performance.now()
+  let node: string | undefined
+  const onNode = (id: string) => void (node = id)
   const reply = await {
     select: () => openDatabase(connections, args),
     blocking: () => blocking.run(words, database),
     shared: () =>
       isScriptKill(words)
         ? killScript(connections, [name, ...args])
-        : runShared(connections, [name, ...args], { database, access }),
+        : runShared(connections, [name, ...args], { database, access, onNode }),
   }[mode]()
   return {
     command: name.toUpperCase(),
     args,
     reply: cliReply(reply),
     durationMs: performance.now() - start,
+    ...(node !== undefined && { node }),
   }
 }
 
-/** The connection of each database stays where it is: the caller names the new one from now on. */
+/**
+ * Checks that a database can be opened. Nothing else changes here: the page names the database with each
+ * command.
+ */
 async function openDatabase(connections: RedisConnections, args: readonly string[]) {
   if (args.length !== 1 || !/^\d+$/.test(args[0]!)) {
     throw new Error("ERR wrong number of arguments for 'select' command")
@@ -52,19 +58,30 @@ async function openDatabase(connections: RedisConnections, args: readonly string
   return Buffer.from('OK')
 }
 
+interface SharedOptions {
+  readonly database: number | undefined
+  readonly access: 'read' | 'write'
+  readonly onNode: (id: string) => void // called with the node's id when a single node of a cluster has answered
+}
+
 async function runShared(
   connections: RedisConnections,
   command: CommandWords,
-  { database, access }: { database: number | undefined; access: 'read' | 'write' },
+  { database, access, onNode }: SharedOptions,
 ): Promise<unknown> {
-  const anywhere = () => connections.use(database, (client) => send(client, command))
+  const isChange = access === 'write'
+  const anywhere = () => connections.use(database, (client) => send(client, command), { isChange })
   if (!connections.isCluster || (await hasKeys(command))) return anywhere()
   const forOthers = commandForOthers(command)
   if (forOthers) return runOnAllNodes(connections, database, command, forOthers)
-  // Of the same node each time: what it numbers, such as its clients, means nothing to the others. Any other question
-  // goes to the next one while that node is down.
-  const isOfOneNode = access === 'write' || /^client$/i.test(command[0])
-  const run = (node: Redis) => send(node, command)
+  // A change and CLIENT always go to the same node: the numbers of its clients, for example, mean nothing
+  // to the others. Any other question goes to the next node while that one is down.
+  const isOfOneNode = isChange || /^client$/i.test(command[0])
+  const run = async (node: Redis) => {
+    const reply = await send(node, command)
+    onNode(nodeId(node))
+    return reply
+  }
   const answer = isOfOneNode
     ? connections.useFirstNode(database, run)
     : connections.useLiveNodes(database, ([first]) => run(first!))
@@ -112,7 +129,7 @@ async function runOnAllNodes(
     if (failures.length === 0) return (outcomes[0] as PromiseFulfilledResult<unknown>).value
     const done = nodes.length - failures.length
     if (done === 0 && failures.every(({ reason }) => isLost(reason))) throw failures[0]!.reason
-    // In other words than those of a lost connection: the one to the cluster is not lost.
+    // The message must not read like a lost connection, since the one to the cluster still works.
     const reasons = failures.map(
       ({ id, reason }) => `${id}: ${isLost(reason) ? 'does not answer' : reason.message}`,
     )

@@ -93,7 +93,7 @@ async function describeKeys(
   })
 }
 
-/** Of the outcomes of TYPE and PTTL. What a user may not read stays unknown. */
+/** Reads the outcomes of TYPE and PTTL. What the user may not read stays unknown. */
 export function readTypeAndTime(
   [typeError, type]: Outcome = [null],
   [, milliseconds]: Outcome = [null],

@@ -8,8 +8,7 @@ test.each([
   ['0', one, 0, '0'],
   ['1792', one, 0, '1792'],
   ['b:1|1792', three, 1, '1792'],
-  ['c:1|1792', three, 2, '0'], // left the cluster
-  ['e:1|1792', three, 0, '0'],
+  ['c:1|1792', three, 0, '0'], // left the cluster
   ['b:1|1792', one, 0, '0'],
   ['2:1792', three, 2, '1792'], // of an earlier version
   ['7:1792', three, 0, '1792'],

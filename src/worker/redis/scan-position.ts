@@ -6,21 +6,17 @@ export interface ScanPosition {
   readonly cursor: string
 }
 
-/** When the server has left the cluster, the walk goes on with the one that came after it. */
+/**
+ * When the server has left the cluster, the walk begins anew: the one that took its place may stand anywhere among
+ * the others, and its keys would be missing without a word.
+ */
 export function readScanPosition(text: string, ids: readonly string[]): ScanPosition {
   const end = text.lastIndexOf('|')
   const own = text.slice(end + 1) || '0'
   if (end < 0) return ids.length > 1 ? numberedPosition(own, ids) : { node: 0, cursor: own }
   const id = text.slice(0, end)
   const node = ids.indexOf(id)
-  if (node >= 0) return { node, cursor: own }
-  return {
-    node: Math.max(
-      0,
-      ids.findIndex((other) => other > id),
-    ),
-    cursor: '0',
-  }
+  return node >= 0 ? { node, cursor: own } : { node: 0, cursor: '0' }
 }
 
 export function writeScanPosition({ node, cursor }: ScanPosition, ids: readonly string[]): string {

@@ -1,5 +1,5 @@
-// What a server says of itself. Many accounts may not ask with INFO; then it is known only what every client learns
-// when it greets the server.
+// Reads what a server says about itself. For an account that may not send INFO, only what every client
+// learns from the server's greeting is known.
 
 import type { Redis } from 'ioredis'
 import { isLost, send } from './commands'

@@ -16,7 +16,7 @@ export async function setTtl(
   const word = keyWord(key)
   if (mode === 'persist' || (mode === 'expire' && value <= 0)) {
     const isChanged = asNumber(await send(client, ['PERSIST', word])) !== 0
-    // A key without an expiry has what was asked for.
+    // PERSIST also returns 0 for a key without an expiry, and then nothing is left to do.
     if (isChanged || asNumber(await send(client, ['EXISTS', word])) !== 0) return
     throw doesNotExist(key)
   }

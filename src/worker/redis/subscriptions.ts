@@ -23,7 +23,7 @@ export class Subscriptions {
   )
   readonly #subscribers = new Map<string, number>() // how many tabs share each subscription
   #client: Redis | Cluster | undefined
-  #masterClients: readonly Redis[] | undefined // of a cluster, each of whose nodes only tells of its own keys
+  #masterClients: readonly Redis[] | undefined // for the key events of a cluster, which each master reports itself
   #masterWatch: NodeJS.Timeout | undefined
   readonly #lostClients = new Set<Redis | Cluster>()
   #tail: Promise<unknown> = Promise.resolve()
@@ -65,7 +65,7 @@ export class Subscriptions {
     })
   }
 
-  /** When the connection ends. */
+  /** Ends all subscriptions when the user disconnects. */
   end(): void {
     this.#subscribers.clear()
     this.#hangUp()
@@ -107,7 +107,7 @@ export class Subscriptions {
     return [(this.#client ??= (await this.#open(open))[0]!)]
   }
 
-  /** Whether each master of a cluster has to be asked for it. */
+  /** Whether the channel reports key events, for which each master of a cluster has to be asked. */
   #isOfMasters(channel: string): boolean {
     return this.connections.isCluster && /^__key(space|event)?[@*]/.test(channel)
   }
@@ -137,10 +137,13 @@ export class Subscriptions {
     this.#notify('Other nodes hold the keys of the cluster now. Messages may be missing.')
   }
 
-  /** Looks for them again after a pause, and not at fixed times: beside a silent node, a look takes long. */
+  /**
+   * Looks for new masters again and again. The pause begins when a look has ended, since a silent node
+   * makes it take long.
+   */
   #watchMasters(): void {
     const watch = setTimeout(async () => {
-      // Whoever listened may have left before this look has its turn.
+      // The last subscription may have ended before this look has its turn.
       const isWanted = () => watch === this.#masterWatch
       const look = async () => {
         if (isWanted()) await this.#followMasters()
@@ -151,7 +154,7 @@ export class Subscriptions {
     this.#masterWatch = watch
   }
 
-  /** Until they are back, the keys on them change without a word. */
+  /** Tells the user which masters are silent, since no key events come from them. */
   #nameSilentMasters(): void {
     const silent = this.#masterClients?.filter((client) => this.#lostClients.has(client)) ?? []
     if (silent.length === 0) return
@@ -211,7 +214,7 @@ export class Subscriptions {
     // The client gives up when no sentinel, or no node of a cluster, answers for a moment.
     client.on('end', () => {
       const reconnect = () => {
-        if (this.#isCurrent(client)) client.connect().catch(() => {}) // it ends again, and is heard here
+        if (this.#isCurrent(client)) client.connect().catch(() => {}) // if this fails, 'end' comes again
       }
       setTimeout(reconnect, RECONNECT_MS).unref()
     })

@@ -20,7 +20,7 @@ export function valueType(serverType: string): RedisValueType {
   }
 }
 
-/** Of a PTTL reply: null without an expiry, for a key that is gone, and for what could not be read. */
+/** Reads a PTTL reply: null without an expiry, for a deleted key, and when the reply is missing. */
 export function remainingMs(milliseconds: number | null): number | null {
   return milliseconds !== null && milliseconds >= 0 ? milliseconds : null
 }

@@ -91,7 +91,7 @@ async function changeValue(
   return { now: encodeCell(found, isWhole ? MAX_STRING_BYTES : MAX_ELEMENT_BYTES) }
 }
 
-/** Of a field that keeps its value under another name: it may be no text. */
+/** Reads the value of a field that only gets a new name. The page may not have it as text. */
 async function ownValue(client: RedisClient, op: ValueOp): Promise<Word> {
   if (op.kind !== 'hashRename' || op.value !== undefined) return ''
   const value = await send(client, ['HGET', keyWord(op.key), op.field])

@@ -1,6 +1,7 @@
 // Exports to a file: rows that came along, or all that a query returns.
 
 import { dialectFor } from '../../shared/engines/sql-dialect'
+import { DEFAULT_CSV_OPTIONS } from '../../shared/exports/csv-text'
 import type { WorkerRequestOf } from '../../shared/protocol/worker-request'
 import {
   ExportCancelledError,
@@ -51,12 +52,13 @@ export function exportRequests(context: HandlerContext) {
     },
 
     exportQuery: async (request) => {
-      const { kind, jobId, sql, params } = request
+      const { kind, jobId, sql, params, format, csv = DEFAULT_CSV_OPTIONS } = request
+      const csvLines = format === 'csv' ? csv : undefined
       const driver = session.requireSql(kind)
-      report(jobId, { rowCount: 0, bytesWritten: 0 }) // its turn has come; a first row may take long
+      report(jobId, { rowCount: 0, bytesWritten: 0 }) // shows that the export has begun
       return jobs.runOnPrimary(jobId, () =>
         runExport(request, (target) =>
-          writeExportFromQueryStream(target, driver.streamQueryForExport(sql, params)),
+          writeExportFromQueryStream(target, driver.streamQueryForExport(sql, params, csvLines)),
         ),
       )
     },

@@ -1,5 +1,7 @@
 // Statements on the open SQL connection.
 
+import { isSqlEngine } from '../../shared/engines/engine-caps'
+import { readForModel } from '../read-for-model'
 import {
   cancelled,
   queryResult,
@@ -25,7 +27,12 @@ export function statementRequests({ session, sideReads, emit }: HandlerContext) 
       const signal = sideReads.signalOf(runId)
       signal?.throwIfAborted()
       const options = { maxRows, reader, signal }
-      return queryResult(await session.requireSql(kind).aiQuery(sql, params, options))
+      const driver = session.requireSql(kind)
+      return queryResult(
+        reader && isSqlEngine(session.engine)
+          ? await readForModel(driver, session.engine, { sql, params, ...options })
+          : await driver.aiQuery(sql, params, options),
+      )
     },
 
     explain: async ({ kind, sql, analyze, params }) =>

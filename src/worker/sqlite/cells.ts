@@ -11,6 +11,14 @@ export function normalizeSqliteCell(value: unknown): unknown {
   return value instanceof Uint8Array ? `\\x${Buffer.from(value).toString('hex')}` : value
 }
 
+/**
+ * The same for a file. SQLite keeps bytes in a column of texts too, where only the bytes themselves tell them
+ * from a text such as \x00ff.
+ */
+export function exportedSqliteCell(value: unknown, typeName: string): unknown {
+  return typeName === 'text' && value instanceof Uint8Array ? value : normalizeSqliteCell(value)
+}
+
 /** The type of a column that was declared without one, such as an expression, told by its first value. */
 export function sqliteValueTypeName(value: unknown): string {
   if (typeof value === 'bigint' || Number.isInteger(value)) return 'integer'

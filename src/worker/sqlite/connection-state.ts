@@ -1,5 +1,5 @@
-// A statement is stopped by killing its process. What would be lost with it, and which statements make the
-// next process like this one?
+// Keeps track of what a SQLite connection would lose when its process is killed, which is how a statement
+// is stopped. Also knows the statements that restore the settings in the next process.
 
 import type Database from 'better-sqlite3'
 import { SQLITE } from '../../shared/engines/sql-dialect'
@@ -16,9 +16,11 @@ export interface ConnectionState {
   readonly restoreWith: readonly string[]
 }
 
-/** Hears of every statement that ran on the connection. */
+/** Has to be told of every statement that ran on the connection. */
 export class StateKeeper {
-  /** Why a transaction is open that the user was not told of: for a script, or around a single write. */
+  /**
+   * Set while a transaction is open that the user does not know of: for a script, or around a single write.
+   */
   ownTransaction: 'script' | 'writing' | 'saving' | undefined
   readonly #countTemporary: Database.Statement<[], number>
   #hasChanges = false
@@ -53,7 +55,10 @@ export class StateKeeper {
     }
   }
 
-  /** Also after a failure, which may have left a part of its changes or ended the transaction. */
+  /**
+   * Notes the end of a statement. It counts after a failure too, which may have left a part of its changes
+   * or ended the transaction.
+   */
   noteEnd(command: string, onlyReads: boolean): void {
     const { database } = this
     const mayHaveChanged = !onlyReads && command !== 'BEGIN' // BEGIN IMMEDIATE only takes a lock
@@ -71,7 +76,8 @@ export class StateKeeper {
     const { inTransaction } = this.database
     const pragma = command === 'PRAGMA' ? (pragmaWithValue(sql)?.name.toLowerCase() ?? '') : ''
     if (inTransaction) {
-      // A lock could not be counted on: another program may take it between two processes.
+      // BEGIN IMMEDIATE is restored as a plain BEGIN: another program may take the lock between the two
+      // processes.
       if (command === 'BEGIN') this.#transactionSteps.push('BEGIN')
       const isStep = savepointCommands.has(command) || pragma === 'defer_foreign_keys'
       if (isStep && !this.#hasChanges) this.#transactionSteps.push(sql)
@@ -94,7 +100,8 @@ export class StateKeeper {
 
 const savepointCommands = new Set(['SAVEPOINT', 'RELEASE', 'ROLLBACK'])
 
-// They last as long as the connection; the other pragmas do something once, or are kept in the file.
+// These settings last as long as the connection. The other pragmas do something once, or are stored in the
+// file.
 const connectionSettings = new Set([
   ...['foreign_keys', 'recursive_triggers', 'ignore_check_constraints', 'query_only'],
   ...['legacy_alter_table', 'case_sensitive_like', 'reverse_unordered_selects', 'trusted_schema'],

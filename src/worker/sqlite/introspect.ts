@@ -179,7 +179,7 @@ function toTable(table: Table): SchemaTable {
   }
 }
 
-/** The name that still means the row's number, since a column may take any of them for itself. */
+/** Returns a name for the row's number that no column has taken; undefined when all three are taken. */
 function implicitRowidName(columnNames: readonly string[]): string | undefined {
   const taken = new Set(columnNames.map((name) => name.toLowerCase()))
   return ['rowid', '_rowid_', 'oid'].find((name) => !taken.has(name))

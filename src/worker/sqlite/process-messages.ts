@@ -26,7 +26,7 @@ export type ValueOf<Name extends CallName> = Awaited<ReturnType<SqliteCalls[Name
 
 export type ToSqliteProcess =
   | { readonly kind: 'call'; readonly name: CallName; readonly args: readonly unknown[] }
-  | { readonly kind: 'more' } // the last batch was used up
+  | { readonly kind: 'more' } // asks for the next batch
   | { readonly kind: 'stop'; readonly reason: string }
 
 export type FromSqliteProcess = { readonly state?: ConnectionState } & (

@@ -2,7 +2,8 @@
 
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
 
-// They act on the connection: a ROLLBACK would throw away the changes that the user has yet to commit.
+// These act on the connection. A ROLLBACK, for example, would undo changes that the user has not committed
+// yet.
 const connectionStatements = new Set([
   'ATTACH',
   'DETACH',
@@ -16,7 +17,7 @@ const connectionStatements = new Set([
   'RELEASE',
 ])
 
-// Their argument names what they look at; that of any other pragma is a new setting.
+// The argument of these names what they read. That of any other pragma is a new setting.
 const readPragmas = new Set([
   'table_info',
   'table_xinfo',
@@ -36,7 +37,9 @@ const readPragmas = new Set([
   'compile_options',
 ])
 
-/** Undefined when the statement may run, should SQLite too find that it only reads. */
+/**
+ * Returns the refusal; undefined when the statement may run. SQLite itself has to find that it only reads.
+ */
 export function sqliteReadRefusal(statement: string): string | undefined {
   const command = leadingKeyword(statement, 'sqlite').toUpperCase()
   if (connectionStatements.has(command)) return `rejected: ${command} is not allowed here`

@@ -19,7 +19,12 @@ import {
   ONLY_READS_HERE,
   PARAMS_NEED_ONE_STATEMENT,
 } from '../statement-refusals'
-import { normalizeSqliteCell, sqliteValueTypeName, toSqliteBinding } from './cells'
+import {
+  exportedSqliteCell,
+  normalizeSqliteCell,
+  sqliteValueTypeName,
+  toSqliteBinding,
+} from './cells'
 import { StateKeeper, type ConnectionState } from './connection-state'
 import { introspectSqlite } from './introspect'
 import { sqliteReadRefusal } from './read-refusal'
@@ -71,7 +76,9 @@ export class SqliteConnection {
     return this.#keeper.state
   }
 
-  /** As it was before a kill. A file that has gone is missed by the first statement that names it. */
+  /**
+   * Restores the state before a kill. A file that is gone is reported by the first statement that names it.
+   */
   async restore(statements: readonly string[]): Promise<void> {
     for (const sql of statements) await this.#runOne(sql, { sql }, ignoreRows).catch(() => {})
   }
@@ -120,7 +127,8 @@ export class SqliteConnection {
     const statement = this.#prepare(sql, params)
     if (!statement.reader) throw new Error(EXPORT_NEEDS_ROWS)
     try {
-      for await (const batch of this.#read(statement)) await deliver(batch)
+      const batches = this.#read(statement, exportedSqliteCell)
+      for await (const batch of batches) await deliver(batch)
     } finally {
       this.#keeper.noteEnd(commandOf(sql), statement.readonly)
     }
@@ -236,7 +244,10 @@ export class SqliteConnection {
     }
   }
 
-  /** Whoever decides about a kill learns the state first, or is heard here. */
+  /**
+   * Reports the state and fails if the statement was stopped. So the session either knows the new state
+   * before it decides about a kill, or its stop is received here.
+   */
   async #goOnUnlessStopped(): Promise<void> {
     await this.tellState()
     // Messages are read between two turns, and the first may be the rest of the current one.
@@ -271,14 +282,17 @@ export class SqliteConnection {
     }
   }
 
-  /** The first batch comes even without rows, since it tells the columns. */
-  async *#read(statement: Statement): AsyncGenerator<ExportBatch> {
+  /** Yields the rows in batches. The first batch comes even without rows, since it holds the columns. */
+  async *#read(
+    statement: Statement,
+    toCell: typeof exportedSqliteCell = normalizeSqliteCell,
+  ): AsyncGenerator<ExportBatch> {
     let columns: ColumnMeta[] | undefined
     let rows: Row[] = []
     let bytes = 0
     for (const raw of statement.iterate()) {
-      columns ??= columnsOf(statement, raw)
-      const row = raw.map(normalizeSqliteCell)
+      const types = (columns ??= columnsOf(statement, raw))
+      const row = raw.map((value, index) => toCell(value, types[index]!.dataTypeName))
       rows.push(row)
       bytes += estimateRowBytes(row)
       if (rows.length < ROWS_PER_BATCH && bytes < TARGET_CHUNK_BYTES) continue

@@ -489,6 +489,16 @@ test('exports every row, and can be cancelled', async () => {
     rowCount: 30_000,
   })
   expect(readFileSync(filePath, 'utf8')).toMatch(/30000,\\xff\s*$/)
+  // SQLite keeps bytes among texts, and a text that only looks like them.
+  const mixed = `SELECT '\\x00' AS a UNION ALL SELECT x'00ff'`
+  for (const [format, written] of [
+    ['sql', /\('\\x00'\);[^]*\(X'00ff'\);/],
+    ['csv', /\\x00\s+\\x00ff/],
+    ['json', /"\\\\x00"[^]*"\\\\x00ff"/],
+  ] as const) {
+    await worker.ask('exportQuery', { ...request, format, sql: mixed })
+    expect(readFileSync(filePath, 'utf8')).toMatch(written)
+  }
   for (const [sql, refusal] of [
     ['SELECT 1; SELECT 2', 'Export takes exactly one statement.'],
     ['DELETE FROM items', 'Export needs a statement that returns rows.'],

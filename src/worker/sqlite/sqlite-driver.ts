@@ -186,7 +186,7 @@ export class SqliteDriver implements SqlEngineDriver {
     try {
       await session.call('copyTo', [partialPath])
       const { size } = await stat(partialPath)
-      // Those of an older database would be taken for the new one's, and spoil it.
+      // SQLite would take the side files of an older database for those of the new one, and damage it.
       for (const suffix of SIDE_FILES) await rm(destination + suffix, { force: true })
       await rename(partialPath, destination)
       return { bytes: size }
@@ -218,7 +218,7 @@ export class SqliteDriver implements SqlEngineDriver {
     return run(this.#sideSession(), { ...script, readsOnly: true }, options)
   }
 
-  /** A commit waits only so long for those who read. It must not fail for a look-up of our own. */
+  /** Stops our own side read when a commit waits for it too long, since the commit would fail. */
   #makeWayForCommit(): void {
     const { main, side } = this.#file ?? {}
     if (!side?.isBusy) return

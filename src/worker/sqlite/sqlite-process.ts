@@ -28,7 +28,7 @@ function tell(message: Told<FromSqliteProcess>): Promise<void> {
 let wanted = Promise.resolve()
 async function deliver(batch: ExportBatch): Promise<void> {
   await wanted
-  // Whoever stopped the call may no longer ask for more.
+  // A call that was stopped may get no more requests for rows.
   if (connection?.stopReason === undefined) wanted = new Promise((resolve) => (onMore = resolve))
   void tell({ kind: 'batch', batch })
 }

@@ -3,10 +3,11 @@
 
 import { fork, type ChildProcess } from 'node:child_process'
 import { on, once } from 'node:events'
-import { existsSync, statSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { CancelFailedError, type ExportBatch } from '../driver'
+import { fileIdentity } from '../file-identity'
 import { settledWithin } from '../settled-within'
 import { CANCELLED_BY_USER, STOPPED_BY_TIMEOUT } from '../statement-refusals'
 import type { ConnectionState } from './connection-state'
@@ -23,7 +24,7 @@ const KILL_AFTER_MS = 300 // a read that gives rows has ended by itself long bef
 const GIVE_UP_AFTER_MS = 3_000
 const CLOSE_WITHIN_MS = 5_000
 
-/** For whom a call runs: a cancel is meant for one of them. */
+/** Who made a call. A cancel stops only the calls of one of them. */
 export type Caller = 'user' | 'side'
 
 export interface CallOptions {
@@ -62,7 +63,7 @@ export class SqliteSession {
   #closed: Promise<void> = Promise.resolve()
   #running: RunningCall | undefined
   #lastTurn: Promise<unknown> = Promise.resolve()
-  #callers = 0 // with those that wait
+  #callers = 0 // those that wait included
   #isClosed = false
 
   constructor(
@@ -95,7 +96,10 @@ export class SqliteSession {
     }
   }
 
-  /** Gives the rows in batches, then what the call returned. Whoever stops earlier ends the call. */
+  /**
+   * Runs a call: yields its rows in batches, and returns its value. When the reader stops earlier, the call
+   * ends.
+   */
   async *stream<Name extends CallName>(
     name: Name,
     args: ArgsOf<Name>,
@@ -147,7 +151,7 @@ export class SqliteSession {
     if (!call) return this.#letGo(child)
     if (!survivesKill || isSaving) {
       tell(child, { kind: 'stop', reason: 'the connection was closed' })
-      // Its caller should learn how it went.
+      // The statement cannot be killed safely, so its caller learns how it ends.
       if (await settledWithin(CLOSE_WITHIN_MS, call.ended)) return leaveAlone(child)
       call.end()
       return void leaveAlone(child)
@@ -203,7 +207,7 @@ export class SqliteSession {
           tell(child, { kind: 'more' })
         }
         isOver = message.kind === 'done' || message.kind === 'failed'
-        // Its answer was on the way when it was killed.
+        // The answer had left the process before it was killed.
         if (isOver && call.killedBecause !== undefined) await call.closed
         if (message.kind === 'done') return message.value as ValueOf<Name>
         if (message.kind === 'failed') throw sqliteError(message.error)
@@ -270,7 +274,7 @@ export class SqliteSession {
     const access = this.readOnly ? 'read-only' : 'read-write'
     const args = [this.path, access, JSON.stringify(restoreWith)]
     const child = fork(script, args, { serialization: 'advanced', execArgv: [] })
-    child.on('error', () => {}) // it closes as well
+    child.on('error', () => {}) // 'close' follows, and is handled
     return child
   }
 
@@ -287,11 +291,6 @@ export class SqliteSession {
   }
 }
 
-function fileIdentity(path: string): string | undefined {
-  const stats = statSync(path, { bigint: true, throwIfNoEntry: false })
-  return stats && `${stats.dev} ${stats.ino}`
-}
-
 function newCall(
   child: ChildProcess,
   closed: Promise<void>,
@@ -306,7 +305,7 @@ function tell(child: ChildProcess, message: ToSqliteProcess): void {
   child.send(message, () => {}) // a process that is gone is noticed by its silence
 }
 
-/** It closes the file and ends, once it has finished what it does. */
+/** Lets a process finish what it does, close the file and end. */
 async function leaveAlone(child: ChildProcess): Promise<void> {
   const exited = once(child, 'exit')
   if (child.connected) child.disconnect()

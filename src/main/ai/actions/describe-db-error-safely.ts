@@ -3,7 +3,7 @@
 import { beginningOf } from '../../../shared/redaction/beginning-of'
 import { isSqlStateCode } from './sql-state-codes'
 
-/** With the SQLSTATE code that the message names, or else the usual one. */
+/** Returns the kind of error with its SQLSTATE code: the one that the message names, or else the usual one. */
 export function describeDbErrorSafely(wholeMessage: string): string {
   const message = beginningOf(wholeMessage)
   const named = NAMED_CODE.exec(message)?.[1]?.toUpperCase()
@@ -14,10 +14,10 @@ export function describeDbErrorSafely(wholeMessage: string): string {
   return code ? `${label} (${code})` : label
 }
 
-// After the bare word "code" a value may follow, as in "postal code 90210".
+// The bare word "code" counts only before ":" or "=", or "postal code 90210" would match.
 const NAMED_CODE = /\b(?:sql ?state[\s:=]+|code\s*[:=][\s:=]*)['"(]?([a-z\d]{5})\b/i
 
-/** The first whose words are found. */
+/** The first rule whose words are in the message applies. */
 const RULES: readonly (readonly [words: RegExp, code: string, label: string])[] = [
   [
     /duplicate key|duplicate entry|unique constraint|unique violation|already exists.*key/i,

@@ -33,7 +33,7 @@ export interface ExternalAction {
   readonly callId: string
   readonly result: Promise<AiActionResult>
   readonly approved: () => boolean
-  /** False when it is too late: the user has approved it, or it is answered. */
+  /** Takes the card back. Returns false when it is too late: the user has approved it, or it is answered. */
   readonly withdraw: (reason: string) => boolean
 }
 
@@ -86,7 +86,10 @@ export function startExternalAction({
   }
 }
 
-/** The user approved the card, or took the approval back. False for any other card. */
+/**
+ * Notes that the user approved the card or took the approval back. Returns false for any other card
+ * than one of an outside AI client.
+ */
 export function markExternalApproved(
   requestId: unknown,
   callId: unknown,

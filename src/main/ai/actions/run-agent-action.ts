@@ -9,7 +9,7 @@ import type { MemoryTools } from '../memory/memory-options'
 import { actionKey, pendingActions } from './running-chats'
 import { defaultActionResult, memoryActionResult } from './shape-action-result'
 
-/** Answers with the reason when the chat may not go on. */
+/** Returns why the chat may not go on, or undefined when it may. */
 export type ChatGuard = () => string | undefined | Promise<string | undefined>
 
 export interface AgentActionOptions {
@@ -30,7 +30,7 @@ export interface AgentActionCall {
 
 const GAVE_UP = 'The assistant stopped waiting for an answer.'
 
-/** The JSON text that the model receives, once the user has decided. */
+/** Waits for the user's decision and returns the JSON text that the model receives. */
 export async function runAgentAction({
   send,
   req,

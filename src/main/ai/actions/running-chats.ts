@@ -24,7 +24,7 @@ export function cancelAiChat(requestId: string): void {
   cancelPendingActions(requestId)
 }
 
-/** Also for the cards of outside clients: nobody is left who could answer one. */
+/** Cancels all chats and all open cards, those of outside AI clients included: nobody is left to answer them. */
 export function cancelAllAiChats(): void {
   for (const requestId of [...inflight.keys()]) cancelAiChat(requestId)
   const waiting = new Set([...pendingActions.values()].map(({ requestId }) => requestId))

@@ -1,4 +1,4 @@
-// The error codes that PostgreSQL, MySQL and MariaDB give. Whatever else looks like one may be a value.
+// The error codes that PostgreSQL, MySQL and MariaDB report. Whatever else looks like one may be a value.
 
 const BY_CLASS: Record<string, string> = {
   '01': '000 003 004 006 007 008 00C P01',

@@ -1,10 +1,10 @@
-// Takes the page's answer to a card to whoever waits for it.
+// Hands the user's answer to a card from the page to the chat or the outside AI client that waits for it.
 
 import { AiActionResult } from '../../../shared/ai/agent-actions'
 import { isRecord } from '../../../shared/is-record'
 import { actionKey, pendingActions } from './running-chats'
 
-/** False when no such card waits. A broken answer fails its card, or the model would wait for ever. */
+/** Returns false when no such card waits. An invalid answer fails its card, or the model would wait for ever. */
 export function submitAiActionResult(sent: unknown): boolean {
   const parsed = AiActionResult.safeParse(sent)
   if (parsed.success) return settle(parsed.data)

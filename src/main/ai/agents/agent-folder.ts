@@ -21,7 +21,7 @@ export function openAgentFolder(dataFolder: string): AgentFolder {
   try {
     if (process.platform !== 'win32') chmodSync(empty, OWNER_FOLDER) // it may be older than this rule
   } catch {
-    // It belongs to somebody else, who then decides.
+    // The folder belongs to another user, who decides about its rights.
   }
   return { path, empty }
 }
@@ -32,7 +32,7 @@ export function writeRunFile(folder: string, kind: 'mcp' | 'system', text: strin
   return path
 }
 
-/** Once at start, before any answer runs: a crash may have left them. */
+/** Removes the files of answers that a crash cut off. Called at start, before any answer runs. */
 export function removeLeftOverRunFiles(dataFolder: string): void {
   const folder = folderIn(dataFolder)
   for (const name of filesIn(folder)) {

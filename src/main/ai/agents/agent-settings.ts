@@ -1,10 +1,10 @@
-// What do the settings say of a coding agent? Each has its own.
+// Which program, model and options do the settings hold for a coding agent? Each agent has settings of its own.
 
 import type { AiCliProvider } from '../../../shared/ai/cli-agents'
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
 import type { SavedChoices } from './models/run-choices'
 
-/** The program that the user chose, which only the application may set. */
+/** The settings with the path of the program that the user chose. Only the application may change them. */
 export const PATH_SETTINGS = {
   codex: 'aiCodexPath',
   'claude-code': 'aiClaudeCodePath',

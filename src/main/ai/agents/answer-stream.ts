@@ -1,5 +1,5 @@
-// How fast and how much may a coding agent write? Faster than the page can read, so pieces that arrive together are
-// sent as one. And not without end: no answer is longer than a book.
+// Hands the text of a coding agent to the page. Pieces that arrive together are sent as one, as agents write
+// faster than the page can read, and an answer that gets too long is cut off.
 
 const MAX_LENGTH = 300_000
 

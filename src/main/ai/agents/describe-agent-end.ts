@@ -27,7 +27,7 @@ export function describeAgentEnd(provider: AiCliProvider, end: AgentEnd, hasText
   return `${name} gave no answer (${failureReason(end)}). ${askInTerminal(provider)}`
 }
 
-/** For one that was only asked about itself. */
+/** The sentence for a coding agent that did not answer a question about itself, such as which models it has. */
 export function describeSilence(provider: AiCliProvider, reason: string): string {
   if (REFUSED_ARGUMENT.test(reason) || REFUSED_QUESTION.test(reason)) return tooOld(provider)
   const why = reason.replace(/\.$/, '')

@@ -26,7 +26,7 @@ const CALLS_PER_ROUND = 3
 const working = new Set<Promise<unknown>>()
 let endpoint: ToolEndpoint | undefined // one for all chats
 
-/** Sends the events of the answer, and nothing once the chat is cancelled. */
+/** Runs the agent and sends the events of its answer, but none once the chat is cancelled. */
 export async function runCliChat(chat: CliChat): Promise<void> {
   const { requestId, signal, send } = chat
   const outcome = await answer(chat).catch((error: unknown) => failed(errorText(error)))
@@ -41,12 +41,12 @@ export async function runCliChat(chat: CliChat): Promise<void> {
   }
 }
 
-/** At quit, once every chat is cancelled: resolves when no agent runs any more. */
+/** Resolves when no coding agent runs any more. Called at quit, after all chats were cancelled. */
 export async function closeCodingAgents(): Promise<void> {
   const closing = endpoint?.close()
   endpoint = undefined
   await Promise.allSettled([closing, ...working])
-  killPrograms() // those that were only asked something
+  killPrograms() // agents that were only asked for their version, models or sign-in
 }
 
 async function answer(chat: CliChat): Promise<AgentOutcome> {

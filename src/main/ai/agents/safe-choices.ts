@@ -4,7 +4,7 @@
 import { isSafeModelName, isSafeOptionId } from '../../../shared/ai/safe-names'
 import type { AgentChoices } from './agent-run'
 
-/** Why the choices cannot be used. */
+/** Returns why the choices cannot be used, or undefined when they can. */
 export function unsafeChoice({ model, effort, serviceTier }: AgentChoices): string | undefined {
   if (model && !isSafeModelName(model)) {
     return 'That model name cannot be used. Choose a model in Settings, AI.'

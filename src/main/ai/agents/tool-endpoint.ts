@@ -2,7 +2,7 @@
 // with a token that opens the tools of this one answer and is worthless afterwards.
 
 import { createHash, randomBytes } from 'node:crypto'
-import { createMcpHttpServer, type McpHttpServer } from '../../mcp/protocol/http-server'
+import { createMcpHttpServer, type McpHttpServer } from '../../mcp/server/http-server'
 import { createMcpHandler, type McpHandler } from '../../mcp/protocol/mcp-handler'
 import { errorResult, textResult, type McpTool } from '../../mcp/protocol/tool'
 import type { FunctionTool } from '../tools/tool-catalog'
@@ -26,7 +26,7 @@ export interface ToolLoan {
 
 const MAX_CALLS_IN_FLIGHT = 8
 
-/** Listens only while something is lent. */
+/** The MCP server for the coding agents. It listens only while at least one answer has tools. */
 export class ToolEndpoint {
   readonly #version: string
   readonly #loans = new Map<string, McpHandler>() // by the digest of the token
@@ -76,7 +76,8 @@ export class ToolEndpoint {
       instructions: 'Ketrel database tools for this chat.',
       tools: tools.map(mcpTool),
       maxCallsInFlight: MAX_CALLS_IN_FLIGHT,
-      // One after the other, as in every other chat, whatever the agent sends at once.
+      // The calls of an answer run one after the other, as in every other chat, even if
+      // the agent sends several at once.
       async callTool(name, args, { signal }) {
         const answer = last.then(() => call(name, args, signal))
         last = answer.catch(() => {})

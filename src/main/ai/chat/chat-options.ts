@@ -10,7 +10,7 @@ export interface AiChatOptions extends AgentActionOptions {
   readonly provider: SettingsShape['aiProvider']
   readonly localUrl: string
   readonly localModel: string
-  /** By which OpenRouter knows the application. */
+  /** The address that tells OpenRouter which application is asking. */
   readonly projectPage?: string | undefined
   readonly cli?: AiCliOptions | undefined // for the coding agents only
   readonly allowSchema: boolean
@@ -18,12 +18,12 @@ export interface AiChatOptions extends AgentActionOptions {
   readonly allowRowData: boolean
   /** Read anew before every round. */
   readonly memory?: MemoryOptions['memory'] | undefined
-  /** Around every read of data: why its rows must not reach the model. */
+  /** Asked before and after every read of data: why its rows must not reach the model. */
   readonly toolGuard?: ChatGuard | undefined
 }
 
 export interface AiCliOptions {
-  /** Asked once the chat can be cancelled: the program may have to be asked first what it can do. */
+  /** Called once the chat can be cancelled, since it may first have to ask the program what it can do. */
   readonly choices: () => Promise<AgentChoices>
   readonly binaryOverride: string // the program that the user chose, or nothing
   readonly userData: string

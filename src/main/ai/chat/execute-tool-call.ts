@@ -13,7 +13,7 @@ export type ToolCallContext = Pick<ChatRun, 'send' | 'req' | 'options' | 'signal
 
 let toolExecutor: AiToolExecutor | undefined
 
-/** Once at start; what reads the databases. */
+/** Sets the function that reads the databases. Called once at start. */
 export function setAiToolExecutor(executor: AiToolExecutor): void {
   toolExecutor = executor
 }

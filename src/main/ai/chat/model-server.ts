@@ -3,6 +3,7 @@
 
 import { countImages } from '../../../shared/ai/chat'
 import { errorText } from '../../../shared/errors/error-text'
+import { isUnreachable } from '../is-unreachable'
 import type { ChatRun } from './chat-run'
 import { resolveAiEndpoint, resolveLocalAiEndpoint } from './endpoints'
 import { postChat, readBeginning } from './post-chat'
@@ -10,7 +11,7 @@ import { failureInText, readAnswer, type Answer } from './read-answer'
 
 export interface ModelServer {
   readonly model: string
-  /** Resolves once the answer is complete; its text is handed on as it arrives. */
+  /** Resolves once the answer is complete. `onText` gets the text as it arrives. */
   ask(body: string, onText: (text: string) => void): Promise<Answer>
 }
 
@@ -18,12 +19,12 @@ const ENDPOINT = resolveAiEndpoint(process.env.KETREL_AI_ENDPOINT)
 const TITLE = 'Ketrel'
 const NO_PROJECT_PAGE = 'https://ketrel.invalid'
 
-/** The model can only talk. */
+/** Thrown when the model or its server supports no tools. */
 export class ToolsRefusedError extends Error {
   override readonly name = 'ToolsRefusedError'
 }
 
-// In the words of Ollama, LM Studio, vLLM and OpenRouter.
+// How Ollama, LM Studio, vLLM and OpenRouter say that a model supports no tools.
 const REFUSES_TOOLS =
   /(?:not|n't) support (?:tool|function)|(?:tool|function)s?(?: use| calls?| calling)? (?:is|are) not supported|support tool use|tool[ _]choice/i
 
@@ -43,7 +44,10 @@ function openRouter({ req, apiKey, defaultModel, options, signal }: ChatRun): Mo
     ask: (body, onText) =>
       ask({ endpoint: ENDPOINT, headers, body, signal }, onText, {
         name: 'OpenRouter',
-        unreachable: (reason) => `Could not reach OpenRouter: ${reason}`,
+        unreachable: (error) =>
+          isUnreachable(error)
+            ? 'OpenRouter did not answer. Check that this computer is online, then ask again.'
+            : `Could not reach OpenRouter: ${errorText(error)}`,
       }),
   }
 }
@@ -70,7 +74,7 @@ function localServer({ req, options, signal }: ChatRun): ModelServer {
 
 interface Wording {
   readonly name: string
-  readonly unreachable: (reason: string) => string
+  readonly unreachable: (error: unknown) => string
   readonly hint?: string
 }
 
@@ -80,16 +84,11 @@ async function ask(
   { name, unreachable, hint = '' }: Wording,
 ): Promise<Answer> {
   const response = await postChat(post).catch((error: unknown) => {
-    throw new Error(unreachable(reasonOf(error)), { cause: error })
+    throw new Error(unreachable(error), { cause: error })
   })
   const { statusCode = 0, statusMessage = '' } = response
   if (statusCode >= 200 && statusCode < 300) return readAnswer(response, onText)
   const reason = failureInText(await readBeginning(response)) || statusMessage
   const Failure = REFUSES_TOOLS.test(reason) ? ToolsRefusedError : Error
   throw new Failure(`${name} HTTP ${statusCode}: ${reason}${hint}`)
-}
-
-/** Of a name with several addresses, each of which failed, Node only says so without words. */
-function reasonOf(error: unknown): string {
-  return errorText(error instanceof AggregateError ? error.errors[0] : error)
 }

@@ -14,14 +14,14 @@ export interface ChatPost {
 export function postChat({ endpoint, headers, body, signal }: ChatPost): Promise<IncomingMessage> {
   const send = endpoint.startsWith('https:') ? requestHttps : requestHttp
   return new Promise((resolve, reject) => {
-    // On a connection of its own: one that was kept may have died since the last round.
+    // Each request gets a new connection: one that was kept open may have died since the last round.
     send(endpoint, { method: 'POST', headers, signal, agent: false }, resolve)
       .on('error', reject)
       .end(body)
   })
 }
 
-/** The beginning of a text that only explains a failure; empty when it cannot be read. */
+/** Returns the beginning of a response that only explains a failure; empty when it cannot be read. */
 export async function readBeginning(response: IncomingMessage, maxLength = 2_000): Promise<string> {
   let text = ''
   response.setEncoding('utf8')
@@ -31,7 +31,7 @@ export async function readBeginning(response: IncomingMessage, maxLength = 2_000
       if (text.length >= maxLength) break
     }
   } catch {
-    // What has arrived is as good.
+    // The part that has arrived will do.
   }
   return text.trim().slice(0, maxLength)
 }

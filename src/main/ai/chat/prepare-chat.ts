@@ -19,12 +19,12 @@ export interface ChatPlan {
   readonly task: AiTask | undefined
   readonly tools: readonly FunctionTool[]
   readonly maxRounds: number
-  /** The notes as they are now. */
+  /** Reads the notes about the database anew, since they can change during the chat. */
   readMemory(): string | undefined
   build(memory: string | undefined): AiMessage[]
 }
 
-/** The same question for a model that can call no tools. */
+/** Prepares the request for a model that can call no tools. */
 export function prepareTalk(request: AiChatRequest, options: AiChatOptions): ChatPlan {
   return prepareChat({ ...request, agent: false }, { ...options, allowRowData: false })
 }

@@ -29,7 +29,7 @@ export type RunCliChat = (chat: CliChat) => Promise<void>
 
 let runCliChat: RunCliChat | undefined
 
-/** Once at start; what runs the agents' programs. */
+/** Sets the function that runs the agents' programs. Called once at start. */
 export function setCliChatRunner(run: RunCliChat): void {
   runCliChat = run
 }

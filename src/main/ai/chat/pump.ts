@@ -11,7 +11,7 @@ import { modelServerOf, ToolsRefusedError } from './model-server'
 import { prepareChat, prepareTalk } from './prepare-chat'
 import type { Answer, ToolCall } from './read-answer'
 
-/** Throws what the user should read. */
+/** Runs the chat to its end. Throws an error whose message is for the user. */
 export async function pump(chat: ChatRun): Promise<void> {
   const { req, options, signal, send } = chat
   const { requestId } = req
@@ -69,7 +69,7 @@ function lengthOf({ messages }: AiChatRequest): number {
   return messages.reduce((length, { content }) => length + contentText(content).length, 0)
 }
 
-/** What is missing may be the WHERE of a statement. */
+/** Throws when a part of the answer is missing, which may be the WHERE of a statement. */
 function assertComplete({ hasGaps, finishReason, text }: Answer): void {
   if (hasGaps) throw new Error('A part of the answer could not be read and is missing. Ask again.')
   if (finishReason !== 'length') return
@@ -104,7 +104,7 @@ function callingMessage(
   }
 }
 
-/** The conversation under what the model should now know; the rest of it stays as it was. */
+/** Replaces the system message, which holds what the model should know, and keeps the rest of the conversation. */
 function withSystemMessage(
   first: ChatMessage | undefined,
   messages: readonly ChatMessage[],

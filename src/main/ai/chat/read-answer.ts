@@ -51,7 +51,7 @@ export async function readAnswer(
 }
 
 const EVENT_LINE = /^(?:data|error|event|id|retry)?:/
-const LONGEST_OTHER_TEXT = 2_000 // says enough of a server that is none for models
+const LONGEST_OTHER_TEXT = 2_000 // enough to explain an answer that is from no model server
 
 class AnswerInProgress {
   isDone = false
@@ -62,7 +62,7 @@ class AnswerInProgress {
   #finishReason: string | undefined
   #hasGaps = false
   #hasEvents = false
-  #otherText = '' // as far as it is no stream of events
+  #otherText = '' // what the server sent outside of events
 
   constructor(onText: (text: string) => void) {
     this.#onText = onText
@@ -89,7 +89,7 @@ class AnswerInProgress {
     try {
       chunk = JSON.parse(payload)
     } catch {
-      // Without the parser's own words, which quote the answer.
+      // The parser's message is left out, as it quotes the answer.
       logger.warn('[ketrel-ai] could not parse SSE chunk, length', payload.length)
       this.#hasGaps ||= payload.startsWith('{') // any other line only keeps the connection open
       return

@@ -15,7 +15,7 @@ import { pumpCli } from './pump-cli'
 export type ChatStart =
   { readonly accepted: true } | { readonly accepted: false; readonly reason: string }
 
-/** A chat that already runs under the same id gives way. */
+/** Starts the chat. One that already runs under the same id is cancelled. */
 export function startAiChat(
   window: Pick<ShellWindow, 'isDestroyed' | 'push'> | undefined,
   req: AiChatRequest,
@@ -45,7 +45,7 @@ export function startAiChat(
   return { accepted: true }
 }
 
-/** Why the provider cannot be asked, in the user's words. */
+/** Returns why the provider cannot be asked, in words for the user. */
 function missingSetup(options: AiChatOptions, apiKey: string): string | undefined {
   const { provider, cli, localUrl, localModel } = options
   switch (provider) {
@@ -61,7 +61,7 @@ function missingSetup(options: AiChatOptions, apiKey: string): string | undefine
     }
     case 'openrouter':
       if (!apiKey.trim()) return 'no OpenRouter API key configured'
-      // A list of keys shows each with an ellipsis in the middle, and that is what gets copied.
+      // OpenRouter's list of keys shows each with an ellipsis in the middle, and some users copy that.
       return /^[!-~]+$/.test(apiKey.trim())
         ? undefined
         : 'The OpenRouter API key has characters that no key has. Paste it again in Settings, AI.'
@@ -83,7 +83,7 @@ async function run(chat: ChatRun): Promise<void> {
   }
 }
 
-/** A server may quote the request that it refuses. */
+/** Hides the API key in a server's message, which may quote the request. */
 function withoutKey(message: string, apiKey: string): string {
   return apiKey ? message.replaceAll(apiKey, '***') : message
 }

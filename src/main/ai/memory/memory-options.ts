@@ -12,7 +12,7 @@ import type { SettingsShape } from '../../../shared/settings/settings-shape'
 import { checkAddMemory, listMemory } from './memory-store'
 
 export interface MemoryTools {
-  /** Null when the note may be proposed, else why not. */
+  /** Returns null when the note may be proposed, else why not. */
   readonly checkRemember: (text: string) => string | null
   readonly resolveForget: (
     reference: string,

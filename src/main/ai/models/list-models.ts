@@ -7,6 +7,7 @@ import { AiModelSchema, type AiModelsResultSchema } from '../../../shared/ai/mod
 import { errorText } from '../../../shared/errors/error-text'
 import { writeFileAtomicAsync } from '../../files/write-file-atomic'
 import { resolveLocalModelsUrl } from '../chat/endpoints'
+import { isUnreachable } from '../is-unreachable'
 import { getJson } from './get-json'
 import { normalizeLocalModels, normalizeOpenRouterModels } from './normalize-models'
 
@@ -57,7 +58,7 @@ function noModels(error: string): AiModelsResultSchema {
 
 const CacheFile = z.object({ fetchedAt: z.number(), models: z.array(z.unknown()) })
 
-/** Without the models that are gone by now. */
+/** Reads the stored list, without the models that have expired since. */
 async function readCache(path: string, now: number): Promise<ModelList | undefined> {
   try {
     const { fetchedAt, models } = CacheFile.parse(JSON.parse(await readFile(path, 'utf8')))
@@ -75,11 +76,11 @@ async function writeCache(path: string, list: ModelList): Promise<void> {
   try {
     await writeFileAtomicAsync(path, JSON.stringify(list), { durable: false })
   } catch {
-    // The next start asks again.
+    // The next request asks OpenRouter again.
   }
 }
 
-/** The reason beneath "fetch failed" is what helps, unless the network is gone. */
+/** Explains a failed request. The reason beneath "fetch failed" helps most, unless the network is gone. */
 function reasonOf(error: unknown): string {
   const cause = error instanceof Error ? error.cause : undefined
   if ((error as Error).name === 'TimeoutError' || isUnreachable(cause)) {
@@ -88,10 +89,4 @@ function reasonOf(error: unknown): string {
   return cause instanceof Error && cause.message
     ? `${errorText(error)} (${cause.message})`
     : errorText(error)
-}
-
-function isUnreachable(cause: unknown): boolean {
-  // Of a name with several addresses, each of which failed, the first failure says enough.
-  const failure: unknown = cause instanceof AggregateError ? cause.errors[0] : cause
-  return failure instanceof Error && 'syscall' in failure // connect, getaddrinfo, read
 }

@@ -76,7 +76,7 @@ function describeModel(raw: RawModel, expires: number | null): AiModelSchema {
   }
 }
 
-/** Of a price per token, which is too small to read. */
+/** Converts a price per token, which is too small to read, into the price of a million tokens. */
 function perMillion(sent: string | number | null | undefined): number | null {
   if (sent === undefined || sent === null || sent === '') return null
   const perToken = Number(sent)
@@ -86,7 +86,7 @@ function perMillion(sent: string | number | null | undefined): number | null {
 
 const LATEST_AS_SECONDS = 100_000_000_000 // a greater number counts milliseconds
 
-/** In Unix seconds. */
+/** Returns when the model expires, in Unix seconds. */
 function expiryOf(sent: string | number | null | undefined): number | null {
   if (sent === undefined || sent === null || sent === '') return null
   if (typeof sent === 'number' && sent <= LATEST_AS_SECONDS) return sent

@@ -16,7 +16,7 @@ import { taskSystemPrompt, type AiTask } from './task-prompts'
 type Engine = AiChatRequest['engine']
 type Text = string | null | undefined
 
-/** A chat that only talks. */
+/** The messages of a chat that cannot propose actions. */
 export function buildMessages(
   messages: readonly AiMessage[],
   engine: Engine,
@@ -37,7 +37,7 @@ interface AgentKnowledge {
   readonly memoryTools: boolean
 }
 
-/** A chat that may propose actions, on a SQL engine. */
+/** The messages of a chat that may propose actions, on a SQL engine. */
 export function buildAgentMessages(
   messages: readonly AiMessage[],
   engine: Engine,
@@ -56,7 +56,7 @@ export function buildAgentMessages(
   return [...systemMessage([prompt]), ...spoken.map(chatMsg)]
 }
 
-/** A request whose answer Ketrel reads itself. */
+/** The messages of a request whose answer Ketrel reads itself. */
 export function buildTaskMessages(
   task: AiTask,
   engine: SqlEngine,
@@ -83,7 +83,10 @@ function systemMessage(parts: readonly Text[]): AiMessage[] {
   return content ? [{ role: 'system', content }] : []
 }
 
-/** Undefined for a SQL engine whose schema is not shared: the model then answers as it always would. */
+/**
+ * What the model should be and know. Undefined for a SQL engine whose schema is not shared: the model
+ * then answers as it always would.
+ */
 function roleText(
   engine: Engine,
   schema: SchemaInfo | null | undefined,

@@ -12,7 +12,7 @@ export interface CompactSchemaOptions {
   readonly withIndexes?: boolean
 }
 
-/** The first tables in the order of the schema; empty without tables. */
+/** Describes the first tables in the order of the schema. Returns an empty text when there are none. */
 export function compactSchema(
   schema: SchemaInfo,
   {
@@ -50,7 +50,7 @@ function describeColumn({ name, dataType, isPrimaryKey, isNullable }: SchemaColu
   return `${name} ${dataType}${isPrimaryKey ? ' PK' : ''}${isNullable ? '' : ' NOT NULL'}`
 }
 
-/** What belongs to other tables is passed over, so that a large schema costs one walk. */
+/** Groups columns or keys by their table in one pass, as a schema can be large. Those of other tables are left out. */
 function groupByTable<Part extends { readonly schema: string; readonly table: string }>(
   tables: readonly string[],
   parts: readonly Part[],

@@ -36,7 +36,7 @@ const connect = (config: ConnectionConfig) =>
   session.serializeSessionChange(() => session.establishSession(config))
 const ask = (sql: string) => runTool('query_database', { sql })
 
-/** Refused by us, not by the server: `runThere` shows that it would have done what it is told. */
+/** Expects that we refuse the statement, and not the server: `runThere` shows that the server would run it. */
 async function expectRejected(
   statements: readonly string[],
   runThere: (sql: string) => Promise<unknown>,

@@ -32,7 +32,7 @@ function maskAnswer(asked: unknown, answer: unknown, mask: MaskNamed): unknown {
 }
 
 function maskBuckets(asked: unknown, buckets: unknown, mask: MaskNamed): unknown {
-  if (isRecord(buckets)) return maskAll(asked, buckets, mask) // named by the request
+  if (isRecord(buckets)) return maskAll(asked, buckets, mask) // an object when the request names its buckets
   if (!Array.isArray(buckets)) return buckets
   return buckets.map((bucket) => maskAnswer(asked, bucket, mask))
 }
@@ -57,7 +57,7 @@ function requested(asked: unknown): Aggregations {
   return isRecord(inner) ? inner : {}
 }
 
-/** Of several, the one that is sensitive. */
+/** Returns the field that an aggregation reads. When it reads several, a sensitive one counts. */
 function fieldOf(asked: unknown): string {
   if (!isRecord(asked)) return ''
   const own = Object.entries(asked).filter(([part]) => !/^(?:aggs|aggregations|meta)$/.test(part))

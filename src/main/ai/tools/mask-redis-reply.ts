@@ -3,6 +3,9 @@
 
 type MaskNamed = (name: string, value: unknown) => unknown
 
+const CLIENT_IN_SLOWLOG = 4 // after the entry's number, time, duration and command
+const CLIENT_ADDRESS = /\b(l?addr)=(\S+)/g
+
 export function maskRedisReply(
   [command = '', key = '', ...fields]: readonly string[],
   reply: unknown,
@@ -10,7 +13,7 @@ export function maskRedisReply(
 ): unknown {
   const byName = (names: readonly string[]) =>
     listOr(reply, (values) => values.map((value, index) => mask(names[index] ?? '', value)))
-  /** Each item has the name that stands before it. */
+  /** Masks a list in which each value follows its name. */
   const byField = (list: unknown) =>
     listOr(list, (items) =>
       items.map((item, index) => (index % 2 === 0 ? item : mask(String(items[index - 1]), item))),
@@ -44,21 +47,36 @@ export function maskRedisReply(
       return listOr(reply, (entries) =>
         entries.map((entry) =>
           listOr(entry, (parts) =>
-            parts.map((part) => (Array.isArray(part) ? asCommand(part) : part)),
+            parts.map((part, index) => {
+              if (Array.isArray(part)) return asCommand(part)
+              return index === CLIENT_IN_SLOWLOG ? mask('ip', part) : part
+            }),
           ),
         ),
+      )
+    case 'CLIENT':
+      return mask(
+        '',
+        typeof reply === 'string' ? reply.replace(CLIENT_ADDRESS, maskAddress) : reply,
       )
     default:
       return mask('', reply)
   }
 
-  /** What was sent: `SET token x`, `HSET user name Ada password x`, `AUTH user x`. */
+  /**
+   * Masks the values in a command that the reply quotes: `SET token x`, `HSET user name
+   * Ada password x`, `AUTH user x`.
+   */
   function asCommand(words: readonly unknown[]): unknown[] {
     const isLogin = /^(?:auth|hello|acl|config|migrate)$/i.test(String(words[0]))
     return words.map((word, index) => {
       if (index === 0) return word
       return isLogin ? mask('password', word) : mask(String(words[index - 1]), word)
     })
+  }
+
+  function maskAddress(_: string, name: string, address: string): string {
+    return `${name}=${String(mask('ip', address))}`
   }
 
   function listOr(value: unknown, change: (list: readonly unknown[]) => unknown): unknown {

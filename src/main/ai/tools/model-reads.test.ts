@@ -27,6 +27,11 @@ const ask = (sql: string) => runTool('query_database', { sql })
 const TABLE = 'customers (id int, name varchar(20), email varchar(20), password varchar(20))'
 const ROWS = `INSERT INTO customers VALUES (1, 'Ada', 'ada@x.org', 'hunter2'), (2, 'Bob', 'bob@y.org', 'hunter3')`
 
+const VIEWS = [
+  'CREATE VIEW people AS SELECT id, name, password AS nick FROM customers',
+  'CREATE VIEW labels (tag, remark) AS SELECT name, nick FROM people',
+]
+
 /** Where they are masked the rows still come, and where the text stands for a refusal it says why. */
 async function expectHidden(statements: Record<string, string>): Promise<void> {
   for (const [sql, shown] of Object.entries(statements)) {
@@ -44,6 +49,8 @@ const onEveryEngine = {
   'SELECT name FROM customers UNION ALL SELECT password FROM customers': '"name":"•••"',
   '(SELECT name FROM customers) UNION ALL (SELECT password FROM customers)': '"name":"•••"',
   'SELECT (SELECT max(password) FROM customers) AS m': '"m":"•••"',
+  'SELECT * FROM people': '"nick":"•••"',
+  'SELECT max(remark) AS last FROM labels': '"last":"•••"',
 }
 
 async function expectReadable(): Promise<void> {
@@ -54,6 +61,8 @@ async function expectReadable(): Promise<void> {
     'SELECT name, password IS NULL AS missing FROM customers': '"missing":',
     'SELECT c.name AS who, x.id FROM customers c JOIN (SELECT id, password AS p FROM customers) x ON x.id = c.id':
       '"who":"Ada"',
+    'SELECT id, name, nick FROM people': '"name":"Ada","nick":"•••"',
+    'SELECT * FROM labels': '"tag":"Ada","remark":"•••"',
   }
   for (const [sql, shown] of Object.entries(readable)) expect(await ask(sql), sql).toContain(shown)
 }
@@ -63,7 +72,13 @@ test('of PostgreSQL', async () => {
   await runOnPostgres(
     'postgres18',
     database,
-    `CREATE TABLE ${TABLE}; ${ROWS}; ANALYZE customers;
+    `CREATE TABLE ${TABLE}; ${ROWS}; ANALYZE customers; ${VIEWS.join(';')};
+     CREATE MATERIALIZED VIEW kept AS SELECT nick AS word FROM people;
+     CREATE VIEW samples AS SELECT most_common_vals::text AS common FROM pg_stats;
+     CREATE FUNCTION word_of(int) RETURNS text STABLE LANGUAGE sql AS 'SELECT nick FROM people WHERE id = $1';
+     CREATE FUNCTION words() RETURNS TABLE (word text) STABLE LANGUAGE plpgsql
+       AS 'BEGIN RETURN QUERY SELECT c.password::text FROM customers c; END';
+     CREATE FUNCTION name_of(int) RETURNS text STABLE LANGUAGE sql AS 'SELECT name FROM customers WHERE id = $1';
      CREATE FUNCTION http(text) RETURNS text LANGUAGE sql AS 'SELECT $1';
      CREATE FUNCTION twice(int) RETURNS int IMMUTABLE LANGUAGE sql AS 'SELECT 2 * $1';
      CREATE SCHEMA aws_lambda;
@@ -88,6 +103,12 @@ test('of PostgreSQL', async () => {
     "SELECT to_jsonb(c)->>'password' AS x FROM customers c": '"x":"•••"',
     "SELECT jsonb_path_query(to_jsonb(c), '$.*') AS x FROM customers c": '"x":"•••"',
     "SELECT * FROM pg_stats WHERE tablename = 'customers'": 'rejected: pg_stats',
+    'SELECT * FROM samples': 'pg_stats holds',
+    'SELECT * FROM kept': '"word":"•••"',
+    'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
+    'SELECT * FROM words()': '"word":"•••"',
+    'SELECT w FROM words() AS w': '"w":"•••"',
+    'SELECT x.w FROM words() AS x(w)': '"w":"•••"',
     'SELECT * FROM "pg_catalog"."pg_stats"': 'rejected: pg_stats',
     'SELECT * FROM U&"pg\\005fstats"': 'rejected: Write names',
     "SELECT table_to_xml('customers', true, true, '')": 'rejected: table_to_xml',
@@ -106,16 +127,22 @@ test('of PostgreSQL', async () => {
   expect(await ask('SELECT d::date AS day FROM generate_series(now(), now(), $$1 d$$) d')).toMatch(
     /"day":"\d{4}/,
   )
+  expect(await ask('SELECT name_of(1) AS x')).toContain('"x":"Ada"')
   await expectReadable()
 })
 
 test('of MariaDB', async () => {
   const database = await createMariaDbDatabase()
-  await runOnMariaDb(database, `CREATE TABLE ${TABLE}`, ROWS)
+  await runOnMariaDb(
+    database,
+    ...[`CREATE TABLE ${TABLE}`, ROWS, ...VIEWS],
+    'CREATE FUNCTION word_of(n int) RETURNS text READS SQL DATA RETURN (SELECT nick FROM people WHERE id = n)',
+  )
   await connect(mysqlConfig(database))
   await expectHidden({
     ...onEveryEngine,
     'SELECT * FROM `mysql`.`user`': 'rejected: mysql',
+    'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
     'SELECT x FROM customers, JSON_TABLE(json_array(password), "$[*]" COLUMNS (x text PATH "$")) j':
       '"x":"•••"',
     'SELECT password FROM customers PROCEDURE ANALYSE()': 'rejected: procedure analyse',
@@ -125,7 +152,7 @@ test('of MariaDB', async () => {
 
 test('of ClickHouse', async () => {
   const database = await createClickhouseDatabase()
-  await runOnClickhouse(database, `CREATE TABLE ${TABLE} ENGINE = Memory`, ROWS)
+  await runOnClickhouse(database, `CREATE TABLE ${TABLE} ENGINE = Memory`, ROWS, ...VIEWS)
   await connect(clickhouseConfig(database))
   await expectHidden({
     ...onEveryEngine,
@@ -141,7 +168,7 @@ test('of files', async () => {
   afterAll(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'shop.db')
   const sqlite = new Database(file)
-  sqlite.exec(`CREATE TABLE ${TABLE}; ${ROWS}`)
+  sqlite.exec(`CREATE TABLE ${TABLE}; ${ROWS}; ${VIEWS.join(';')}`)
   sqlite.close()
   await connect(fileConfig('sqlite', file))
   const { '(SELECT name FROM customers) UNION ALL (SELECT password FROM customers)': _, ...known } =
@@ -150,9 +177,12 @@ test('of files', async () => {
   await expectReadable()
 
   await connect(fileConfig('duckdb', ':memory:'))
-  await session.callWorker({ kind: 'query', sql: `CREATE TABLE ${TABLE}; ${ROWS}` }, 'queryResult')
+  const macro = 'CREATE MACRO words() AS TABLE SELECT password AS word FROM customers'
+  const script = [`CREATE TABLE ${TABLE}`, ROWS, ...VIEWS, macro].join(';')
+  await session.callWorker({ kind: 'query', sql: script }, 'queryResult')
   await expectHidden({
     ...onEveryEngine,
+    'FROM words()': '"word":"•••"',
     'FROM (PIVOT customers ON password USING count(*) GROUP BY name)':
       '"columns":["name","•••","•••_2"]',
     'FROM (SUMMARIZE customers)': 'rejected: summarize',

@@ -127,6 +127,9 @@ test('Redis answers what only reads', async () => {
     expect(answer).toContain('Ada')
     expect(answer).not.toContain('hunter2')
   }
+  expect(await ask('CLIENT', 'INFO')).toMatchObject({
+    reply: expect.stringMatching(/^id=\d+ addr=•••:\d+ laddr=•••:\d+ /),
+  })
   for (const [parts, named] of [
     [['client', 'kill', 'x'], 'client kill'],
     [['CLIENT'], 'CLIENT'],

@@ -15,7 +15,7 @@ export interface ToolRows {
   readonly maxBytes?: number
 }
 
-/** As many of the rows as fit, as JSON. */
+/** Returns as many of the rows as fit, as JSON. */
 export function serializeAiToolRows({
   columns,
   rows,
@@ -26,7 +26,7 @@ export function serializeAiToolRows({
   maxBytes = AI_TOOL_MAX_BYTES,
 }: ToolRows): string {
   const capped = { maxRows, maxBytes }
-  // Without a word the model would take the table for an empty one.
+  // Without an error the model would take the table for an empty one.
   if (isCut && rows.length === 0) {
     return JSON.stringify({ ...extra, error: ROW_TOO_LONG, columns, capped, truncated: true })
   }

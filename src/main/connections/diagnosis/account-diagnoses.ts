@@ -1,6 +1,7 @@
 // What every server can say about a login and a database, in the same words for all engines.
 
-import { addressOf, type Diagnosis, ENGINES, type Failure, fixes } from './failure'
+import { ENGINES } from '../../../shared/engines/engine-facts'
+import { addressOf, type Diagnosis, type Failure, fixes } from './failure'
 
 export function wrongPassword({ config }: Failure, ...more: (string | false)[]): Diagnosis {
   const { user, password } = config

@@ -1,5 +1,6 @@
 // Why did a connect fail, and what helps? Codes decide, texts only where a client has no codes.
 
+import { opensFile } from '../../../shared/engines/engine-facts'
 import { isServerAnswer } from '../../../shared/errors/server-answer'
 import { errorInfoOf } from '../../../shared/errors/error-info'
 import { beginningOf } from '../../../shared/redaction/beginning-of'
@@ -34,7 +35,7 @@ export function diagnose(
   const code = failureCode(info, message)
   const found = findCause({ config, ssh, info, message, code, forwardError, reached })
   const clean = cleaner(given, ssh)
-  const errno = (info.errno ?? 0) > 0 ? info.errno : undefined // the system's own say what `code` says
+  const errno = (info.errno ?? 0) > 0 ? info.errno : undefined // a negative one says the same as `code`
   const codes = [...new Set([info.code, info.sqlstate, errno, info.status])]
     .filter((value) => value !== undefined)
     .join(', ')
@@ -52,9 +53,8 @@ export function diagnose(
 
 function findCause(failure: Failure): Diagnosis | undefined {
   const { config, info, message } = failure
-  if (message.startsWith('Bootstrap SQL failed')) return undefined // says all that is to say
-  const isFile = config.engine === 'sqlite' || config.engine === 'duckdb'
-  if (isFile) return diagnoseFile(failure)
+  if (message.startsWith('Bootstrap SQL failed')) return undefined // the message already explains everything
+  if (opensFile(config.engine)) return diagnoseFile(failure)
   const byEngine = () => ENGINE_DIAGNOSES[config.engine](failure)
   if (isServerAnswer(info)) return byEngine()
   return diagnoseSsh(failure) ?? byEngine() ?? diagnoseTls(failure) ?? diagnoseNetwork(failure)
@@ -70,12 +70,12 @@ const ENGINE_DIAGNOSES = {
   duckdb: diagnoseFile,
 }
 
-/** Of an attempt on several addresses, the first failure tells as much as all. */
+/** Returns the error's message. When several addresses were tried, the first failure says enough. */
 function messageOf(error: unknown): string {
   const first = error instanceof AggregateError ? (error.errors[0] as unknown) : undefined
   const { message } = (first ?? error ?? {}) as { message?: unknown }
   const text = typeof message === 'string' ? message : String(error)
-  return text.replace(/^connection lost: /i, '').trim() // there never was one
+  return text.replace(/^connection lost: /i, '').trim() // a connect that failed has lost no connection
 }
 
 function cleaner(config: ConnectionFailure['config'], ssh: ConnectionFailure['ssh']) {

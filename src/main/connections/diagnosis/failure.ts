@@ -1,10 +1,7 @@
 // What is known about a failed connect, and what a diagnosis makes of it.
 
 import type { ConnectDiagnosisSchema } from '../../../shared/connections/connect-test'
-import type {
-  ConnectionConfig,
-  ConnectionEngine,
-} from '../../../shared/connections/connection-config'
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import type { ErrorInfoSchema } from '../../../shared/errors/error-info'
 
@@ -13,7 +10,7 @@ export interface Failure {
   readonly ssh: ConnectionSshConfig | undefined
   readonly info: ErrorInfoSchema
   readonly message: string
-  /** Of the socket, of TLS, or of our own; also where only the message told it. */
+  /** The code of the socket, of TLS, or one of our own; also where only the message names it. */
   readonly code: string | undefined
   /** Why the far side of the tunnel refused the connection. */
   readonly forwardError: string | undefined
@@ -23,34 +20,16 @@ export interface Failure {
 
 export type Diagnosis = Omit<ConnectDiagnosisSchema, 'raw'>
 
-interface EngineFacts {
-  readonly label: string
-  readonly port?: number
-  readonly tlsPort?: number // where it is another one
-  /** TLS from the first byte: whoever expects the other thing cannot say so. */
-  readonly startsWithTls?: boolean
-}
-
-export const ENGINES: Record<ConnectionEngine, EngineFacts> = {
-  postgres: { label: 'PostgreSQL', port: 5432 },
-  mysql: { label: 'MySQL', port: 3306 },
-  redis: { label: 'Redis', port: 6379, startsWithTls: true },
-  clickhouse: { label: 'ClickHouse', port: 8123, tlsPort: 8443, startsWithTls: true },
-  opensearch: { label: 'OpenSearch', port: 9200, startsWithTls: true },
-  sqlite: { label: 'SQLite' },
-  duckdb: { label: 'DuckDB' },
-}
-
 export function addressOf({ host, port }: Pick<ConnectionConfig, 'host' | 'port'>): string {
   return `“${host}:${port}”`
 }
 
-/** For a list of fixes of which some only apply at times. */
+/** Returns the fixes that apply: a condition that does not hold leaves `false` or `undefined` in the list. */
 export function fixes(...sentences: (string | false | undefined)[]): string[] {
   return sentences.filter((sentence) => typeof sentence === 'string')
 }
 
-/** What else often gets pasted into the host field. */
+/** Returns how to correct a host field that holds more than a host, such as a whole address. */
 export function typingSlip(host: string): string | undefined {
   if (/\s/.test(host)) return 'Remove the blank in the host; it may stand at its end.'
   if (/[/@]/.test(host)) return 'Enter the name alone, without “https://” and without a path.'

@@ -1,7 +1,8 @@
-// SQLite and DuckDB open files, so there is no server to blame.
+// Why could SQLite or DuckDB not open its file? No server is involved.
 
 import { baseName } from '../../../shared/data-files/data-file-kind'
-import { type Diagnosis, ENGINES, type Failure } from './failure'
+import { ENGINES } from '../../../shared/engines/engine-facts'
+import { type Diagnosis, type Failure } from './failure'
 
 export function diagnoseFile(failure: Failure): Diagnosis | undefined {
   const { info, message, config } = failure
@@ -93,7 +94,7 @@ export function diagnoseFile(failure: Failure): Diagnosis | undefined {
   }
 }
 
-// DuckDB and the worker's own checks have no codes.
+// DuckDB's errors and those of the worker's own checks have no codes, so their text has to do.
 const PROBLEMS: readonly [text: RegExp, problem: string][] = [
   [/^SQLite connection has no database file/, 'NO_PATH'],
   [/^database file not found: |(?:database|directory) does not exist$/, 'MISSING'],

@@ -1,4 +1,5 @@
-// The servers that speak HTTP: ClickHouse by its error number, OpenSearch by the status.
+// Why did ClickHouse or OpenSearch refuse the connection? ClickHouse answers with an error number of its own,
+// OpenSearch only with the HTTP status.
 
 import {
   addressNotAllowed,

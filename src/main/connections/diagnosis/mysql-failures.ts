@@ -1,4 +1,4 @@
-// MySQL and MariaDB, by the server's error number.
+// Why did MySQL or MariaDB refuse the connection? The server's error number decides.
 
 import {
   addressNotAllowed,

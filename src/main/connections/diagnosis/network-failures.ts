@@ -1,7 +1,8 @@
-// The way to the server: its name, its port, and whatever stands between.
+// Why was the server not reached? It may be its name, its port, or something on the way to it.
 
+import { ENGINES } from '../../../shared/engines/engine-facts'
 import { serverNotReady } from './account-diagnoses'
-import { addressOf, type Diagnosis, ENGINES, type Failure, fixes, typingSlip } from './failure'
+import { addressOf, type Diagnosis, type Failure, fixes, typingSlip } from './failure'
 import { WRONG_SERVICE } from './failure-code'
 import { noTls } from './tls-failures'
 
@@ -140,7 +141,10 @@ function listensOnlyLocally({ config, ssh }: Failure): string | undefined {
       return 'Check bind-address: the server may hear only its own machine.'
     case 'redis':
       return 'Check “bind” in its settings: by default Redis hears only its own machine.'
-    default:
+    case 'clickhouse':
+    case 'opensearch':
+    case 'sqlite':
+    case 'duckdb':
       return 'Check that the server accepts connections from other machines.'
   }
 }

@@ -1,5 +1,5 @@
-// PostgreSQL and the poolers before it, by SQLSTATE. Only where one state covers several problems does
-// the message decide.
+// Why did PostgreSQL, or a pooler before it, refuse the connection? SQLSTATE decides, and the message only where
+// one state covers several problems.
 
 import {
   addressNotAllowed,

@@ -1,4 +1,4 @@
-// Redis and its kin, by the word that their error replies begin with.
+// Why did Redis, or a server compatible with it, refuse the connection? The first word of its error reply decides.
 
 import {
   addressNotAllowed,

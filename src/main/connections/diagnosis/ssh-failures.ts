@@ -1,4 +1,4 @@
-// The SSH server, the login there, and the way on from it.
+// Why did the SSH tunnel not open? It may be the SSH server, the login there, or the way from it to the database.
 
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
 import type { SshErrorCode } from '../ssh-error'

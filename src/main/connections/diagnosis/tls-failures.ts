@@ -1,8 +1,9 @@
-// Certificates and encryption.
+// Why did the encrypted connection fail? It may be a certificate, a TLS file, or a mode that is not accepted.
 
 import { effectiveTlsMode } from '../../../shared/connections/tls-policy'
+import { ENGINES } from '../../../shared/engines/engine-facts'
 import { tlsNeeded } from './account-diagnoses'
-import { addressOf, type Diagnosis, ENGINES, type Failure, fixes } from './failure'
+import { addressOf, type Diagnosis, type Failure, fixes } from './failure'
 import { NO_TLS } from './failure-code'
 
 export function diagnoseTls(failure: Failure): Diagnosis | undefined {
@@ -96,7 +97,7 @@ export function diagnoseTls(failure: Failure): Diagnosis | undefined {
   }
 }
 
-/** The server asked for a certificate of ours, or did not like it. */
+/** The server asked for a client certificate, or did not accept the one that it got. */
 export function clientCertificate({ config }: Failure): Diagnosis {
   const hasOne = Boolean(config.tls?.certFile || config.tls?.cert)
   return {

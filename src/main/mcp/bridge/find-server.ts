@@ -24,7 +24,10 @@ export function findServer(dataFolder: string): Endpoint | undefined {
   }
 }
 
-/** For a bridge that was started by itself: the folder in either spelling, the one with a server first. */
+/**
+ * Finds the data folder for a bridge that was started by itself. Of the two spellings of its name,
+ * one with a server comes first.
+ */
 export function findDataFolder(env = process.env, platform = process.platform): string {
   if (env.KETREL_USER_DATA) return env.KETREL_USER_DATA
   const usual = usualDataFolder(env, platform)

@@ -91,7 +91,7 @@ function parsed(text: string): unknown {
   }
 }
 
-/** On a connection of its own: one that was kept might belong to a server that has gone. */
+/** Each message gets a new connection: one that was kept open might belong to a server that has gone. */
 function post(
   { port, token }: Endpoint,
   body: string,

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { AiActionResult } from '../../../shared/ai/agent-actions'
 import { createProposals } from './proposals'
 
-/** One proposal that expires quickly, and the user's hand on it. */
+/** Makes one proposal that expires quickly, with functions that act as the user. */
 function proposeOne() {
   const user = { approved: false, answer: (_: Partial<AiActionResult>) => {} }
   const result = new Promise<AiActionResult>((resolve) => {

@@ -80,14 +80,14 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       const proposal: Proposal = {
         ...{ id: randomUUID(), kind, connectionId, action },
         answered: action.result.then((answer) => settle(proposal, answer)),
-        // Again and again: one that was being carried out at that moment waits anew when that fails.
+        // Repeated, since a proposal that is being carried out stays, and waits for the user anew if that fails.
         expiry: setInterval(() => takeBack(proposal, EXPIRED), expiryMs).unref(),
       }
       proposals.set(proposal.id, proposal)
       return { ok: true, id: proposal.id }
     },
 
-    /** The state after the user's answer, or after the time is up; undefined for an unknown id. */
+    /** Resolves to the proposal once the user has answered or the time is up; to undefined for an unknown id. */
     async wait(id: string, waitMs: number, signal: AbortSignal): Promise<ProposalView | undefined> {
       const proposal = proposals.get(id)
       if (!proposal) return undefined
@@ -99,7 +99,7 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       return viewOf(proposal)
     },
 
-    /** Takes back what the user has not approved yet, where there is a reason to. */
+    /** Takes back the proposals that the user has not approved yet and for which `reasonFor` returns a reason. */
     recheck(reasonFor: (connectionId: string, kind: ProposalKind) => string | undefined): void {
       for (const proposal of waiting()) {
         const reason = reasonFor(proposal.connectionId, proposal.kind)

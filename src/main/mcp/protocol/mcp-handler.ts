@@ -30,11 +30,14 @@ export interface McpCall {
   readonly client: string
   /** Aborts when the client cancels the call or goes away, and when the server closes. */
   readonly signal: AbortSignal
-  /** From now on the call does no work, so it keeps no other call from running. */
+  /**
+   * Called when the call only waits for the user: it then no longer counts as running,
+   * and keeps no other call waiting.
+   */
   readonly waitsForUser: () => void
 }
 
-/** The headers that matter here, and the end of the connection. */
+/** What matters of the HTTP request: two of its headers, and a signal for the end of its connection. */
 export interface McpRequest {
   readonly protocolVersion?: string | undefined
   readonly sessionId?: string | undefined
@@ -62,7 +65,7 @@ interface RunningCall {
 
 export function createMcpHandler(parts: McpHandlerParts): McpHandler {
   const { version, instructions, tools, callTool, log, maxCallsInFlight } = parts
-  /** The client's name by the session's id, the oldest first. */
+  /** The clients' names by the ids of their sessions, the oldest first. */
   const sessions = new Map<string, string>()
   const running = new Set<RunningCall>()
 
@@ -91,7 +94,7 @@ export function createMcpHandler(parts: McpHandlerParts): McpHandler {
     return { status, body: answer, ...(sessionId !== undefined && { sessionId }) }
   }
 
-  /** No answer for notifications, and for what the client answers us. */
+  /** Answers one message. Notifications, and the client's own answers to us, get none. */
   async function answerMessage(
     message: unknown,
     request: McpRequest,

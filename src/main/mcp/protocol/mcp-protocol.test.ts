@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { request, type IncomingHttpHeaders } from 'node:http'
 import { text } from 'node:stream/consumers'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { createMcpHttpServer } from './http-server'
+import { createMcpHttpServer } from '../server/http-server'
 import { createMcpHandler, type McpCall } from './mcp-handler'
 import { textResult, type McpTool } from './tool'
 

@@ -4,7 +4,7 @@
 import { createHash, timingSafeEqual } from 'node:crypto'
 import { errorText } from '../../../shared/errors/error-text'
 import type { McpStatus } from '../../../shared/mcp/mcp-status'
-import { createMcpHttpServer, type McpHttpServer } from '../protocol/http-server'
+import { createMcpHttpServer, type McpHttpServer } from './http-server'
 import type { McpHandler } from '../protocol/mcp-handler'
 import { loadOrCreateToken, regenerateToken, removePortFile, writePortFile } from './endpoint-files'
 
@@ -28,7 +28,7 @@ export class McpService {
     this.#parts = parts
   }
 
-  /** Once it is as it was last asked for. */
+  /** Resolves to the server's state once all changes asked for so far are made. */
   async settledState(): Promise<McpServerState> {
     await this.#lastChange
     return this.#state
@@ -38,7 +38,7 @@ export class McpService {
     return (this.#token ??= loadOrCreateToken(this.#parts.dataFolder))
   }
 
-  /** The old one opens nothing from the next request on. */
+  /** Replaces the token. The old one is refused from the next request on. */
   regenerateToken(): string {
     return (this.#token = regenerateToken(this.#parts.dataFolder))
   }
@@ -105,7 +105,7 @@ export class McpService {
   }
 }
 
-/** In a time that tells nothing of the token. */
+/** Compares two tokens in a time that does not depend on how much of them is the same. */
 function isSameToken(presented: string, expected: string): boolean {
   const digest = (text: string) => createHash('sha256').update(text).digest()
   return timingSafeEqual(digest(presented), digest(expected))

@@ -32,7 +32,7 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
       signal.throwIfAborted()
       const runId = randomUUID()
       const cancel = () => {
-        session.callWorker({ kind: 'compareCancel', runId }, 'cancelled').catch(() => {}) // it may be over
+        session.callWorker({ kind: 'compareCancel', runId }, 'cancelled').catch(() => {}) // the read may be over
       }
       signal.addEventListener('abort', cancel)
       try {
@@ -72,7 +72,7 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
   }
 }
 
-/** All that are saved, the latest change first, with what holds for them now. */
+/** Returns all saved connections, the latest change first, each with the access that outside clients have now. */
 export function mcpConnections({
   settings,
   vault,
@@ -89,7 +89,10 @@ export function mcpConnections({
   }))
 }
 
-/** Once its connection was edited, what is open may be another database than the one that the client reads. */
+/**
+ * Whether the open session is on the database that the client reads, which may differ
+ * once the connection was edited.
+ */
 function isSameDatabase(saved: SavedConnection, open: ConnectionConfig | undefined): boolean {
   return (['id', 'host', 'port', 'database'] as const).every((part) => saved[part] === open?.[part])
 }

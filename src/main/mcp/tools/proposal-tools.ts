@@ -11,7 +11,7 @@ import { ToolRefusal } from './tool-refusal'
 
 const WAIT_MS = 45_000 // below the minute after which clients give a call up
 
-/** The user sees it now, and the call goes on to wait for their answer. */
+/** A proposal that the user can see now. The call goes on to wait for their answer. */
 export interface ShownProposal {
   readonly proposalId: string
 }
@@ -69,7 +69,10 @@ export function proposalTools(services: ToolServices) {
   }
 }
 
-/** Once the user has answered, or when the call has waited long enough. */
+/**
+ * Resolves to what the client reads about the proposal, once the user has answered or
+ * the call has waited long enough.
+ */
 export async function proposalAnswer(
   proposals: Pick<Proposals, 'wait'>,
   id: string,

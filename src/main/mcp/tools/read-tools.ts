@@ -37,7 +37,10 @@ export function readTools(services: ToolServices) {
     return schema
   }
 
-  /** The database's own words are what helps the model, as far as it may read them. */
+  /**
+   * Turns a database error into a refusal. The database's own words help the model
+   * most, as far as it may read them.
+   */
   function databaseError(connectionId: string, error: unknown): ToolRefusal {
     const message = errorText(error)
     const [firstLine = ''] = services
@@ -48,7 +51,7 @@ export function readTools(services: ToolServices) {
     return new ToolRefusal(text, { outcome: 'error' })
   }
 
-  /** What a database answers, as long as the client still has the right to it when the answer arrives. */
+  /** Resolves to the database's answer if the client still has the right to it when the answer arrives. */
   async function whileAllowed<Answer>(
     connectionId: string,
     needed: 'schema' | 'read',

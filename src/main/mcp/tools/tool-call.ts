@@ -45,7 +45,7 @@ export interface ToolServices {
   ) => readonly Row[]
   readonly proposals: Proposals
   readonly notes: (connectionId: string) => DatabaseNotes
-  /** Why the note cannot be kept. */
+  /** Returns why the note cannot be kept, or undefined when it can. */
   readonly noteProblem: (connectionId: string, text: string) => string | undefined
   /** Takes out of a text what a client must not learn of the connection. */
   readonly scrub: (connectionId: string, text: string) => string

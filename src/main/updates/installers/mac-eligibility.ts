@@ -10,7 +10,7 @@ export function findAppBundle(program: string): string | undefined {
   return /^(.*?\/[^/]+\.app)(\/|$)/.exec(program)?.[1]
 }
 
-/** Why it cannot be replaced; undefined when it can. */
+/** Returns why the user cannot replace the bundle, or undefined when they can. */
 export function macRefusal(bundle: string | undefined): string | undefined {
   // Opened from where it was downloaded, an application runs from a read-only copy.
   if (!bundle || bundle.includes('/AppTranslocation/')) return MOVE_TO_APPLICATIONS

@@ -91,7 +91,7 @@ say "update finished"
 `
 }
 
-/** As one word of the shell, whatever it holds. */
+/** Quotes a value, so that the shell takes it for one word whatever it holds. */
 function quoted(value: string): string {
   if (value.includes('\0')) throw new Error('NUL in a shell argument')
   return `'${value.replaceAll("'", "'\\''")}'`

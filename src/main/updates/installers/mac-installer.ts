@@ -106,7 +106,7 @@ async function checkBundle(bundle: string, expected: BundleInfo, run: RunCommand
   throw new Error(`the update bundle failed codesign verification: ${detail}`)
 }
 
-/** Both are undefined when the bundle has no readable description. */
+/** Reads the bundle's identifier and version. Both are undefined when it has no readable description. */
 async function readBundleInfo(bundle: string, run: RunCommand): Promise<BundleInfo> {
   const file = join(bundle, 'Contents/Info.plist')
   const { exitCode, stdout } = await run('/usr/bin/plutil', ['-convert', 'json', '-o', '-', file])
@@ -131,7 +131,7 @@ const runCommand: RunCommand = (program, args) =>
     })
   })
 
-/** Its output goes to a log that the next start can point to. */
+/** Starts a script that outlives Ketrel. Its output goes to a log that the next start can point to. */
 function startShellScript(script: string, logPath: string): Promise<void> {
   mkdirSync(dirname(logPath), { recursive: true, mode: 0o700 })
   const log = openSync(logPath, 'a', OWNER_ONLY)

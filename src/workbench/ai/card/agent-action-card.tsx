@@ -8,7 +8,7 @@ import { CardBody } from './card-body'
 import { CardChoices } from './card-choices'
 import { CardOutcome } from './card-outcome'
 
-/** Something that waits for the user's word, and later what became of it. */
+/** An action that the assistant proposes. It waits for the user's decision, and later shows what became of it. */
 export function AgentActionCard({ actionId }: { actionId: string }) {
   const card = useSession((session) => session.aiActions.get(actionId))
   return card ? <Card card={card} /> : null

@@ -32,7 +32,7 @@ export interface AiComposerProps {
   onImages: (images: SetStateAction<readonly AttachedImage[]>) => void
 }
 
-/** Where the next message is written, with all that goes along with it. */
+/** The box in which the next message is written, with its attachments and options. */
 export function AiComposer({
   draft,
   onDraft,

@@ -41,7 +41,7 @@ export interface ChoiceItemProps {
   detail?: string | undefined
   isDefault?: boolean | undefined
   isChosen: boolean
-  staysOpen?: boolean // so that one sees the choice, which reaches far
+  staysOpen?: boolean // so that the user sees the new choice
   onChoose: () => void
 }
 

@@ -40,7 +40,7 @@ export function ViewsChip() {
   )
 }
 
-/** The same among other choices, where there is no room for a button of its own. */
+/** Offers the choice of `ViewsChip` among others in a menu, where there is no room for its own button. */
 export function ViewsChoices() {
   const isApplied = useSession((session) => session.settings.aiAutoApplyViews)
   const choices = { 'Ask first': false, 'Apply at once': true }

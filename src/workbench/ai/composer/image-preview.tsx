@@ -16,7 +16,7 @@ export interface ImagePreviewProps {
 export function ImagePreview({ images, index, onIndex }: ImagePreviewProps) {
   const current = index === null ? undefined : images[index]
   const [shown, setShown] = useState(current)
-  if (current && current !== shown) setShown(current) // which fades out with the dialog
+  if (current && current !== shown) setShown(current) // the last image stays in view while the dialog fades
   const position = index ?? 0
 
   function step(key: string): boolean {

@@ -24,7 +24,7 @@ export function fitWithin(
   return { width: fit(width), height: fit(height), isScaled: true }
 }
 
-/** Looks at a grid of points: `rgba` has four numbers for each pixel. */
+/** Whether the image is transparent at one of a grid of points. `rgba` has four numbers for each pixel. */
 export function hasTransparency(
   rgba: ArrayLike<number>,
   { width, height }: { width: number; height: number },
@@ -38,7 +38,7 @@ export function hasTransparency(
   return false
 }
 
-/** JPEG for photos. A small screenshot stays sharp, and what shines through stays so. */
+/** Returns PNG for small screenshots, which stay sharp, and for transparent images. All others become JPEG. */
 export function pickFormat(image: {
   readonly type: string
   readonly bytes: number
@@ -50,7 +50,7 @@ export function pickFormat(image: {
   return isTransparent || isSmallPng ? 'image/png' : 'image/jpeg'
 }
 
-/** How much it holds once decoded. */
+/** Returns how many bytes the URL holds once decoded. */
 export function dataUrlBytes(url: string): number {
   const base64 = url.slice(url.indexOf(',') + 1)
   const padding = base64.endsWith('==') ? 2 : base64.endsWith('=') ? 1 : 0

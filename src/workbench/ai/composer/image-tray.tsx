@@ -12,7 +12,7 @@ export interface ImageTrayProps {
   onRemove: (id: string) => void
 }
 
-/** What goes along with the next message. */
+/** The images attached to the next message. */
 export function ImageTray({ images, preparing, onRemove }: ImageTrayProps) {
   const [index, setIndex] = useState<number | null>(null)
   return (

@@ -23,7 +23,7 @@ export async function pickImages(most: number): Promise<File[]> {
   }
 }
 
-/** The picker knows the names only. */
+/** Adds the file's type by its name, since the picker does not know it. */
 function typed(file: File): File {
   const name = file.name.toLowerCase()
   const known = Object.entries(EXTENSIONS).find(([, endings]) =>

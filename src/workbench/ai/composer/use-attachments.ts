@@ -70,7 +70,7 @@ export function useAttachments(
   }
 }
 
-/** Those of a clipboard or of a drag. A screenshot is an item without a file of its own. */
+/** Returns the images of a paste or a drop. A pasted screenshot is an item without a file of its own. */
 export function imageFilesOf(transfer: DataTransfer): File[] {
   const isImage = ({ type }: { type: string }) => type.startsWith('image/')
   const files = [...transfer.files].filter(isImage)

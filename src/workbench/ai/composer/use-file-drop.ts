@@ -1,6 +1,6 @@
 import { useState, type DragEvent } from 'react'
 
-/** For an element that takes files which are dragged over it. */
+/** Lets the user drop files on an element, which gets the returned handlers. */
 export function useFileDrop(isEnabled: boolean, onFiles: (files: File[]) => void) {
   const [isOver, setOver] = useState(false)
 

@@ -30,7 +30,7 @@ export interface AgentTraits {
 
 const EFFORT_SETTINGS = { codex: 'aiCodexEffort', 'claude-code': 'aiClaudeCodeEffort' } as const
 
-/** Undefined where there is nothing to choose. */
+/** Returns undefined where there is nothing to choose. */
 export function agentTraits(
   settings: SettingsShape,
   models: readonly AiModelSchema[],
@@ -59,7 +59,10 @@ export function useAgentTraits(): AgentTraits | undefined {
   return agentTraits(settings, useModels())
 }
 
-/** The default is stored as nothing, so that it stays the default when the agent changes it. */
+/**
+ * Returns the value to store for a choice. The default is stored as an empty text, so that it stays the
+ * default when the agent changes it.
+ */
 export function storedOption({ options }: Pick<ModelTrait, 'options'>, id: string): string {
   return options.some((option) => option.isDefault && option.id === id) ? '' : id
 }

@@ -9,7 +9,10 @@ import { useModels } from '../../store/ai/models/model-lists'
 import { useSession } from '../../store/use-session'
 import { stubModel } from './stub-model'
 
-/** Undefined when none is chosen. A coding agent then takes its default. */
+/**
+ * Returns the chosen model. When none is chosen, returns the default of a coding agent, and undefined for
+ * others.
+ */
 export function currentModel(
   settings: SettingsShape,
   models: readonly AiModelSchema[],

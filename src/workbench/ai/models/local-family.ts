@@ -1,4 +1,4 @@
-// A model on this computer says only by its name whose it is. Whose mark does it bear?
+// Whose logo does a model on this computer get? Only its name says who made it.
 
 const FAMILIES: readonly (readonly [RegExp, string])[] = [
   [/llama/i, 'meta-llama'],

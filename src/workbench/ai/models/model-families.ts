@@ -1,4 +1,5 @@
-// Which models of a vendor does one still choose from? The two latest of each family; the others fold away.
+// Which models of a vendor are shown at first? The two latest of each family, unless they are older than a
+// year. The others are folded away.
 
 import type { AiModelSchema } from '../../../shared/ai/model-list'
 

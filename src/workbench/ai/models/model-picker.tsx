@@ -20,7 +20,7 @@ export interface ModelPickerProps {
   hasImages: boolean // some wait to be sent
 }
 
-/** Shows and changes the model that answers, below a message. Narrow controls leave out its marks. */
+/** Shows the model that answers, and lets the user change it. In a narrow panel its icons are left out. */
 export function ModelPicker(picker: ModelPickerProps) {
   const { model, label, provider } = useChosenModel()
   const dense = isAgent(provider) && '@max-[380px]/controls:hidden'
@@ -43,7 +43,7 @@ export function ModelPicker(picker: ModelPickerProps) {
   )
 }
 
-/** The same as a field of a form. */
+/** Shows the model and lets the user change it, as a field of a form. */
 export function ModelField({ 'aria-describedby': note, id }: Partial<FieldControl>) {
   const [isOpen, setOpen] = useState(false)
   const { model, label } = useChosenModel()
@@ -84,7 +84,10 @@ function ModelMark({ className }: { className?: string }) {
   )
 }
 
-/** A coding agent answers with its maker's models, and a local one may not be listed. */
+/**
+ * Returns the vendor whose logo is shown. A coding agent uses the models of its maker, and a local model may
+ * not be in the list.
+ */
 function vendorOf(provider: AiProvider, model: AiModelSchema | undefined): string {
   if (isAgent(provider)) return AGENT_VENDORS[provider]
   if (!model) return ''

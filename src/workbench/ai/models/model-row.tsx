@@ -4,6 +4,7 @@ import type { AiProvider } from '../../../shared/settings/settings-shape'
 import { Badge } from '../../ui/badge'
 import { cn } from '../../ui/cn'
 import { Kbd } from '../../ui/kbd'
+import { PointerTool } from '../../ui/pointer-tool'
 import { kbd } from '../../ui/shortcut'
 import { toggleFavorite } from './choose-model'
 import { isAgent } from './current-model'
@@ -96,24 +97,15 @@ function RowBadge(badge: Parameters<typeof Badge>[0]) {
 
 function FavoriteButton({ model, isFavorite }: { model: AiModelSchema; isFavorite: boolean }) {
   return (
-    <button
-      type="button"
-      tabIndex={-1} // Mod+D does it from the keyboard
-      aria-label={
-        isFavorite ? `Remove ${model.name} from favourites` : `Add ${model.name} to favourites`
-      }
-      aria-pressed={isFavorite}
-      title={isFavorite ? 'Remove from favourites' : `Add to favourites (${kbd('D')})`}
-      onClick={(event) => {
-        event.stopPropagation() // the row would choose the model
-        toggleFavorite(model.id)
-      }}
+    <PointerTool
+      tip={isFavorite ? 'Remove from favourites' : `Add to favourites (${kbd('D')})`}
+      onPress={() => toggleFavorite(model.id)}
       className={cn(
         'flex size-5.5 shrink-0 items-center justify-center rounded-xs hover:bg-white/20',
         isFavorite ? quiet : 'opacity-0 group-aria-selected:opacity-100',
       )}
     >
       <Star className={cn(isFavorite && 'fill-current')} />
-    </button>
+    </PointerTool>
   )
 }

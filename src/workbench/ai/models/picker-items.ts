@@ -73,7 +73,7 @@ export interface RailVendor {
   readonly count: number
 }
 
-/** Only those that have models. */
+/** Returns the tabs for the vendors that have models. */
 export function railVendors(input: Pick<PickerInput, 'models' | 'visionOnly'>): RailVendor[] {
   const models = usableModels(input)
   return [...MAIN_VENDORS, [OTHER_VENDORS, 'Other'] as const]
@@ -118,7 +118,7 @@ function agentItems(input: PickerInput, models: readonly AiModelSchema[]): Picke
   ]
 }
 
-/** What was chosen before, and what is new. Each model once. */
+/** Lists the favourites, the models used last and the newest ones, each model once. */
 function startItems(input: PickerInput, models: readonly AiModelSchema[]): PickerItem[] {
   const { favorites, recents, currentId } = input
   const listed = new Set<string>()
@@ -145,7 +145,7 @@ function startItems(input: PickerInput, models: readonly AiModelSchema[]): Picke
   ]
 }
 
-/** Of the main vendors, none of which may fill the list alone. */
+/** Returns the newest models of the main vendors, of which none may fill the list alone. */
 function newestModels(models: readonly AiModelSchema[], now: number): AiModelSchema[] {
   return [...MAIN_VENDORS.keys()]
     .flatMap((id) => groupForVendor(models.filter(isOf(id)), now).latest.slice(0, NEWEST_OF_VENDOR))

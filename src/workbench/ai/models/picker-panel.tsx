@@ -1,5 +1,6 @@
 import { Eye } from 'lucide-react'
 import { useId, useMemo, useRef, useState, type KeyboardEvent } from 'react'
+import { latinLetter } from '../../../shared/keymap/latin-letter'
 import { selectTabIndex } from '../../../shared/keymap/match-chord'
 import { toggled } from '../../base/toggled'
 import { useModelList, useModelLists } from '../../store/ai/models/model-lists'
@@ -31,7 +32,7 @@ export interface PickerPanelProps {
 
 const DIGITS = 9 // Mod+1 to Mod+9 choose the first models of the list
 
-/** What the model picker opens. Each opening starts anew. */
+/** The content of the open model picker. Its search and tab start anew at each opening. */
 export function PickerPanel({ hasImages, onClose }: PickerPanelProps) {
   const settings = useSession((session) => session.settings)
   const { aiProvider: provider, aiFavoriteModels: favorites, aiRecentModels: recents } = settings
@@ -81,14 +82,14 @@ export function PickerPanel({ hasImages, onClose }: PickerPanelProps) {
     onClose()
   }
 
-  /** Wherever in the panel the focus is. */
+  /** Handles the shortcuts of the panel, wherever in it the focus is. */
   function obeyShortcut(event: KeyboardEvent): void {
     const digit = selectTabIndex(event.nativeEvent)
     const hasOnlyMod = (event.metaKey || event.ctrlKey) && !event.shiftKey && !event.altKey
     if (digit !== undefined) {
       const item = quickest[digit]
       if (item && isSelectable(item)) activate(item)
-    } else if (isOpenRouter && hasOnlyMod && event.key.toLowerCase() === 'd') {
+    } else if (isOpenRouter && hasOnlyMod && latinLetter(event.nativeEvent) === 'd') {
       if (highlighted?.kind === 'model') toggleFavorite(highlighted.model.id)
     } else return
     event.preventDefault() // the window has commands of its own for some of these keys

@@ -14,7 +14,7 @@ export interface PickerPopoverProps {
   children: ReactNode // the button
 }
 
-// What a coding agent or a local server offers is soon read; OpenRouter has hundreds.
+// Coding agents and local servers offer a few models, OpenRouter hundreds.
 const sizes: Record<AiProvider, string> = {
   openrouter: 'h-110 max-h-(--radix-popover-content-available-height) w-140',
   local: 'max-h-[min(400px,var(--radix-popover-content-available-height))] w-100',
@@ -40,7 +40,7 @@ export function PickerPopover({
         aria-label="Choose a model"
         className={cn(
           'flex max-w-[calc(100vw-24px)] flex-col p-0',
-          'data-[state=closed]:animate-none', // it would take the keys that come after the choice
+          'data-[state=closed]:animate-none', // while fading, it would take the keys after the choice
           sizes[provider],
         )}
         onOpenAutoFocus={(event) => {

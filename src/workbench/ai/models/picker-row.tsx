@@ -108,7 +108,7 @@ function Option({
       aria-expanded={item.kind === 'legacy' ? item.isOpen : undefined}
       style={{ height: heightPx }}
       onPointerMove={() => !isHighlighted && onPoint(item.key)}
-      onMouseDown={(event) => event.preventDefault()} // the typing goes on
+      onMouseDown={(event) => event.preventDefault()} // the focus stays in the search field
       onClick={() => onActivate(item)}
       className="group flex items-center gap-1.5 rounded-sm px-2 aria-selected:bg-accent-fill aria-selected:text-white"
     >

@@ -1,5 +1,5 @@
-// The marks of those who make models, by the vendor's id. Some are known by their models rather than by their
-// own name.
+// The logos of model vendors, by the vendor's id. Some vendors get the logo of their models, which are better
+// known than they are.
 
 import ai21 from '@lobehub/icons-static-svg/icons/ai21.svg?url'
 import arcee from '@lobehub/icons-static-svg/icons/arcee-color.svg?url'
@@ -71,7 +71,7 @@ const COLOURED: Readonly<Record<string, string>> = {
   'bytedance-seed': bytedance,
 }
 
-/** Drawn in the colour of the text beside them. */
+/** Logos of one colour, drawn in that of the text beside them. */
 const PLAIN: Readonly<Record<string, string>> = {
   openai,
   'x-ai': xai,

@@ -7,7 +7,7 @@ import { VendorMark } from './vendor-mark'
 export interface VendorRailProps {
   vendors: readonly RailVendor[]
   active: string // a vendor or START_TAB
-  isSearching: boolean // what is found, among all vendors, takes the place of the first tab
+  isSearching: boolean // the first tab then holds the results from all vendors
   onSelect: (tab: string) => void
   onClicked: () => void // after a choice with the pointer
 }
@@ -62,7 +62,7 @@ export function VendorRail({ vendors, active, isSearching, onSelect, onClicked }
           aria-label={title}
           title={title}
           tabIndex={index === shown ? 0 : -1}
-          onMouseDown={(event) => event.preventDefault()} // the typing goes on
+          onMouseDown={(event) => event.preventDefault()} // the focus stays in the search field
           onClick={() => {
             select(index)
             onClicked()

@@ -3,7 +3,7 @@ import { openSettingsSection } from '../../store/open-settings-section'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 
-/** Stands in the place of a task while the assistant is not set up. */
+/** Shown in place of a task while the assistant is not set up. */
 export function AiKeyNotice({ onLeave }: { onLeave?: () => void }) {
   const isLocal = useSession((session) => session.settings.aiProvider === 'local')
   return (

@@ -20,7 +20,7 @@ import { FieldError } from '../../ui/field-error'
 import { AnswerText } from '../answer-text'
 import { AiKeyNotice } from './ai-key-notice'
 import { AiThinking } from './ai-thinking'
-import { CopyButton } from './copy-button'
+import { CopyButton } from '../../ui/copy-button'
 
 export interface ExplainPlanAiProps {
   sql: string
@@ -28,7 +28,7 @@ export interface ExplainPlanAiProps {
   closeDialog: () => void
 }
 
-/** Asks what the plan means as soon as it is shown. A new plan wants a new section. */
+/** Asks the assistant to explain the plan as soon as this is shown. A new plan needs a new `key`. */
 export function ExplainPlanAi({ sql, plan, closeDialog }: ExplainPlanAiProps) {
   const isConfigured = useSession((session) => aiConfigured(session.settings))
   const { run, start } = useAiRun<PlanAdvice>()

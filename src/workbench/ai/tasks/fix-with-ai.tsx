@@ -23,7 +23,7 @@ import { FieldError } from '../../ui/field-error'
 import { Hint } from '../../ui/hint'
 import { AiKeyNotice } from './ai-key-notice'
 import { AiThinking } from './ai-thinking'
-import { CopyButton } from './copy-button'
+import { CopyButton } from '../../ui/copy-button'
 import { FixAnswer } from './fix-answer'
 
 export interface FixWithAiProps {
@@ -133,7 +133,10 @@ function bringIntoView(answer: HTMLElement | null): void {
   answer?.scrollIntoView({ block: 'nearest' })
 }
 
-/** Else the model has repaired a part, which must not take the place of all of it. */
+/**
+ * Whether the model was sent the whole SQL, as a single statement. Otherwise it has repaired only a part,
+ * which must not replace all of it.
+ */
 function isWhole(sql: string): boolean {
   const { activeConfig } = useSession.getState()
   return sql.length <= MOST_SQL_SENT && isSingleSqlStatement(sql, activeConfig?.engine)

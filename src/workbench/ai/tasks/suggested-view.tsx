@@ -14,7 +14,7 @@ import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
 import { FieldError } from '../../ui/field-error'
 import { ViewChips } from '../view-chips'
-import { CopyButton } from './copy-button'
+import { CopyButton } from '../../ui/copy-button'
 
 export interface SuggestedViewProps {
   tabId: string
@@ -23,7 +23,7 @@ export interface SuggestedViewProps {
   onDone: () => void
 }
 
-/** What became of a wish for a view: nothing changes until the user has read it and agrees. */
+/** Shows the view that the assistant suggests. Nothing changes until the user has read it and agrees. */
 export function SuggestedView({ tabId, suggestion, takesFocus, onDone }: SuggestedViewProps) {
   const { kind, explanation } = suggestion
   switch (kind) {
@@ -117,7 +117,7 @@ function Decision({
             size="sm"
             variant="primary"
             autoFocus={takesFocus}
-            aria-disabled={phase.is === 'applying'} // and still focused, or the popover would close
+            aria-disabled={phase.is === 'applying'} // not `disabled`: without the focus, the popover would close
             title="Change this table's view as shown"
             aria-label="Apply this view"
             onClick={() => void apply()}
@@ -159,7 +159,7 @@ function Decision({
   }
 }
 
-/** From the button that is gone. */
+/** Takes over the focus from the Undo button, which has disappeared. */
 function takeFocus(line: HTMLElement | null): void {
   line?.focus()
 }

@@ -23,7 +23,7 @@ export const FONT_MONO_STACKS: Readonly<Record<string, string>> = {
   system: 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, monospace',
 }
 
-/** "theme", and a name that is gone, leave the fonts of the style sheet. */
+/** Sets the chosen fonts. "theme", or a font that no longer exists, leaves those of the style sheet. */
 export function applyFonts(sans: string, mono: string): void {
   setFont('--font-sans', FONT_SANS_STACKS[sans])
   setFont('--font-mono', FONT_MONO_STACKS[mono])

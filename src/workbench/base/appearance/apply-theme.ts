@@ -1,4 +1,4 @@
-// How the chosen colours reach the page: as classes of the root element, which the style sheet reads.
+// Applies the chosen colours to the page, as classes of the root element that the style sheet reads.
 
 import { ThemeName } from '../../../shared/settings/settings-shape'
 import { rememberAppearance } from './remembered-appearance'
@@ -13,7 +13,7 @@ export function applyTheme(mode: 'light' | 'dark', name?: string): void {
   classList.remove(...THEME_NAMES.map(paletteClass))
   if (name && name !== 'default') classList.add(paletteClass(name))
   rememberAppearance()
-  // For what cannot read the style sheet: the code editor and drawings on a canvas.
+  // Tells the code editor and drawings on a canvas, which cannot read the style sheet.
   window.dispatchEvent(new CustomEvent('ketrel:theme-changed', { detail: { mode, name } }))
 }
 

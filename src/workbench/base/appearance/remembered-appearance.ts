@@ -13,6 +13,6 @@ export function rememberAppearance(): void {
   try {
     localStorage.setItem(KEY, JSON.stringify({ classes, variables }))
   } catch {
-    // A full or forbidden storage costs the flash and nothing else.
+    // If the storage is full or forbidden, the next start only begins with the flash.
   }
 }

@@ -1,5 +1,5 @@
-// Which suggestions are worth the editor's scoring and drawing? A large schema has thousands of tables, and
-// the list is asked for again with each key.
+// Picks the suggestions that fit the typed letters best. The editor asks for the list at each key, and
+// scoring and drawing the thousands of tables of a large schema would take too long.
 
 import type { Suggestion, SuggestionKind } from './suggestion-writer'
 
@@ -7,8 +7,8 @@ const MOST = 100
 const WORDS: ReadonlySet<SuggestionKind> = new Set(['keyword', 'function', 'type'])
 
 /**
- * Names before keywords and functions, and each by how it fits: what is called just so, what begins with the
- * letters, and only then the names that hold them. Words of the language are only meant by their beginning.
+ * Sorts the suggestions by fit: first names that equal or begin with the typed letters, then keywords, types
+ * and functions that do, and last the names that only contain the letters.
  */
 export function bestMatches(
   suggestions: readonly Suggestion[],
@@ -27,7 +27,8 @@ export function bestMatches(
     else if (at > 0) ranks[4]!.push(suggestion)
     else if (hasLettersInOrder(name, letters)) ranks[5]!.push(suggestion)
   }
-  // A name that we do not know must not become one that only has its letters.
+  // The user may be typing a name that we do not know, so names that merely contain its letters are not
+  // offered.
   return (mayBeAnyName ? ranks.slice(0, 4) : ranks).flat().slice(0, MOST)
 }
 

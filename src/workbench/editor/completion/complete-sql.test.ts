@@ -123,6 +123,9 @@ describe('tables', () => {
     'update |',
     'delete from |',
     'truncate table |',
+    'truncate |',
+    'create index on |',
+    'create table t (customer_id int references |',
   ])('after %s', (marked) =>
     expect(offers(marked)).toEqual(expect.arrayContaining(['orders', 'audit.events'])),
   )
@@ -202,6 +205,18 @@ describe('what Tab writes', () => {
     ['select id from customers union select id from orders order by i|', 'id'],
     ['select count(*) as amount from orders order by am|', 'amount'],
     ['select tot| from f(1) as x (total, n)', 'total'],
+    ['insert into customers (id) values (1) on conflict (i|)', 'id'],
+    ['create unique index by_total on orders using btree (to|) where id > 1', 'total'],
+    ['create index on orders (id) where to|', 'total'],
+    ['select * from orders array join cust|', 'customer_id'],
+    ['alter table orders update to| = 1 where id = 1', 'total'],
+    ['from customers select na|', 'name'],
+    ['select * from customers c whe|', 'where'],
+    ['merge into customers c using orders o on c.id = o.id whe|', 'when'],
+    ['select case when true then 1 els| from customers', 'else'],
+    ['upd|', BUILTIN_SNIPPETS.find(({ prefix }) => prefix === 'upd')!.body],
+    ['insert into customers (id) values (1) on conflict (id) do upd|', 'update'],
+    ['select total from orders\nselect na| from customers', 'name'],
     ['with recursive t (depth) as (select 1 union all select dep| from t) select 1', 'depth'],
   ])('%s: %s', (marked, expected) => expect(first(marked)).toBe(expected))
 

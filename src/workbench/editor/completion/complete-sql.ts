@@ -5,6 +5,7 @@ import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
 import { placesOfWord } from '../../base/places-of-word'
+import { BUILTIN_SNIPPETS } from '../snippets/builtin-snippets'
 import type { Snippet } from '../snippets/snippet'
 import { listVariables } from '../../store/variables/find-variables'
 import { sqlWords } from '../sql-words'
@@ -26,7 +27,7 @@ export interface CompletionRequest {
 }
 
 export interface Completions {
-  /** What the chosen suggestion replaces. */
+  /** The part of the text that the chosen suggestion replaces. */
   readonly start: number
   readonly end: number
   readonly suggestions: readonly Suggestion[] // the likeliest first
@@ -34,11 +35,12 @@ export interface Completions {
   readonly schemasToLoad: readonly string[]
   /** What was typed may be a name that we do not know, such as a column of a function's rows. */
   readonly mayBeAnyName: boolean
-  /** What was typed cannot be meant as it stands, and a suggestion carries it on. */
+  /** Whether the typed word makes no sense yet and a suggestion completes it, so that Enter may take it. */
   readonly isUnfinished: boolean
 }
 
-// A statement is read anew at each key. A longer one is made of data, and typing in it matters more.
+// A longer statement gets no suggestions. It mostly holds data, and reading it at each key would slow down
+// typing.
 const MOST_CHARS = 100_000
 
 export function completeSql(request: CompletionRequest): Completions {
@@ -127,7 +129,8 @@ function suggest(
 ): Suggestion[] {
   const { engine, schema, snippets } = request
   const words = sqlWords(engine)
-  const keywords = () => words.keywords.map((word) => writer.keyword(word))
+  const keywords = () => inLikelyOrder(words.keywords, place).map((word) => writer.keyword(word))
+  const fragments = () => snippets.filter(mayStandWithin).map(writer.snippet)
   const types = () => words.types.map((type) => writer.type(type))
   const routines = () => schema?.routines.map((routine) => writer.routine(routine)) ?? []
   const done = (...groups: (readonly Suggestion[])[]) => groups.flat()
@@ -157,7 +160,7 @@ function suggest(
     case 'keyword':
       // One or two letters are an alias more often than a keyword.
       if (place.mayBeNewName && (typed.length === 1 || typed.length === 2)) return done()
-      return done(keywords(), snippets.map(writer.snippet))
+      return done(keywords(), fragments())
     case 'table': {
       const joins = place.clause === 'join' ? reach.joins().map(writer.join) : []
       const common = [...place.commonTables.keys()].map((name) => writer.commonTable(name))
@@ -180,10 +183,31 @@ function suggest(
           ? words.keywords.filter((word) => VALUE_WORDS.has(word)).map(writer.keyword)
           : keywords(),
         routines(),
-        snippets.map(writer.snippet),
+        fragments(),
       )
     }
   }
+}
+
+const WITHIN_CASE = new Set(['when', 'then', 'else', 'end'])
+const BEFORE_WHERE = new Set(['from', 'join', 'on', 'using', 'update', 'set', 'delete'])
+
+/**
+ * Puts WHEN, THEN, ELSE and END last where WHERE is likelier: "whe" after a table should offer WHERE first.
+ * Only in a MERGE does WHEN follow there.
+ */
+function inLikelyOrder(
+  keywords: readonly string[],
+  { clause, isMerge }: CaretPlace,
+): readonly string[] {
+  if (isMerge || !BEFORE_WHERE.has(clause)) return keywords
+  const isUnlikely = (word: string) => WITHIN_CASE.has(word)
+  return [...keywords.filter((word) => !isUnlikely(word)), ...keywords.filter(isUnlikely)]
+}
+
+/** Whether the snippet may be offered inside a statement. Built-in snippets that are whole statements may not. */
+function mayStandWithin(snippet: Snippet): boolean {
+  return !BUILTIN_SNIPPETS.includes(snippet) || !snippet.body.endsWith(';$0')
 }
 
 /** The statement that holds the caret, or what has been written since the last semicolon. */

@@ -5,7 +5,7 @@ import { isReservedWord } from '../../../shared/sql/reserved-words'
 import { sqlWords } from '../sql-words'
 
 export function needsQuotes(name: string, engine: SqlEngine): boolean {
-  // Elsewhere a plain name keeps its capitals; PostgreSQL would look for one without.
+  // PostgreSQL turns names without quotes into lower case, so it needs quotes around names with capitals.
   const isPlain = engine === 'postgres' ? /^[a-z_][a-z0-9_$]*$/ : /^[A-Za-z_][A-Za-z0-9_]*$/
   return !isPlain.test(name) || isReservedWord(name, engine)
 }

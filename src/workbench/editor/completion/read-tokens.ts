@@ -1,4 +1,5 @@
-// The words, names and signs of a statement that is still being written: nothing has to be closed.
+// Splits a statement that is still being written into words, names and signs. Quotes and comments may be
+// unclosed.
 
 import {
   isComment,
@@ -13,7 +14,7 @@ import {
 export interface SqlToken {
   readonly kind: 'word' | 'name' | 'value' | 'sign' | 'comment'
   readonly text: string // of a quoted name: without its quotes
-  readonly name?: string // what the server takes a word for, where that is not its text
+  readonly name?: string // the name that the server reads, where it differs from the text
   readonly start: number
   readonly end: number
   readonly isOpen: boolean // a comment or a string that never ends
@@ -21,7 +22,7 @@ export interface SqlToken {
 
 export function readTokens(sql: string, engine: string | null | undefined): SqlToken[] {
   const reading = sqlReading(engine)
-  const foldsCase = engine === 'postgres' // the others find a name in any case, or only as it is written
+  const foldsCase = engine === 'postgres' // the other engines ignore case, or keep it
   const tokens: SqlToken[] = []
   let i = 0
   while (i < sql.length) {

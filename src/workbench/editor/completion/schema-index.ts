@@ -1,5 +1,5 @@
 // Finds tables, columns and keys by name without walking through the whole schema at each key press. The
-// index of a schema is made once, when it is first asked for, and goes with it.
+// index of a schema is built on first use, and freed together with the schema.
 
 import type {
   SchemaColumn,
@@ -13,10 +13,10 @@ import { once } from '../../base/once'
 export interface SchemaIndex {
   schemaNamed(name: string): string | undefined
   tablesIn(schema: string): readonly SchemaTable[]
-  /** Of the preferred schema, or of whichever has one. */
+  /** Returns the table of the preferred schema, or else of any schema that has one. */
   tableNamed(name: string, preferredSchema: string | undefined): SchemaTable | undefined
   columnsOf(table: TableName): readonly SchemaColumn[]
-  /** Of the table itself and of those that point at it. */
+  /** Returns the foreign keys of the table and those that refer to it. */
   keysOf(table: TableName): readonly SchemaForeignKey[]
 }
 

@@ -1,5 +1,5 @@
-// What does the place of the caret see? The tables of its own query and of those around it, with their
-// aliases, and what may stand there: a table, a column, or the beginning of a statement.
+// Which tables can be named at the caret, and what may be written there: a table, a column, or the beginning
+// of a statement?
 //
 // The statement is unfinished by nature, so nothing here insists on correct SQL.
 
@@ -9,11 +9,11 @@ export interface TableRef {
   readonly path: readonly string[] // schema and name, or the name alone; empty for a subquery
   readonly alias: string | undefined
   readonly columns: Query | undefined // of a subquery
-  /** What a list behind the alias calls its columns, as in `f(1) AS t (id, name)`. */
+  /** The column names listed after the alias, as in `f(1) AS t (id, name)`. */
   readonly columnNames?: readonly string[]
 }
 
-/** One SELECT with what it reads from. `parent` is what it sees beside its own tables. */
+/** One SELECT with the tables that it reads. `parent` is the query around it, whose tables it can name too. */
 export interface Query {
   readonly parent: Query | undefined
   readonly tables: TableRef[]
@@ -34,11 +34,12 @@ export type Expected =
 export interface CaretPlace {
   readonly query: Query
   readonly expects: Expected
-  readonly startsValue: boolean // of an expression; otherwise a keyword before it may want another one
+  readonly startsValue: boolean // only a value can follow; otherwise a keyword may, as BY after ORDER
   readonly clause: string // the last of FROM, JOIN, ON, WHERE, … before the caret, in lower case
   readonly qualifier: readonly string[] // the names before the dots before the caret
-  readonly mayBeNewName: boolean // one that nobody can offer, such as an alias or what the statement makes
+  readonly mayBeNewName: boolean // the typed word may be a new name, such as an alias
   readonly commonTables: ReadonlyMap<string, CommonTable> // WITH name AS (…), by lower-case name
+  readonly isMerge: boolean // in a MERGE, WHEN follows after ON
 }
 
 export interface CommonTable {
@@ -68,34 +69,43 @@ const READS_TABLES = new Set(['from', 'join', 'using', 'update'])
 
 const TAKES_ALIASES = new Set(['select', 'from', 'join', 'using', 'update', 'into', 'returning'])
 
+const BEFORE_A_TABLE = /^(?:truncate|describe|desc|analyze|vacuum|summarize)$/i
+
 const VALUE_WORDS = new Set(['null', 'true', 'false', 'end', 'current_date', 'current_timestamp'])
 
+/** What has been read so far of the statement, or of one parenthesis in it. */
 interface Frame {
   query: Query
-  result: Query | undefined // before UNION: whose columns the whole has
+  result: Query | undefined // the first SELECT of a UNION, whose columns the whole has
   target: TableRef | undefined // of an INSERT
   joinStart: number // how many tables stand before those that an ON may name
   clause: string
   expectsTable: boolean
   readsList: boolean // commas separate tables
-  wantsAlias: boolean // it stands where a table is expected
-  common: Omit<CommonTable, 'columns'> | undefined // it is the body of WITH name AS
-  tableFunction: string | undefined // its parameters stand here
-  listsColumns: boolean // by their bare names
+  wantsAlias: boolean // the parenthesis stands for a table, so an alias may follow
+  common: Omit<CommonTable, 'columns'> | undefined // set when the parenthesis is the body of WITH name AS
+  tableFunction: string | undefined // set when the parenthesis holds the arguments of this function
+  listsColumns: boolean // the parenthesis lists columns by their names alone
   isQuery: boolean // not a call or a list within one
-  item: SqlToken[] // of the select list
-  openedAt: number // the token that is its parenthesis
+  item: SqlToken[] // the tokens of the current entry in the select list
+  openedAt: number // the position of the opening parenthesis among the tokens
 }
 
-/** `tokens` hold no comments; `caret` stands among them in place of the word that is being written. */
+/** Describes the place of the caret. `tokens` hold no comments; `caret` is the one that is being written. */
 export function placeOfCaret(
   tokens: readonly SqlToken[],
   caret: SqlToken,
   isKeyword: (word: string) => boolean, // in lower case
 ): CaretPlace {
   const commonTables = new Map<string, CommonTable>()
+  // CREATE INDEX … ON t (a, b), CREATE TRIGGER … ON t
+  const isMadeOnTable =
+    /^create$/i.test(tokens[0]?.text ?? '') &&
+    tokens
+      .slice(1, 5)
+      .some(({ kind, text }) => kind === 'word' && /^(?:index|trigger)$/i.test(text))
   const stack: Frame[] = [newFrame(undefined)]
-  let place: CaretPlace | undefined
+  let place: Omit<CaretPlace, 'isMerge'> | undefined
   let i = 0
 
   while (i < tokens.length) {
@@ -142,7 +152,8 @@ export function placeOfCaret(
   }
   while (stack.length > 0) endOutputColumn(stack.pop()!)
 
-  return place ?? { ...emptyPlace, commonTables }
+  const isMerge = tokens.some(({ kind, text }) => kind === 'word' && /^merge$/i.test(text))
+  return { ...(place ?? { ...emptyPlace, commonTables }), isMerge }
 
   function expected(frame: Frame, at: number): Expected {
     const before = tokens[at - 1]
@@ -150,6 +161,7 @@ export function placeOfCaret(
     if (frame.expectsTable) return 'table'
     if (isSign(before, ':') && isSign(tokens[at - 2], ':')) return 'type'
     const word = before.kind === 'word' ? before.text.toLowerCase() : ''
+    if (word === 'references' || (at === 1 && BEFORE_A_TABLE.test(word))) return 'table'
     if (word === 'as' && /^(?:try_)?cast$/i.test(callBefore())) return 'type'
     if (word === 'as' && ['select', 'from', 'join'].includes(frame.clause)) return 'new-name'
     const definesColumns = frame.clause === 'table' && stack.length > 1
@@ -159,7 +171,8 @@ export function placeOfCaret(
     if (frame.clause === 'with' && namesQuery) return 'new-name'
     if (isSign(before, '.')) return 'expression'
     if (frame.listsColumns && opensList) return 'column-list'
-    if (frame.clause === 'set' && (word === 'set' || isSign(before, ','))) return 'column-list'
+    const beginsSet = word === 'set' || word === 'update' || isSign(before, ',')
+    if (frame.clause === 'set' && beginsSet) return 'column-list'
     const isOperand =
       before.kind === 'name' ||
       before.kind === 'value' ||
@@ -176,8 +189,11 @@ export function placeOfCaret(
     const head = tokens[0]?.text.toLowerCase()
     if (expects === 'statement') return false
     if (expects === 'type') return true // there are more than we list
-    if (expects === 'table') return head === 'create' && clause === 'table'
-    if (clause === '' || clause === 'table') return true // of a definition, which is not read here
+    if (expects === 'table') {
+      const isReference = /^references$/i.test(tokens[at - 1]?.text ?? '')
+      return head === 'create' && clause === 'table' && !isReference
+    }
+    if (clause === '' || clause === 'table') return true // within a definition, which is not read here
     return expects === 'keyword' && TAKES_ALIASES.has(clause) && !followsAllColumns(at)
   }
 
@@ -201,13 +217,14 @@ export function placeOfCaret(
   }
 
   function openParenthesis(frame: Frame, at: number): void {
-    // A call or a comparison goes on with the query around it; only SELECT begins one of its own.
+    // Only SELECT, WITH and VALUES begin a query of their own. Any other parenthesis belongs to the query
+    // around it.
     const beginsQuery = /^(?:select|with|values)$/i.test(tokens[at + 1]?.text ?? '')
     const common = frame.clause === 'with' ? commonTableBefore(at) : undefined
     const isTable = frame.expectsTable && beginsQuery
     const before = tokens[at - 1]
     const isLateral = /^lateral$/i.test(before?.text ?? '')
-    // What a query in FROM or WITH reads is there before the query around it reads anything.
+    // A query in WITH, or in FROM without LATERAL, cannot name the tables of the query around it.
     const looksOut =
       common || (isTable && !isLateral) ? frame.query.parent : visibleTo(frame, isTable)
     const opened = newFrame(looksOut)
@@ -220,7 +237,7 @@ export function placeOfCaret(
     opened.wantsAlias = frame.expectsTable
     opened.listsColumns =
       (frame.clause === 'into' && !frame.expectsTable) ||
-      /^insert$/i.test(before?.text ?? '') || // of a MERGE
+      /^(?:insert|conflict)$/i.test(before?.text ?? '') || // the INSERT of a MERGE, or ON CONFLICT (id)
       (frame.clause === 'using' && /^using$/i.test(before?.text ?? '')) ||
       (frame.clause === 'set' && (isSign(before, ',') || /^set$/i.test(before?.text ?? '')))
     opened.isQuery = beginsQuery
@@ -239,7 +256,7 @@ export function placeOfCaret(
     stack.push(opened)
   }
 
-  /** Of `WITH name (a, b) AS NOT MATERIALIZED (`. */
+  /** Reads the name and the columns before a parenthesis such as in `WITH name (a, b) AS NOT MATERIALIZED (`. */
   function commonTableBefore(at: number): Frame['common'] {
     let before = at - 1
     while (/^(?:not|materialized)$/i.test(tokens[before]?.text ?? '')) before--
@@ -255,7 +272,10 @@ export function placeOfCaret(
     return named && isName(named) ? { name: nameOfToken(named), columnNames } : undefined
   }
 
-  /** Everything that the query reads, but of a FROM that is still being read, what an ON or LATERAL may name. */
+  /**
+   * Returns the query with the tables that can be named now: in ON only those since the last comma of FROM,
+   * and for LATERAL all that were read so far.
+   */
   function visibleTo({ query, clause, joinStart }: Frame, isLateral = false): Query {
     if (isLateral) return { ...query, tables: query.tables.slice() }
     return clause === 'on' ? { ...query, tables: query.tables.slice(joinStart) } : query
@@ -288,6 +308,10 @@ export function placeOfCaret(
   }
 
   function enterClause(frame: Frame, word: string, at: number): void {
+    if (isMadeOnTable && stack.length === 1) {
+      if (word === 'using') return // USING names the index method here
+      if (word === 'on' && !frame.target) return enterClause(frame, 'into', at)
+    }
     if (frame.clause === 'select') endOutputColumn(frame)
     const { parent, tables } = frame.query
     const startOver = (tables: TableRef[]) => {
@@ -298,10 +322,11 @@ export function placeOfCaret(
       frame.result ??= frame.query
       startOver([])
     } else if (word === 'select' || (word === 'values' && frame.clause === 'into')) {
-      // INSERT INTO t SELECT …, CREATE TABLE t AS SELECT …
-      if (tables.length > 0) startOver([])
+      // INSERT INTO t SELECT …, CREATE TABLE t AS SELECT …, but not FROM t SELECT …
+      const isAfterFrom = ['from', 'join', 'on'].includes(frame.clause)
+      if (tables.length > 0 && !(isAfterFrom && frame.query.output.length === 0)) startOver([])
     } else if (word === 'order' && frame.result) {
-      // Of a UNION only the columns of the whole have a place in its order.
+      // The ORDER BY of a UNION can only name the columns of the whole result.
       startOver([{ path: [], alias: undefined, columns: frame.result }])
     } else if (frame.target && word === 'returning') startOver([frame.target])
     else if (
@@ -313,8 +338,14 @@ export function placeOfCaret(
     }
     // "FOR UPDATE", "ON UPDATE" and "DO UPDATE SET" name no table, "extract(… FROM …)" neither.
     const before = tokens[at - 1]?.text.toLowerCase() ?? ''
-    const namesTable =
-      word === 'join' || word === 'into' || word === 'table'
+    if (word === 'update' && /^alter$/i.test(tokens[0]!.text) && before !== 'on') {
+      frame.clause = 'set' // ALTER TABLE t UPDATE a = 1
+      return
+    }
+    const isArrayJoin = word === 'join' && before === 'array' // ARRAY JOIN takes columns, not a table
+    const namesTable = isArrayJoin
+      ? false
+      : word === 'join' || word === 'into' || word === 'table'
         ? true
         : word === 'update'
           ? !['for', 'on', 'do', 'key', 'then'].includes(before)
@@ -324,7 +355,8 @@ export function placeOfCaret(
     if (word === 'from' && !namesTable) return
     frame.clause = word
     frame.expectsTable = namesTable
-    frame.readsList = word === 'from' || word === 'join' || word === 'using' || word === 'on'
+    frame.readsList =
+      word === 'from' || (word === 'join' && !isArrayJoin) || word === 'using' || word === 'on'
     if (word === 'from' || (word === 'using' && namesTable))
       frame.joinStart = frame.query.tables.length
     frame.listsColumns = false
@@ -356,7 +388,7 @@ export function placeOfCaret(
       openParenthesis(frame, next)
       const called = stack.at(-1)!
       called.tableFunction = path.at(-1)
-      called.query = visibleTo(frame, true) // the tables before it are there already
+      called.query = visibleTo(frame, true) // the arguments can name the tables before it
       return next + 1
     }
     const { end, ...named } = readAlias(next, READS_TABLES.has(frame.clause))
@@ -437,7 +469,7 @@ function newFrame(parent: Query | undefined): Frame {
   }
 }
 
-const emptyPlace: Omit<CaretPlace, 'commonTables'> = {
+const emptyPlace: Omit<CaretPlace, 'commonTables' | 'isMerge'> = {
   query: newFrame(undefined).query,
   expects: 'statement',
   startsValue: false,
@@ -459,7 +491,7 @@ function isTableModifier(word: string): boolean {
   )
 }
 
-/** Empty for a value that has no name of its own. */
+/** Returns the column name of an entry in the select list; empty for a value without a name. */
 function outputName(item: readonly SqlToken[]): string {
   const last = item.at(-1)!
   if (isName(last) && !/^end$/i.test(last.text)) return nameOfToken(last)

@@ -24,7 +24,7 @@ export type SuggestionKind =
 
 export type SuggestionWriter = ReturnType<typeof createSuggestionWriter>
 
-// There may be thousands, and each key asks for them.
+// The suggestions for all tables, kept because there may be thousands and each key asks for them.
 const writtenTables = new WeakMap<SchemaInfo, { style: string; all: readonly Suggestion[] }>()
 
 export function createSuggestionWriter(
@@ -37,7 +37,7 @@ export function createSuggestionWriter(
     currentSchema: string | undefined
     listedSchema?: string | undefined
   },
-  namesTables: boolean, // of columns, because there are several
+  namesTables: boolean, // shows the table beside each column, because there are several
   caret: SqlToken,
   tokens: readonly SqlToken[],
 ) {
@@ -63,7 +63,7 @@ export function createSuggestionWriter(
 
   return {
     table,
-    /** Those in view first, then those that need no schema. */
+    /** Returns all tables: first those of the listed schema, then those that need no schema before their name. */
     allTables(schema: SchemaInfo | null): readonly Suggestion[] {
       if (!schema) return []
       const style = [engine, currentSchema, listedSchema, isQuoted].join()
@@ -138,7 +138,7 @@ export function createSuggestionWriter(
   }
 }
 
-/** Whoever writes "select" gets "from"; a new text gets upper case. */
+/** Whether to write keywords in lower case, as the user does. In a new text they are in upper case. */
 function writesLowerCase(caret: SqlToken, tokens: readonly SqlToken[], engine: SqlEngine): boolean {
   if (caret.text) return caret.text === caret.text.toLowerCase() && !saysUpperCase()
   return tokens.some(isLowerKeyword)

@@ -94,7 +94,7 @@ export function tablesInReachOf(
     )
   }
 
-  /** What the select list calls its values, which can be ordered and grouped by. */
+  /** Returns the names that the select list gives to its values. ORDER BY and GROUP BY can use them. */
   function resultColumns(): ReachedColumn[] {
     if (place.clause !== 'order' && place.clause !== 'group') return []
     const names = place.query.output.flatMap((column) => ('name' in column ? [column.name] : []))
@@ -109,13 +109,13 @@ export function tablesInReachOf(
 
   return {
     schemasToLoad,
-    /** Whether every column that may be named here is among ours. A select list is written before its FROM. */
+    /** Whether we know all columns that can be named here. We do not while a select list has no FROM yet. */
     isKnown: () =>
       place.qualifier.length > 0 ||
       (refs.length > 0 && refs.every((ref) => columnsOfRef(ref).length > 0)),
     aliases: () => refs.map(nameOf).filter((name) => name !== ''),
 
-    /** With the table's name where a column of another table has the same one. */
+    /** Returns the columns that can be named here, with the table's name where two tables share a column name. */
     columns(): { column: ReachedColumn; owner: string | undefined }[] {
       const bare = (columns: readonly ReachedColumn[]) =>
         columns.map((column) => ({ column, owner: undefined }))
@@ -168,7 +168,7 @@ export function tablesInReachOf(
               ? { schema: key.refSchema, name: key.refTable }
               : { schema: key.schema, name: key.table },
           )
-        // Of a partition one would read a part of the rows and take it for all of them.
+        // Partitions are left out: a join with one of them would silently miss the rows of the others.
         const whole = others.filter((other) => {
           const named = index.tablesIn(other.schema).find(({ name }) => name === other.name)
           return !named?.partitionOf
@@ -183,7 +183,7 @@ export function tablesInReachOf(
       })
     },
 
-    /** For the ON of the table that was joined last. */
+    /** Returns the conditions for the ON of the table that was joined last. */
     conditions(): string[] {
       const joined = place.query.tables.at(-1)
       const table = joined && realTable(joined)
@@ -199,7 +199,7 @@ export function tablesInReachOf(
 function tablesInReach(query: Query): TableRef[] {
   const refs: TableRef[] = []
   for (let at: Query | undefined = query; at; at = at.parent) {
-    const nearer = new Set(refs.map(nameOf)) // hide what is called the same further out
+    const nearer = new Set(refs.map(nameOf)) // tables further out with the same name are hidden
     refs.push(...at.tables.filter((ref) => nameOf(ref) === '' || !nearer.has(nameOf(ref))))
   }
   return refs

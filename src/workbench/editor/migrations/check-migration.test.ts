@@ -271,7 +271,7 @@ describe('what is found', () => {
     ['CREATE FUNCTION f() RETURNS void LANGUAGE sql AS $$ TRUNCATE orders; $$', []],
   ])('%s', (sql, ids) => {
     expect(idsIn(sql)).toEqual(ids)
-    // One writes letter by letter, and nothing may fail meanwhile.
+    // The script is checked while it is being written, so no beginning of it may make the check fail.
     for (let end = 0; end < sql.length; end++) idsIn(sql.slice(0, end))
   })
 
@@ -302,6 +302,12 @@ describe('what is found', () => {
       checkMigration(`CREATE TABLE parts (id int PRIMARY KEY)${table}; ${key}`, options).findings[0]
     expect(fixAfter('')?.fix).toBeDefined()
     expect(fixAfter(' PARTITION BY HASH (id)')).toMatchObject({ fix: undefined })
+  })
+
+  test('thousands of constraints in one statement are told apart in seconds, not in minutes', () => {
+    const clause = 'ADD CONSTRAINT c CHECK (id > 0)'
+    const sql = `ALTER TABLE orders ${Array(10_000).fill(clause).join(', ')}`
+    expect(idsIn(sql).filter((id) => id === 'add-check-not-valid')).toHaveLength(10_000)
   })
 
   test('TRUNCATE … CASCADE names what it empties besides', () => {

@@ -24,7 +24,7 @@ import { uncheckedReason } from './unchecked-reason'
 export interface MigrationCheck {
   readonly findings: readonly LintFinding[]
   readonly locks: readonly MigrationLock[]
-  /** What may lock or change more than is said here. */
+  /** Statements that may lock or change more than is listed here. */
   readonly unchecked: readonly UncheckedStatement[]
   /** Foreign keys of schemas that are not loaded yet may add to the locks. */
   readonly reachesAllSchemas: boolean
@@ -64,7 +64,10 @@ export function checkMigration(sql: string, options: CheckOptions): MigrationChe
 
 const SLICE_MS = 8
 
-/** The same for a long script, in slices between which keys are answered. Undefined once it is not wanted. */
+/**
+ * Checks a long script in short slices, so that the page still responds. Returns undefined once the signal
+ * aborts.
+ */
 export async function checkLongMigration(
   sql: string,
   options: CheckOptions,
@@ -110,10 +113,11 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
     const reason = uncheckedReason(statement.text.slice(codeStart), ddl, known)
     if (reason) unchecked.push({ statement: number, reason })
     if (!ddl) continue
+    let end: number | undefined // read once, and only for a fix
     const code: StatementCode = {
       start: 0,
       get end() {
-        return codeEnd(statement)
+        return (end ??= codeEnd(statement))
       },
     }
     const offset = statement.start + codeStart
@@ -170,7 +174,7 @@ function blockOf(
     const moved = { ...range, start: from + range.start, end: from + range.end }
     const statement = parseStatement(moved, number)
     const { ddl } = statement
-    // Behind a condition, it may be there already.
+    // A condition around it may test whether the table exists, so this counts as IF NOT EXISTS.
     return ddl?.kind === 'createTable'
       ? { ...statement, ddl: { ...ddl, ifNotExists: true } }
       : statement
@@ -321,8 +325,8 @@ function waitsMessage({ table }: TableLock): string {
 }
 
 /**
- * For this statement and those after it. Not for what builds concurrently: given up halfway, that leaves an
- * invalid index behind.
+ * Returns a fix that sets a lock_timeout for this statement and those after it, up to the first one with
+ * CONCURRENTLY: an index build that times out leaves an invalid index behind.
  */
 function setLockTimeout(
   statements: readonly ParsedStatement[],

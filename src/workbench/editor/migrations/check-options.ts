@@ -23,7 +23,7 @@ export function checkOptions(session: Needed): CheckOptions | undefined {
   }
 }
 
-// A role or a database may bring a lock_timeout of its own. Asked once for each session.
+// Whether the role or the database already sets a lock_timeout. Asked once for each session.
 const timeoutByDefault = new WeakMap<ConnectionConfig, boolean>()
 const asking = new WeakMap<ConnectionConfig, Promise<void>>()
 
@@ -35,13 +35,13 @@ export function learnLockTimeout(): Promise<void> {
     answer = ipc.query
       .sideband(`SELECT current_setting('lock_timeout') <> '0'`, [], { timeoutMs: 5_000 })
       .then(({ rows }) => void timeoutByDefault.set(activeConfig, rows[0]?.[0] === true))
-      .catch(() => {}) // then the advice is given, which does no harm
+      .catch(() => {}) // the linter then advises to set one, which does no harm
     asking.set(activeConfig, answer)
   }
   return answer
 }
 
-/** Indexes, keys and columns are read for the schemas that someone looks into; a migration does. */
+/** Loads indexes, keys and columns of the schemas that the migration touches. They are only read when needed. */
 export function loadMissingColumns({ locks, reachesAllSchemas }: MigrationCheck) {
   const { schema, ensureSchemaColumns } = useSession.getState()
   const known = KnownTables.of(schema)

@@ -20,7 +20,7 @@ export interface TextEdit extends Place {
   readonly text: string
 }
 
-/** What a rule gives, with places counted from the start of its statement. */
+/** What a rule reports, with places counted from the start of its statement. */
 export interface Found {
   readonly id: LintRuleId
   readonly message: string

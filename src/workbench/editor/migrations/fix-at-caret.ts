@@ -1,5 +1,5 @@
-// What the migration linter can repair where the caret stands. Apart from the marks, which need the whole code
-// editor: the menu that offers the repair is there before it.
+// Finds the repair that the migration linter offers at the caret. The marks are made in another file, since
+// they need the whole code editor, and the menu that offers the repair loads before it.
 
 import type { monaco } from '../monaco'
 import type { LintFinding, LintFix } from './finding'
@@ -9,7 +9,7 @@ export interface EditorFix {
   apply(): void
 }
 
-/** What was found in a text, as long as nobody changed it. */
+/** The findings in each text, with the version of the text for which they hold. */
 export const marked = new WeakMap<
   monaco.editor.ITextModel,
   { version: number; findings: LintFinding[]; apply: (fix: LintFix) => void }

@@ -28,7 +28,7 @@ export function judgeForeignKey(
   const { constraint } = action
   const index = judgeMissingIndex(table, constraint.columns, action, code, script)
   if (constraint.notValid || script.isNew(table)) return index
-  // The partitions get constraints of their own, which would stay NOT VALID.
+  // Each partition gets a constraint of its own, which would stay NOT VALID.
   const { references } = constraint
   const isPartitioned =
     script.isPartitioned(table) || (references !== undefined && script.isPartitioned(references))

@@ -1,5 +1,5 @@
-// What is known of the tables that a migration touches: from the schema that was read, and from what the
-// script itself has created before.
+// What the schema says about the tables that a migration touches. What the script itself has changed before
+// is in `ScriptContext`.
 
 import type {
   SchemaColumn,
@@ -136,7 +136,7 @@ export class KnownTables {
   }
 }
 
-/** The schema has an entry for each column of a key. */
+/** Returns whole foreign keys. The schema has one entry for each column of a key. */
 function readForeignKeys(entries: readonly SchemaForeignKey[]): KnownForeignKey[] {
   const keys = groupBy(entries, (entry) =>
     JSON.stringify([entry.schema, entry.table, entry.constraint ?? entry.column]),

@@ -13,7 +13,7 @@ const PAUSE_MS = 500
 const MOST_MARKS = 300
 const FIX_COMMAND = 'ketrel.fixMigration'
 
-/** From now on, until what it gives back is called. */
+/** Marks findings from now on. Returns a function that stops this. */
 export function markFindings(editor: monaco.editor.IStandaloneCodeEditor): () => void {
   registerFixCommand()
   const marks = editor.createDecorationsCollection()
@@ -74,7 +74,7 @@ function decoration(
 ): monaco.editor.IModelDeltaDecoration {
   const from = model.getPositionAt(finding.start)
   const to = model.getPositionAt(finding.end)
-  // Of a long clause, its first line is enough.
+  // A clause of several lines is only marked in its first line.
   const end = to.lineNumber > from.lineNumber ? model.getLineMaxColumn(from.lineNumber) : to.column
   const isNote = finding.rule.severity === 'info'
   return {
@@ -101,7 +101,7 @@ function hoverText(
   return `${text}\n\n[${escapeMarkdown(fix.label)}](command:${FIX_COMMAND}?${place})`
 }
 
-/** The names of tables come from the script, and could be links of their own. */
+/** Escapes Markdown. The names of tables come from the script, and could otherwise become links. */
 function escapeMarkdown(text: string): string {
   return text.replace(/[\\`*_{}[\]()<>#+\-.!|~&:$]/g, '\\$&')
 }
@@ -115,7 +115,7 @@ function registerFixCommand(): void {
     const model = monaco.editor.getModel(monaco.Uri.parse(uri))
     const found = model && marked.get(model)
     const fix = found?.findings[index]?.fix
-    // After another change the places are others; the next pause finds them again.
+    // Once the text has changed, the fix no longer fits. The next check finds it again.
     if (model && fix && found.version === model.getVersionId()) found.apply(fix)
   })
 }

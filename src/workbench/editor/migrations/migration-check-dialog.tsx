@@ -69,7 +69,7 @@ function Checker({
     backToEditor()
   }
 
-  /** At once: what is typed while the dialog fades belongs to the text. */
+  /** Focuses the editor at once, so that what is typed while the dialog fades goes into the text. */
   function backToEditor() {
     onDone()
     useWorkbench.getState().showEditor()

@@ -12,14 +12,14 @@ import { useMigrationCheck } from './use-migration-check'
 
 export interface MigrationCheckPanelProps {
   sql: string
-  /** Whether the text must not run yet. Given, the user has to accept errors with a tick. */
+  /** Receives whether the text must not run yet. If given, the user has to accept errors with a tick. */
   onBlockedChange?: (blocked: boolean) => void
   className?: string
 }
 
 const nothing = { findings: [], locks: [], unchecked: [] }
 
-/** Draws nothing when there is nothing to say. */
+/** Shows nothing when all statements were checked and there are neither findings nor locks. */
 export function MigrationCheckPanel({ sql, onBlockedChange, className }: MigrationCheckPanelProps) {
   const running = useMigrationCheck(sql)
   const { findings, locks, unchecked } = running?.check ?? nothing
@@ -36,14 +36,14 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
   useEffect(() => tell(isBlocked), [isBlocked])
   useEffect(() => () => tell(false), [])
 
-  if (findings.length === 0 && locks.length === 0) return null
+  if (findings.length === 0 && locks.length === 0 && unchecked.length === 0) return null
   return (
     <section
       aria-label="Migration check"
       className={cn('flex flex-col gap-2.5 rounded-sm bg-control px-3 py-2.5', className)}
     >
       <header className="flex items-baseline gap-2 text-12">
-        <h3 className="font-semibold">Migration check</h3>
+        <h2 className="font-semibold">Migration check</h2>
         <span className="text-fg-2">{countFindings(findings)}</span>
       </header>
       {/* The tick below stays in sight. */}

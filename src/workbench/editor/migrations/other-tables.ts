@@ -40,7 +40,10 @@ export function lockedByAction(table: KnownTable, action: AlterAction): TableLoc
   }
 }
 
-/** The rows of the default partition are checked, and the foreign keys of the table made for the new one. */
+/**
+ * Returns what a new partition locks: the default partition, whose rows are checked, and the tables that
+ * foreign keys connect with the partitioned table.
+ */
 export function lockedByNewPartition(table: KnownTable): TableLock[] {
   const { defaultPartition, foreignKeys, referencedBy } = table
   return [

@@ -28,7 +28,7 @@ export type DdlStatement =
   | LockTimeout
   | OtherStatement
 
-/** Of a type or a domain, which reaches every table that has a column of it. */
+/** A change of a type or a domain. It affects every table that has a column of that type. */
 export interface TypeChange {
   readonly kind: 'typeChange'
   readonly type: RelationName
@@ -154,7 +154,10 @@ const QUICK = new RegExp(
   'i',
 )
 
-/** Undefined for what neither locks a table nor matters to what does. `code` begins with a word. */
+/**
+ * Reads a statement, which must begin with a word. Returns undefined if it neither locks a table nor matters
+ * to statements that do.
+ */
 export function parseDdl(code: string): DdlStatement | undefined {
   const first = /^[a-z]+/i.exec(code)?.[0].toLowerCase()
   if (first === undefined) return undefined
@@ -213,7 +216,7 @@ export function parseDdl(code: string): DdlStatement | undefined {
       reader.take('materialized', 'view')
       const concurrently = reader.take('concurrently')
       const mode = concurrently ? 'EXCLUSIVE' : 'ACCESS EXCLUSIVE'
-      // Concurrently, the new rows are compared with the old ones.
+      // With CONCURRENTLY, the server compares the new rows with the old ones instead of replacing all.
       const work = concurrently ? 'scan' : 'rewrite'
       return { ...locking(mode, one(reader.relation())), work }
     }
@@ -555,7 +558,7 @@ function drop(reader: TokenReader): DdlStatement | undefined {
   if (reader.take('type') || reader.take('domain')) {
     reader.take('if', 'exists')
     const type = reader.relation()
-    // Without CASCADE, one that a table uses stays.
+    // Without CASCADE, the server refuses to drop a type that a table uses.
     return type && reader.take('cascade') ? { kind: 'typeChange', type, does: 'drop' } : undefined
   }
   const what = droppedKind(reader)
@@ -634,7 +637,7 @@ function commentOnColumn(reader: TokenReader): DdlStatement | undefined {
 
 const ON = new Set(['on'])
 
-/** CREATE TRIGGER … ON table, and what else names its table behind such a word. */
+/** Reads a statement that names its table after ON or another word, such as CREATE TRIGGER … ON table. */
 function onTable(reader: TokenReader, mode: LockMode, word = 'on'): DdlStatement | undefined {
   reader.skipTo(word === 'on' ? ON : new Set([word]))
   return reader.take(word) ? locking(mode, one(reader.relation())) : undefined

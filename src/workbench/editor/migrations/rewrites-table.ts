@@ -1,11 +1,14 @@
-// Does PostgreSQL write the whole table anew for this change of a column? It then stands still for as long as
-// that takes.
+// Does PostgreSQL write the whole table anew for this change of a column? Nobody can use the table while it
+// does.
 
 import { tokenize } from '../../../shared/sql/tokenize'
 import type { ColumnDefinition } from './parse-ddl'
 import type { KnownTables } from './known-tables'
 
-/** Why a new column cannot just be noted in the catalogue; undefined when it can. */
+/**
+ * Returns why a new column rewrites the table, or undefined when PostgreSQL only notes the column in its
+ * catalog.
+ */
 export function addColumnRewrite(
   { type, defaultValue, generated }: ColumnDefinition,
   known: KnownTables,
@@ -18,8 +21,8 @@ export function addColumnRewrite(
   return volatile ? `${volatile}() gives each row a value of its own` : undefined
 }
 
-// Of the functions that one would write in a default. A function of the user's own counts as volatile
-// unless it was declared otherwise.
+// The server's volatile functions that are likely in a default. The user's own functions all count as
+// volatile, since the schema does not say how they were declared.
 const VOLATILE = new Set(
   ['random', 'random_normal', 'gen_random_uuid', 'gen_random_bytes', 'gen_salt', 'uuidv4', 'uuidv7']
     .concat(['uuid_generate_v1', 'uuid_generate_v1mc', 'uuid_generate_v4', 'clock_timestamp'])
@@ -40,7 +43,7 @@ export interface TypeChange {
   readonly using?: string | undefined
 }
 
-/** `oldType` is undefined while it is not known; the answer is then the cautious one. */
+/** Whether the change rewrites the table. While `oldType` is not known, assumes that it does. */
 export function typeChangeRewrites(
   { column, type, using }: TypeChange,
   oldType: string | undefined,

@@ -1,5 +1,6 @@
-// The same change in steps that let everybody go on working. Each gives undefined where the text is not
-// certain, or where the steps would do no good, as within a transaction that holds every lock to its end.
+// Rewrites a blocking change as steps during which applications can go on. Each function returns undefined
+// where the text is not certain, or where the steps would not help, as within a transaction, which holds
+// every lock to its end.
 
 import { ident } from '../../../shared/sql/postgres-names'
 import { insertion, type LintFix, type TextEdit } from './finding'
@@ -12,7 +13,7 @@ export interface StatementCode {
   readonly end: number // before trailing ones
 }
 
-/** ADD CONSTRAINT … NOT VALID, and its check on its own. */
+/** Adds the constraint as NOT VALID, and validates it in a statement of its own. */
 export function validateLater(
   { table, ifExists }: AlterTable,
   { nameText, end }: TableConstraint,

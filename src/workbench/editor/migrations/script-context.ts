@@ -1,5 +1,5 @@
-// What the statements before this one have changed for it: a table that the script itself has just created
-// may be locked and rewritten, since nobody else uses it yet.
+// What earlier statements of a script change for the next one: a table that the script itself has just
+// created may be locked and rewritten, since nobody else uses it yet.
 
 import type { KnownTable, KnownTables } from './known-tables'
 import type { AlterTable, DdlStatement, TableConstraint } from './parse-ddl'
@@ -41,7 +41,10 @@ export class ScriptContext {
     return this.newIndexes.has(name)
   }
 
-  /** Absent when nothing is known of it, or when the script has made another one of this name. */
+  /**
+   * Returns the table as the schema knows it, or undefined when the script has created another one of this
+   * name.
+   */
   existing(table: RelationName): KnownTable | undefined {
     return this.isNew(table) ? undefined : this.known.find(table)
   }
@@ -53,15 +56,18 @@ export class ScriptContext {
     )
   }
 
-  /** The constraint that is checked now, although the strong lock of its ADD is still held. */
+  /**
+   * Returns the constraint if the open transaction has added it, and so still holds the strong lock of its
+   * ADD.
+   */
   addedInSameTransaction(table: RelationName, name: string): TableConstraint | undefined {
     const added = this.unchecked.get(`${this.keyOf(table)}.${name}`)
     return added?.isOpen ? added.constraint : undefined
   }
 
   /**
-   * Whether some index finds rows by these columns, one that the script makes later included.
-   * Undefined when it is not known which indexes there are.
+   * Whether some index finds rows by these columns, including one that the script creates later. Undefined
+   * when it is not known which indexes there are.
    */
   hasIndexOn(table: RelationName, columns: readonly string[]): boolean | undefined {
     const existing = this.existing(table)
@@ -81,7 +87,7 @@ export class ScriptContext {
     return this.names.has(name)
   }
 
-  /** To be called once the statement was judged. */
+  /** Notes what a statement changes for those after it. Call this once the statement was judged. */
   pass(statement: DdlStatement): void {
     switch (statement.kind) {
       case 'transaction':

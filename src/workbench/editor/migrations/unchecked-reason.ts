@@ -1,11 +1,14 @@
-// Why can nobody say what a statement locks or changes? Silence would pass for "nothing".
+// Why can the check not tell what a statement locks or changes? Saying nothing would look like "no locks".
 
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { tokenize } from '../../../shared/sql/tokenize'
 import type { KnownTables } from './known-tables'
 import type { DdlStatement } from './parse-ddl'
 
-/** As the end of a sentence that begins with the statement. Undefined for what is read, and for what is harmless. */
+/**
+ * Returns the end of a sentence that begins with the statement, or undefined for a statement that was read or
+ * is harmless.
+ */
 export function uncheckedReason(
   code: string,
   ddl: DdlStatement | undefined,
@@ -33,7 +36,7 @@ export function uncheckedReason(
     : undefined
 }
 
-/** ON DELETE CASCADE is about rows, and drops nothing. */
+/** Whether the statement drops what depends on its object. ON DELETE CASCADE does not: it is about rows. */
 function dropsByCascade(code: string): boolean {
   if (!/^(?:drop|alter)\b/i.test(code)) return false
   const tokens = tokenize(code) ?? []
@@ -65,7 +68,8 @@ const HARMLESS = new RegExp(
       'alter (?:operator|server|extension|collation|text search|domain|type|language|index|foreign data)',
       'drop (?:type|domain|function|procedure|routine|aggregate|sequence|extension|role|user|group|operator)',
       'drop (?:cast|collation|conversion|language|text search|server|foreign data|publication|subscription|statistics)',
-      // Of a block: its own variables and messages.
+      'copy [^;]*\\bfrom\\s+stdin', // adds rows, as INSERT does
+      // Statements of a block that only concern its own variables and messages.
       'raise|return|null|exit|continue|assert|get|open',
     ].join('|') +
     ')\\b',

@@ -28,7 +28,7 @@ export function useMigrationCheck(sql: string): RunningCheck | undefined {
   const [answers, setAnswers] = useState(0)
   const options = useMemo(
     () => checkOptions(session),
-    // Once the server has told its lock_timeout, the options are others.
+    // `answers` grows when the server has answered about its lock_timeout, which changes the options.
     // eslint-disable-next-line react-hooks/exhaustive-deps
     [session, answers],
   )

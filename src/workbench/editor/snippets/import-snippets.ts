@@ -5,7 +5,7 @@ import { dedupeImports, parseSnippetImport } from './snippets-file'
 
 const LONGEST_PREFIX = 40
 
-/** The list with the snippets of a file, the last of them first, and what to tell the user about it. */
+/** Returns the list with the snippets of a file added, how many these were, and a message for the user. */
 export function importSnippets(
   text: string,
   list: readonly UserSnippetShape[],

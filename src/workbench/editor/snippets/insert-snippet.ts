@@ -4,7 +4,10 @@ import { useSession } from '../../store/use-session'
 import { useWorkbench } from '../../store/use-workbench'
 import { previewBody } from './snippet'
 
-/** At the caret of the editor that was used last. Without one, as plain text in an editor that is free. */
+/**
+ * Inserts the snippet at the caret of the editor that was used last. Without one, opens it as plain text in
+ * an empty tab.
+ */
 export function insertSnippet(body: string): void {
   if (insertSnippetIntoEditor(body)) return
   const session = useSession.getState()

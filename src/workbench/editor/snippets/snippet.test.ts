@@ -3,7 +3,7 @@ import { previewBody, snippetOfSelection, snippetTabStops, suggestPrefix } from 
 
 test.each([
   ['SELECT ${2:*}\nFROM ${1:table}$0', 'SELECT *\nFROM table', '1:table 2:* 0'],
-  ['ORDER BY ${1|asc,desc|} LIMIT $2', 'ORDER BY asc LIMIT ', '2'],
+  ['ORDER BY ${1|asc,desc|} LIMIT $2', 'ORDER BY asc LIMIT ', '1:asc 2'],
   [
     String.raw`SELECT '\$1', $1, ${'$'}{1:id}, '\\' \}`,
     String.raw`SELECT '$1', , id, '\' }`,

@@ -15,18 +15,20 @@ export function previewBody(body: string): string {
   )
 }
 
-/** "1:table", "2", …, with 0 last. */
+/** "1:table", "2", …, with 0 last. A choice is named by the first thing that it offers. */
 export function snippetTabStops(body: string): string[] {
   const labels = new Map<number, string>()
-  for (const match of body.matchAll(/(?<!\\)\$(?:(\d+)|\{(\d+)(?::([^}]*))?\})/g)) {
-    const stop = Number(match[1] ?? match[2])
-    labels.set(stop, labels.get(stop) || (match[3] ?? ''))
+  for (const [, plain, braced, label, choice] of body.matchAll(TAB_STOP)) {
+    const stop = Number(plain ?? braced)
+    labels.set(stop, labels.get(stop) || (label ?? choice ?? ''))
   }
   const order = (stop: number) => (stop === 0 ? Infinity : stop)
   return [...labels]
     .sort(([a], [b]) => order(a) - order(b))
     .map(([stop, label]) => (label ? `${stop}:${label}` : String(stop)))
 }
+
+const TAB_STOP = /(?<!\\)\$(?:(\d+)|\{(\d+)(?::([^}]*)|\|([^,|]*)(?:,[^|]*)?\|)?\})/g
 
 /** What to fill the snippet editor with for a selection; undefined when nothing is selected. */
 export function snippetOfSelection(selection: string): Snippet | undefined {

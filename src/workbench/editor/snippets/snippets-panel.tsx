@@ -40,7 +40,7 @@ export function SnippetsPanel({ filter }: { filter: string }) {
   const found = snippets.filter((snippet) => matches(snippet, filter))
   const foundBuiltin = BUILTIN_SNIPPETS.filter((snippet) => matches(snippet, filter))
 
-  /** What goes wrong with a file is told where its success would be. */
+  /** Runs an import or export, and shows its result or its error below the heading. */
   function report(action: () => Promise<string | undefined>): void {
     action().then(
       (text) => text !== undefined && setStatus(text),
@@ -48,7 +48,7 @@ export function SnippetsPanel({ filter }: { filter: string }) {
     )
   }
 
-  /** At once, with a way back. */
+  /** Deletes the snippet at once, and offers to undo that. */
   async function deleteSnippet(snippet: UserSnippetShape) {
     const index = snippets.indexOf(snippet)
     if (!(await changeSnippets((list) => removeSnippet(list, snippet.id)))) return
@@ -226,14 +226,14 @@ function matches({ name, prefix, description }: Snippet, filter: string): boolea
   return `${name} ${prefix} ${description}`.toLowerCase().includes(filter.trim().toLowerCase())
 }
 
-/** Gives what to tell; undefined when the user chose no file. */
+/** Returns the text to show, or undefined when the user chose no file. */
 async function importFile(): Promise<string | undefined> {
   const file = await pickTextFile(snippetFiles)
   if (!file) return undefined
   const { settings, updateSettings } = useSession.getState()
   const { snippets, taken, status } = importSnippets(file.text, settings.snippets, Date.now())
   if (taken > 0 && (await updateSettings({ snippets: [...snippets] })) !== null) {
-    return 'Nothing was imported.' // the reason is told by whoever refused it
+    return 'Nothing was imported.' // `updateSettings` has already shown the reason
   }
   return status
 }

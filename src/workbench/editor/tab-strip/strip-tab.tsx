@@ -10,6 +10,7 @@ import { useWorkbench } from '../../store/use-workbench'
 import { arrowTarget } from '../../ui/arrow-target'
 import { cn } from '../../ui/cn'
 import { Dot } from '../../ui/dot'
+import { PointerTool } from '../../ui/pointer-tool'
 import { Spinner } from '../../ui/spinner'
 import { RenameTabField } from './rename-tab-field'
 import { TabIcon } from './tab-icon'
@@ -31,7 +32,7 @@ export interface StripTabProps {
 export const StripTab = memo(function StripTab(props: StripTabProps) {
   const { id, isActive, isQuiet, isHome, isRenamed, dropMark, onRename, onMenu, onDragStart } =
     props
-  // Every open tab asks these at every key, so they build nothing.
+  // These selectors run for every open tab at every key, so they build nothing.
   const tab = useSession(({ tabs }) => tabsById(tabs).get(id))
   const rowEdits = useSession(({ pendingEditsByTab }) => editsOf(pendingEditsByTab, id).length)
   if (!tab) return null
@@ -117,16 +118,9 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
               className="col-start-1 row-start-1 group-hover:hidden"
             />
           )}
-          <button
-            type="button"
-            tabIndex={-1}
-            aria-label={`Close ${title}`}
-            title={`Close (${shortcut('closeTab')})`}
-            onPointerDown={(event) => event.stopPropagation()}
-            onClick={(event) => {
-              event.stopPropagation()
-              requestCloseTabs([id])
-            }}
+          <PointerTool
+            tip={`Close (${shortcut('closeTab')})`}
+            onPress={() => requestCloseTabs([id])}
             className={cn(
               'col-start-1 row-start-1 grid size-4 place-items-center rounded-xs text-fg-3 outline-none',
               'group-hover:visible hover:bg-control-hover hover:text-fg',
@@ -134,14 +128,14 @@ export const StripTab = memo(function StripTab(props: StripTabProps) {
             )}
           >
             <X className="size-3" />
-          </button>
+          </PointerTool>
         </span>
       )}
     </div>
   )
 })
 
-/** After a click one types; whoever moves with the keys stays in the strip. */
+/** Focuses the editor after a click on a tab. With the arrow keys, the focus stays in the strip. */
 function focusEditor(): void {
   const { editorHidden, showEditor } = useWorkbench.getState()
   if (!editorHidden) showEditor()

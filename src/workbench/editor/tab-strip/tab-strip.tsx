@@ -131,7 +131,10 @@ function scrollSideways({ currentTarget, deltaX, deltaY }: WheelEvent<HTMLElemen
   if (deltaX === 0) currentTarget.scrollLeft += deltaY
 }
 
-/** Also keeps the shown tab in sight. A new observer reports at once, when the frame is laid out anyway. */
+/**
+ * Whether the tabs do not all fit. Also scrolls to the shown tab. A new observer reports right after the
+ * layout, so measuring there costs little.
+ */
 function useOverflow(
   list: { readonly current: HTMLElement | null },
   content: string, // what the widths of the tabs depend on

@@ -33,7 +33,7 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
   const { anchor, range, columns, result, writable, refocus } = grid
   const [asked, setAsked] = useState<(Question & { result: GridModel['result'] }) | null>(null)
   const [options, setOptions] = useState(NOTHING_TYPED)
-  // Other rows may have come meanwhile, and the places that were meant are not theirs.
+  // A question holds only for the rows it was asked about: in other rows, its cells are others.
   const question = asked?.result === result && writable ? asked : null
   const ask = (about: Question) => setAsked({ ...about, result })
 
@@ -109,9 +109,16 @@ export function BulkEditing({ grid }: { grid: GridModel }) {
 
 function pastePlan(grid: GridModel, { row, col }: GridCell, text: string): PastePlan {
   const { range, columns, rows, result } = grid
+  const isAllSelected =
+    range?.r0 === 0 &&
+    range.p0 === 0 &&
+    range.r1 === rows.length - 1 &&
+    range.p1 === columns.length - 1
   return planPaste({
     block: pastedCells(text),
-    anchor: { row, pos: Math.max(0, positionOf(columns, col)) },
+    anchor: isAllSelected
+      ? { row: 0, pos: 0 }
+      : { row, pos: Math.max(0, positionOf(columns, col)) },
     range,
     visibleCols: columns.map(({ originalIndex }) => originalIndex),
     rowCount: rows.length,
@@ -145,7 +152,7 @@ function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows:
   stageWrites(grid, plan.writes, { verb: 'Pasted', ending })
 }
 
-/** What the selected cells are in. */
+/** Returns the name of the selected cell's column, or how many columns the selected block has. */
 function columnLabel({ anchor, range, result }: GridModel): string {
   if (range) {
     const count = range.p1 - range.p0 + 1

@@ -17,7 +17,7 @@ export interface PasteOverflowDialogProps {
   readonly onClose: () => void
 }
 
-/** Asks before a paste makes rows that were not there. */
+/** Asks before a paste adds new rows for the fields that reach past the last row. */
 export function PasteOverflowDialog({
   extraRows,
   fittingCells,

@@ -1,5 +1,5 @@
-// Where the fields of a copied block go. The block may reach past the last row, which asks the user for new
-// ones, and past the last column, which it cannot.
+// Which cell does each field of a pasted block go to? Fields past the last row go to new rows, if the user
+// agrees; those past the last column are left out.
 
 import type { CellWrite } from '../cells/stage-cells'
 import type { SelectionRange } from '../selection-range'
@@ -9,14 +9,14 @@ export interface PasteTarget {
   readonly block: readonly (readonly (string | null)[])[]
   readonly anchor: { readonly row: number; readonly pos: number } // among the visible columns
   readonly range: SelectionRange | null
-  readonly visibleCols: readonly number[] // in the result
+  readonly visibleCols: readonly number[] // as indexes into the result's columns
   readonly rowCount: number // new rows included
   readonly typeOf: (col: number) => string | undefined
 }
 
 export interface PastePlan {
   readonly writes: readonly CellWrite[]
-  readonly overflow: readonly ReadonlyMap<number, string | null>[] // a new row each, by column
+  readonly overflow: readonly ReadonlyMap<number, string | null>[] // the values of each new row, by column
   readonly clippedColumns: number
 }
 
@@ -57,7 +57,7 @@ export function planPaste({
   return { writes, overflow, clippedColumns: Math.max(0, widest - cols.length) }
 }
 
-/** What became of the fields that had no place; undefined when all had one. */
+/** Says which fields were left out; undefined when each had a cell. */
 export function describePasteNotes(
   { overflow, clippedColumns }: Pick<PastePlan, 'overflow' | 'clippedColumns'>,
   appliedOverflow: boolean,

@@ -1,5 +1,5 @@
-// What finding and replacing makes of a list of texts. It knows nothing of cells, so that it can run beside
-// the page: a badly chosen expression may search for minutes.
+// Finds and replaces in a list of texts. It knows nothing of cells, so that it can run in a worker: a badly
+// chosen expression may search for minutes.
 
 import { plural } from '../../../shared/plural'
 
@@ -35,11 +35,11 @@ export function replaceTexts(
   const changed: { index: number; text: string }[] = []
   let occurrences = 0
   for (const [index, text] of texts.entries()) {
-    // An expression may mean an empty text, such as ^$.
+    // Only an expression, such as ^$, can match an empty text.
     if (text === null || text === undefined || (text === '' && !regex)) continue
     const count = text.match(pattern)?.length ?? 0
     if (count === 0) continue
-    // Given as a text, the replacement would have its $ signs read.
+    // In a replacement given as a string, `replace` would interpret the $ signs.
     const next = regex ? text.replace(pattern, replace) : text.replace(pattern, () => replace)
     if (next === text) continue
     changed.push({ index, text: next })
@@ -53,13 +53,13 @@ function compile({ find, caseSensitive, wholeCell, regex }: FindOptions): RegExp
   const whole = wholeCell ? `^(?:${source})$` : source
   const flags = caseSensitive ? 'g' : 'gi'
   try {
-    return new RegExp(whole, `${flags}u`) // a character of two code units is one
+    return new RegExp(whole, `${flags}u`) // with u, a character of two code units counts as one
   } catch {
-    return new RegExp(whole, flags) // the stricter reading refuses harmless escapes such as \-
+    return new RegExp(whole, flags) // u refuses harmless escapes such as \-
   }
 }
 
-/** What would change, or why nothing does. */
+/** Says how many cells would change, or why none does. */
 export function describeReplacements({ changed, occurrences, error }: Replacements): string {
   if (error !== undefined) return error
   if (changed.length === 0) return 'No matches.'

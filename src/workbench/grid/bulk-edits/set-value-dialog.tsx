@@ -20,7 +20,7 @@ export interface SetValueDialogProps {
   readonly onClose: () => void
 }
 
-/** One value for all selected cells. */
+/** Sets one value in all selected cells. */
 export function SetValueDialog({ cellCount, columnLabel, onApply, onClose }: SetValueDialogProps) {
   const [text, setText] = useState('')
   const [isNull, setNull] = useState(false)

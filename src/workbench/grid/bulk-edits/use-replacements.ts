@@ -5,14 +5,14 @@ import ReplaceWorker from './replace-worker?worker'
 
 const TOO_SLOW = 'This expression takes too long to search with. Make it simpler.'
 
-/** Undefined while the texts are searched. */
+/** Finds and replaces in the texts. Returns undefined while the search is running. */
 export function useReplacements(
   texts: readonly (string | null | undefined)[] | undefined,
   options: FindOptions,
 ): Replacements | undefined {
   const question = useMemo(() => ({ texts, options }), [texts, options])
   const [found, setFound] = useState<{ question: object; result: Replacements }>()
-  // A plain text is found at once. An expression is searched for beside the page, where it can be given up.
+  // A plain text is found at once. An expression is searched for in a worker, which can be stopped.
   const isQuick = !options.regex || options.find === ''
   const quick = useMemo(
     () => (isQuick && texts ? replaceTexts(texts, options) : undefined),

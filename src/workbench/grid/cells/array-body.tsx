@@ -169,7 +169,7 @@ function ElementControl({ element, index, onElement, choices, fault }: ElementCo
         </SelectTrigger>
         <SelectContent>
           {offered.map((choice) => (
-            // An empty value would mean that nothing is chosen.
+            // With an = in front, since an empty value would mean that nothing is chosen.
             <SelectItem key={choice} value={`=${choice}`}>
               {choice}
             </SelectItem>

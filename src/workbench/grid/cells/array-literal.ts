@@ -59,7 +59,7 @@ function skipBlanks(text: string, from: number): number {
   return at
 }
 
-/** The next `mark` that no backslash stands before; the length when there is none. */
+/** Returns the place of the next `mark` without a backslash in front, or the text's length when there is none. */
 function endOf(text: string, from: number, mark: string): number {
   let at = from
   while (at < text.length && text[at] !== mark) at += text[at] === '\\' ? 2 : 1

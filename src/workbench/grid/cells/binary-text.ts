@@ -5,7 +5,7 @@ import { plural } from '../../../shared/plural'
 /** Longer values are shown in part and cannot be edited as text. */
 export const BYTEA_EDIT_MAX_BYTES = 4096
 
-/** Undefined for a text in another form. */
+/** Reads the bytes of a text such as \x00ff; undefined for a text in another form. */
 export function byteaToBytes(text: string): Uint8Array | undefined {
   return text.startsWith('\\x') ? bytesOfHex(text.slice(2)) : undefined
 }
@@ -36,7 +36,7 @@ export function base64ToBytes(text: string): Uint8Array | undefined {
   }
 }
 
-/** Blanks between the pairs, and \x or 0x before them, are taken as they come. */
+/** Reads typed hexadecimal pairs. There may be blanks between them, and \x or 0x in front. */
 export function parseHexInput(text: string): Uint8Array | undefined {
   return bytesOfHex(text.replace(/\s/g, '').replace(/^\\x/i, '').replace(/^0x/i, ''))
 }

@@ -1,12 +1,16 @@
-// The sentence that ends a change of many cells.
+// Writes the sentence that reports a change of many cells.
 
 import { plural } from '../../../shared/plural'
+
+/** Why a cell was not changed. */
+export type CellRefusal = 'deleted' | 'missing' | 'masked' | 'set-by-server'
 
 export interface BulkResult {
   readonly verb: string
   readonly staged: number
   readonly unchanged: number
   readonly skipped: number
+  readonly refusals: ReadonlySet<CellRefusal> // of the skipped cells
   readonly loadedNote?: string | undefined
 }
 
@@ -15,6 +19,7 @@ export function describeBulkResult({
   staged,
   unchanged,
   skipped,
+  refusals,
   loadedNote,
 }: BulkResult): string {
   const count = (value: number) => value.toLocaleString('en-US')
@@ -27,11 +32,21 @@ export function describeBulkResult({
             : 'Nothing was staged',
         ]
   if (staged > 0 && unchanged > 0) parts.push(`${count(unchanged)} already matched`)
-  if (skipped > 0) parts.push(`${count(skipped)} skipped (rows marked for deletion or not loaded)`)
+  if (skipped > 0) parts.push(`${count(skipped)} skipped (${reasonsFor(refusals)})`)
   return `${parts.join(' · ')}.${loadedNote ? ` ${loadedNote}` : ''}`
 }
 
-/** Undefined when the grid holds the whole table, or nobody knows how long it is. */
+function reasonsFor(refusals: ReadonlySet<CellRefusal>): string {
+  const reasons: string[] = []
+  if (refusals.has('masked')) reasons.push('masked cells')
+  if (refusals.has('set-by-server')) reasons.push('columns that the server sets')
+  if (refusals.has('deleted') || refusals.has('missing')) {
+    reasons.push('rows marked for deletion or not loaded')
+  }
+  return reasons.join(', ')
+}
+
+/** Says that only the loaded rows were changed. Undefined when all rows are loaded, or their number is unknown. */
 export function loadedRowsNote(
   loaded: number,
   total: number | null | undefined,

@@ -92,7 +92,7 @@ export function ByteaBody({ draft, onDraft, initial, isReadOnly, onError }: Byte
   )
 }
 
-/** Of a long value only the beginning is taken apart, which may have millions of bytes. */
+/** Writes the bytes in the chosen view. A read-only value may have millions, so only its beginning is converted. */
 function textOf(draft: string | null, view: View, isReadOnly: boolean): string {
   const shown = isReadOnly ? draft?.slice(0, 2 + SHOWN_BYTES * 2) : draft
   const bytes = byteaToBytes(shown ?? '\\x')

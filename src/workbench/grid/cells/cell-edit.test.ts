@@ -108,3 +108,47 @@ test.each(['postgres', 'mysql', 'sqlite'] as const)(
     }
   },
 )
+
+test('no cell is left out without a word, and each for its own reason', async () => {
+  const { server, store, tab, loaded, edits } = await openTable('postgres', [
+    'CREATE TABLE t (id int PRIMARY KEY, a text, twice int GENERATED ALWAYS AS (id * 2) STORED, b text)',
+    `INSERT INTO t (id, a, b) VALUES (1, 'x', 'x'), (2, 'x', 'x'), (3, 'x', 'x')`,
+  ])
+  opened.push(server)
+  const { setSelectionNull, stageWrites } = await import('./stage-cells')
+  const { useGridMessage } = await import('./grid-messages')
+  const result = await loaded()
+  const block = (r0: number, r1: number) =>
+    ({
+      ...{ tab: tab(), result, anchor: { row: r0, col: 1 }, range: { r0, r1, p0: 1, p1: 3 } },
+      rows: rowsOfTable(tab().id, result, ['id'], store().pendingEditsByTab),
+      columns: result.columns.map((col, originalIndex) => ({ col, originalIndex })),
+      masking: { isHidden: (row: number, col: number) => row === 1 && col === 3 },
+    }) as unknown as GridModel
+  const shown = () => useGridMessage.getState().message?.text
+
+  expect(setSelectionNull(block(0, 0))).toBe(true)
+  expect(edits().map(({ column }) => column)).toEqual(['a', 'b'])
+  expect(shown()).toBe('Set to NULL: 2 cells staged · 1 skipped (columns that the server sets).')
+  expect(setSelectionNull(block(1, 2))).toBe(false)
+  expect(edits()).toHaveLength(3) // up to the masked cell
+  expect(shown()).toContain('this cell is masked')
+
+  const writesTo = (cells: [row: number, col: number][]) =>
+    stageWrites(
+      block(0, 2),
+      cells.map(([row, col]) => ({ row, col, value: 'y' })),
+      { verb: 'Pasted' },
+    )
+  writesTo([
+    [0, 1],
+    [0, 2],
+    [1, 3],
+  ])
+  expect(shown()).toBe(
+    'Pasted: 1 cell staged · 2 skipped (masked cells, columns that the server sets).',
+  )
+  store().deleteRows([2])
+  writesTo([[2, 1]])
+  expect(shown()).toBe('Nothing was staged · 1 skipped (rows marked for deletion or not loaded).')
+})

@@ -23,7 +23,7 @@ import { SmartCellEditor } from './smart-cell-editor'
 import {
   deleteOrRestoreRows,
   duplicateRowAt,
-  refusalOf,
+  refusalReader,
   setSelectionNull,
   writeCell,
 } from './stage-cells'
@@ -32,15 +32,15 @@ import { useCellTypes } from './use-cell-types'
 let lastOpened = 0
 
 interface OpenEdit {
-  readonly id: number // a field that a refused value keeps open would not take the focus in another cell
+  readonly id: number // the key of the field, so that each edit gets a new one, which takes the focus
   readonly cell: GridCell
-  readonly rowId: string | undefined // finds the row again in other rows
-  readonly savedRowId: string | undefined // once what is staged for it is saved, its key included
+  readonly rowId: string | undefined // finds the row again after a reload
+  readonly savedRowId: string | undefined // the same once the staged changes, also of its key, are saved
   readonly result: QueryResult
   readonly initial: CellText
   readonly value: CellText // as typed so far
   readonly typed?: string | undefined // the character that opened the editor
-  readonly isComposed?: boolean // the grid still has the focus, and the keys that make its first letters
+  readonly isComposed?: boolean // an input method is composing the first letter, and the grid still has the focus
   readonly reading?: Promise<CellText> | undefined // the cell's own text, while it is on its way
 }
 
@@ -78,7 +78,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       showGridNote(tab.id, 'The server sets the values of this column itself.')
       return false
     }
-    if (refusalOf(grid, row, cell.col)) {
+    if (refusalReader(grid)(cell) === 'masked') {
       showGridNote(
         tab.id,
         'This column is masked in presentation mode. Click its eye icon to reveal the cell, then edit it.',
@@ -90,11 +90,11 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       setEdit(isGivenUp ? null : { ...edit, value: typed ?? '', isComposed: isComposing })
       return true
     }
-    // What is chosen, and not written, waits for the whole letter.
+    // An editor in which values are chosen, not written, opens only when the letter is complete.
     if (typed === '' || (isComposing && type.kind !== 'text')) return false
     clearGridMessage({ onlyError: true })
     const reading = isLoadedInexactly(grid, cell) ? exactTextAt(grid, cell) : undefined
-    // A hidden copy can be typed over, and shows nothing of itself meanwhile.
+    // A new row's copy of a masked value can be typed over. The editor starts empty, to keep it hidden.
     const isHidden =
       !isTypedCell(row, cell.col) && grid.masking.isHidden(row.originalIndex, cell.col)
     const initial = reading || isHidden ? '' : grid.textAt(cell.row, cell.col)
@@ -106,7 +106,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
       typed,
       isComposed: isComposing,
     })
-    // The editor does not wait for the text, or the next keys would still go to the grid.
+    // The editor opens before the text has arrived, or the next keys would still go to the grid.
     reading?.then(
       (text) =>
         setEdit((open) =>
@@ -136,7 +136,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   }
 
   function commit(value: CellText, how: EditEnd): boolean {
-    // What was opened and left alone stays as it is: a new row keeps its defaults.
+    // A value that was not changed is not staged, so that a new row keeps its defaults.
     const isChanged = value !== undefined && value !== edit?.initial
     if (edit && isChanged && !writeCell(grid, edit.cell, value)) return false
     end(how)
@@ -180,7 +180,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   )
 }
 
-/** While a value is typed, a commit may end and the table be read again: the editor stays with its row. */
+/** Finds the edited row again when a commit or a reload has replaced the rows during typing; null when it is gone. */
 function followed(edit: OpenEdit, grid: GridModel): OpenEdit | null {
   const { result } = grid
   const isSameColumn =
@@ -191,7 +191,7 @@ function followed(edit: OpenEdit, grid: GridModel): OpenEdit | null {
   return { ...edit, result, rowId, cell: { ...edit.cell, row: ids.indexOf(rowId) } }
 }
 
-/** The rows may have been scrolled since the cell was selected. */
+/** Scrolls to the cell: the rows may have been scrolled since it was selected. */
 function showAnchor(anchor: Element | null): void {
   anchor?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
 }
@@ -201,7 +201,7 @@ function rowIdAt(grid: GridModel, at: number): string | undefined {
   return row?.insert?.id ?? keyOf(grid, grid.result.rows[row?.originalIndex ?? -1])
 }
 
-/** Undefined while the server has yet to make a part of it. */
+/** Returns the row's primary key as text; undefined while the server has yet to set a part of it. */
 function keyOf({ result, tab }: GridModel, row: Row | undefined): string | undefined {
   const { tableSchema = '', tableName = '' } = tab
   const pkNames = tablePkNames(useSession.getState().schema, tableSchema, tableName)

@@ -1,5 +1,4 @@
-// What kind of value does a column hold? The kind chooses the editor of its cells, and tells which typed
-// values the server is going to refuse.
+// What kind of value does a column hold? The kind decides which editor its cells get, and how typed values are checked.
 
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
@@ -23,8 +22,8 @@ export type SmartEditorKind =
 
 export interface CellType {
   readonly kind: SmartEditorKind
-  readonly name: string // as the result gives it
-  readonly checkedAs: string // what PostgreSQL calls such values, whose rules are the ones we know
+  readonly name: string // as the result names it
+  readonly checkedAs: string // PostgreSQL's name for the type, by whose rules typed values are checked
   readonly labels: readonly string[] | undefined // of an enum, or of an array of one
   readonly isSetByServer: boolean // nobody can type a value for it
 }
@@ -62,8 +61,8 @@ export function smartEditorKind(
 }
 
 /**
- * Undefined for a type without labels. A result names its types without their schema, so of several enums
- * with one name any label may be meant.
+ * Returns the labels of an enum type; undefined for a type without labels. A result names its types without
+ * their schema, so of several enums with one name any label may be meant.
  */
 export function enumLabelsFor(
   schema: SchemaInfo | null | undefined,

@@ -35,6 +35,7 @@ test.each<[SmartEditorKind, string, string | null, object]>([
   ['array', 'int4[]', '{1,x}', { error: 'Element 2: Expected a whole number' }],
   ['array', 'int4[]', '{1,2', { warning: 'Edited as text (not an array literal).' }],
   ['array', 'mood[]', '{calm,NULL}', {}],
+  ['array', 'float8[]', '{1.5,-inf}', {}],
   ['enum', 'mood', 'Calm', { error: '"Calm" is not one of the enum labels' }],
   ['bool', 'bool', 'maybe', { error: 'Expected true or false' }],
   ['date', 'date', ' ', { warning: 'Empty — use NULL to clear the value.' }],
@@ -50,7 +51,7 @@ test.each<[SmartEditorKind, string, string | null, object]>([
 // What the grid marks before it is sent, and what it leaves to the server.
 test.each([
   ['int4', ['+12', '99999999999'], ['1.5', '', 'x']],
-  ['numeric', ['.5', '5.', '1e-3', '-Infinity', 'nan'], ['inf', '1,5']],
+  ['numeric', ['.5', '5.', '1e-3', '-Infinity', 'inf', 'nan'], ['info', '1,5']],
   ['bool', [' YES ', 'f'], ['2']],
   ['uuid', ['a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'], ['{a0eebc99}']],
   ['date', ['2024-02-29', 'tomorrow', '29 Feb 2024'], ['2023-02-29']],

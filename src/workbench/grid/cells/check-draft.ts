@@ -1,5 +1,5 @@
-// May a typed value be staged, and what is the server going to say to it? An error keeps it from being
-// applied; a warning only tells, since the server is the judge of every value.
+// May a typed value be staged, and will the server take it? An error prevents it from being applied; a warning
+// is only shown, since the server decides about every value.
 
 import { parsePgArray } from './array-literal'
 import type { CellType, SmartEditorKind } from './cell-type'
@@ -51,7 +51,7 @@ export function checkDraft(
   }
 }
 
-/** Why the server is sure to refuse a staged value. Also for those that were pasted or typed into a cell. */
+/** Returns why the server will refuse a staged value, however it was entered; undefined when no reason is known. */
 export function valueFault(
   { kind, checkedAs, labels }: CellType,
   text: string | null | undefined,
@@ -63,7 +63,7 @@ export function valueFault(
     case 'timestamp':
     case 'timestamptz': {
       const type = temporalType(kind, checkedAs)
-      return splitTemporal(text, type) && checkTemporal(type, text) // other forms the server may know
+      return splitTemporal(text, type) && checkTemporal(type, text) // undefined for forms that the server may know
     }
     case 'text':
     case 'uuid':

@@ -10,7 +10,7 @@ import type { EditorBodyProps } from './editor-body'
 import { cycleBool, generateUuid, parseBool } from './scalar-text'
 import { labelTyped } from './typed-choice'
 
-const ONE_WORD_MS = 1_000 // between the letters of a label
+const ONE_WORD_MS = 1_000 // the longest pause between letters of the same label
 
 interface EnumBodyProps extends EditorBodyProps {
   readonly labels: readonly string[]
@@ -20,9 +20,9 @@ interface EnumBodyProps extends EditorBodyProps {
 
 export function EnumBody({ draft, onDraft, labels, typed = '', onChoose }: EnumBodyProps) {
   const isChosen = draft !== null && labels.includes(draft)
-  const search = useRef({ text: typed, at: Infinity }) // however long the editor took to open
+  const search = useRef({ text: typed, at: Infinity }) // the first letter counts, however slowly the editor opened
 
-  /** In place of the list's own search, which does not know the first letter. */
+  /** Finds a label by its first letters. The list's own search does not know the letter that opened the editor. */
   function useKey(event: KeyboardEvent) {
     const { key, timeStamp } = event
     if (event.ctrlKey || event.metaKey || event.altKey || [...key].length !== 1) return
@@ -45,7 +45,7 @@ export function EnumBody({ draft, onDraft, labels, typed = '', onChoose }: EnumB
       className={cn(
         fieldLook,
         'w-full overflow-y-auto p-1 font-mono [&_option]:rounded-xs [&_option]:px-2 [&_option]:leading-5.5',
-        // The browser insists on colours of its own for the chosen line of a list with the focus.
+        // In a focused list, the browser ignores other ways to colour the chosen line.
         '[&_option:checked]:bg-[linear-gradient(var(--accent-fill)_0_0)]',
         '[&_option:checked]:[-webkit-text-fill-color:white]',
       )}

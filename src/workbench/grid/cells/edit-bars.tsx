@@ -16,8 +16,8 @@ import { clearGridMessage, useGridMessage } from './grid-messages'
 const NOTE_MS = 10_000
 
 /**
- * Why a change was not taken, why a commit failed, or what a change came to. Below the rows, so that none moves
- * under the pointer.
+ * Shows why a change was refused, why a commit failed, or what a change did. It stands below the rows, so that
+ * none moves under the pointer.
  */
 export function EditBars({ grid }: { grid: GridModel }) {
   const { tab } = grid

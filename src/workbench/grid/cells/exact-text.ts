@@ -1,5 +1,5 @@
-// The text from which a change of a cell starts. A document that was taken apart on its way here has lost
-// the blanks with which it was stored, so its own text is read from the server.
+// Reads the exact text of a cell, from which an edit starts. A JSON document is parsed on its way here and
+// loses its original blanks, so its text is read from the server again.
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { readExactRow } from '../../store/edits/read-exact-row'
@@ -26,7 +26,7 @@ export async function exactTextAt(grid: GridModel, cell: GridCell): Promise<Cell
   return readExactText(tab, result, rows[cell.row]?.originalIndex ?? -1, cell.col)
 }
 
-/** Of a loaded cell, from the server. */
+/** Reads the text of a loaded cell from the server. */
 export async function readExactText(
   { tableSchema: schema = '', tableName: table = '' }: WorkbenchTab,
   { columns, rows }: Pick<QueryResult, 'columns' | 'rows'>,

@@ -35,7 +35,7 @@ export async function fillDown(grid: GridModel): Promise<void> {
   }
 }
 
-/** A new row that leaves a column to its default has nothing to copy there. */
+/** Lists the cells to write. A column that a new first row leaves to its default has nothing to copy. */
 function planFillDown(
   sources: readonly { readonly col: number; readonly value: CellText }[],
   { r0, r1 }: { readonly r0: number; readonly r1: number },

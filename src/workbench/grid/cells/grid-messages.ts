@@ -1,5 +1,5 @@
-// What the last change in a grid came to: the sentence below its rows. Kept outside the grid, because the
-// menus and dialogs that change its cells are parts of their own.
+// Keeps the message below a grid's rows, which reports the last change. It is kept outside the grid, because
+// menus and dialogs that change cells set it too.
 
 import { create } from 'zustand'
 
@@ -21,12 +21,12 @@ export function showGridNote(tabId: string, text: string): void {
   useGridMessage.setState({ message: { tabId, kind: 'note', text } })
 }
 
-/** The user tried to change a cell, and may once editing is unlocked. */
+/** Says that editing is locked, after the user tried to change a cell. */
 export function showGridLock(tabId: string): void {
   useGridMessage.setState({ message: { tabId, kind: 'locked', text: 'Editing is locked' } })
 }
 
-/** Of an error alone, when it says so: the next change answers it, while a note stays for its time. */
+/** Removes the message. `onlyError` leaves a note: it disappears by itself, an error only with the next change. */
 export function clearGridMessage({ onlyError = false } = {}): void {
   const { message } = useGridMessage.getState()
   if (message && (!onlyError || message.kind === 'error')) {

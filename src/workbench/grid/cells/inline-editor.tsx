@@ -21,14 +21,14 @@ export interface InlineEditorProps {
   readonly takesFocus: boolean
   readonly fault: string | undefined
   readonly onChange: (value: string) => void
-  /** False when the value could not be staged; the editor then stays. */
+  /** Returns false when the value could not be staged; the editor then stays open. */
   readonly onCommit: (value: CellText, end: EditEnd) => boolean
   readonly onCancel: () => void
 }
 
 /**
- * The field in a cell. It has one line until its value has more, and grows with what is typed. An `input`
- * would drop the line breaks of a value at the first key.
+ * Edits the text of a cell in place, and grows with what is typed. An `input` would drop the line breaks of a
+ * value at the first key.
  */
 export function InlineEditor({
   label,
@@ -83,7 +83,7 @@ export function InlineEditor({
         onValue={onChange}
         onKeyDown={useKey}
         onBlur={({ target }) => {
-          // It keeps its place while another window is in front.
+          // When another window comes to the front, the field is still the active element, and the editor stays open.
           if (document.activeElement !== target) onCommit(value, { refocus: false })
         }}
         className={cn(
@@ -100,7 +100,7 @@ export function InlineEditor({
         onPointerDown={(event) => event.preventDefault()} // the field keeps the focus
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => onCommit(null, { refocus: true })}
-        className="absolute top-1 right-1 h-4 rounded-xs px-1 font-sans text-10/4 text-fg-3 outline-none hover:bg-control hover:text-fg"
+        className="absolute top-1 right-1 h-4 rounded-xs px-1 font-sans text-10/4 text-fg-2 outline-none hover:bg-control hover:text-fg"
       >
         NULL
       </button>

@@ -25,13 +25,13 @@ import { parseJson } from './json-fault'
 import { ValueArea } from './value-area'
 
 interface JsonBodyProps extends EditorBodyProps {
-  readonly isWaiting: boolean // for the document, with an empty draft
+  readonly isWaiting: boolean // the document is still being read, and the draft is empty
 }
 
 export function JsonBody({ draft, onDraft, isWaiting }: JsonBodyProps) {
   const [view, setView] = useState<'code' | 'tree'>('code')
   const field = useRef<HTMLTextAreaElement>(null)
-  // Who selects all before the document is there means all of the document.
+  // When the user selects all before the document is there, it is selected as soon as it is.
   const isAllWanted = useRef(false)
   useLayoutEffect(() => {
     if (!isWaiting && isAllWanted.current) field.current?.select()
@@ -135,9 +135,7 @@ function JsonNode({ value, path, onSet, onDelete }: JsonNodeProps) {
   const [shown, setShown] = useState(FIRST_ENTRIES) // a long list would hold up the page
   if (!isContainer(value)) return <JsonLeaf value={value} onChange={(text) => onSet(path, text)} />
   const isArray = Array.isArray(value)
-  const entries: [string | number, JsonValue][] = isArray
-    ? [...value.entries()]
-    : Object.entries(value)
+  const entries: [string | number, JsonValue][] = isArray ? [...value.entries()] : [...value]
   return (
     <>
       <JsonFoldButton
@@ -264,7 +262,7 @@ function AddButton({ label, ...button }: AddButtonProps) {
 
 type FieldEnd = 'enter' | 'escape' | 'left'
 
-/** A field that takes the place of a button, and gives it back with the focus. */
+/** The state of a field that takes the place of a button. If a key closed it, the button gets the focus. */
 function useInnerField() {
   const [state, setState] = useState<'closed' | 'open' | FieldEnd>('closed')
   return {
@@ -282,7 +280,7 @@ interface InnerFieldProps {
   readonly onEnd: (typed: string, how: FieldEnd) => void
 }
 
-/** Its keys are its own: Escape closes it, and not the whole editor. */
+/** A field inside the editor of a value. Enter and Escape close only this field, not the whole editor. */
 function InnerField({ label, placeholder, initial, onEnd }: InnerFieldProps) {
   const [typed, setTyped] = useState(initial)
   return (

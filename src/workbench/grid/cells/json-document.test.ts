@@ -32,6 +32,15 @@ test('parts are set, appended and taken out without touching the rest', () => {
   expect(writeJson(document)).toBe('{"a":[1,{"b":[]}],"__proto__":2,"a2":{}}')
 })
 
+test('members keep their places, also those whose names are numbers', () => {
+  const document = readJson('{"name":"a","2024":1,"10":{"b":1,"1":2}}')!
+  const changed = jsonSetAt(jsonSetAt(document, ['name'], 'b'), ['10', '0'], null)
+  expect(writeJson(changed)).toBe('{"name":"b","2024":1,"10":{"b":1,"1":2,"0":null}}')
+  expect(writeJson(jsonDeleteAt(changed, ['10', 'b']))).toBe(
+    '{"name":"b","2024":1,"10":{"1":2,"0":null}}',
+  )
+})
+
 test.each([
   ['42', '42'],
   ['"42"', '"42"'],

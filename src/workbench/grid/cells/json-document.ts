@@ -7,15 +7,14 @@ export class JsonNumber {
   constructor(readonly text: string) {}
 }
 
+/** An object of JavaScript would move names that are numbers to the front, and a `json` column keeps their order. */
+export type JsonObject = ReadonlyMap<string, JsonValue>
 export type JsonValue = null | boolean | string | JsonNumber | JsonValue[] | JsonObject
-export interface JsonObject {
-  [key: string]: JsonValue
-}
 export type JsonPath = readonly (string | number)[]
 
-const DEEPEST = 500 // whatever works on a document calls itself once a level, and the stack is limited
+const DEEPEST = 500 // levels: every function on a document calls itself once a level, and the stack is limited
 
-/** Undefined for a text that is no JSON, or that is nested too deeply to be taken apart. */
+/** Parses a JSON text; undefined for a text that is no JSON or is nested too deeply. */
 export function readJson(text: string): JsonValue | undefined {
   if (!parseJson(text).ok) return undefined
   let at = 0
@@ -25,7 +24,7 @@ export function readJson(text: string): JsonValue | undefined {
     return undefined
   }
 
-  // What follows may trust that the text is JSON.
+  // The text is known to be valid JSON here.
   function readValue(depth: number): JsonValue {
     if (depth > DEEPEST) throw new RangeError('The document is nested too deeply.')
     const token = nextToken()
@@ -35,12 +34,12 @@ export function readJson(text: string): JsonValue | undefined {
       return items
     }
     if (token === '{') {
-      const object = emptyObject()
+      const members = new Map<string, JsonValue>()
       while (!isNext('}')) {
         const key = JSON.parse(nextToken()) as string
-        object[key] = readValue(depth + 1)
+        members.set(key, readValue(depth + 1))
       }
-      return object
+      return members
     }
     if (token.startsWith('"')) return JSON.parse(token) as string
     return token === 'null'
@@ -83,7 +82,8 @@ export function writeJson(value: JsonValue, { isPretty = false } = {}, outer = '
   const isArray = Array.isArray(value)
   const parts = isArray
     ? value.map((item) => writeJson(item, { isPretty }, inner))
-    : Object.entries(value).map(
+    : Array.from(
+        value,
         ([key, member]) =>
           `${JSON.stringify(key)}${colon}${writeJson(member, { isPretty }, inner)}`,
       )
@@ -93,7 +93,7 @@ export function writeJson(value: JsonValue, { isPretty = false } = {}, outer = '
     : `${start}${parts.join(',')}${end}`
 }
 
-/** A new document; an index equal to the length appends. */
+/** Returns a copy of the document with this value at the path. An index equal to a list's length appends it. */
 export function jsonSetAt(root: JsonValue, path: JsonPath, value: JsonValue): JsonValue {
   const [step, ...rest] = path
   if (step === undefined) return value
@@ -102,23 +102,27 @@ export function jsonSetAt(root: JsonValue, path: JsonPath, value: JsonValue): Js
     items[Number(step)] = jsonSetAt(items[Number(step)] ?? null, rest, value)
     return items
   }
-  const members = isObject(root) ? root : emptyObject()
-  return withMembers(members, { [step]: jsonSetAt(members[step] ?? null, rest, value) })
+  const members = new Map(isObject(root) ? root : [])
+  const key = String(step)
+  return members.set(key, jsonSetAt(members.get(key) ?? null, rest, value))
 }
 
 export function jsonDeleteAt(root: JsonValue, path: JsonPath): JsonValue {
   const [step, ...rest] = path
   if (step === undefined) return root
-  const child = Array.isArray(root) ? root[Number(step)] : isObject(root) ? root[step] : undefined
+  const key = String(step)
+  const child = Array.isArray(root)
+    ? root[Number(step)]
+    : isObject(root)
+      ? root.get(key)
+      : undefined
   if (child === undefined) return root
   if (rest.length > 0) return jsonSetAt(root, [step], jsonDeleteAt(child, rest))
   if (Array.isArray(root)) return root.filter((_, index) => index !== Number(step))
-  const members = withMembers(root as JsonObject, {})
-  delete members[step]
-  return members
+  return new Map([...(root as JsonObject)].filter(([name]) => name !== key))
 }
 
-/** Numbers, true, false, null and quoted texts are what they look like; anything else is a text. */
+/** Reads a typed value: numbers, true, false, null and quoted texts as JSON, anything else as a text. */
 export function parseJsonLeaf(text: string): JsonValue {
   if (text.trim() === '') return ''
   const value = readJson(text)
@@ -134,23 +138,5 @@ export function isContainer(value: JsonValue): value is JsonValue[] | JsonObject
 }
 
 function isObject(value: JsonValue): value is JsonObject {
-  return (
-    typeof value === 'object' &&
-    value !== null &&
-    !Array.isArray(value) &&
-    !(value instanceof JsonNumber)
-  )
-}
-
-/** Without a prototype, a member may be named `__proto__` like any other. */
-function emptyObject(): JsonObject {
-  return Object.create(null) as JsonObject
-}
-
-function withMembers(members: JsonObject, changed: JsonObject): JsonObject {
-  const copy = emptyObject()
-  for (const source of [members, changed]) {
-    for (const key of Object.keys(source)) copy[key] = source[key]!
-  }
-  return copy
+  return value instanceof Map
 }

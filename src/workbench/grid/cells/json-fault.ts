@@ -1,5 +1,5 @@
-// Where does a text stop being JSON? The parser of the browser says it in words that change with its
-// version, and without a line.
+// Where does a text stop being JSON? The browser's own parser reports it in words that change with its version,
+// and without a line.
 
 export interface JsonFault {
   readonly at: number
@@ -21,7 +21,7 @@ export function parseJson(text: string): JsonCheck {
   }
 }
 
-/** The first fault; undefined when this reader finds none. */
+/** Returns the first fault; undefined when this reader finds none. */
 export function locateJsonError(text: string): JsonFault | undefined {
   const open: ('{' | '[')[] = []
   let at = 0
@@ -33,7 +33,7 @@ export function locateJsonError(text: string): JsonFault | undefined {
     if (after !== 'next') return after
   }
 
-  /** Goes down to the first value without parts. */
+  /** Reads on to the end of the next value that has no members. */
   function readValueStart(): JsonFault | undefined {
     for (;;) {
       skipSpace()
@@ -58,7 +58,7 @@ export function locateJsonError(text: string): JsonFault | undefined {
     }
   }
 
-  /** Goes up to the container that has a next value; undefined at the end of the document. */
+  /** Closes the lists and objects that end here. Returns 'next' if another value follows, undefined at the end. */
   function readValueEnd(): JsonFault | 'next' | undefined {
     for (;;) {
       skipSpace()

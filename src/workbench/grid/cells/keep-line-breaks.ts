@@ -1,5 +1,5 @@
-// A field of the browser turns every line break into a plain one. A value that someone else reads must keep
-// its own, wherever the user did not type.
+// Keeps the line breaks of a value that is edited. A browser's field turns them all into \n, but what the user
+// did not type must stay as it is stored.
 
 export function keepLineBreaks(before: string, typed: string): string {
   if (!before.includes('\r')) return typed
@@ -19,12 +19,12 @@ export function keepLineBreaks(before: string, typed: string): string {
   )
 }
 
-/** As the browser shows it. */
+/** Returns the text as a browser's field shows it. */
 export function withPlainBreaks(text: string): string {
   return text.replace(/\r\n?/g, '\n')
 }
 
-/** Where a character of the shown text stands in the original. */
+/** Returns where a character of the shown text stands in the original. */
 function placeOf(original: string, shownAt: number): number {
   let at = 0
   for (let passed = 0; passed < shownAt; passed++) at += original.startsWith('\r\n', at) ? 2 : 1

@@ -4,10 +4,10 @@ import { baseType } from './type-name'
 import { checkTemporal } from './temporal-text'
 
 export const INT_RE = /^[+-]?\d+$/
-export const NUM_RE = /^[+-]?(?:(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|nan|infinity)$/i
+export const NUM_RE = /^[+-]?(?:(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?|nan|inf(?:inity)?)$/i
 export const UUID_RE = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i
 
-/** What is wrong with the text; undefined when nothing is known to be. */
+/** Returns what is wrong with the text; undefined when nothing is known to be. */
 export function validateScalar(
   typeName: string | undefined,
   text: string,
@@ -50,7 +50,7 @@ export function validateScalar(
   }
 }
 
-/** Undefined for what is neither. */
+/** Reads a truth value, or null for NULL; undefined for any other text. */
 export function parseBool(text: string | null): boolean | null | undefined {
   if (text === null) return null
   const word = text.trim().toLowerCase()

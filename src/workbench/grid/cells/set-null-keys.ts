@@ -1,7 +1,7 @@
 import { formatKeys } from '../../../shared/keymap/format-binding'
 import { isMac } from '../../ui/shortcut'
 
-/** The same keys in the grid and in the editors of its cells. */
+/** The keys that set NULL, in the grid and in the editors of its cells. */
 export const SET_NULL_KEYS = formatKeys('⇧⌘⌫', isMac)
 
 export function isSetNullKey({

@@ -30,7 +30,7 @@ export interface SmartCellEditorProps {
   readonly isReading: boolean
   /** How the engine writes true and false. */
   readonly boolWords: BoolWords
-  /** False when the value could not be staged; the editor then stays. */
+  /** Returns false when the value could not be staged; the editor then stays open. */
   readonly onCommit: (value: string | null, move?: EditMove) => boolean
   readonly onCancel: () => void
 }
@@ -50,7 +50,7 @@ const KIND_LABEL: Record<Exclude<SmartEditorKind, 'text'>, string> = {
 
 const SEVERAL_LINES: readonly SmartEditorKind[] = ['json', 'array', 'bytea']
 
-/** Edits one value by its kind, in a popover at the cell. Its anchor stands around it. */
+/** Edits one value in a popover at its cell, with an editor for its kind. The caller draws the popover's anchor. */
 export function SmartCellEditor({
   columnName,
   type,
@@ -68,10 +68,10 @@ export function SmartCellEditor({
   )
   const draft = typed === undefined ? initial : typed
   const isWaiting = isReading && typed === undefined
-  const latest = useRef(typed) // what a field within the value gives when it is left by force
+  const latest = useRef(typed) // read right after an inner field has lost the focus, before the next render
   const [bodyError, setBodyError] = useState<string>()
   const check = (value: string | null) => checkDraft(kind, checkedAs, labels, value)
-  // A date may be typed as one writes it at home.
+  // A date may be typed in the user's own format.
   const stored = useMemo(
     () => dateReader(useSession.getState)(columnName, draft),
     [columnName, draft],
@@ -101,7 +101,7 @@ export function SmartCellEditor({
     return true
   }
 
-  /** A click elsewhere takes what can be taken. */
+  /** Applies the value when the user clicks elsewhere, or drops it when it cannot be applied. */
   function leave() {
     if (!apply()) onCancel()
   }
@@ -148,7 +148,7 @@ export function SmartCellEditor({
       onCloseAutoFocus={(event) => event.preventDefault()} // the grid takes the focus back itself
       onEscapeKeyDown={(event) => {
         event.preventDefault()
-        // A field within the value has its own use for the key.
+        // Escape in an inner field closes only that field.
         if (!innerField()) onCancel()
       }}
       onInteractOutside={(event) => {

@@ -1,52 +1,66 @@
-// How the grid's menus, keys and dialogs change cells. Everything here only stages; what could not be staged
-// is said below the rows.
+// Changes cells for the grid's menus, keys and dialogs. Changes are only staged; if that fails, the reason is
+// shown below the rows.
 
 import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
 import { errorText } from '../../../shared/errors/error-text'
 import { activeTab } from '../../store/tabs/patch-tab'
 import { useSession } from '../../store/use-session'
-import type { DisplayRow } from '../display-rows'
 import type { GridModel } from '../grid-model'
 import { selectedCells, type GridCell } from '../selection-range'
 import { targetRows } from '../target-rows'
 import { columnsSetByServer } from '../../store/tables/set-by-server'
-import { describeBulkResult, loadedRowsNote } from './bulk-result'
+import {
+  describeBulkResult,
+  loadedRowsNote,
+  type BulkResult,
+  type CellRefusal,
+} from './bulk-result'
 import { clearGridMessage, showGridError, showGridNote } from './grid-messages'
 
 export interface CellWrite extends GridCell {
   readonly value: string | null
 }
 
-/** False when the value could not be staged, which is said below the rows. */
+/** Stages one value. Returns false if that failed, with the reason shown below the rows. */
 export function writeCell(grid: GridModel, cell: GridCell, value: string | null): boolean {
   return tryToStage(grid, () => stageCell(grid, cell, value))
 }
 
-/** The cells before one that cannot be changed stay staged. */
+/**
+ * Stages NULL for the selected cells, up to the first that cannot be changed now. Columns that the server sets
+ * are passed over, and a note says so.
+ */
 export function setSelectionNull(grid: GridModel): boolean {
-  const { anchor, range, columns, rows } = grid
+  const { anchor, range, columns } = grid
   const cells = selectedCells(anchor, range, columns)
   return tryToStage(grid, () => {
     if (cells.length === 1) return stageCell(grid, cells[0]!, null)
-    const refusalAt = ({ row, col }: GridCell) => rows[row] && refusalOf(grid, rows[row], col)
-    const refused = cells.find(refusalAt)
-    const writes = refused ? cells.slice(0, cells.indexOf(refused)) : cells
-    stageCells(
+    const refusalAt = refusalReader(grid)
+    const refused = cells.findIndex((cell) => {
+      const refusal = refusalAt(cell)
+      return refusal !== undefined && refusal !== 'set-by-server'
+    })
+    const writes = refused < 0 ? cells : cells.slice(0, refused)
+    const counts = stageCells(
       grid,
       writes.map((cell) => ({ ...cell, value: null })),
     )
-    if (refused) throw new Error(refusalAt(refused))
+    const refusal = refused < 0 ? undefined : refusalAt(cells[refused]!)
+    if (refusal) throw new Error(REFUSALS[refusal])
+    if (counts.skipped > 0) {
+      showGridNote(grid.tab.id, describeBulkResult({ verb: 'Set to NULL', ...counts }))
+    }
   })
 }
 
 export interface StageWritesOptions {
-  readonly verb: string // "Pasted", as the note begins
+  readonly verb: string // the first word of the note, such as "Pasted"
   readonly alwaysNamesLoadedRows?: boolean
-  readonly ending?: string // of the note: what else there is to say
+  readonly ending?: string // added to the note
 }
 
-/** Many cells at once, with a note on what became of them. */
+/** Stages many cells at once, and shows a note with the outcome. */
 export function stageWrites(
   grid: GridModel,
   writes: readonly CellWrite[],
@@ -68,39 +82,41 @@ export function stageWrites(
   })
 }
 
-/** All at once, since thousands may be changed. What cannot be changed is left as it is. */
+/** Stages all cells in one update, since there may be thousands. Skips those that cannot be changed. */
 function stageCells(
   grid: GridModel,
   writes: readonly CellWrite[],
-): { staged: number; unchanged: number; skipped: number } {
-  const { rows, result, tab } = grid
+): Pick<BulkResult, 'staged' | 'unchanged' | 'skipped' | 'refusals'> {
+  const { rows, result } = grid
   const updates: { rowIndex: number; columnIndex: number; value: string | null }[] = []
   const inserts: { id: string; column: string; value: string | null }[] = []
+  const refusals = new Set<CellRefusal>()
   let skipped = 0
-  const setByServer = columnsSetByServer(
-    useSession.getState().schema,
-    tab.tableSchema ?? '',
-    tab.tableName ?? '',
-  )
+  const refusalAt = refusalReader(grid)
   for (const { row, col, value } of writes) {
-    const target = rows[row]
-    const column = result.columns[col]
-    const isRefused = !target || !column || setByServer.has(column.name)
-    if (isRefused || refusalOf(grid, target, col)) skipped++
-    else if (target.insert) inserts.push({ id: target.insert.id, column: column.name, value })
-    else updates.push({ rowIndex: target.originalIndex, columnIndex: col, value })
+    const refusal = refusalAt({ row, col })
+    if (refusal) {
+      skipped++
+      refusals.add(refusal)
+      continue
+    }
+    const { insert, originalIndex } = rows[row]!
+    if (insert) inserts.push({ id: insert.id, column: result.columns[col]!.name, value })
+    else updates.push({ rowIndex: originalIndex, columnIndex: col, value })
   }
   const { updateCells, updatePendingInserts } = useSession.getState()
   const counts = updateCells(updates)
   updatePendingInserts(inserts)
+  if (counts.skipped > 0) refusals.add('missing')
   return {
     staged: counts.queued + inserts.length,
     unchanged: counts.unchanged,
     skipped: skipped + counts.skipped,
+    refusals,
   }
 }
 
-/** Restores rows only when all of them are marked. New rows are taken back. */
+/** Marks rows for deletion, or restores them when all are marked. Staged new rows are removed. */
 export function deleteOrRestoreRows(grid: GridModel, clickedRow?: number): boolean {
   return tryToStage(grid, () => {
     const added: string[] = []
@@ -114,14 +130,14 @@ export function deleteOrRestoreRows(grid: GridModel, clickedRow?: number): boole
   })
 }
 
-/** The copy comes after the other new rows. */
+/** Stages a copy of the row, below the other new rows. */
 export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Promise<void> {
   const source = rows[row]
   if (!source) return
   clearGridMessage({ onlyError: true })
   try {
     const { insertRows, duplicateRow } = useSession.getState()
-    // As staged, and not through the insert form, which takes an empty text for no value.
+    // A staged row is not copied through the insert form, which takes an empty text for no value.
     if (source.insert) insertRows([source.insert.values ?? {}], source.insert.copied)
     else await duplicateRow(source.originalIndex)
     selectNewestRow()
@@ -130,37 +146,45 @@ export async function duplicateRowAt({ rows, tab }: GridModel, row: number): Pro
   }
 }
 
-/** Why a cell may not be changed; undefined when it may. */
-export function refusalOf(
-  { masking }: GridModel,
-  { status, originalIndex }: DisplayRow,
-  col: number,
-): string | undefined {
-  if (status === 'deleted') return 'this row is marked for deletion — restore it first'
-  if (status !== 'inserted' && masking.isHidden(originalIndex, col)) {
-    return 'this cell is masked in presentation mode — reveal it before editing'
-  }
-  return undefined
+const REFUSALS: Record<CellRefusal, string> = {
+  missing: 'this row is not loaded any more',
+  deleted: 'this row is marked for deletion — restore it first',
+  masked: 'this cell is masked in presentation mode — reveal it before editing',
+  'set-by-server': 'the server sets the values of this column itself',
 }
 
-function stageCell(grid: GridModel, { row, col }: GridCell, value: string | null): void {
-  const target = grid.rows[row]
-  const column = grid.result.columns[col]
-  if (!target || !column) return
-  const { updateCell, updatePendingInsert } = useSession.getState()
-  if (target.insert) {
-    updatePendingInsert(target.insert.id, column.name, value)
-    return
+/** Returns a function that finds why a cell may not be changed; undefined for a cell that may. */
+export function refusalReader({
+  rows,
+  result,
+  masking,
+  tab: { tableSchema = '', tableName = '' },
+}: GridModel): (cell: GridCell) => CellRefusal | undefined {
+  const setByServer = columnsSetByServer(useSession.getState().schema, tableSchema, tableName)
+  return ({ row, col }) => {
+    const target = rows[row]
+    const column = result.columns[col]
+    if (!target || !column) return 'missing'
+    if (target.status === 'deleted') return 'deleted'
+    if (setByServer.has(column.name)) return 'set-by-server'
+    const isMasked = !target.insert && masking.isHidden(target.originalIndex, col)
+    return isMasked ? 'masked' : undefined
   }
-  const refusal = refusalOf(grid, target, col)
-  if (refusal) throw new Error(refusal)
-  updateCell(target.originalIndex, col, value)
+}
+
+function stageCell(grid: GridModel, cell: GridCell, value: string | null): void {
+  const refusal = refusalReader(grid)(cell)
+  if (refusal) throw new Error(REFUSALS[refusal])
+  const { insert, originalIndex } = grid.rows[cell.row]!
+  const { updateCell, updatePendingInsert } = useSession.getState()
+  if (insert) updatePendingInsert(insert.id, grid.result.columns[cell.col]!.name, value)
+  else updateCell(originalIndex, cell.col, value)
 }
 
 function tryToStage({ tab, result }: GridModel, stage: () => void): boolean {
   clearGridMessage({ onlyError: true })
   try {
-    // Cells are named by their places among the rows in front, and those may be others after a wait.
+    // Cells are addressed by their place in the shown rows, which may have changed during a wait.
     if (activeTab(useSession.getState())?.queryResult !== result) {
       throw new Error('other rows are shown by now — nothing was staged')
     }

@@ -115,7 +115,7 @@ function Picker({ draft, onDraft, kind, type }: TemporalBodyProps) {
   )
 }
 
-/** Half an offset is none, so what is being typed stays here until it is whole. */
+/** Edits the offset of a time. It keeps what is being typed until the offset is complete. */
 function OffsetField({ draft, onDraft, type }: EditorBodyProps & { readonly type: string }) {
   const [typed, setTyped] = useState<string | null>(null)
   const parts = splitTemporal(draft ?? '', type)

@@ -18,7 +18,7 @@ export const DATE_RE = /^\d{4,}-\d{2}-\d{2}$/
 export const TIME_RE = /^\d{2}:\d{2}(?::\d{2}(?:\.\d+)?)?$/
 export const TZ_RE = /(?:Z|[+-]\d{2}(?::?\d{2}(?::?\d{2})?)?)$/i
 
-/** Undefined for a text in another form. */
+/** Splits a date or time into its parts; undefined for a text in another form. */
 export function splitTemporal(text: string, typeName: string): TemporalParts | undefined {
   const type = baseType(typeName)
   let rest = text.trim()
@@ -52,7 +52,7 @@ export function normaliseTime(time: string): string {
   return /^\d{2}:\d{2}$/.test(time) ? `${time}:00` : time
 }
 
-/** What is wrong with the text; undefined when nothing is known to be. */
+/** Returns what is wrong with the text; undefined when nothing is known to be. */
 export function checkTemporal(typeName: string, text: string): string | undefined {
   if (SPECIAL_TEMPORAL.includes(text.trim().toLowerCase())) return undefined
   const type = baseType(typeName)
@@ -76,7 +76,7 @@ export function nowText(typeName: string, now = new Date()): string {
   )
 }
 
-/** For a picker of the browser, which knows three digits of a second; empty when there is no date. */
+/** Returns the text for the browser's date picker, which takes three digits of a second; empty without a date. */
 export function toDatetimeLocal(text: string, typeName: string): string {
   const parts = splitTemporal(text, typeName)
   if (!parts?.date) return ''
@@ -89,7 +89,7 @@ export function fromDatetimeLocal(value: string, tz: string, typeName: string): 
   return joinTemporal({ date, time, tz }, typeName)
 }
 
-/** The picked time, with the digits of its own that a picker does not show: microseconds. */
+/** Returns the picked time. If its fraction was not changed, it keeps the microseconds that a picker does not show. */
 export function withOwnFraction(picked: string, own: string): string {
   const [clock = '', fraction = ''] = normaliseTime(picked).split('.')
   const [, ownFraction = ''] = own.split('.')

@@ -1,4 +1,4 @@
-// The name of a type without what stands in parentheses, so that numeric(10,2) is told to be numeric.
+// Reads the names of types: without their parameters, so that numeric(10,2) is numeric, and of an array's elements.
 
 import { withoutSizes } from '../../base/without-sizes'
 
@@ -6,7 +6,7 @@ export function baseType(typeName = ''): string {
   return withoutSizes(typeName).trim().toLowerCase()
 }
 
-/** Of int4[] and _int4 it is int4; undefined for what is no array. */
+/** Returns the type of an array's elements, such as int4 for int4[] and _int4; undefined for other types. */
 export function arrayElementType(typeName?: string): string | undefined {
   const name = baseType(typeName)
   if (name.endsWith('[]')) return name.slice(0, -2)

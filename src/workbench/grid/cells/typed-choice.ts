@@ -1,10 +1,10 @@
-// What do typed letters choose where a value is not written but chosen? The first letter has opened the
-// editor already, and counts: without it "open" would end as "pending".
+// Which value do typed letters select in an editor where values are chosen? The letter that opened the editor
+// counts as the first: without it, typing "open" would select "pending".
 
 import type { SmartEditorKind } from './cell-type'
 import type { BoolWords } from './bool-words'
 
-/** What the editor begins with when a typed character opened it; undefined for the value of the cell. */
+/** Returns the value to start with when a typed character opened the editor; undefined to start with the cell's own. */
 export function typedStart(
   kind: SmartEditorKind,
   typed: string | undefined,
@@ -31,7 +31,7 @@ export function typedStart(
   }
 }
 
-/** The first label that begins so. One letter again and again goes through all that begin with it. */
+/** Returns the first label that begins with the typed text. A repeated letter goes through all that begin with it. */
 export function labelTyped(
   labels: readonly string[],
   typed: string,

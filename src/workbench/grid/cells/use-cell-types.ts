@@ -4,7 +4,7 @@ import { useSession } from '../../store/use-session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { cellTypesOf, type CellType } from './cell-type'
 
-/** Of the columns of a table, in the order of the result; empty for a SQL result, which nobody edits. */
+/** Returns the types of a table's columns, in the order of the result; none for a SQL result, which nobody edits. */
 export function useCellTypes(
   { kind, tableSchema, tableName }: WorkbenchTab,
   columns: readonly ColumnMeta[],

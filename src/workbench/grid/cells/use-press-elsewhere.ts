@@ -1,9 +1,9 @@
 import { useEffect, useEffectEvent, type RefObject } from 'react'
 
 /**
- * Tells an editor of a press in the window before anyone else hears of it. The press may bring another tab
- * or pane to the front, and a value is staged for the table in front. What floats above the page, such as
- * the list of a select, does not count.
+ * Calls `leave` when the user presses outside the editor, before any other listener runs: the press may bring
+ * another tab or pane to the front, and a value is staged for the table in front. Presses on popovers, such as
+ * the list of a select, do not count.
  */
 export function usePressElsewhere(editor: RefObject<Element | null>, leave: () => void): void {
   const pressed = useEffectEvent(({ target }: PointerEvent) => {

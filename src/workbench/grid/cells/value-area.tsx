@@ -9,7 +9,7 @@ export interface ValueAreaProps extends AreaProps {
   readonly onValue: (value: string) => void
 }
 
-/** A field for a value of the database. Line breaks stay in it, and stay as they are. */
+/** A field for a value of the database. It keeps the value's line breaks as they are stored. */
 export function ValueArea({ value, onValue, ...area }: ValueAreaProps) {
   return (
     <TextArea

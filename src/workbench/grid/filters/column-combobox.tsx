@@ -11,7 +11,7 @@ export interface ColumnComboboxProps {
   columns: readonly SchemaColumn[]
   value: string
   onChange: (column: string) => void
-  /** Takes the focus once a column is chosen. */
+  /** Returns the element that takes the focus once a column is chosen. */
   next: () => HTMLElement | null | undefined
   startsOpen?: boolean
 }
@@ -26,7 +26,7 @@ export function ColumnCombobox({
 }: ColumnComboboxProps) {
   const [open, setOpen] = useState(false)
   const isChosen = useRef(false)
-  // Once what it stands in is there, or it would lie below that.
+  // Opens after the popover around it, or the list would lie below that.
   useEffect(() => setOpen(startsOpen), [startsOpen])
   const chosen = columns.find(({ name }) => name === value)
   return (
@@ -67,7 +67,7 @@ export function ColumnCombobox({
           isChosen={({ name }) => name === value}
           startsAtChosen
           onChoose={({ name }) => {
-            // At once, and not when the list has faded: the next key is already meant for the value.
+            // The choice takes effect before the list has faded: the next key is already meant for the value.
             flushSync(() => onChange(name))
             const target = next()
             isChosen.current = target != null

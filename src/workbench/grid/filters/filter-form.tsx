@@ -37,7 +37,7 @@ import { ValueAutocomplete } from './value-autocomplete'
 
 let unfinished: string | undefined
 
-/** Opens the form of a filter as soon as it is shown: one that was added without a value. */
+/** Opens the form of a filter that was added without a value, as soon as the filter is shown. */
 export function openFilterForm(filterId: string): void {
   unfinished = filterId
 }
@@ -61,7 +61,7 @@ export function FilterPopover({ filter, children }: { filter?: TableFilter; chil
           value?.focus() // what one mostly wants to type; the list of columns opens above it
         }}
         onEscapeKeyDown={(event) => {
-          // With suggestions open, the key closes those alone.
+          // While suggestions are open, Escape closes only them.
           if ((event.target as Element).ariaExpanded === 'true') event.preventDefault()
         }}
       >
@@ -81,12 +81,12 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
   const form = useRef<HTMLDivElement>(null)
   const typeOf = (name: string) => columns.find((column) => column.name === name)?.dataType
 
-  // What was not chosen here follows the filter, or the columns that may still be on their way.
+  // What the user has not changed follows the filter or the list of columns, which may still be loading.
   const proposed = columns.find(({ name }) => name === selected) ?? columns[0]
   const column = edited.column ?? filter?.column ?? proposed?.name ?? ''
   const op = edited.op ?? filter?.op ?? defaultOperatorFor(typeOf(column))
   const value = edited.value ?? filter?.value ?? ''
-  // A hidden value can be typed over. Left alone, it stays what it is.
+  // A masked value can be typed over without being shown. Left alone, it stays as it is.
   const shown = useShownFilterValue(filter ?? { column, value: '' })
   const isHidden = filter !== undefined && value === filter.value && shown !== value
   const draft: FilterDraft = { column, op, value }
@@ -174,7 +174,7 @@ function FilterForm({ filter, onDone }: { filter: TableFilter | undefined; onDon
           type="button"
           variant="primary"
           size="sm"
-          // Else the suggestions would close, and the button move away under the pointer.
+          // Otherwise the press would close the suggestions, and the button would move away under the pointer.
           onMouseDown={(event) => event.preventDefault()}
           onClick={save}
         >

@@ -49,7 +49,7 @@ export function FilterRow() {
   )
 }
 
-/** Looks like the field that it opens. */
+/** The button that adds a filter. It looks like the field that it opens. */
 function FilterTrigger() {
   const columns = useFilterColumns()
   const names = columns.slice(0, TEASED_COLUMNS).map(({ name }) => name)

@@ -14,7 +14,7 @@ export function SqlPreview({ sql }: { sql: string }) {
       </PopoverTrigger>
       <PopoverContent align="end" className="w-115 max-w-[90vw] p-0" aria-label="Query">
         <header className="flex h-9 items-center justify-between border-b border-line pr-2 pl-3.5">
-          <h3 className="text-12 font-semibold">Query sent for this view</h3>
+          <h2 className="text-12 font-semibold">Query sent for this view</h2>
           <Button
             type="button"
             variant="ghost"

@@ -33,7 +33,7 @@ export function useColumnValues(column: string) {
     setLoading(false)
   }
 
-  /** An answer that is on its way is no longer wanted. */
+  /** Ignores the answer that is still on its way. */
   function drop(): void {
     newest.current++
     setLoading(false)
@@ -44,7 +44,7 @@ export function useColumnValues(column: string) {
   return { values: isHidden ? [] : values, isLoading, load, drop }
 }
 
-/** None when they cannot be read: they are only a help. */
+/** Returns nothing when the values cannot be read, since suggestions are only a help. */
 async function readValues(schema: string, table: string, column: string): Promise<string[]> {
   const session = useSession.getState()
   const dialect = dialectFor(session.activeConfig?.engine)
@@ -59,7 +59,7 @@ async function readValues(schema: string, table: string, column: string): Promis
   }
 }
 
-/** Masked in the grid, or by what these values look like. */
+/** Whether the column is masked in the grid, or these values look as if they should be. */
 function isMasked(
   column: string,
   values: readonly string[],

@@ -14,7 +14,7 @@ export interface ValueAutocompleteProps extends FilterValueProps {
   onChoose: (value: string) => void
 }
 
-/** A value to be typed, with those that the column holds below it. */
+/** A field for a value, which suggests values that the column holds. */
 export function ValueAutocomplete({
   column,
   value,
@@ -96,8 +96,8 @@ export function ValueAutocomplete({
           id={id}
           role={suggestions.length > 0 ? 'listbox' : 'status'}
           aria-label="Values"
-          tabIndex={-1} // or the browser stops at a list that scrolls, which closes and takes the focus along
-          onMouseDown={(event) => event.preventDefault()} // the typing goes on
+          tabIndex={-1} // otherwise Tab would stop at the scrolling list, which closes then
+          onMouseDown={(event) => event.preventDefault()} // the field keeps the focus
           className="mt-1 max-h-50 overflow-auto rounded-sm bg-control p-1"
         >
           {suggestions.length === 0 && (

@@ -40,9 +40,9 @@ export function FkPeek({ target, onClose }: { target: PeekTarget; onClose: () =>
     >
       <header className="flex shrink-0 items-center gap-2 border-b border-line py-1.5 pr-2 pl-3">
         <div className="min-w-0 flex-1">
-          <h3 className="truncate font-semibold">
+          <h2 className="truncate font-semibold">
             {refSchema}.{refTable}
-          </h3>
+          </h2>
           <p className="truncate font-mono text-11 text-fg-2">{condition.join(' · ')}</p>
         </div>
         <Button type="button" size="xs" onClick={open}>

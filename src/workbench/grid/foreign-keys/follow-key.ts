@@ -1,4 +1,4 @@
-// From a cell to the row that its key refers to.
+// Leads from a cell to the row that its foreign key refers to.
 
 import type { ColumnMeta } from '../../../shared/results/query-result'
 import { cellTextOf } from '../cell-display'
@@ -7,7 +7,7 @@ import { useSession } from '../../store/use-session'
 import type { ForeignKeyGroup } from './foreign-key-group'
 import { lookupForRow, openArgs, type FkLookup, type OpenArgs } from './key-lookup'
 
-/** By the values that the row shows, staged ones included. Undefined when the key is not complete. */
+/** Returns what identifies the referenced row, staged changes included. Undefined when a part of the key is missing. */
 export function referencedBy(
   row: DisplayRow,
   columns: readonly ColumnMeta[],

@@ -29,7 +29,7 @@ export function ForeignKeyLinks({ grid }: { grid: GridModel }) {
   const place = useRef<HTMLSpanElement>(null)
   const hovered = useHoveredCell(place)
 
-  /** Of a value that the user may see. */
+  /** Returns the row that the cell refers to; undefined when there is none, or the cell is masked. */
   function referenceAt({ row: at, col }: GridCell): Reference | undefined {
     const row = rows[at]
     const key = keys.get(result.columns[col]?.name ?? '')
@@ -111,14 +111,14 @@ function LinkButton({
   )
 }
 
-/** One listener serves all rows, and one button: they are drawn and dropped while the user scrolls. */
+/** Returns the cell under the pointer. One listener serves all rows, which come and go while the user scrolls. */
 function useHoveredCell(place: React.RefObject<HTMLElement | null>): GridCell | null {
   const [cell, setCell] = useState<GridCell | null>(null)
   useEffect(() => {
     const rows = place.current?.parentElement
     if (!rows) return
     const enter = ({ target }: Event) => {
-      // On the button itself the cell below stays the one that is meant.
+      // Over the link's own button, the cell below stays the hovered one.
       if (!target || (target as Element).closest('button')) return
       const next = cellAt(target) ?? null
       setCell((before) => (before?.row === next?.row && before?.col === next?.col ? before : next))

@@ -1,5 +1,5 @@
-// The questions about rows that keys connect. They compare as the filters do with which such rows are opened,
-// so that a count never promises others.
+// Builds the queries that read and count the rows behind foreign keys. They compare values as the filters of a
+// table do, so that a count matches the rows that open.
 
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { filterForValue } from '../../store/tables/filter-draft'
@@ -14,10 +14,10 @@ import type { ColumnTypes } from '../../store/tables/table-key'
 
 export const INCOMING_COUNT_CAP = 1_000
 
-/** Gives which columns of a table hold bytes that cannot travel as text. */
+/** Returns the columns of a table that hold bytes, which cannot travel as text. */
 export type BinaryColumnsOf = (table: { schema: string; table: string }) => ColumnTypes
 
-/** One row with a count for each request, which stops just above the cap. */
+/** Builds a query for one row with a count for each request. Counting stops just above the cap. */
 export function buildIncomingCountSql(
   requests: readonly IncomingRequest[],
   dialect: SqlDialect = POSTGRES_DIALECT,

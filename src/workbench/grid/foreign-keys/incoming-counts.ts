@@ -13,7 +13,7 @@ export interface IncomingCount {
   readonly capped: boolean // there are more
 }
 
-/** By the key of the group; null where the rows could not be counted, absent until they are. */
+/** The counts by the key of their group: null where rows could not be counted, absent until they are. */
 export type IncomingCounts = ReadonlyMap<string, IncomingCount | null>
 
 const PAUSE_MS = 200 // longer than the time between two steps of a key that is held down
@@ -34,7 +34,7 @@ export function useIncomingCounts(requests: readonly IncomingRequest[]): Incomin
     return () => {
       isWanted = false
     }
-    // Requests are new records at every drawing, and their key says when they are others.
+    // The requests are new objects at every render; `key` changes when they ask for other rows.
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [key])
   return loaded.key === key ? loaded.counts : noCounts
@@ -43,8 +43,8 @@ export function useIncomingCounts(requests: readonly IncomingRequest[]): Incomin
 let latestCount: Promise<unknown> = Promise.resolve()
 
 /**
- * Somebody who walks through the rows with the arrow keys wants the counts of the one where they stop. Those of
- * the others would hold up everything else that is read beside the user's statements.
+ * Counts after a pause, and only if the counts are still wanted. Whoever moves through the rows with the arrow
+ * keys needs only those of the last row, and the others would hold up the page's other reads.
  */
 async function countWhenWanted(
   requests: readonly IncomingRequest[],
@@ -62,7 +62,7 @@ async function countWhenWanted(
   return counts
 }
 
-/** In the order of the requests. Never fails. */
+/** Returns a count for each request, in the same order. Never fails. */
 export async function fetchIncomingCounts(
   requests: readonly IncomingRequest[],
 ): Promise<(IncomingCount | null)[]> {
@@ -75,7 +75,7 @@ export async function fetchIncomingCounts(
   return requests.map((request) => fresh.get(keyOf(request)) ?? recent.get(keyOf(request)) ?? null)
 }
 
-/** One question for all of them; one for each when it fails, since a single table may be forbidden. */
+/** Counts all requests in one query. If it fails, each gets its own, since a single table may be forbidden. */
 async function countAll(requests: readonly IncomingRequest[]): Promise<(IncomingCount | null)[]> {
   const read = async (asked: readonly IncomingRequest[]) => {
     const dialect = dialectFor(useSession.getState().activeConfig?.engine)
@@ -102,7 +102,7 @@ function parseIncomingCounts(row: Row = [], length: number): (IncomingCount | nu
   })
 }
 
-/** Also says so when there is none to be had. */
+/** Returns a count as text, "n/a" if the rows could not be counted. */
 export function incomingCountText(counts: IncomingCounts, groupKey: string): string {
   const count = counts.get(groupKey)
   return count === null ? 'n/a' : formatIncomingCount(count)

@@ -1,4 +1,4 @@
-// From a row to the rows that its keys connect it with: what must be equal over there.
+// Which values identify the rows that foreign keys connect with a given row?
 
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { cellToText } from '../../store/tables/cell-to-text'
@@ -13,13 +13,16 @@ export interface KeyMatch {
   readonly value: string
 }
 
-/** One referencing table, and what it holds where it means the current row. */
+/** A foreign key of another table, and the values with which its rows refer to the current one. */
 export interface IncomingRequest {
   readonly group: ForeignKeyGroup
   readonly lookup: FkLookup
 }
 
-/** `read` gives the row's text in a column of its own table. A key that is not complete refers to nothing. */
+/**
+ * Returns the values to look for in the other table; undefined when a part of the key is missing. `read`
+ * returns the row's text in a column of its own table.
+ */
 export function lookupForRow(
   { pairs }: ForeignKeyGroup,
   direction: 'outgoing' | 'incoming',
@@ -35,7 +38,10 @@ export function lookupForRow(
   return match.length > 0 ? { match } : undefined
 }
 
-/** `row` is as the server sent it: others cannot refer to a value that is only staged. */
+/**
+ * Lists the keys by which other rows can refer to this one. `row` must be as the server sent it, since no row
+ * refers to a staged value.
+ */
 export function incomingRequestsForRow(
   groups: readonly ForeignKeyGroup[],
   columns: readonly ColumnMeta[],
@@ -51,14 +57,14 @@ export function incomingRequestsForRow(
   })
 }
 
-/** Tells requests apart: the same text asks for the same rows. */
+/** Returns the same text for requests that ask for the same rows. */
 export function requestsKey(requests: readonly IncomingRequest[]): string {
   return requests
     .map(({ group, lookup }) => JSON.stringify([group.key, ...lookup.match.flatMap(Object.values)]))
     .join('\n')
 }
 
-/** What `openForeignRow` of the session store wants to know. */
+/** The arguments of `openForeignRow` in the session store. */
 export interface OpenArgs {
   readonly schema: string
   readonly table: string

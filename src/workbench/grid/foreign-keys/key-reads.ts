@@ -1,5 +1,4 @@
-// How the rows behind keys are read: beside the user's statements, and not again for the same question while
-// the answer is fresh.
+// Reads the rows behind foreign keys, without waiting for the user's statements, and keeps each answer for a while.
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { lookUp } from '../../store/tables/look-up'
@@ -26,12 +25,15 @@ export interface RecentAnswers<Answer> {
   set(question: string, answer: Answer): void
 }
 
-/** An answer holds for one session and one role: another role may not be allowed to see what this one saw. */
+/** Identifies the session and role for which an answer holds: another role may not be allowed to see it. */
 export function askerOf({ connectionGen, activeRole }: Session): string {
   return JSON.stringify([connectionGen, activeRole])
 }
 
-/** Gives the fresh answers of the moment. One that comes after the asker has changed is not kept. */
+/**
+ * Creates a cache of recent answers. Call the returned function before each read: an answer that arrives after
+ * the session or role has changed is not kept.
+ */
 export function recentAnswers<Answer>(): () => RecentAnswers<Answer> {
   const answers = new Map<string, { at: number; answer: Answer }>()
   let asker = ''

@@ -17,7 +17,7 @@ export type PeekResult =
 
 const recentRows = recentAnswers<PeekResult>()
 
-/** Undefined while it is read. */
+/** Returns the row that a key refers to; undefined while it is being read. */
 export function usePeekRow(
   schema: string,
   table: string,
@@ -36,7 +36,7 @@ export function usePeekRow(
   return loaded?.lookup === lookup ? loaded.result : undefined
 }
 
-/** Never fails. A failure is not kept, so that the next look asks again. */
+/** Reads the row that a key refers to. Never fails: an error is returned but not kept, so the next look tries again. */
 export async function fetchPeekRow(
   schema: string,
   table: string,

@@ -13,7 +13,7 @@ afterEach(async () => {
 async function open(engine: TableEngine, ...create: string[]) {
   const table = await openTable(engine, create)
   opened.push(table.server)
-  // After the store was made anew, so that they use that one.
+  // Imported after `openTable` has created a new store, so that they use that one.
   const [{ incomingFks, outgoingFks }, { incomingRequestsForRow, lookupForRow }] = [
     await import('./foreign-key-group'),
     await import('./key-lookup'),

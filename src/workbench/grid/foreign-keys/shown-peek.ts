@@ -1,4 +1,4 @@
-// The row that is shown beside a key's cell, or is about to be: the pointer only passes over most of them.
+// Which referenced row is shown beside a cell? It opens after a pause, since the pointer only passes over most cells.
 
 import { create } from 'zustand'
 import type { CellRect } from '../inspection/cell-popover'
@@ -31,20 +31,20 @@ export function closePeek(): void {
   usePeekTarget.setState({ target: null })
 }
 
-/** The pointer rests on a key. */
+/** Shows the row if the pointer rests on the key for a moment. */
 export function openPeekSoon(target: PeekTarget): void {
   clearTimeout(timer)
   timer = setTimeout(() => openPeek(target), OPEN_MS)
 }
 
-/** The pointer left the key, or the row beside it. */
+/** Closes the row a moment after the pointer has left the key or the row itself. */
 export function closePeekSoon(): void {
   clearTimeout(timer)
   if (usePeekTarget.getState().target?.pinned) return
   timer = setTimeout(closePeek, CLOSE_MS)
 }
 
-/** The pointer came into the row in time. */
+/** Keeps the row open, because the pointer has reached it. */
 export function keepPeek(): void {
   clearTimeout(timer)
 }

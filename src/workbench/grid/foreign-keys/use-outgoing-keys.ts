@@ -3,10 +3,10 @@ import { useSession } from '../../store/use-session'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'
 import { outgoingFks, type ForeignKeyGroup } from './foreign-key-group'
 
-/** By column name; a column in several keys follows the first. */
+/** The foreign keys of a table by column name. A column in several keys gets the first. */
 export type OutgoingKeys = ReadonlyMap<string, ForeignKeyGroup>
 
-/** The same map while the schema stays the same. */
+/** Returns the table's foreign keys, as the same map while the schema stays the same. */
 export function useOutgoingKeys({ kind, tableSchema, tableName }: WorkbenchTab): OutgoingKeys {
   const isTable = kind === 'table'
   const foreignKeys = useSession((session) => (isTable ? session.schema?.foreignKeys : undefined))

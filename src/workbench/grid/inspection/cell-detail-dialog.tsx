@@ -3,7 +3,8 @@ import { useMemo } from 'react'
 import type { SchemaForeignKey } from '../../../shared/schema/schema-info'
 import { useSession } from '../../store/use-session'
 import { CellPopover, type CellRect } from './cell-popover'
-import { CopyButton } from './copy-button'
+import { writeCell } from '../copied-cells'
+import { CopyButton } from '../../ui/copy-button'
 import { JsonTree } from './json-tree'
 import { readValue, type ShownValue } from './shown-value'
 import { ValueText } from './value-text'
@@ -16,7 +17,7 @@ export interface CellDetail extends ShownValue {
 
 const LONGEST_WRAPPED = 160
 
-/** One value whole, beside its cell. */
+/** Shows one value whole, beside its cell. */
 export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onClose: () => void }) {
   const { columnName, typeName, text, anchorRect, referencedBy } = detail
   const { document, formatted } = useMemo(() => readValue(detail), [detail])
@@ -34,10 +35,16 @@ export function CellDetailDialog({ detail, onClose }: { detail: CellDetail; onCl
       className="w-120"
     >
       <header className="flex h-9 shrink-0 items-center gap-2 border-b border-line pr-2 pl-3">
-        <h3 className="min-w-0 truncate font-semibold">{columnName}</h3>
+        <h2 className="min-w-0 truncate font-semibold">{columnName}</h2>
         <span className="shrink-0 font-mono text-11 text-fg-2">{typeName}</span>
         <span className="flex-1" />
-        <CopyButton text={text ?? ''} label="Copy value" title="Copy" />
+        <CopyButton
+          text={text ?? ''}
+          copy={writeCell}
+          label="Copy value"
+          title="Copy"
+          copied="Copied!"
+        />
       </header>
       <div className="max-h-105 min-h-0 overflow-auto px-3 py-2.5">
         {document === undefined ? (

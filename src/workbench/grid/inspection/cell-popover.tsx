@@ -5,7 +5,7 @@ import type { GridCell } from '../selection-range'
 import { cn } from '../../ui/cn'
 import { Popover, PopoverAnchor, PopoverContent } from '../../ui/popover'
 
-/** Where a cell could be seen when it was asked about; it may be scrolled away since. */
+/** Where a cell was on the screen when its popover opened. It may have been scrolled away since. */
 export interface CellRect {
   readonly left: number
   readonly top: number
@@ -13,7 +13,10 @@ export interface CellRect {
   readonly height: number
 }
 
-/** A drawn cell may lie outside the grid's window, as after "select all": then its nearest edge counts. */
+/**
+ * Returns where the cell is on the screen. After "select all" it may lie outside the grid's window: then the
+ * nearest edge counts.
+ */
 export function rectOf(grid: GridModel, cell: GridCell): CellRect {
   const element = grid.elementOf(cell)
   const shown = element?.closest('[role="grid"]')?.getBoundingClientRect()
@@ -37,7 +40,7 @@ export interface CellPopoverProps extends ComponentProps<'div'> {
   readonly onClose: () => void
 }
 
-/** Something about a cell, below it. The grid keeps the focus, so its keys go on working. */
+/** A popover below a cell. The grid keeps the focus, so its keys go on working. */
 export function CellPopover({ at, onClose, className, ...content }: CellPopoverProps) {
   return (
     <Popover open onOpenChange={(open) => !open && onClose()}>

@@ -19,7 +19,7 @@ export function Inspection({ grid }: { grid: GridModel }) {
   const { anchor, rows, masking, refocus } = grid
   const [opened, setOpened] = useState<Opened | null>(null)
   const [row, setRow] = useState<RowDetail | null>(null)
-  // Whoever goes on to another cell is done with this one; nor may a value stay that is masked by now.
+  // The value closes when another cell is selected, and when the rows or what is masked have changed.
   if (opened && (opened.anchor !== anchor || opened.rows !== rows || opened.masking !== masking)) {
     setOpened(null)
   }
@@ -93,7 +93,7 @@ function shownValue({ result, rows, shownTextAt }: GridModel, { row, col }: Grid
   }
 }
 
-/** Only of a value that the database holds, and that the user may see. */
+/** Returns the keys of other tables that refer to this value; none for a staged or a masked one. */
 function referencesTo({ tab, rows, result, masking }: GridModel, { row, col }: GridCell) {
   const shown = rows[row]
   if (tab.kind !== 'table' || !shown || isStagedCell(shown, col)) return []

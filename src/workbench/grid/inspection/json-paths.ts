@@ -13,14 +13,14 @@ export function membersOf(value: JsonValue, path: string): JsonMember[] {
     return value.map((item, key) => ({ key, path: `${path}[${key}]`, value: item }))
   }
   if (!isContainer(value)) return []
-  return Object.entries(value).map(([key, member]) => ({
+  return Array.from(value, ([key, member]) => ({
     key,
     path: path === '' ? key : `${path}.${key}`,
     value: member,
   }))
 }
 
-/** Those whose path or value holds the text, and all that they stand in. Undefined without a filter. */
+/** Returns the paths of members that hold the text, and of all that they stand in. Undefined without a filter. */
 export function matchingPaths(root: JsonValue, filter: string): Set<string> | undefined {
   const wanted = filter.trim().toLowerCase()
   if (wanted === '') return undefined

@@ -10,7 +10,8 @@ import {
   DialogTitle,
 } from '../../ui/dialog'
 import { IconButton } from '../../ui/icon-button'
-import { CopyButton } from './copy-button'
+import { writeCell } from '../copied-cells'
+import { CopyButton } from '../../ui/copy-button'
 import { readValue, type ShownValue } from './shown-value'
 import { ValueText } from './value-text'
 
@@ -20,7 +21,7 @@ export interface RowDetail {
   readonly fields: readonly (ShownValue & { readonly columnName: string })[]
 }
 
-/** All of one row, over the canvas: for where there are no details beside the grid. */
+/** Shows a whole row over the canvas, where there is no details panel beside the grid. */
 export function RowDetailSheet({ detail, onClose }: { detail: RowDetail; onClose: () => void }) {
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()}>
@@ -63,8 +64,10 @@ function FieldRow({ field }: { field: RowDetail['fields'][number] }) {
       </h3>
       <CopyButton
         text={text ?? ''}
+        copy={writeCell}
         label={`Copy ${columnName}`}
         title="Copy value"
+        copied="Copied!"
         className="absolute top-1 right-0 opacity-0 group-hover:opacity-100 focus-visible:opacity-100"
       />
       <ValueText

@@ -8,7 +8,7 @@ export interface ValueTextProps {
   readonly unwrappedClassName: string
 }
 
-/** A value as text, or the word for what it has instead of one. A short line wraps; anything else scrolls. */
+/** Shows a value as text, or a word for NULL and for an empty text. A short line wraps; anything else scrolls. */
 export function ValueText({ text, longestWrapped, unwrappedClassName }: ValueTextProps) {
   if (text === null || text === undefined) {
     return <span className="font-mono text-null">{String(text)}</span>
@@ -29,7 +29,7 @@ export function ValueText({ text, longestWrapped, unwrappedClassName }: ValueTex
 
 const FIRST_CHARS = 50_000 // setting megabytes of letters would hold up the page for seconds
 
-/** The beginning of a text, and more of it for whoever asks. */
+/** Shows the beginning of a text, with a button for more. */
 export function LongText({ text }: { text: string }) {
   const [shown, setShown] = useState(FIRST_CHARS)
   if (text.length <= shown) return text

@@ -22,12 +22,12 @@ import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
 
-/** What one does with a column of the grid. */
+/** Lists what can be done with a column of the grid. */
 export function ColumnHeaderMenu(menu: ColumnMenuProps) {
   const [open, setOpen] = useState(false)
   const name = menu.column.col.name || '?column?'
   return (
-    // Within the page a click on the menu is one on the header, too, which would sort.
+    // Without this, a click on the menu would also reach the header, which sorts the column.
     <span onClick={(event) => event.stopPropagation()} className="absolute right-1.5 z-1 flex">
       <Popover open={open} onOpenChange={setOpen}>
         <PopoverTrigger asChild>

@@ -13,7 +13,7 @@ interface OpenMenu {
   readonly result: GridModel['result']
 }
 
-/** What one does with a cell, its row and the rows around it. */
+/** Lists what can be done with a cell, its row and the rows around it. */
 export function GridContextMenu({ grid }: { grid: GridModel }) {
   const { rows, columns, result } = grid
   const [menu, setMenu] = useState<OpenMenu | null>(null)

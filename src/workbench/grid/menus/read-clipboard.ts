@@ -1,5 +1,5 @@
-// The clipboard's text for an entry "Paste". The page may not read the clipboard: the shell pastes after a
-// press of the user, as it does for the menu bar, and the text is caught here, whatever has the focus.
+// Reads the clipboard for the menu entry "Paste". The page itself may not, so the shell pastes, as it does for
+// the menu bar, and the text is caught here, whatever has the focus.
 
 import { ipc } from '../../base/ipc'
 

@@ -67,7 +67,7 @@ function ValueEntries({ grid, cell, row, column }: MenuPlace) {
   )
 }
 
-/** The tables whose rows mean this one. */
+/** Lists the tables whose rows refer to this one. */
 function ReferenceEntries({ grid: { tab, result }, row }: MenuPlace) {
   const { tableSchema = '', tableName = '' } = tab
   const foreignKeys = useSession((session) => session.schema?.foreignKeys)
@@ -101,7 +101,7 @@ function ReferenceEntries({ grid: { tab, result }, row }: MenuPlace) {
   )
 }
 
-/** A blank text in quotes, or there would be nothing to read. */
+/** Shortens a value for a menu. A blank text is put in quotes, or there would be nothing to read. */
 function shortened(text: string): string {
   if (text.trim() === '') return `'${text.slice(0, MAX_LABEL_CHARS)}'`
   return text.length > MAX_LABEL_CHARS ? `${text.slice(0, MAX_LABEL_CHARS)}…` : text

@@ -33,7 +33,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const [filter, setFilter] = useState(NO_FILTER)
   const [isPaused, setPaused] = useState(false)
   const [selected, setSelected] = useState<HolderId | null>(null)
-  const [ending, setEnding] = useState<SessionEnding | null>(null) // awaits the user's word
+  const [ending, setEnding] = useState<SessionEnding | null>(null) // waits for the user to confirm
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isWide = useWideWindow()

@@ -1,10 +1,10 @@
 // Reads every client session of the server, and whom it waits for.
 //
-// The server takes all its lock tables to answer pg_blocking_pids, so it is asked only for sessions that wait
-// for a lock, or that hide their state from this role. It reports a prepared transaction as process 0; which one
-// it is shows only in the locks that it holds, its own transaction's among them.
+// pg_blocking_pids locks the server's whole lock table, so it is called only for sessions that wait for a
+// lock, or that hide their state from this role. It reports a prepared transaction as process 0. Which one
+// that is can only be seen from the locks that it holds, among them the one on its own transaction.
 
-const LONGEST_CHARACTER_BYTES = 4 // of which the server cuts none in two
+const LONGEST_CHARACTER_BYTES = 4 // the server never cuts a character in two
 
 export const ACTIVITY_SQL = `
 SELECT a.pid, a.state, a.usename AS "user", a.datname AS database, a.application_name,

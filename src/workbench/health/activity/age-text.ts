@@ -1,6 +1,6 @@
 // How long something has gone on, in the few characters that the list of sessions has for it.
 
-/** "250ms", "1.5s", "2.0m", "3.0h"; a dash for what does not go on. */
+/** "250ms", "1.5s", "2.0m", "3.0h"; a dash for null. */
 export function ageText(ms: number | null): string {
   if (ms === null) return '—'
   if (ms < 1_000) return `${Math.max(0, Math.round(ms))}ms`

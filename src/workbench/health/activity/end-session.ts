@@ -1,4 +1,5 @@
-// Stops the query of another session, or the session itself, past the same gate as a statement of the editor.
+// Stops the query of another session, or the session itself, after the safe-mode check that the editor's
+// statements go through.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
@@ -10,10 +11,10 @@ export interface SessionEnding {
   readonly mode: 'cancel' | 'terminate'
   readonly pid: number
   readonly query: string // what the session runs, or ran last
-  readonly connection: ConnectionConfig | null // on whose server the session is
+  readonly connection: ConnectionConfig | null // to the server of the session
 }
 
-/** Resolves to what was done. Rejects when the gate, the user or the server did not let it happen. */
+/** Resolves to a message for the user. Rejects when safe mode, the user or the server did not let it happen. */
 export async function endSession({ mode, pid, query, connection }: SessionEnding): Promise<string> {
   const sql = `SELECT pg_${mode}_backend(${pid})`
   const task =

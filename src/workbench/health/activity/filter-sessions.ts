@@ -1,7 +1,7 @@
 import type { ServerSession } from './server-session'
 
 export interface SessionFilter {
-  readonly search: string // in the query, the user, the application, the address or the pid
+  readonly search: string // looked for in the query, the user, the application, the address and the pid
   readonly database: string | null // null for all
   readonly showsIdle: boolean // a session that is idle within a transaction is shown always
   readonly showsCurrent: boolean

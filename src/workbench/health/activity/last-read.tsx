@@ -1,6 +1,6 @@
 import { useNow } from '../../ui/use-now'
 
-/** How old the list is. It goes on counting while nothing new is read. */
+/** Shows how old the list is, and goes on counting while nothing new is read. */
 export function LastRead({ at }: { at: Date }) {
   const age = useNow(5_000) - at.getTime() // negative right after a read
   return <>updated {age < 1_500 ? 'now' : `${Math.round(age / 1_000)}s ago`}</>

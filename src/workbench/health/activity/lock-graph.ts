@@ -17,8 +17,8 @@ export interface LockNode {
 export type LockGraph = ReadonlyMap<HolderId, LockNode>
 
 export interface LockTreeRow {
-  readonly key: string // of the place: who waits for two stands below both
-  readonly depth: number // 0 for who waits on nobody
+  readonly key: string // of the place in the tree: a session that waits for two others is listed below both
+  readonly depth: number // 0 for a root of the tree
   readonly node: LockNode
 }
 
@@ -79,7 +79,10 @@ export function countWaiting(graph: LockGraph): number {
   return [...graph.values()].filter(({ blockers }) => blockers.size > 0).length
 }
 
-/** Each root, and below it who waits behind it. Sessions that wait for each other begin at any of them. */
+/**
+ * Lists each session that waits for nobody, and below it those that wait for it. Of sessions that wait for
+ * each other in a circle, any may be the root.
+ */
 export function lockTree(graph: LockGraph): LockTreeRow[] {
   const behind = new Map<HolderId, HolderId[]>()
   for (const node of graph.values()) {
@@ -122,7 +125,7 @@ function isAbove(id: HolderId, place: Place): boolean {
   return false
 }
 
-/** Of those whom a session waits for, the ones that no other of them waits for in turn. */
+/** Returns the direct blockers of a session: those for which none of its other blockers waits. */
 function nextBefore(graph: LockGraph, { blockers }: LockNode): ReadonlySet<HolderId> {
   const next = new Set(blockers)
   const unseen = new Set(blockers)

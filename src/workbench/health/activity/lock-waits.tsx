@@ -1,4 +1,4 @@
-// Who holds up whom, from the one that everybody waits for down to the last in the queue.
+// Lists who holds up whom, from the session that everybody waits for down to the last in the queue.
 
 import { useMemo } from 'react'
 import { Badge } from '../../ui/badge'

@@ -59,11 +59,11 @@ export function readSession(row: CheckRow): ServerSession {
   }
 }
 
-// Of a long query the server keeps only the beginning. Opened in a tab, an UPDATE without its WHERE must not run,
-// also when the cut went through a comment.
+// Marks a query of which the server kept only the beginning. Opened in a tab, it must not run, since an
+// UPDATE may have lost its WHERE. The line break makes it invalid even when the cut went through a comment.
 const CUT = '\n…'
 
-/** It ended while the server was looking for its name. */
+/** Stands for a prepared transaction that ended before the server could look up its name. */
 const UNNAMED = 'a prepared transaction'
 
 function readPrepared(value: unknown): readonly PreparedTransaction[] {

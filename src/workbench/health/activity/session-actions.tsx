@@ -6,7 +6,7 @@ import { isOwnSession, type ServerSession } from './server-session'
 
 export interface SessionActionsProps {
   session: ServerSession
-  isSelected: boolean // its buttons stay in sight, and are reached with Tab
+  isSelected: boolean // its buttons are then always visible, and can be reached with Tab
   isReadOnly: boolean
   onEnd: (mode: 'cancel' | 'terminate', session: ServerSession) => void
 }

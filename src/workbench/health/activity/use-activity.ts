@@ -1,4 +1,4 @@
-// Reads the sessions of the server again and again, but only while somebody can see them.
+// Reads the sessions of the server every few seconds, but only while the list is visible.
 
 import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
@@ -11,7 +11,7 @@ const READ_LIMIT_MS = 8_000
 
 export interface ActivityOptions {
   readonly isShown: boolean
-  readonly isHeld: boolean // paused, or about to be decided on
+  readonly isHeld: boolean // paused by the user, or while a dialog asks about a session
 }
 
 export function useActivity({ isShown, isHeld }: ActivityOptions) {
@@ -35,7 +35,7 @@ export function useActivity({ isShown, isHeld }: ActivityOptions) {
     return reading.current
   }, [])
 
-  /** Shows what is true from now on: an answer that is on its way may be older. */
+  /** Reads again after a read that is under way, since that one may return what was true before a change. */
   const refresh = useCallback(async () => {
     await reading.current
     await read()

@@ -1,5 +1,5 @@
-// Follows one backup or restore from its request to its end. What a job says may arrive before the answer
-// that names it, among what other jobs say.
+// Follows one backup or restore from its request to its end. Its first events may arrive before the answer
+// that contains its id, mixed with those of other jobs.
 
 import { useEffect, useState } from 'react'
 import { createStore, useStore } from 'zustand'
@@ -12,7 +12,7 @@ export type JobEnd = Extract<AdminJobEvent, { type: 'done' }>
 
 export type AdminJob =
   | { readonly state: 'idle' }
-  | { readonly state: 'starting' } // a long script is read first
+  | { readonly state: 'starting' } // the application may read a long script first
   | ({ readonly state: 'running' } & AdminJobStart)
   | { readonly state: 'ended'; readonly command: string; readonly end: JobEnd }
   | { readonly state: 'refused'; readonly message: string } // nothing ran
@@ -22,9 +22,9 @@ interface AdminJobFollower {
   readonly log: readonly string[] // the last lines
   readonly isCancelling: boolean
   start(request: () => Promise<AdminJobStart>): Promise<void>
-  /** Also before the job has begun: a restore then never does, and others are stopped as soon as they have. */
+  /** Works before the job has begun, too: a restore then never begins, and a backup is stopped once it has. */
   cancel(): void
-  /** Clears what the last job left. A running one stays. */
+  /** Clears the log and the outcome of the last job. Does nothing while one is running. */
   clear(): void
   hear(event: AdminJobEvent): void
 }
@@ -97,7 +97,10 @@ export function isBusy({ state }: AdminJob): boolean {
   return state === 'starting' || state === 'running'
 }
 
-/** For a dialog that stays mounted. What an ended job left is gone when it opens again. */
+/**
+ * Follows the job of a dialog that stays mounted. Clears an ended job when the dialog closes; the end of a
+ * running one is then shown as a notice.
+ */
 export function useAdminJob(open: boolean, describeEnd: (end: JobEnd) => string): AdminJobFollower {
   const [store] = useState(createAdminJob)
   useEffect(() => ketrelEvents.on('ketrel:admin:jobEvent', store.getState().hear), [store])
@@ -110,7 +113,7 @@ export function useAdminJob(open: boolean, describeEnd: (end: JobEnd) => string)
   return useStore(store)
 }
 
-/** While another dialog has the place of the one that would have shown it. Gives back what ends it. */
+/** Shows the end of the job as a notice, while another dialog is in place of its own. Returns a function to stop. */
 export function tellOutcome(
   store: ReturnType<typeof createAdminJob>,
   describeEnd: (end: JobEnd) => string,

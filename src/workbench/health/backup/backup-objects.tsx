@@ -33,7 +33,7 @@ export function useBackupObjects() {
 }
 type BackupObjectsChoice = ReturnType<typeof useBackupObjects>
 
-/** Nothing picked would mean everything. */
+/** Whether the user must still pick a schema or table. Without any, pg_dump would back up everything. */
 export function isObjectMissing({ scope, schemas, tables }: BackupObjectsChoice): boolean {
   return scope !== 'all' && (scope === 'schemas' ? schemas : tables).size === 0
 }

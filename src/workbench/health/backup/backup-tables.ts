@@ -4,7 +4,7 @@
 import type { BackupRequest } from '../../../shared/admin/admin-jobs'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 
-/** Tells tables apart, whatever dots their names hold. */
+/** A key for the table that stays unique when names contain dots. */
 export function tableKey({ schema, name }: Pick<SchemaTable, 'schema' | 'name'>): string {
   return JSON.stringify([schema, name])
 }
@@ -15,7 +15,7 @@ export function offeredTables(tables: readonly SchemaTable[]): SchemaTable[] {
   )
 }
 
-/** Those that were picked, each with its partitions of all levels. */
+/** Returns the picked tables, each with its partitions of all levels. */
 export function tablesToDump(
   tables: readonly SchemaTable[],
   picked: ReadonlySet<string>,

@@ -1,6 +1,6 @@
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
 
-/** The chosen one is offered alone until the others are known. */
+/** Lists the databases to choose from; only the chosen one until the others are known. */
 export function DatabaseSelect({
   names,
   value,

@@ -47,7 +47,7 @@ export function JobDialog({
   )
 }
 
-/** What is chosen in the form belongs to this connection. A running job goes on when it is lost. */
+/** Returns the connection that the form is for. While a job runs, this stays the same even if it is lost. */
 function useFormConnection(isBusy: boolean): ConnectionConfig | null {
   const active = useSession((session) => session.activeConfig)
   const [shown, setShown] = useState(active)

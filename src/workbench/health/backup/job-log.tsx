@@ -5,9 +5,9 @@ import { Notice } from '../../ui/notice'
 import type { AdminJob, JobEnd } from './admin-job'
 import { FormRow } from './form-row'
 
-const SERVER = /--host=\S+ --port=\d+/ // no audience may know it
+const SERVER = /--host=\S+ --port=\d+/ // hidden in presentation mode
 
-/** What a job said and how it ended. Nothing before the first one. */
+/** Shows the output of the job and how it ended; nothing before the first job. */
 export function JobLog({
   job,
   log,

@@ -48,7 +48,7 @@ export function RestoreDialog(dialog: JobDialogProps) {
   const hasEnded = follower.job.state === 'ended'
   useEffect(() => {
     if (!hasEnded) return
-    // Also a restore that failed may have made tables, and filled others.
+    // A failed restore may also have created or filled tables.
     const { getState, setState } = useSession
     void getState().refreshSchema()
     noteChange(setState, getState, () => true)
@@ -241,7 +241,8 @@ function RestoreForm({
                 type="button"
                 variant="destructive"
                 disabled={!canRun}
-                onClick={() => void restore()}
+                // The second half of a double click on "Restore…" is no confirmation.
+                onClick={({ detail }) => detail < 2 && void restore()}
               >
                 <span className="max-w-80 truncate">Restore into "{database}"</span>
               </Button>
@@ -262,7 +263,7 @@ function RestoreForm({
   )
 }
 
-/** Only what the kind of backup knows: a box may have been ticked for another one. */
+/** Leaves out options that this kind of backup does not have: they may have been ticked for the other kind. */
 function restoreRequest(options: Options, filePath: string, database: string): RestoreRequest {
   const { kind, singleTransaction } = options
   const isArchive = kind === 'archive'

@@ -42,7 +42,7 @@ export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
   }
 
   function change(opened: boolean) {
-    if (!isRunning) setCopy({ state: 'idle' }) // a running copy goes on, and its end is told
+    if (!isRunning) setCopy({ state: 'idle' }) // a running copy goes on, and its end is reported
     onOpenChange(opened)
   }
 

@@ -17,7 +17,7 @@ export interface ToolCheck {
   readonly version: VersionCheck
 }
 
-/** Looks anew each time it is mounted: the user may just have installed it. */
+/** Looks for the program each time it is mounted: the user may just have installed it. */
 export function useToolCheck(tool: ToolInfo['tool']): ToolCheck {
   const [tools, setTools] = useState<readonly ToolInfo[]>()
   const serverVersion = useSession((session) => session.serverVersion)

@@ -3,7 +3,7 @@ import { cn } from '../../ui/cn'
 import { Hint } from '../../ui/hint'
 import type { ToolCheck } from './tool-check'
 
-/** Which program will do the work, and what speaks against it. */
+/** Shows which program will do the work, or what is wrong with it. */
 export function ToolStatus({ isLoading, info, version: { level, message } }: ToolCheck) {
   if (isLoading) return <span className="text-fg-2">Looking for PostgreSQL client tools…</span>
   if (!info?.path) {

@@ -9,11 +9,11 @@ export interface ServerDatabases {
   readonly connected: string // empty until it is known
 }
 
-// A connection without a database's name is to one all the same.
+// Also says which database is open when the connection names none.
 const DATABASES = `SELECT datname, datname = current_database() FROM pg_database
 WHERE NOT datistemplate AND datallowconn ORDER BY 1`
 
-/** Read once for each mount. */
+/** Reads the databases when it is mounted, and when the connection names another one. */
 export function useDatabases(config: ConnectionConfig | null): ServerDatabases {
   const named = config?.database ?? ''
   const [databases, setDatabases] = useState<ServerDatabases>({ names: [], connected: named })

@@ -36,7 +36,7 @@ function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }
   const dialog = useRef<HTMLDivElement>(null)
 
   useEffect(() => {
-    // The button that was pressed is disabled, and a key pressed there would be lost.
+    // The button that was pressed may be disabled now, and would lose the next key.
     if (document.activeElement?.matches('body, :disabled')) dialog.current?.focus()
   }, [run.state])
 

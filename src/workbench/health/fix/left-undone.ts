@@ -7,11 +7,11 @@ export function leftUndone({
   rows,
   notices = [],
 }: Pick<QueryResult, 'rows' | 'notices'>): string | undefined {
-  // Functions that end a session answer so when there is none.
+  // pg_cancel_backend and pg_terminate_backend return false when the session no longer exists.
   if (rows.length === 1 && rows[0]?.[0] === false) {
     return 'The server found nothing to do. The session may have ended already.'
   }
-  // By the code, since the word for a warning is in the server's language.
+  // Warnings are recognised by their code, since the word itself is in the server's language.
   const warnings = notices.filter(({ code }) => code?.startsWith('01'))
   if (warnings.length === 0) return undefined
   return `The server left something undone: ${warnings.map(({ message }) => message).join('\n')}`

@@ -1,4 +1,5 @@
-// Runs the statements of a fix, past the same gate as those of the editor, and stops when the user says so.
+// Runs the statements of a fix, after the safe-mode check that the editor's statements go through, and stops
+// when the user cancels.
 
 import { useRef, useState } from 'react'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
@@ -12,11 +13,11 @@ import { leftUndone } from './left-undone'
 
 export type FixRun =
   | { readonly state: 'idle' }
-  | { readonly state: 'asking' } // the gate decides, or asks the user
+  | { readonly state: 'asking' } // safe mode decides, or asks the user
   | { readonly state: 'running' }
   | { readonly state: 'cancelling' }
   | { readonly state: 'failed'; readonly message: string }
-  | { readonly state: 'stopped'; readonly message: string } // the user thought better of it
+  | { readonly state: 'stopped'; readonly message: string } // the user decided against it
   | { readonly state: 'done' }
 
 const REPEAT_CANCEL_MS = 500
@@ -66,7 +67,7 @@ export function useFixRun({ fix, connection, onStart, onEnd }: FixRunOptions) {
     }
   }
 
-  /** Asks again and again: the first time, a read before the fix may be stopped in its place. */
+  /** Repeats the request until the fix has ended: the first one may stop a read that was sent before the fix. */
   async function cancel(): Promise<void> {
     isCancelled.current = true
     setRun({ state: 'cancelling' })

@@ -271,7 +271,7 @@ function inspect(
   })
 }
 
-const LONGEST_CELL = 1_000 // more fits into no window
+const LONGEST_CELL = 1_000 // characters; no window has room for more
 const LONGEST_TOOLTIP = 400
 
 function columnsOf(

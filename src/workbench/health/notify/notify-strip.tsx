@@ -1,4 +1,4 @@
-// Sends a notification, past the same gate as a statement of the editor.
+// Sends a notification, after the safe-mode check that the editor's statements go through.
 
 import { useState, type KeyboardEvent } from 'react'
 import { singleQuoted } from '../../../shared/engines/text-literals'
@@ -42,7 +42,7 @@ export function NotifyStrip({ defaultChannel }: { defaultChannel: string }) {
 
   function sendOnEnter(event: KeyboardEvent) {
     if (event.key !== 'Enter') return
-    event.preventDefault() // or the same press answers the question of the gate
+    event.preventDefault() // or the same key press would answer the question of safe mode
     void send()
   }
 

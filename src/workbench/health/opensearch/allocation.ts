@@ -1,4 +1,4 @@
-// Why is a shard on no node? In plain words for what the cluster calls a reason or a decider.
+// Why is a shard on no node? Explains the cluster's codes for reasons and deciders in plain words.
 
 import { isRecord } from '../../../shared/is-record'
 import { numberOf, textOf } from '../result/cell-values'
@@ -7,7 +7,7 @@ export interface UnassignedShard {
   readonly index: string
   readonly shard: number
   readonly primary: boolean
-  readonly reason: string // a code
+  readonly reason: string // a code, such as NODE_LEFT
 }
 
 export interface AllocationExplanation {
@@ -19,7 +19,7 @@ export interface AllocationExplanation {
   readonly fix: string | undefined
 }
 
-/** Of the rows of GET /_cat/shards. */
+/** Reads the rows of GET /_cat/shards. */
 export function unassignedShards(body: unknown): UnassignedShard[] {
   return listOf(body)
     .filter(({ state }) => state === 'UNASSIGNED')
@@ -31,7 +31,7 @@ export function unassignedShards(body: unknown): UnassignedShard[] {
     }))
 }
 
-/** Of an answer of /_cluster/allocation/explain; undefined when it is about no index. */
+/** Reads an answer of /_cluster/allocation/explain; undefined when it is about no index. */
 export function explainAllocation(body: unknown): AllocationExplanation | undefined {
   if (!isRecord(body) || !body.index) return undefined
   const code = isRecord(body.unassigned_info) ? textOf(body.unassigned_info.reason) : ''
@@ -61,12 +61,12 @@ export function reasonText(code: string): string {
   return REASON_TEXT.get(code) ?? code
 }
 
-/** The records of what should be a list of them. */
+/** Returns the records in a list, and none for anything else. */
 export function listOf(value: unknown): Record<string, unknown>[] {
   return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
-/** A shard that is no longer tried stays where it is whatever else is mended, so that comes first. */
+/** A shard that failed too often is not tried again, whatever else is fixed, so that advice comes first. */
 function fixOf(deciders: readonly string[]): string | undefined {
   const decider = deciders.includes('max_retry')
     ? 'max_retry'

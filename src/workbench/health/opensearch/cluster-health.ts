@@ -1,4 +1,4 @@
-// Is all data there, and does each index have its replicas? From the cluster's own colours.
+// Is all data there, and does each index have its replicas? The cluster's own colours decide.
 
 import { isRecord } from '../../../shared/is-record'
 import { numberOf, textOf } from '../result/cell-values'

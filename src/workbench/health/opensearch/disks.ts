@@ -36,7 +36,7 @@ const COLUMNS: HealthTable['columns'] = [
   { key: 'shards', label: 'Shards', align: 'right', width: 80 },
 ]
 
-/** Of the rows of GET /_cat/allocation. */
+/** Reads the rows of GET /_cat/allocation. */
 export function nodeDisks(body: unknown): NodeDisk[] {
   return listOf(body)
     .filter((row) => row.node !== 'UNASSIGNED' && (row['disk.total'] ?? null) !== null)
@@ -49,7 +49,7 @@ export function nodeDisks(body: unknown): NodeDisk[] {
     }))
 }
 
-/** Of GET /_cluster/settings with flat names. What was set last for a while counts before what lasts. */
+/** Reads GET /_cluster/settings with flat names. Transient settings override persistent ones. */
 export function watermarks(body: unknown): Watermarks {
   const levels = isRecord(body)
     ? [body.transient, body.persistent, body.defaults].filter(isRecord)

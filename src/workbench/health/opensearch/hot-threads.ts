@@ -1,4 +1,4 @@
-// What keeps the nodes busy? From the hot-threads report, which is written for people.
+// What keeps the nodes busy? Read from the hot-threads report, a text that is written for people.
 
 import { percentText } from '../result/figures'
 import {
@@ -12,7 +12,7 @@ export interface BusiestThread {
   readonly node: string
   readonly percent: number
   readonly thread: string
-  readonly kind: string // of use: cpu, wait or block
+  readonly kind: string // cpu, wait or block
 }
 
 const BUSY_PERCENT = 80
@@ -23,7 +23,7 @@ const COLUMNS: HealthTable['columns'] = [
   { key: 'thread', label: 'Thread', width: 380 },
 ]
 
-/** Of each node. */
+/** Returns the busiest thread of each node. */
 export function busiestThreads(report: string): BusiestThread[] {
   const nodes: BusiestThread[] = []
   for (const line of report.split('\n')) {

@@ -57,7 +57,7 @@ function guarded(check: () => Promise<HealthCheckResult>): Promise<HealthCheckRe
 
 async function get(path: string): Promise<unknown> {
   const { status, body } = await ipc.os.request({ method: 'GET', path, timeoutMs: TIMEOUT_MS })
-  // Of all that is asked, only the report on threads is a text. It begins with the name of a node.
+  // Only the report on threads is a text, and it begins with the name of a node.
   const isFromCluster = typeof body === 'string' ? body.startsWith(':::') : status < 300
   if (status < 400 && isFromCluster) return body
   if (status < 400)
@@ -66,7 +66,7 @@ async function get(path: string): Promise<unknown> {
   throw new Error(`${status} on ${path}: ${detail}`)
 }
 
-/** Of the first few shards, those with data that is missing before mere copies. */
+/** Explains the first few shards. Those whose data is missing come before those that only lack a copy. */
 async function explain(shards: readonly UnassignedShard[]): Promise<AllocationExplanation[]> {
   const questions = new Set(
     shards

@@ -5,7 +5,7 @@ import type { CheckResults } from './use-pg-checks'
 
 const MOST = 8
 
-/** `checks` in their order, which decides between findings of one status. */
+/** Findings of the same status stay in the order of `checks`. */
 export function attentionList(
   checks: readonly { id: string }[],
   results: CheckResults,

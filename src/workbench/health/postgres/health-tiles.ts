@@ -1,39 +1,26 @@
 // The tiles of PostgreSQL's health screen: which checks each sums up, and what it then says.
 
+import { groupBy } from '../../base/group-by'
 import { worstStatus, type HealthCheckResult } from '../result/health-result'
 import type { TileState } from '../result/health-tile'
+import type { PgCheck, PgTab, PgTile } from './pg-check'
 import type { StatementsOutcome } from './pg-panels'
 
-export type PgTab = 'overview' | 'activity' | 'queries' | 'indexes' | 'maintenance'
-
-interface CheckTile {
-  readonly label: string
-  readonly checks: readonly string[]
+export interface CheckTile {
+  readonly label: PgTile
   readonly tab: PgTab
+  readonly checks: readonly string[]
 }
 
-export const CHECK_TILES: readonly CheckTile[] = [
-  { label: 'Cache hit', checks: ['ov-cache'], tab: 'overview' },
-  { label: 'Connections', checks: ['ov-connections'], tab: 'overview' },
-  { label: 'Long sessions', checks: ['ov-sessions'], tab: 'overview' },
-  { label: 'Replication', checks: ['ov-slots', 'ov-replication'], tab: 'overview' },
-  {
-    label: 'Unused / duplicate indexes',
-    checks: ['idx-unused', 'idx-duplicate', 'idx-invalid'],
-    tab: 'indexes',
-  },
-  { label: 'Missing indexes', checks: ['idx-seqscan', 'idx-fk'], tab: 'indexes' },
-  { label: 'Dead tuples and vacuum', checks: ['maint-vacuum'], tab: 'maintenance' },
-  { label: 'Wraparound', checks: ['maint-wraparound'], tab: 'maintenance' },
-  { label: 'Autovacuum', checks: ['maint-autovacuum'], tab: 'maintenance' },
-  {
-    label: 'Bloat (estimate)',
-    checks: ['maint-table-bloat', 'maint-index-bloat'],
-    tab: 'maintenance',
-  },
-]
+/** Returns the tiles in the order of their checks. */
+export function checkTiles(checks: readonly PgCheck[]): CheckTile[] {
+  const byTile = groupBy(checks, ({ tile }) => tile)
+  return [...byTile].flatMap(([label, summedUp]) =>
+    label ? { label, tab: summedUp[0]!.tab, checks: summedUp.map(({ id }) => id) } : [],
+  )
+}
 
-/** Undefined while one of its checks has not reported. */
+/** What the tile shows; undefined until all its checks have reported. */
 export function tileState(
   checks: readonly string[],
   resultOf: Readonly<Record<string, HealthCheckResult | undefined>>,

@@ -4,13 +4,30 @@ import { ipc } from '../../base/ipc'
 import { isTrue, rowRecords, type CheckRow } from '../result/cell-values'
 import { unavailableResult, type HealthCheckResult } from '../result/health-result'
 
+export type PgTab = 'overview' | 'activity' | 'queries' | 'indexes' | 'maintenance'
+
+export type PgTile =
+  | 'Cache hit'
+  | 'Connections'
+  | 'Long sessions'
+  | 'Replication'
+  | 'Unused / duplicate indexes'
+  | 'Missing indexes'
+  | 'Dead tuples and vacuum'
+  | 'Wraparound'
+  | 'Autovacuum'
+  | 'Bloat (estimate)'
+
 export interface PgCheck {
   readonly id: string
   readonly title: string
+  readonly tab: PgTab // that lists its findings
+  readonly isFirst?: boolean // in its tab, although other checks run before it
+  readonly tile?: PgTile // that sums it up
   readonly sql: string
   readonly params?: readonly unknown[]
   readonly timeoutMs?: number
-  /** The server hides the sessions of others from a role without the right, and says nothing of it. */
+  /** Whether it reads the sessions of others, which the server silently hides from a role without that right. */
   readonly readsSessions?: boolean
   readonly interpret: (rows: readonly CheckRow[]) => HealthCheckResult
 }
@@ -18,8 +35,8 @@ export interface PgCheck {
 export type ReadForCheck = typeof readForCheck
 
 export const CHECK_TIMEOUT_MS = 15_000
-// Sizes can't be read of a table that somebody has locked whole, which may take hours. Meanwhile the live
-// activity, which would show who it is, waits behind the check.
+// The size of a table can't be read while another session has locked it whole, which may take hours. The list
+// of sessions, which would show who holds the lock, has to wait for the check.
 const LOCK_TIMEOUT_MS = 1_000
 
 /** Reads on the side session, in a read-only transaction that ends after the given time. */
@@ -34,7 +51,7 @@ export async function readForCheck(
   return rowRecords(result)
 }
 
-/** A check that fails says why, and holds up none of the others. */
+/** Runs a check. An error becomes its result, so that the other checks still run. */
 export async function runCheck(
   { sql, params, timeoutMs, readsSessions, interpret }: PgCheck,
   read: ReadForCheck = readForCheck,

@@ -1,14 +1,14 @@
-// What do the tabs of PostgreSQL's health screen get that are no list of checks?
+// What do the tabs of PostgreSQL's health screen show that are more than a list of checks?
 
 import type { HealthCheckResult, HealthFix } from '../result/health-result'
 
-/** It stays mounted, so that its filters outlive a look at another tab, and reads only while it is shown. */
+/** The panel stays mounted, which keeps its filters while another tab is open, but reads only while shown. */
 export interface ActivityPanelProps {
   readonly isShown: boolean
 }
 
 export interface StatementsPanelProps {
-  readonly outcome: StatementsOutcome | undefined // undefined before the first run has come that far
+  readonly outcome: StatementsOutcome | undefined // undefined until the first run has read them
   readonly isLoading: boolean
   readonly onFix: (fix: HealthFix) => void
 }

@@ -17,7 +17,8 @@ import { HealthTile, TileStrip } from '../result/health-tile'
 import { StatementsPanel } from '../statements/statements-panel'
 import { attentionList } from './attention-list'
 import { PG_CHECKS } from './checks/pg-checks'
-import { CHECK_TILES, statementsTile, tileState, type PgTab } from './health-tiles'
+import { checkTiles, statementsTile, tileState } from './health-tiles'
+import type { PgTab } from './pg-check'
 import { usePgChecks, type PgChecks } from './use-pg-checks'
 
 const TABS: readonly SegmentedOption<PgTab>[] = [
@@ -28,36 +29,17 @@ const TABS: readonly SegmentedOption<PgTab>[] = [
   { value: 'maintenance', label: 'Vacuum and bloat' },
 ]
 
-/** The checks of a tab, in the order in which they are read. */
-const SECTIONS: Readonly<Partial<Record<PgTab, readonly string[]>>> = {
-  overview: [
-    'ov-sessions',
-    'ov-cache',
-    'ov-connections',
-    'ov-slots',
-    'ov-replication',
-    'ov-dbsizes',
-    'ov-tables',
-  ],
-  indexes: ['idx-unused', 'idx-duplicate', 'idx-invalid', 'idx-seqscan', 'idx-fk'],
-  maintenance: [
-    'maint-vacuum',
-    'maint-wraparound',
-    'maint-autovacuum',
-    'maint-table-bloat',
-    'maint-index-bloat',
-  ],
-}
+const TILES = checkTiles(PG_CHECKS)
 
 export function PostgresHealth({ refreshes }: HealthScreenProps) {
   const [tab, setTab] = useState<PgTab>('overview')
   const [fix, setFix] = useState<HealthFix | null>(null)
   const checks = usePgChecks()
   const { results, isRunning, start, stop } = checks
-  const sections = SECTIONS[tab]
+  const checksOfTab = PG_CHECKS.filter((check) => check.tab === tab)
   const tabs = useRef<HTMLDivElement>(null)
 
-  /** The keyboard goes on beside what the tile opened, not in the middle of the tiles. */
+  /** Opens the tab of a tile and moves the focus there, away from the tiles. */
   function openFromTile(next: PgTab) {
     flushSync(() => setTab(next))
     tabs.current?.querySelector<HTMLElement>('[aria-selected="true"]')?.focus()
@@ -69,10 +51,10 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
 
   return (
     <>
-      {/* In a low window they would leave the live sessions no room. */}
+      {/* In a low window the tiles would leave the live sessions no room. */}
       <div className={cn('shrink-0', tab === 'activity' && 'low:hidden')}>
         <TileStrip>
-          {CHECK_TILES.map((tile) => (
+          {TILES.map((tile) => (
             <HealthTile
               key={tile.label}
               label={tile.label}
@@ -99,13 +81,13 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
       {tab === 'queries' && (
         <StatementsPanel outcome={checks.statements} isLoading={isRunning} onFix={setFix} />
       )}
-      {sections && (
-        // A fix takes its button away: the keyboard goes on here.
+      {checksOfTab.length > 0 && (
+        // A button that is gone after its fix leaves the focus to this area.
         <ScrollBody key={tab}>
           <div className="flex max-w-240 flex-col gap-6 px-4 py-3">
             {tab === 'overview' && <Attention checks={checks} onFix={setFix} />}
-            {PG_CHECKS.filter(({ id }) => sections.includes(id))
-              .sort((a, b) => sections.indexOf(a.id) - sections.indexOf(b.id))
+            {checksOfTab
+              .toSorted((a, b) => Number(b.isFirst ?? false) - Number(a.isFirst ?? false))
               .map(({ id, title }) => (
                 <CheckSection
                   key={id}
@@ -118,7 +100,7 @@ export function PostgresHealth({ refreshes }: HealthScreenProps) {
           </div>
         </ScrollBody>
       )}
-      {/* The fix has the side session to itself: its cancel stops whatever runs there. */}
+      {/* No check runs beside a fix: cancelling the fix stops whatever the side session is running. */}
       <FixDialog fix={fix} onClose={() => setFix(null)} onStart={stop} onEnd={start} />
     </>
   )

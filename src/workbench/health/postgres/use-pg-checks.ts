@@ -13,7 +13,7 @@ export interface PgChecks {
   readonly results: CheckResults // by check; those of the last run until new ones arrive
   readonly statements: StatementsOutcome | undefined
   readonly isRunning: boolean
-  readonly start: () => void // a run that is under way ends
+  readonly start: () => void // ends a run that is under way
   readonly stop: () => void
 }
 

@@ -4,6 +4,8 @@ import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { SAFE_MODE_READ_ONLY_MESSAGE } from '../../store/safe-mode/safe-mode-decision'
+import { withoutAddresses } from '../../store/presentation/host-label'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import type { Session } from '../../store/session'
 import { useSession } from '../../store/use-session'
@@ -18,7 +20,7 @@ import { killClient } from '../../redis/server/kill-client'
 
 interface Doomed {
   readonly client: RedisClient
-  readonly connection: ConnectionConfig | null // on whose server it is
+  readonly connection: ConnectionConfig | null // to the server of the client
 }
 
 export interface ClientTableProps {
@@ -28,16 +30,17 @@ export interface ClientTableProps {
 
 export function ClientTable({ clients, onKilled }: ClientTableProps) {
   const refusal = useSession(killRefusal)
+  const presenting = usePresenting()
   const [asked, setAsked] = useState<Doomed | null>(null)
   const [error, setError] = useState<string | null>(null)
   const columns = useMemo(
     () => [
-      ...COLUMNS,
+      ...columnsFor(presenting),
       killColumn(refusal, (client) =>
         setAsked({ client, connection: useSession.getState().activeConfig }),
       ),
     ],
-    [refusal],
+    [presenting, refusal],
   )
 
   async function kill({ client, connection }: Doomed) {
@@ -74,7 +77,7 @@ export function ClientTable({ clients, onKilled }: ClientTableProps) {
           open
           onOpenChange={() => setAsked(null)}
           title={`Kill client ${asked.client.id}?`}
-          description={whatItDoes(asked.client)}
+          description={withoutAddresses(presenting, whatItDoes(asked.client))}
           confirmLabel="Kill client"
           onConfirm={() => void kill(asked)}
         />
@@ -95,12 +98,12 @@ function whatItDoes({ id, address, name }: RedisClient): string {
   return `CLIENT KILL ID ${id} closes the connection from ${who}. The application may reconnect. If this is Ketrel’s own connection it will reconnect on the next command.`
 }
 
-const COLUMNS: readonly DataTableColumn<RedisClient>[] = [
+const columnsFor = (presenting: boolean): readonly DataTableColumn<RedisClient>[] => [
   { key: 'id', label: 'ID', width: 70, render: ({ id }) => id },
   {
     ...{ key: 'address', label: 'Address', width: 170 },
-    render: ({ address }) => address,
-    titleOf: ({ address }) => address,
+    render: ({ address }) => withoutAddresses(presenting, address),
+    titleOf: ({ address }) => withoutAddresses(presenting, address),
   },
   {
     ...{ key: 'name', label: 'Name', width: 120 },

@@ -1,10 +1,10 @@
-// What does a cell of a catalogue hold? Large numbers and numerics arrive as text, and so does all of Redis.
+// Reads the values of catalogue queries and Redis replies, in which large numbers arrive as text.
 
 import type { QueryResult } from '../../../shared/results/query-result'
 
 export type CheckRow = Readonly<Record<string, unknown>>
 
-/** Each row by the names of its columns. */
+/** Turns each row into a record with the column names as its keys. */
 export function rowRecords({ columns, rows }: Pick<QueryResult, 'columns' | 'rows'>): CheckRow[] {
   return rows.map((row) => Object.fromEntries(columns.map(({ name }, at) => [name, row[at]])))
 }

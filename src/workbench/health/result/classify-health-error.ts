@@ -10,7 +10,8 @@ export interface HealthError {
   readonly message: string // the server's own words
 }
 
-// The first that matches. A refused view is often one that an extension brings, so rights come first.
+// The first rule that matches counts. Missing rights come first, since their messages may also contain words
+// of the later rules.
 const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
   [
     /permission denied|must be (?:a )?(?:superuser|owner|member)|insufficient privilege|not allowed to/i,
@@ -32,6 +33,7 @@ const RULES: readonly [RegExp, HealthErrorKind, badge: string][] = [
     'missing',
     'unavailable',
   ],
+  [/lock timeout/i, 'timeout', 'a table is locked'],
   [/statement timeout|canceling statement|timed out|timeout/i, 'timeout', 'timed out'],
 ]
 

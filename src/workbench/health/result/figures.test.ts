@@ -24,6 +24,7 @@ test.each([
   ],
   ['relation "pg_stat_io" does not exist', 'unavailable'],
   ['canceling statement due to statement timeout', 'timed out'],
+  ['canceling statement due to lock timeout', 'a table is locked'],
   ['port 14030 is closed', 'failed'],
 ])('%s: %s', (message, badge) => {
   expect(classifyHealthError(new Error(message)).badge).toBe(badge)

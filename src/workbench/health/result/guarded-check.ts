@@ -1,7 +1,7 @@
 import type { HealthErrorKind } from './classify-health-error'
 import { unavailableResult, type HealthCheckResult } from './health-result'
 
-/** A check that fails says why, and holds up none of the others. */
+/** Runs a check. An error becomes its result, so that the other checks still run. */
 export async function guardedCheck(
   check: () => Promise<HealthCheckResult>,
   badges?: Partial<Record<HealthErrorKind, string>>,

@@ -15,7 +15,7 @@ const LOAD_AFTER_MS = 200
 const ROW_PX = 28
 const KIND_WORDS: Readonly<Record<string, string>> = { r: '', p: '', v: ' (view)', m: ' (matview)' }
 
-/** What the role was granted on each table itself. */
+/** The rights that the role itself was granted on each table. */
 export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
   const { role, work, changeView } = editor
   const { schema, tableFilter } = editor.view

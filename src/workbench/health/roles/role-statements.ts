@@ -100,7 +100,7 @@ export function dropRoleStatements(name: string): RoleStatement[] {
   return [plain(`DROP ROLE ${q(name)}`)]
 }
 
-/** Only for the relations that are loaded: of others nobody knows what the role holds. */
+/** Grants and revokes what was staged on the loaded relations. What the role holds on others is unknown. */
 export function privilegeStatements(
   role: string,
   loaded: readonly PrivilegeRow[],
@@ -151,7 +151,7 @@ function nameOf({ name }: RoleDraft): string {
   return name.trim()
 }
 
-/** Whatever the server's setting for backslashes is. */
+/** A text literal that is read the same whatever the server's setting for backslashes is. */
 function literal(text: string): string {
   const quoted = `'${text.replaceAll('\\', '\\\\').replaceAll("'", "''")}'`
   return text.includes('\\') ? `E${quoted}` : quoted

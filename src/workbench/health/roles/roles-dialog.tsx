@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { counted } from '../../../shared/plural'
 import { offersCommand } from '../../commands/run-command'
 import { MigrationCheckPanel } from '../../editor/migrations/migration-check-panel'
+import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -31,7 +32,7 @@ interface RolesDialogProps {
   onOpenChange: (open: boolean) => void
 }
 
-/** Who may log in to the server, and what they may do there. For another server it begins anew. */
+/** Who may log in to the server, and what may they do there? Starts anew when the connection is switched. */
 export function RolesDialog(dialog: RolesDialogProps) {
   const database = useSession((session) => databaseKey(session.activeConfig))
   return <RolesOfServer key={database} {...dialog} />
@@ -185,7 +186,6 @@ function RolePane({ editor }: { editor: RolesEditor }) {
   )
 }
 
-/** How the last changes went: also of a role that is gone, or not yet there for others. */
 function Outcome({
   failed,
   text,
@@ -215,9 +215,16 @@ function Apply({ editor }: { editor: RolesEditor }) {
         <span className="flex-1 text-fg-2">
           {count === 0 ? 'No changes' : counted(count, 'staged statement')}
         </span>
-        <Button type="button" disabled={count === 0} onClick={() => setShowsSql(!showsSql)}>
-          {showsSql ? 'Hide SQL' : 'Preview SQL'}
-        </Button>
+        {isApplying ? (
+          // A grant waits for as long as another session keeps the table locked.
+          <Button type="button" onClick={() => void cancelUnseenWrite(useSession.getState)}>
+            Cancel
+          </Button>
+        ) : (
+          <Button type="button" disabled={count === 0} onClick={() => setShowsSql(!showsSql)}>
+            {showsSql ? 'Hide SQL' : 'Preview SQL'}
+          </Button>
+        )}
         <Button
           type="button"
           variant={work.isDropping ? 'destructive' : 'primary'}

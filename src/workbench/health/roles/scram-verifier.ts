@@ -1,5 +1,5 @@
-// What PostgreSQL keeps of a password. Sent in its place, the password itself never stands in a statement, and
-// so in no log and no statistics of the server.
+// Computes what PostgreSQL stores of a password. This is sent in place of the password, which so appears in
+// no statement, no log and no statistics of the server.
 
 const ITERATIONS = 4096
 const SALT_BYTES = 16
@@ -31,10 +31,10 @@ export async function scramVerifier(
   return `SCRAM-SHA-256$${ITERATIONS}:${saltText}$${stored}:${server}`
 }
 
-// Clients know only the letters of 2002, and leave a password with any other character as it is.
+// Clients only know the characters of Unicode 3.2, and leave a password with any other one as it is.
 const UNPREPARED = /[\p{Cc}\p{Co}\p{Cn}\u{1f000}-\u{1ffff}]/u
 
-/** As clients prepare it when they log in, so that both sides hash the same letters. */
+/** Normalizes the password as clients do when they log in, so that both sides hash the same characters. */
 function prepared(password: string): string {
   if (UNPREPARED.test(password)) return password
   return password

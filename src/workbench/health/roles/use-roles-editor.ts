@@ -5,6 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
+import { sendForTab } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import { useWorkbench } from '../../store/use-workbench'
@@ -45,7 +46,7 @@ const NEW_ROLE: RoleDraft = {
   attrs: { ...DEFAULT_ROLE_ATTRS, login: true },
 }
 
-/** What the user looks at. It stays from one opening to the next. */
+/** What the user has filtered and opened. It is kept from one opening of the dialog to the next. */
 interface View {
   readonly roleFilter: string
   readonly section: 'role' | 'privileges'
@@ -59,6 +60,7 @@ const FIRST_VIEW: View = {
 }
 
 const SUCCESS_SHOWN_MS = 10_000
+const SENDER = 'roles'
 
 interface Outcome {
   readonly failed: boolean
@@ -122,7 +124,7 @@ export function useRolesEditor() {
       if (allowed.reason === 'refused') setOutcome({ failed: true, text: allowed.message })
       return
     }
-    /** Where the user sees it: the dialog may have gone meanwhile, or be about to go with the worker. */
+    /** Shows the outcome in the dialog, or as a notice if the dialog is closed or about to close. */
     function tell(outcome: Outcome, isLeaving = false): void {
       const isShown = openDatabase() === database && useWorkbench.getState().overlay === 'roles'
       if (isShown && !isLeaving) return setOutcome(outcome)
@@ -144,7 +146,8 @@ export function useRolesEditor() {
         const refusal = refusalElsewhere(connection)
         if (refusal !== undefined) throw new Error(refusal)
         const options = { internal: true, auditSource: 'health' } as const
-        const { txnState } = await ipc.query.run(sql, [], options)
+        const send = () => ipc.query.run(sql, [], options)
+        const { txnState } = await sendForTab(useSession.getState, SENDER, send, 'write')
         done++
         if (txnState && openDatabase() === database) useSession.setState({ txnState })
       }
@@ -162,7 +165,7 @@ export function useRolesEditor() {
     } catch (error) {
       const message = errorText(error)
       const loss = lossOf(error)
-      const isLost = loss !== undefined // the transaction too
+      const isLost = loss !== undefined // the open transaction is lost as well
       if (wasOpen && !isLost && openDatabase() === database) {
         useSession.setState({ txnState: 'error' })
       }
@@ -188,7 +191,7 @@ export function useRolesEditor() {
     },
     select(role: RoleRow) {
       show(draftOf(role), role.name)
-      // They are only read for another role.
+      // The tables are only read again for another role.
       if (role.name === work.loadedName) patch({ relations: work.relations })
       setOutcome(null)
     },
@@ -234,7 +237,10 @@ async function withHashedPassword(work: Work, role: RoleRow | undefined): Promis
   return statementsOf(hashed, role).map(({ sql }) => sql)
 }
 
-/** The server revokes only what the same role has granted, and does not fail at the rest. */
+/**
+ * Returns the statements that changed nothing: the server revokes only what the same role has granted, and
+ * reports no error for the rest.
+ */
 async function withoutEffect({ draft, staged }: Work, view: View, role: RoleRow) {
   const { schema, tableFilter } = view
   const relations =

@@ -1,6 +1,6 @@
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 
-/** A statement for a list, where line breaks and indents would be in the way, and passwords in plain sight. */
+/** Writes a statement on one line, for lists, and hides the passwords in it. */
 export function oneLine(sql: string): string {
   return redactSqlSecrets(sql).replace(/\s+/g, ' ').trim()
 }

@@ -4,7 +4,7 @@ import {
   runOnPostgres,
   type PostgresServer,
 } from '../../../../tests/support/servers'
-import { explainSql } from './explain-sql'
+import { canExplain, explainSql } from './explain-sql'
 import { judgeStatements } from './judge-statements'
 import { readStatements } from './read-statements'
 
@@ -65,4 +65,14 @@ test('a plan is asked for with the placeholders that the server put in', () => {
   expect(explainSql(' select * from t where id = $1; ;\n')).toBe(
     'EXPLAIN (GENERIC_PLAN) select * from t where id = $1;',
   )
+})
+
+test.each([
+  ['/* app */ SELECT 1', true, true],
+  ['with a as (select 1) table a', true, true],
+  ['select $1', true, false],
+  ['BEGIN ISOLATION LEVEL READ COMMITTED', false, false],
+  ['CREATE EXTENSION postgis', false, false],
+])('a plan of %s: %s, before version 16: %s', (query, now, before) => {
+  expect([canExplain(query, true), canExplain(query, false)]).toEqual([now, before])
 })

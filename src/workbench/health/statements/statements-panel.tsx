@@ -14,7 +14,7 @@ import { Strip } from '../../ui/strip'
 import type { StatementsPanelProps, TrackedStatement } from '../postgres/pg-panels'
 import { countText, percentText, timeText } from '../result/figures'
 import { FindingList } from '../result/finding-list'
-import { explainSql, hasPlaceholders } from './explain-sql'
+import { canExplain, explainSql } from './explain-sql'
 import { oneLine } from './one-line'
 
 export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelProps) {
@@ -138,15 +138,15 @@ const FIGURES: readonly Column[] = [
   ),
 ]
 
-const COLUMNS = [...FIGURES, actions({ canExplain: () => true })]
-const COLUMNS_BEFORE_16 = [...FIGURES, actions({ canExplain: (query) => !hasPlaceholders(query) })]
+const COLUMNS = [...FIGURES, actions({ plansPlaceholders: true })]
+const COLUMNS_BEFORE_16 = [...FIGURES, actions({ plansPlaceholders: false })]
 
-function actions({ canExplain }: { canExplain: (query: string) => boolean }): Column {
+function actions({ plansPlaceholders }: { plansPlaceholders: boolean }): Column {
   return {
     ...{ key: 'actions', label: <span className="sr-only">Actions</span>, width: 172, sans: true },
     render: ({ query }) => (
       <span className="flex justify-end gap-1">
-        {canExplain(query) && (
+        {canExplain(query, plansPlaceholders) && (
           <Button
             type="button"
             size="xs"

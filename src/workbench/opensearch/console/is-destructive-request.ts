@@ -1,4 +1,4 @@
-// Does a request take away what nothing brings back? Such a one is always asked about, on every connection.
+// Does a request delete something that cannot be brought back? The user is asked before each, on every connection.
 
 const DESTRUCTIVE_ENDPOINT =
   /\/_(?:delete_by_query|close|shrink|split|forcemerge|update_by_query|reindex|restore)(?!\w)/

@@ -1,7 +1,7 @@
 import { ChevronDown, Copy, Lock } from 'lucide-react'
 import { useMemo } from 'react'
 import { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
-import type { OsRawResponse } from '../../../shared/opensearch/records'
+import type { OpenedRawResponse } from '../../../shared/opensearch/open-raw-response'
 import { layOutJson } from '../../../shared/json-text'
 import type { OsConsoleTabState } from '../../store/opensearch/os-tab-state'
 import { useOsWriteAccess } from '../../store/opensearch/os-write-access'
@@ -15,7 +15,7 @@ import { Popover, PopoverTrigger } from '../../ui/popover'
 import { kbd } from '../../ui/shortcut'
 import { Strip } from '../../ui/strip'
 import { useCopied } from '../../ui/use-copied'
-import { AnswerText } from '../answer-text'
+import { AnswerText, type AnswerTextProps } from '../answer-text'
 import { formatMs } from '../display-texts'
 import { useDocumentMasking, type DocumentMasking } from '../documents/document-masking'
 import { isRunShortcut } from '../is-run-shortcut'
@@ -30,7 +30,7 @@ import { cancelRequest, sendRequest, writes } from './send-request'
 
 type ConsoleProps = { tabId: string }
 
-/** Any request to the cluster, and its answer beside it. Give it the tab's id as its key. */
+/** Sends any request to the cluster, and shows the answer beside it. Use the tab's id as its React `key`. */
 export function OsConsoleView({ tabId }: ConsoleProps) {
   const { body } = useConsoleTab(tabId)
   return (
@@ -198,7 +198,9 @@ function Footer({ tabId }: ConsoleProps) {
   const masking = useDocumentMasking()
   const [isCopied, copy] = useCopied(async () => {
     const { text, isJson } = answerOf(response!, masking)
-    await navigator.clipboard.writeText(isJson ? await laidOut(text) : JSON.stringify(text))
+    await navigator.clipboard.writeText(
+      isJson ? await laidOut(text) : JSON.stringify(text.join('')),
+    )
   })
   if (error !== null || !response) return null
   return (
@@ -221,15 +223,19 @@ function PaneHead({ children }: { children: React.ReactNode }) {
   )
 }
 
-/** As the cluster sent it, so that its numbers keep every digit. Only a refusal has been taken apart. */
-function answerOf({ body, isJson = false }: OsRawResponse, masking: DocumentMasking) {
-  return typeof body === 'string'
-    ? { text: masking.text(body), isJson }
-    : { text: JSON.stringify(masking.whole(body)), isJson: true }
+/** Returns the answer as the cluster sent it, so that numbers keep every digit. Only a refusal was parsed before. */
+function answerOf(
+  { body, pieces, isJson = false }: OpenedRawResponse,
+  masking: DocumentMasking,
+): AnswerTextProps {
+  const text = pieces ?? (typeof body === 'string' ? [body] : undefined)
+  return text
+    ? { text: masking.pieces(text), isJson }
+    : { text: [JSON.stringify(masking.whole(body))], isJson: true }
 }
 
-/** In steps, between which the window goes on. */
-async function laidOut(json: string): Promise<string> {
+/** Formats JSON in steps, between which the window can respond. */
+async function laidOut(json: readonly string[]): Promise<string> {
   const blocks: string[] = []
   let pauseAt = performance.now() + STEP_MS
   for (const block of layOutJson(json, LINES_OF_STEP)) {

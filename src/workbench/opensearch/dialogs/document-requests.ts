@@ -48,8 +48,8 @@ export interface EarlierTry {
 }
 
 /**
- * The id is one that the user typed, or one of our own that no other document has: the document then is stored once,
- * however often it is sent.
+ * Stores a new document. Its id is one that the user typed, or one of our own that no other document has: the
+ * document is stored once, however often it is sent.
  */
 export async function createDocument(
   index: string,
@@ -68,7 +68,7 @@ export async function createDocument(
   assertSaved(answer)
 }
 
-/** Fails when somebody else has changed the document since it was read. */
+/** Saves a changed document. Fails when somebody else has changed it since it was read. */
 export async function replaceDocument(
   index: string,
   id: string,
@@ -101,7 +101,7 @@ async function wasSaved(
   return true
 }
 
-/** Undefined when nothing is there. */
+/** Reads a document; undefined when nothing is there. */
 async function readAt(path: string): Promise<FoundDocument | undefined> {
   const answer = await ipc.os.request({ method: 'GET', path })
   const body = isRecord(answer.body) ? answer.body : {}
@@ -121,7 +121,7 @@ function sourceText({ body, rawBody }: OsRawResponse): string {
   return JSON.stringify(isRecord(body) ? (body._source ?? {}) : {}, null, 2)
 }
 
-/** The index is refreshed at once: to wait for its own refresh may take for ever. */
+/** Sends a document. The index is refreshed at once: to wait for its own refresh may take for ever. */
 function put(path: string, body: string, parameters = new URLSearchParams()) {
   const query = new URLSearchParams([['refresh', 'true'], ...parameters])
   return ipc.os.request({ method: 'PUT', path: `${path}?${query}`, body })

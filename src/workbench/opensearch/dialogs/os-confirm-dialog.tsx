@@ -1,5 +1,4 @@
-// Asks before a write to the cluster. Whoever wants to write waits for the answer, which every way of closing
-// the dialog gives.
+// Asks before a write to the cluster. Every way of closing the dialog answers, since the caller waits for it.
 
 import { useState, type FormEvent } from 'react'
 import { useOsStore, type OsConfirmRequest } from '../../store/opensearch/use-os-store'
@@ -65,7 +64,7 @@ export function OsConfirmDialog() {
   )
 }
 
-/** Only once: the request is gone before anybody hears the answer. */
+/** Answers the caller, but only once: the request is removed first. */
 function answer(request: OsConfirmRequest | null, confirmed: boolean): void {
   if (!request || useOsStore.getState().confirm !== request) return
   useOsStore.getState().setConfirm(null)

@@ -7,6 +7,7 @@ import { isRecord } from '../../../shared/is-record'
 import { confirmOsWrite, useOsWriteAccess } from '../../store/opensearch/os-write-access'
 import { useOsStore, type OsDocTarget } from '../../store/opensearch/use-os-store'
 import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
 import { Dialog, DialogContent, DialogDescription, DialogTitle } from '../../ui/dialog'
@@ -49,6 +50,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   const [isLoading, setLoading] = useState(id !== null)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const shown = useShownError()
 
   useEffect(() => {
     if (id === null) return
@@ -79,7 +81,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   // What the user has begun to change stays readable.
   const isHidden = masked !== undefined && !isChanged
   const close = () => isBusy || useOsStore.getState().openDoc(null)
-  const isTyped = canWrite && isChanged && (isNew || stored !== null)
+  const isTyped = isChanged && (isNew || stored !== null) // also while the connection is lost
   const [askFirst, discardQuestion] = useDiscardQuestion(isTyped && 'what you typed')
 
   /** The dialog stays open, with the text in it, until the cluster has taken the change. */
@@ -191,7 +193,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
             role="alert"
             className="max-h-24 shrink-0 overflow-y-auto bg-box-danger text-danger-text"
           >
-            {error ?? jsonError}
+            {shown(error ?? jsonError)}
           </CodeBlock>
         )}
         <footer className="flex shrink-0 gap-2">
@@ -222,7 +224,7 @@ function DocumentDialog({ target }: { target: OsDocTarget }) {
   )
 }
 
-/** Why a document can't be saved, or what nobody knows about it. */
+/** Says why a document can't be saved, or what saving it might remove. */
 function KeptSourceNote({ kept }: { kept: KeptSource }) {
   if (kept.state === 'whole') return null
   return (
@@ -234,7 +236,7 @@ function KeptSourceNote({ kept }: { kept: KeptSource }) {
   )
 }
 
-/** What an audience may see of the document; undefined while that is all of it. */
+/** Returns the masked text of the document; undefined when the user may see all of it. */
 function useMaskedText(target: OsDocTarget, text = ''): string | undefined {
   const masking = useDocumentMasking()
   const masked = useMemo(() => masking.text(text), [masking, text])

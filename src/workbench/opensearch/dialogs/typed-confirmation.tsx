@@ -7,7 +7,7 @@ export interface TypedConfirmationProps {
   onChange: (typed: string) => void
 }
 
-/** What is about to be lost has to be named in full. */
+/** A field in which the user has to type the full name of what is about to be deleted. */
 export function TypedConfirmation({ expected, value, onChange }: TypedConfirmationProps) {
   return (
     <Field

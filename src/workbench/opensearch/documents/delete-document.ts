@@ -8,8 +8,8 @@ import { assertSuccess, wholeAnswer } from '../ask-cluster'
 import { documentPath } from './document-path'
 
 /**
- * A document that is gone already counts as deleted. The index is refreshed at once: to wait for its own refresh may
- * take for ever.
+ * Deletes a document. One that is gone already counts as deleted. The index is refreshed at once: to wait for its own
+ * refresh may take for ever.
  */
 export async function deleteDocument(index: string, id: string): Promise<void> {
   const { activeConfig } = useSession.getState()
@@ -40,7 +40,10 @@ export async function routingsOf(index: string, id: string): Promise<string[]> {
   return hits.flatMap(({ _routing: routing }) => (typeof routing === 'string' ? [routing] : []))
 }
 
-/** Some indexes refuse to look for a document without its routing. */
+/**
+ * Whether the cluster found the document. Some indexes refuse to look for one without its routing. Other failures are
+ * thrown as errors, since they do not say whether it exists.
+ */
 export function wasThere(answer: OsRawResponse): boolean {
   const error = isRecord(answer.body) ? answer.body.error : undefined
   const wantsRouting = isRecord(error) && error.type === 'routing_missing_exception'

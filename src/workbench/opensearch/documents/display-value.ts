@@ -4,7 +4,7 @@ import { isRecord } from '../../../shared/is-record'
 
 const DEEPEST_SHOWN = 2
 
-/** Null for a value that is missing. Places read latitude first, however they are stored. */
+/** Returns a value as text; null when it is missing. Places read latitude first, however they are stored. */
 export function displayValue(value: unknown, type?: string | null): string | null {
   if (value === null || value === undefined) return null
   if (type === 'geo_point') {
@@ -19,7 +19,7 @@ export function isGeoObject(value: unknown): value is { lat: number; lon: number
   return isRecord(value) && typeof value.lat === 'number' && typeof value.lon === 'number'
 }
 
-/** Undefined for what is no place in any of the forms that a cluster accepts. */
+/** Returns a place as text; undefined for a value in none of the forms that a cluster accepts for places. */
 export function geoText(value: unknown): string | undefined {
   if (typeof value === 'string') return value
   if (isGeoObject(value)) return `${value.lat}, ${value.lon}`

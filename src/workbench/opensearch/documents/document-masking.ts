@@ -11,12 +11,14 @@ import {
 export interface DocumentMasking {
   /** Masks the value of a field, which may hold objects and lists. */
   readonly field: (name: string, value: unknown) => unknown
-  /** The same for a text that stands for a value, whose type says whether its look may give it away. */
+  /** Masks a text that is shown for a value. The field and its value decide whether it is sensitive, not the text. */
   readonly shown: (name: string, value: unknown, text: string) => string
   /** Masks the sensitive fields within a document or an answer. */
   readonly whole: (value: unknown) => unknown
-  /** The same for a JSON text, which is laid out anew if anything in it is masked. */
+  /** Masks a JSON text, which is formatted anew if anything in it is masked. */
   readonly text: (text: string) => string
+  /** Masks a JSON text that comes in pieces, and joins them. Without presentation mode they stay apart. */
+  readonly pieces: (pieces: readonly string[]) => readonly string[]
 }
 
 export function useDocumentMasking(): DocumentMasking {
@@ -35,9 +37,14 @@ export function documentMasking({
       shown: (_name, _value, text) => text,
       whole: (value) => value,
       text: (text) => text,
+      pieces: (pieces) => pieces,
     }
   }
-  const options = { style, rules, byValue: true }
+  const options = { style, rules, byValue: true, refusals: true }
+  const maskText = (text: string) => {
+    const masked = String(maskWithin(text, options))
+    return masked === text ? text : (prettyJson(masked) ?? masked)
+  }
   return {
     field: (name, value) => maskField(name, value, options),
     shown(name, value, text) {
@@ -46,9 +53,7 @@ export function documentMasking({
       return before === after ? text : typeof masked === 'string' ? masked : after
     },
     whole: (value) => maskWithin(value, options),
-    text(text) {
-      const masked = String(maskWithin(text, options))
-      return masked === text ? text : (prettyJson(masked) ?? masked)
-    },
+    text: maskText,
+    pieces: (pieces) => [maskText(pieces.join(''))],
   }
 }

@@ -10,12 +10,12 @@ export function hitsToJson(hits: readonly OsHit[], masking: DocumentMasking): st
   return JSON.stringify(masking.whole(hits.map(hitAsSent)), null, 2)
 }
 
-/** As the cluster writes a hit. */
+/** Returns a hit in the form in which the cluster sends it. */
 export function hitAsSent({ index, id, score, source }: OsHit) {
   return { _index: index, _id: id, _score: score, ...(source !== undefined && { _source: source }) }
 }
 
-/** Logs hold what strangers have sent, so no text may begin a formula in a spreadsheet. */
+/** Writes hits as CSV. Logs hold what strangers have sent, so no text may begin a formula in a spreadsheet. */
 export function hitsToCsv(
   hits: readonly OsHit[],
   columns: readonly string[],

@@ -4,7 +4,10 @@
 import { isRecord } from '../../../shared/is-record'
 import { jsonTokens } from '../../../shared/json-text'
 
-/** Without blanks. Fails on a text that is no JSON object; of a name that comes twice, the last counts. */
+/**
+ * Returns the members of a JSON object, without the blanks in their values. Fails on any other text; of a name that
+ * comes twice, the last counts.
+ */
 export function jsonMembers(json: string): ReadonlyMap<string, string> {
   if (!isRecord(JSON.parse(json))) throw new Error('The text must be a JSON object.')
   const members = new Map<string, string>()

@@ -1,5 +1,5 @@
-// Does an index keep its documents as they were sent? It may search fields that it leaves out of them. Whoever saves
-// such a document as it is shown removes those.
+// Does an index keep its documents as they were sent? It may leave out fields that it still searches. Saving such a
+// document as it is shown would remove those fields.
 
 import { isRecord } from '../../../shared/is-record'
 import { ipc } from '../../base/ipc'
@@ -31,7 +31,7 @@ export function keptSource(mapping: unknown): KeptSource {
   return kept === '' ? { state: 'whole' } : { state: 'partial', lost: `all but ${kept}` }
 }
 
-/** One name may stand without a list. */
+/** Writes the names in one line. A single name may come without a list. */
 function namesOf(names: unknown): string {
   return [names ?? []].flat().join(', ')
 }

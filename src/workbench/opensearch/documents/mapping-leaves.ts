@@ -27,7 +27,7 @@ export function mappingLeafFields(
   })
 }
 
-/** Of many fields, those with words in them say most about a document. */
+/** Picks the columns to begin with. Of many fields, those with words in them say most about a document. */
 export function pickDefaultColumns(leaves: readonly MappingLeaf[], most = DEFAULT_COLUMNS) {
   const holdsWords = ({ type }: MappingLeaf) => type !== null && PREFERRED_TYPES.has(type)
   const chosen =

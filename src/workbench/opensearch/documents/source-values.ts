@@ -7,7 +7,7 @@ import { isGeoObject } from './display-value'
 
 export type DocumentSource = Readonly<Record<string, unknown>>
 
-/** Empty for a hit that came without one. */
+/** Returns the document of a hit; empty for a hit that came without one. */
 export function sourceOf({ source }: Pick<OsHit, 'source'>): DocumentSource {
   return isRecord(source) ? source : {}
 }

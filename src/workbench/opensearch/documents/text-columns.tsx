@@ -18,7 +18,7 @@ export interface TextColumn<Row> {
   readonly textOf: (row: Row) => string | null
 }
 
-// A thousand columns of a wide index must not take longer than ten.
+// How many cells are measured in all, so that a thousand columns take no longer than ten.
 const MEASURED_CELLS = 3_000
 
 export function textColumns<Row>(

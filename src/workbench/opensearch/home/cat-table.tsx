@@ -11,12 +11,12 @@ const ROW_CAP = 2_000
 
 export interface CatTableProps {
   path: string
-  label: string // what the rows are, with the s of the plural
+  label: string // the noun for the rows, in the plural
   widths: Readonly<Record<string, number>>
   actions?: (selected: CatRow | undefined) => ReactNode
 }
 
-/** What a `_cat` endpoint lists, to be searched. */
+/** Shows what a `_cat` endpoint lists, with a search. */
 export function CatTable({ path, label, widths, actions }: CatTableProps) {
   const { data, error, isLoading, reload } = useRest(path, catRowsOf)
   const masked = useColumnMasking(undefined)

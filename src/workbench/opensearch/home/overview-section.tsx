@@ -35,5 +35,5 @@ export function OverviewSection<Row>({
   )
 }
 
-/** As wide as what is in sight, also where a table beside it goes further. */
+/** For a block that stays as wide as the visible part of the page, even beside a table that is wider. */
 export const PAGE_WIDE = 'sticky left-0 w-[100cqw] px-4'

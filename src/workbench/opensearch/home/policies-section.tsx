@@ -35,7 +35,7 @@ export function PoliciesSection({ page }: { page: HTMLElement | null }) {
   )
 }
 
-/** The list ends the page, so what it opens would begin out of sight. */
+/** Scrolls to an opened policy. The list is at the end of the page, so it would begin out of sight. */
 function bringIntoView(block: HTMLElement | null): void {
   block?.scrollIntoView({ block: 'nearest' })
 }

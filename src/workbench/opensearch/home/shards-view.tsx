@@ -52,7 +52,7 @@ export function ShardsView() {
   )
 }
 
-/** A refusal explains as well, so it is an answer like any other. */
+/** Asks the cluster why a shard is where it is. A refusal explains as well, so it is an answer like any other. */
 async function explainAllocation({ index, shard, prirep }: CatRow): Promise<unknown> {
   const body = JSON.stringify({ index, shard: Number(shard), primary: prirep === 'p' })
   const path = '/_cluster/allocation/explain'

@@ -1,4 +1,4 @@
-// The templates and data streams by which new indexes come to their settings.
+// Lists the templates and data streams from which new indexes get their settings.
 
 import { isRecord } from '../../../shared/is-record'
 import { askCluster } from '../ask-cluster'

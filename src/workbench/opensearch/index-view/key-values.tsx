@@ -11,7 +11,7 @@ export const KEY_VALUE_COLUMNS: readonly DataTableColumn<KeyValue>[] = [
   { key: 'v', label: 'Value', render: ({ value }) => value, titleOf: ({ value }) => value },
 ]
 
-/** Settings in each other, by their dotted names. */
+/** Lists settings that are nested in each other by their dotted names. */
 export function flatSettings(settings: unknown): readonly KeyValue[] {
   return leavesOf(settings, '').sort((a, b) => byKey.compare(a.key, b.key))
 }

@@ -202,7 +202,7 @@ async function runOperation(
   }
 }
 
-/** The cluster copies in the background and answers at once. */
+/** Copies an index into another. The cluster does so in the background and answers at once. */
 async function reindex(
   index: string,
   destination: string,

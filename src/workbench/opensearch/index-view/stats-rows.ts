@@ -25,7 +25,7 @@ const FIGURES: readonly [
   ['segments.count', 'segments', 'count'],
 ]
 
-/** First of the primary shards, then of all. What the cluster does not count has no row. */
+/** Returns the figures of the primary shards, then those of all shards. What the cluster does not count has no row. */
 export function statsRows(body: unknown): readonly KeyValue[] {
   const index = Object.values(memberOf(body, 'indices'))[0]
   return ['primaries', 'total'].flatMap((scope) =>

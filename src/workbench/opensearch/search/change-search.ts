@@ -12,20 +12,21 @@ import { runSearch } from './run-search'
 import { discoverBody, leavesOf, shownColumns, tabOf } from './search-tab'
 
 export function setQueryString(tabId: string, osQueryString: string): void {
-  patchTabById(useSession.setState, tabId, { osQueryString })
+  patchTabById(useSession.setState, tabId, { osQueryString, osView: 'discover' })
 }
 
 export function setDslBody(tabId: string, osBody: string): void {
-  patchTabById(useSession.setState, tabId, { osBody })
+  patchTabById(useSession.setState, tabId, { osBody, osView: 'dsl' })
 }
 
-/** A body that the user has not written starts as the query that was just looked at. */
+/** Changes between the query line and the JSON body. A body that was not written yet starts as the query just shown. */
 export function switchView(tabId: string, view: OsSearchTabState['view']): void {
   const state = searchTab(tabId)
   const tab = tabOf(tabId)
   if (!tab) return
   if (view === 'dsl' && state.view !== 'dsl' && (tab.osBody || DEFAULT_BODY) === DEFAULT_BODY) {
-    setDslBody(tabId, `${JSON.stringify(discoverBody(tab, state), null, 2)}\n`)
+    const osBody = `${JSON.stringify(discoverBody(tab, state), null, 2)}\n`
+    patchTabById(useSession.setState, tabId, { osBody })
   }
   useOsStore.getState().patchSearch(tabId, { view })
 }
@@ -37,7 +38,7 @@ export function takeUpQuery(tabId: string, { kind, text }: OsQueryEntry): void {
   patchSearch(tabId, { view: kind === 'dsl' ? 'dsl' : 'discover' })
 }
 
-/** Ascending, then descending, then by relevance again. */
+/** Sorts by a column: ascending, then descending, then by relevance again. */
 export function cycleSort(tabId: string, column: string): void {
   const { view, sort } = searchTab(tabId)
   const field = sortPath(leafOf(tabId, column), column)

@@ -47,8 +47,8 @@ export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<vo
 }
 
 /**
- * Everything that the last search matched, whatever has been typed since. The number is counted when the question
- * opens and again when it is answered: the user is asked anew if it is another one by then.
+ * Deletes everything that the last search matched, whatever has been typed since. The documents are counted when the
+ * question opens and again when it is answered: if the number has changed by then, the user is asked anew.
  */
 export async function deleteMatching(tabId: string): Promise<void> {
   const index = tabOf(tabId)?.osIndex
@@ -116,8 +116,8 @@ function tell(tabId: string, patch: Pick<OsSearchTabState, 'notice'>): void {
 }
 
 /**
- * "The last 15 minutes" become those before the search. It is run again with them, so that the table shows what is
- * meant even if the cluster's clock is not ours.
+ * Replaces times such as "the last 15 minutes" by those before the search, and runs it again with them, so that the
+ * table shows what is meant even if the cluster's clock differs from ours.
  */
 async function showFixedTimes(tabId: string): Promise<void> {
   const { baseBody, searchedAt } = searchTab(tabId)

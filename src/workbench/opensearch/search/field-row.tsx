@@ -67,7 +67,7 @@ export function FieldRow({ row, place, isColumn, onActivate, onToggleColumn }: F
   )
 }
 
-/** Longer ones are read in their tooltip. */
+/** Shows a note about a field. If it is cut off, the tooltip has all of it. */
 export function FieldNoteRow({ row: { text }, place }: { row: FieldNote; place: TreePlace }) {
   return (
     <div
@@ -132,7 +132,7 @@ interface InRowProps {
   children: ReactNode
 }
 
-/** Reached with Tab from the row that the arrow keys have come to. */
+/** A button in a row. Tab leads to it from the row that the arrow keys have come to. */
 function InRow({ label, title = label, pressed, place, onPress, children }: InRowProps) {
   return (
     <Button

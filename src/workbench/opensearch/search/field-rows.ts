@@ -29,7 +29,7 @@ export interface FieldValue {
   readonly value: string
   readonly isText: boolean // and no number or date, which the cluster also lists as texts
   readonly count: number
-  readonly share: number // of the most frequent value
+  readonly share: number // its count, divided by that of the most frequent value
 }
 
 export function filterFields(

@@ -9,7 +9,7 @@ import { leavesOf, shownColumns, tabOf } from './search-tab'
 const FIRST_FIELDS = 10
 const MOST_FIELDS = 20
 
-/** The fields that were read before stay until the new ones are there. */
+/** Reads the fields of the tab's index. Those that were read before stay until the new ones are there. */
 export async function loadMapping(tabId: string): Promise<void> {
   const index = tabOf(tabId)?.osIndex
   if (!index) return
@@ -24,7 +24,7 @@ export async function loadMapping(tabId: string): Promise<void> {
   }
 }
 
-/** Of the fields that are in sight after a search. */
+/** Counts the values of the fields that are in sight after a search. */
 export function countFieldsOf(tabId: string): Promise<void> {
   const fields = new Set([...shownColumns(searchTab(tabId)), ...firstLeaves(tabId)])
   return countFields(tabId, [...fields].slice(0, MOST_FIELDS))
@@ -34,7 +34,7 @@ export function countField(tabId: string, path: string): void {
   if (!searchTab(tabId).fieldStats.has(path)) void countFields(tabId, [path])
 }
 
-/** Within the last search. An answer that belongs to an earlier one is dropped. */
+/** Counts the values of these fields in what the last search matched. Answers for an earlier search are dropped. */
 async function countFields(tabId: string, fields: readonly string[]): Promise<void> {
   const index = tabOf(tabId)?.osIndex
   if (!index || fields.length === 0) return

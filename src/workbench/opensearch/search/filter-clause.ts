@@ -1,10 +1,10 @@
-// The query after a value of the field list was chosen.
+// Narrows a query to a value that was chosen in the field list.
 
 import type { MappingLeaf } from '../documents/mapping-leaves'
 
 /**
- * What finds the documents with this value, in query_string syntax. Some of the indexes searched may map the field as a
- * text with a keyword beside it, and others as a keyword itself: those have nothing beside it.
+ * Returns the query_string text that finds the documents with this value. Some of the searched indexes may map the
+ * field as a text with a keyword field below it, and others as a keyword itself, which has none.
  */
 export function filterClause(leaf: MappingLeaf | undefined, path: string, value: string): string {
   const keyword = leaf?.keyword ?? null
@@ -17,12 +17,12 @@ export function filterClause(leaf: MappingLeaf | undefined, path: string, value:
   return `${escapedName(leaf?.type === 'text' && keyword !== null ? keyword : path)}:${phrase}`
 }
 
-/** A blank in a name would otherwise end it, and the first word be searched for in every field. */
+/** Escapes the name of a field. A blank would otherwise end it, and the first word be searched for in every field. */
 function escapedName(field: string): string {
   return field.replace(/[\s!():^[\]"{}~*?\\/]|^[+-]/g, '\\$&')
 }
 
-/** The query, narrowed. AND binds closer than a blank or OR, so a query with those is put in brackets. */
+/** Adds a clause to the query. AND binds closer than a blank or OR, so a query with those is put in brackets. */
 export function withFilter(query: string, clause: string): string {
   const text = query.trim()
   if (text === '') return clause
@@ -32,7 +32,7 @@ export function withFilter(query: string, clause: string): string {
 function isChainOfAnds(query: string): boolean {
   let outline = ''
   let depth = 0
-  // One that never closes reaches to the end.
+  // A quote or bracket that never closes reaches to the end.
   for (const [part] of query.matchAll(
     /"(?:\\.|[^"\\])*"?|\[[^\]]*\]?|\{[^}]*\}?|\\.|[()]|[^"[{\\()]+|\\/g,
   )) {

@@ -1,14 +1,14 @@
-// A query whose "now" stands still. Between a search and the deletion of what it found, "the last 15 minutes" would
-// otherwise have moved on to other documents.
+// Replaces "now" in a query by a fixed time. Between a search and the deletion of what it found, "the last 15
+// minutes" would otherwise have moved on to other documents.
 
 import { jsonTokens } from '../../../shared/json-text'
 
 interface OpenPart {
   readonly name: string | undefined
-  readonly places: Map<string, number> // of the members' values among the tokens
+  readonly places: Map<string, number> // where the values of its members are among the tokens
 }
 
-/** The JSON text of a query as it stood at this moment. Unchanged when it has no moving times. */
+/** Returns the JSON text of a query with the times that it meant at this moment; unchanged without moving times. */
 export function withFixedTimes(query: string, atMs: number): string {
   if (!/\bnow\b/.test(query)) return query
   const moment = new Date(atMs).toISOString()
@@ -33,7 +33,7 @@ export function withFixedTimes(query: string, atMs: number): string {
 const BOUNDS = ['gte', 'gt', 'lte', 'lt', 'from', 'to']
 const ISO_FORMAT = 'strict_date_optional_time'
 
-/** Returns what the range needs besides, since a field may have a date format of its own. */
+/** Fixes the bounds of a range. Returns the date format to add to it, since a field may have one of its own. */
 function fixBounds(tokens: string[], places: ReadonlyMap<string, number>, moment: string): string {
   const texts = BOUNDS.flatMap((bound) => places.get(bound) ?? []).filter((place) =>
     tokens[place]!.startsWith('"'),
@@ -52,7 +52,7 @@ function fixBounds(tokens: string[], places: ReadonlyMap<string, number>, moment
   return moving.length === texts.length ? `,"format":"${ISO_FORMAT}"` : ''
 }
 
-/** A bound stands behind a bracket, TO or a comparison; in other places "now" is a word. */
+/** Fixes the bounds in a query_string: "now" is only a bound behind a bracket, TO or a comparison. */
 function fixQueryString(tokens: string[], place: number | undefined, moment: string): void {
   if (place === undefined || !tokens[place]!.startsWith('"')) return
   const text = JSON.parse(tokens[place]!) as string

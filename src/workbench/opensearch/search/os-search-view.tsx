@@ -20,7 +20,7 @@ import { useShownPage } from './use-shown-page'
 
 const COLLAPSE_BELOW_PX = 800 // a window of 1440 has 812 beside its sidebars
 
-/** Give it the tab's id as its key. */
+/** Use the tab's id as the React `key` of this component. */
 export function OsSearchView({ tabId, index }: { tabId: string; index: string }) {
   const { view, fieldPaneOpen } = useSearchTab(tabId)
   const [caret, setCaret] = useState<OsCaret | null>(null)

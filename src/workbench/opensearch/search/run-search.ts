@@ -13,8 +13,8 @@ import { bodySize, newHits, pageBody } from './search-pages'
 import { discoverBody, queryEntry, tabOf } from './search-tab'
 
 /**
- * Ignored while a search of the tab is under way. The first page is what the user has written by now, unless there is
- * another body for it.
+ * Runs a search, unless one of the tab is under way. The first page searches for what the user has written by now,
+ * unless another body is given.
  */
 export async function runSearch(
   tabId: string,
@@ -65,7 +65,7 @@ export async function runSearch(
   }
 }
 
-/** The page that is shown; the first one is built anew from what the user has written by now. */
+/** Searches again for the page that is shown. The first one is built anew from what the user has written by now. */
 export function rerunPage(tabId: string): Promise<void> {
   const { page, cursors } = searchTab(tabId)
   return runSearch(tabId, page, cursors[page])

@@ -63,8 +63,8 @@ export function SearchFooter({ tabId }: { tabId: string }) {
 }
 
 /**
- * What became of a copy or a deletion takes the place of the range until the next run. While a search is under
- * way the buttons do nothing, but keep the focus.
+ * Shows which hits are on the page, and turns pages. After a copy or a deletion, its outcome stands there until the
+ * next run. While a search is under way the buttons do nothing, but keep the focus.
  */
 function Pager({ tabId }: { tabId: string }) {
   const { page, cursors, notice } = useSearchTab(tabId)

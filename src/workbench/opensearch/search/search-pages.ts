@@ -7,7 +7,7 @@ import type { PageCursor } from '../../store/opensearch/os-tab-state'
 import { totalLabel } from '../display-texts'
 import { jsonMembers, jsonOfMembers } from '../documents/json-members'
 
-const MAX_RESULT_WINDOW = 10_000 // of an index's default settings: offset and page together
+const MAX_RESULT_WINDOW = 10_000 // the default limit of an index for offset and page size together
 
 export interface ShownPage {
   readonly result: OsSearchResult
@@ -17,7 +17,7 @@ export interface ShownPage {
   readonly cursor: PageCursor // where it began
 }
 
-/** What a body says of its pages. A blank one searches everything. */
+/** What a search body says about paging. A blank one searches everything. */
 interface BodyPages {
   readonly from: number
   readonly size: number | undefined
@@ -35,14 +35,14 @@ export function nextPageCursor(shown: ShownPage): PageCursor | null {
   const tied = endsWithDoc ? tiedHits(shown, place) : []
   if (!startsAfterHit && from + pageSize <= MAX_RESULT_WINDOW) return { from, tied }
   if (place.length === 0) return null
-  // Each shard counts its documents on its own. So the place is shared by hits of other shards, of which some
-  // come only now: the page begins one document earlier, and leaves out what was shown.
+  // The last sort value is the number of a document within its shard, so hits of other shards may share it, and some
+  // of them come only now. So the page begins one document earlier, and leaves out what was shown.
   return endsWithDoc
     ? { searchAfter: [...place.slice(0, -1), Number(place.at(-1)) - 1], tied }
     : { searchAfter: place }
 }
 
-/** The body of a later page. Numbers of any length stay as they were written. */
+/** Returns the body for a later page. Numbers of any length stay as they were written. */
 export function pageBody(
   baseBody: string,
   { from = 0, searchAfter, tied = [] }: PageCursor,
@@ -59,8 +59,8 @@ export function pageBody(
 }
 
 /**
- * Integers beyond 2^53 arrive as texts. As such, the cluster would take that of a nanosecond date for a written
- * date.
+ * Writes a sort value as JSON. Integers beyond 2^53 arrive as texts, but are sent as numbers: the cluster would read
+ * the quoted number of a nanosecond date as a written date.
  */
 function jsonOfPlace(value: unknown): string {
   return isLongInteger(value) ? value : JSON.stringify(value)
@@ -71,7 +71,7 @@ function isLongInteger(value: unknown): value is string {
   return !Number.isSafeInteger(Number(value)) && BigInt.asIntN(64, BigInt(value)) === BigInt(value)
 }
 
-/** Leaves out what earlier pages have shown. */
+/** Returns the hits that earlier pages have not shown. */
 export function newHits(
   hits: readonly OsHit[],
   { searchAfter, tied = [] }: PageCursor,
@@ -107,7 +107,7 @@ export function lastPageText(shown: ShownPage): string {
   return isFull && !isAllShown(shown) ? 'Add a sort to page past 10,000 hits' : 'Last page'
 }
 
-/** Of a body that is no JSON object, nothing is known. */
+/** Returns the query of a search body; undefined when it has none, or is no JSON object. */
 export function queryOfBody(body: string): string | undefined {
   try {
     const query = jsonMembers(body).get('query')
@@ -131,7 +131,7 @@ function isTotalKnown(shown: ShownPage): boolean {
 function tiedHits({ result, cursor }: ShownPage, place: readonly unknown[]): readonly string[] {
   const key = JSON.stringify(place)
   const tied = result.hits.filter(({ sort }) => JSON.stringify(sort) === key)
-  // One place may fill pages, in a cluster of many shards.
+  // Hits of many shards may share one place and fill whole pages.
   const before = tied.length === result.hits.length ? (cursor.tied ?? []) : []
   return [...before, ...tied.map(keyOf)]
 }

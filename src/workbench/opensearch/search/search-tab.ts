@@ -13,12 +13,12 @@ import {
 } from '../documents/mapping-leaves'
 import { buildDiscoverBody } from './discover-body'
 
-/** Undefined once it is closed. */
+/** Returns the tab; undefined once it is closed. */
 export function tabOf(tabId: string): WorkbenchTab | undefined {
   return useSession.getState().tabs.find(({ id }) => id === tabId)
 }
 
-/** The same list for the same mapping. None before there is one. */
+/** Returns the fields that hold values, as the same list for the same mapping; none before the mapping is read. */
 export function leavesOf(mapping: OsMappingNode | null): readonly MappingLeaf[] {
   if (!mapping) return NO_LEAVES
   const leaves = leavesOfMappings.get(mapping) ?? mappingLeafFields(mapping.children)

@@ -35,7 +35,7 @@ import { cancelOsSql, explainOsSql, loadMoreRows, runOsSql } from './run-sql'
 
 const FIRST_HEIGHT_PX = 240
 
-/** Give it the tab's id as its key. */
+/** Runs SQL on the cluster. Use the tab's id as the React `key` of this component. */
 export function OsSqlView({ tabId }: { tabId: string }) {
   const text = useSession(({ tabs }) => tabs.find(({ id }) => id === tabId)?.osSql ?? '')
   const { running, timeoutMs, result } = useSqlTab(tabId)
@@ -124,7 +124,7 @@ function ResultAsJson({ result }: { result: OsSqlResult }) {
   const masking = useDocumentMasking()
   const value = useMemo(() => {
     const { columns, rows, total } = result
-    // Only here are the names known by which a value is judged.
+    // Masked here, where the names of the columns are known.
     const shown = rows.map((row) =>
       row.map((cell, at) => masking.field(columns[at]?.name ?? '', cell)),
     )
@@ -213,7 +213,7 @@ function RowCount({ tabId, result }: { tabId: string; result: OsSqlResult }) {
   )
 }
 
-/** The indexes that one writes queries for, and the columns that one has just seen. */
+/** Returns the words to complete: the names of indexes, and the columns of the last result. */
 function useCompletions(result: OsSqlResult | null): readonly string[] {
   const indices = useSession(({ osOverview }) => osOverview?.indices)
   return useMemo(

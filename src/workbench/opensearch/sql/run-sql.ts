@@ -39,7 +39,7 @@ export async function runOsSql(tabId: string): Promise<void> {
 }
 
 /**
- * The next page joins the rows, unless another run has replaced them. A cursor is used only once at a time: the
+ * Adds the next page to the rows, unless another run has replaced them. A cursor is used only once at a time: the
  * server moves on with each use, and the rows of one page would be missed.
  */
 export async function loadMoreRows(tabId: string): Promise<void> {
@@ -64,7 +64,7 @@ export async function loadMoreRows(tabId: string): Promise<void> {
     })
   } catch (error) {
     const { result } = sqlTab(tabId)
-    // Nobody knows whether the server has moved on.
+    // The server may have moved on, so the cursor is not used again.
     if (result && isCurrent()) {
       patchSql(tabId, { error: errMessage(error), result: { ...result, cursor: null } })
     }

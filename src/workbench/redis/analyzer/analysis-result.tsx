@@ -95,7 +95,7 @@ const COLUMNS: readonly DataTableColumn<RedisAnalyzeSample>[] = [
   {
     ...{ key: 'key', label: 'key', width: 160 },
     render: ({ key }) => (
-      // As wide as it needs, while the sizes stay in view.
+      // The column is as wide as its key needs, while the sizes stay in view.
       <span className="block max-w-[max(144px,100cqw-370px)] truncate">{typeableKey(key)}</span>
     ),
     titleOf: ({ key }) => typeableKey(key),

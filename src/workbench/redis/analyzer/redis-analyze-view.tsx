@@ -6,6 +6,7 @@ import { fmtMs, MAX_SAMPLE } from '../../../shared/redis/memory-analyzer-texts'
 import type { RedisAnalyzeSample } from '../../../shared/redis/records'
 import { plural } from '../../../shared/plural'
 import { DEFAULT_ANALYZE, type AnalyzeTabState } from '../../store/redis/redis-tab-state'
+import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
 import { redisScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
@@ -109,7 +110,8 @@ interface SampleFormProps {
   onRun: () => void
 }
 
-function SampleForm({ tabId, state: { match, sampleCap, running }, onRun }: SampleFormProps) {
+function SampleForm({ tabId, state: { sampleCap, running }, onRun }: SampleFormProps) {
+  const match = useTypedText(tabId)
   const { updateAnalyze } = useRedisTabs.getState()
   const isBad = parseSampleCap(sampleCap) === null
   return (
@@ -122,7 +124,7 @@ function SampleForm({ tabId, state: { match, sampleCap, running }, onRun }: Samp
     >
       <SidebarSearch
         value={match}
-        onChange={(match) => updateAnalyze(tabId, { match })}
+        onChange={(match) => setTypedText(tabId, match)}
         placeholder="MATCH pattern (e.g. user:*)"
         ariaLabel="MATCH pattern"
         className="h-6 min-h-6 w-56 shrink"
@@ -176,7 +178,7 @@ function NoAnalysis({ isReady, onRun }: { isReady: boolean; onRun: () => void })
   )
 }
 
-/** The sidebar may have gone on to another database since. */
+/** Describes the sample. It names the database, if the sidebar has gone on to another one since. */
 function summaryText(
   { result, tookMs, db: sampledDb }: AnalyzeTabState,
   db: number,

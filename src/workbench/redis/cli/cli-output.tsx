@@ -1,12 +1,12 @@
 import { memo, useLayoutEffect, useRef } from 'react'
 import { usePresenting } from '../../store/presentation/use-presenting'
-import { useTextMasking } from '../../store/presentation/use-text-masking'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
 import { useCopied } from '../../ui/use-copied'
-import { maskReply } from './mask-reply'
+import { maskCommand } from './mask-reply'
 import { shownPrompt } from './shown-prompt'
+import { useShownReply } from './use-shown-reply'
 
 const LONGEST_SHOWN = 50_000 // characters; more would hold up the window
 
@@ -15,7 +15,7 @@ export interface CliOutputProps {
   onClick: () => void // unless the user is selecting text
 }
 
-/** What was typed and what came back. The newest is in view, and in a reversed column it stays so. */
+/** Lists what was typed and what came back. The column is reversed, so that the newest entry stays in view. */
 export function CliOutput({ entries, onClick }: CliOutputProps) {
   const area = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
@@ -39,15 +39,17 @@ export function CliOutput({ entries, onClick }: CliOutputProps) {
 }
 
 const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
-  const { command, durationMs } = entry
-  const prompt = shownPrompt(usePresenting(), entry.prompt)
+  const { command, durationMs, result } = entry
+  const presenting = usePresenting()
+  const prompt = shownPrompt(presenting, entry.prompt)
   return (
     <div className="pb-2 [contain-intrinsic-size:auto_48px] [content-visibility:auto]">
       <div className="wrap-anywhere whitespace-pre-wrap">
-        <span className="text-fg-2">{prompt}</span> {command}
+        <span className="text-fg-2">{prompt}</span> {presenting ? maskCommand(command) : command}
         {durationMs !== null && (
           <span className="pl-3 text-11 whitespace-nowrap text-fg-3 tabular-nums">
             {durationMs.toLocaleString('en-US')} ms
+            {result?.node !== undefined && ` · ${presenting ? 'one node' : result.node} only`}
           </span>
         )}
       </div>
@@ -57,8 +59,7 @@ const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
 })
 
 function Outcome({ entry: { command, result, error, notice } }: { entry: CliEntry }) {
-  const presenting = usePresenting()
-  const mask = useTextMasking()
+  const shown = useShownReply()
   if (notice !== undefined) return <p className="wrap-anywhere text-fg-2">(not sent) {notice}</p>
   if (error !== null) return <p className="wrap-anywhere text-danger-text">(error) {error}</p>
   if (!result) {
@@ -69,8 +70,7 @@ function Outcome({ entry: { command, result, error, notice } }: { entry: CliEntr
     )
   }
   if (result.reply === null || result.reply === undefined) return <p className="text-null">(nil)</p>
-  const reply = String(result.reply)
-  return <Reply text={presenting ? maskReply(command, reply, mask) : reply} />
+  return <Reply text={shown(command, String(result.reply))} />
 }
 
 function Reply({ text }: { text: string }) {

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { setTypedText } from '../../store/redis/typed-text'
 import { ActionDialog } from '../dialogs/action-dialog'
 import { sendCommands, type CliQuestion } from './run-lines'
 
@@ -8,7 +9,7 @@ export interface CliQuestionDialogProps {
   onClose: () => void
 }
 
-/** The reply arrives in the output, so the dialog does not wait for it. */
+/** Asks before commands are sent. It does not wait for the reply, which arrives in the output. */
 export function CliQuestionDialog({ tabId, question, onClose }: CliQuestionDialogProps) {
   const [asked, setAsked] = useState(question)
   if (question && question !== asked) setAsked(question) // stays in view while the dialog fades
@@ -30,7 +31,10 @@ export function CliQuestionDialog({ tabId, question, onClose }: CliQuestionDialo
       confirmLabel="Run"
       destructive={isDestructive}
       typeToConfirm={typeToConfirm}
-      onConfirm={async () => void sendCommands(tabId, commands)}
+      onConfirm={async () => {
+        setTypedText(tabId, '') // kept until now, so that it can still be changed
+        void sendCommands(tabId, commands)
+      }}
     />
   )
 }

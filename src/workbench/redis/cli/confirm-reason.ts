@@ -8,7 +8,7 @@ export interface ConfirmRules {
   readonly safeMode: SafeModeLevel
 }
 
-/** Null when it may run at once. */
+/** Returns why the command has to be confirmed; null when it may run at once. */
 export function confirmReason(
   { access, risk, mode, reason }: RedisCommandVerdict,
   { prod, safeMode }: ConfirmRules,

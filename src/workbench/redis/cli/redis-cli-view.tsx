@@ -6,6 +6,7 @@ import { counted } from '../../../shared/plural'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
@@ -17,15 +18,18 @@ import type { RedisTab } from '../redis-views'
 import { useInspectedRow, type InspectedFacts } from '../use-inspected-row'
 import { CliOutput } from './cli-output'
 import { CliQuestionDialog } from './cli-question-dialog'
+import { maskCommand } from './mask-reply'
 import { cancelCommands, promptText, runLines, scriptKillFor, type CliQuestion } from './run-lines'
 import { StopScriptDialog } from './stop-script-dialog'
 import { useHistoryKeys } from './use-history-keys'
 import { shownPrompt } from './shown-prompt'
+import { useShownReply } from './use-shown-reply'
 
 const NO_ENTRIES: readonly CliEntry[] = []
 
 export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
   const presenting = usePresenting()
+  const shownReply = useShownReply()
   const input = useRef<HTMLTextAreaElement>(null)
   const entries = useRedisTabs(({ cli }) => cli.get(id)?.entries ?? NO_ENTRIES)
   const isBusy = useRedisTabs(({ cli }) => cli.get(id)?.busy === true)
@@ -33,7 +37,7 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
   const [scriptKill, setScriptKill] = useState<readonly string[] | null>(null)
   useInspectedRow(
     id,
-    useMemo(() => newestFacts(entries, presenting), [entries, presenting]),
+    useMemo(() => newestFacts(entries, presenting, shownReply), [entries, presenting, shownReply]),
   )
 
   return (
@@ -67,7 +71,11 @@ export function RedisCliView({ tab: { id } }: { tab: RedisTab }) {
         inputRef={input}
         tabId={id}
         isBusy={isBusy}
-        onSubmit={(text) => setQuestion(runLines(id, text))}
+        onSubmit={(text) => {
+          const asked = runLines(id, text)
+          setQuestion(asked)
+          if (!asked) setTypedText(id, '')
+        }}
         onCancel={() => {
           cancelCommands(id)
           setScriptKill(scriptKillFor(id))
@@ -110,7 +118,8 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit, onCancel }: CommandFor
     shownPrompt(settings.presentationMode, promptText(activeConfig, db)),
   )
   const databaseStart = prompt.lastIndexOf('[') // in view, however long the host is
-  const [text, setText] = useState('')
+  const text = useTypedText(tabId)
+  const setText = (typed: string) => setTypedText(tabId, typed)
   const { browse, stopBrowsing } = useHistoryKeys(setText)
   useEffect(() => inputRef.current?.focus(), [inputRef])
 
@@ -118,7 +127,6 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit, onCancel }: CommandFor
     event.preventDefault()
     const line = text.trim()
     if (line === '' || isBusy) return
-    setText('')
     stopBrowsing()
     inputRef.current?.focus()
     onSubmit(line)
@@ -173,18 +181,22 @@ function CommandForm({ inputRef, tabId, isBusy, onSubmit, onCancel }: CommandFor
   )
 }
 
-/** Of the newest command, once it has an outcome. */
-function newestFacts(entries: readonly CliEntry[], presenting: boolean): InspectedFacts | null {
+/** Returns the newest command for the details panel; null until it has an outcome. */
+function newestFacts(
+  entries: readonly CliEntry[],
+  presenting: boolean,
+  shownReply: ReturnType<typeof useShownReply>,
+): InspectedFacts | null {
   const newest = entries.at(-1)
   if (!newest) return null
   const { prompt, command, result, error, notice, durationMs } = newest
-  const reply = result?.reply ?? null
+  const reply = result?.reply == null ? null : shownReply(command, String(result.reply))
   if (!result && error === null && notice === undefined) return null
   return {
     rowNumber: entries.length,
     columnIndex: 1,
     facts: [
-      ['command', shownPrompt(presenting, prompt), command],
+      ['command', shownPrompt(presenting, prompt), presenting ? maskCommand(command) : command],
       ['reply', error === null ? 'reply' : 'error', error ?? notice ?? reply],
       ['duration', 'ms', durationMs],
     ],

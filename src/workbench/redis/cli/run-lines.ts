@@ -8,6 +8,7 @@ import {
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
+import { REDIS_SCAN_MIN_RESULTS } from '../../store/redis/redis-slice'
 import { redisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
@@ -77,10 +78,10 @@ function questionFor(
 
 const cancelledTabs = new Set<string>()
 
-/** Stops what waits on the server, and sends none of the lines behind it. */
+/** Cancels the command that waits for the server, and sends none of the lines after it. */
 export function cancelCommands(tabId: string): void {
   cancelledTabs.add(tabId)
-  ipc.redis.cancel().catch(() => {}) // then it goes on, as can be seen
+  ipc.redis.cancel().catch(() => {}) // if that fails, the output still shows it waiting
 }
 
 /** The command that ends the script which this tab waits for; null while it waits for none. */
@@ -92,7 +93,7 @@ export function scriptKillFor(tabId: string): readonly [string, 'KILL'] | null {
   return /^fcall(_ro)?$/i.test(name) ? ['FUNCTION', 'KILL'] : null
 }
 
-/** In their order, up to the first that fails: the next lines may count on it. */
+/** Sends the commands in their order, up to the first that fails: the next lines may count on it. */
 export async function sendCommands(tabId: string, commands: readonly CliCommand[]): Promise<void> {
   const { updateCli } = useRedisTabs.getState()
   const { activeConfig } = useSession.getState()
@@ -104,6 +105,7 @@ export async function sendCommands(tabId: string, commands: readonly CliCommand[
     const refusal = refusalOf(command.verdict)
     if (refusal !== null) note(tabId, command.line, refusal)
     const isDone = refusal === null && (await sendCommand(tabId, command))
+    if (isDone && isCurrent() && command.verdict.access === 'write') followChange(command)
     const rest = commands.slice(index + 1)
     if (rest.length === 0) break
     const isCancelled = cancelledTabs.has(tabId)
@@ -116,7 +118,15 @@ export async function sendCommands(tabId: string, commands: readonly CliCommand[
   if (useRedisTabs.getState().cli.has(tabId)) updateCli(tabId, () => ({ busy: false }))
 }
 
-/** Resolves to whether it succeeded. */
+/** Shows a change in the sidebar. A long list of keys is not read again: it would go back to its first page. */
+function followChange({ verdict }: CliCommand): void {
+  const { redisKeys, refreshRedisOverview, scanRedisKeys } = useSession.getState()
+  const isShort = redisKeys?.cursor === '0' && redisKeys.keys.length < REDIS_SCAN_MIN_RESULTS
+  void refreshRedisOverview()
+  if (isShort || verdict.verb.startsWith('FLUSH')) void scanRedisKeys()
+}
+
+/** Sends one command and shows its reply. Resolves to whether it succeeded. */
 async function sendCommand(tabId: string, { words, line, verdict }: CliCommand): Promise<boolean> {
   const db = databaseOf(tabId)
   const entry = newEntry(tabId, line)
@@ -132,7 +142,7 @@ async function sendCommand(tabId: string, { words, line, verdict }: CliCommand):
   return outcome.error === undefined
 }
 
-/** The tab follows the sidebar until something was typed into it. */
+/** Returns the tab's database, which follows the sidebar until the first command was sent. */
 export function databaseOf(tabId: string): number {
   return useRedisTabs.getState().cli.get(tabId)?.db ?? useSession.getState().redisDb
 }
@@ -158,7 +168,7 @@ function refusalOf({ verb, access, mode, reason }: RedisCommandVerdict): string 
   if (access === 'read' || gate.canWrite) return null
   if (gate.readOnly) return `${verb} writes data — this connection is read-only.`
   if (gate.editMode) return `${verb} writes data. ${gate.reason}.`
-  return `${verb} writes data — turn on edit mode (the pencil in the top bar) to run it.`
+  return `${verb} writes data — turn on edit mode (the lock in the top bar) to run it.`
 }
 
 let lastId = 0
@@ -168,7 +178,7 @@ function newEntry(tabId: string, command: string): CliEntry {
   return { id: String(++lastId), prompt, command, result: null, error: null, durationMs: null }
 }
 
-/** Says why it was not sent. */
+/** Shows in the output why a command was not sent. */
 function note(tabId: string, command: string, notice: string): void {
   append(tabId, { ...newEntry(tabId, command), notice })
 }

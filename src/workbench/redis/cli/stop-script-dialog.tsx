@@ -6,7 +6,7 @@ export interface StopScriptDialogProps {
   onClose: () => void
 }
 
-/** While a script runs, the server takes no other command from anybody. */
+/** Asks before a running script is stopped. While it runs, the server takes no other command from anybody. */
 export function StopScriptDialog({ kill, onClose }: StopScriptDialogProps) {
   return (
     <ActionDialog

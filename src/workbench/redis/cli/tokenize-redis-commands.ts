@@ -10,7 +10,10 @@ export interface TypedCommand {
   readonly words: readonly string[]
 }
 
-/** Null when a quote is left open: then nobody knows where its command ends. Pieces that touch are one word. */
+/**
+ * Splits a text into commands. Returns null when a quote is left open: then nobody knows where its command ends.
+ * Pieces that touch are one word.
+ */
 export function tokenizeRedisCommands(text: string): TypedCommand[] | null {
   const commands: TypedCommand[] = []
   let words: string[] = []

@@ -35,7 +35,7 @@ interface Question {
 export function ActionDialog({ open, onOpenChange, ...question }: ActionDialogProps) {
   const sending = useSending()
   function close() {
-    sending.clearError() // it is not the next question's
+    sending.clearError() // so that the next question opens without it
     onOpenChange(false)
   }
   return (
@@ -47,7 +47,7 @@ export function ActionDialog({ open, onOpenChange, ...question }: ActionDialogPr
   )
 }
 
-/** Made anew with each opening, so that nothing typed before is left. */
+/** The form is created anew with each opening, so that nothing typed before is left. */
 function QuestionForm({
   title,
   description,

@@ -18,25 +18,29 @@ import { FieldError } from '../../ui/field-error'
 import { Input } from '../../ui/input'
 import { Segmented } from '../../ui/segmented'
 import { Spinner } from '../../ui/spinner'
+import { useDiscardQuestion } from '../../ui/use-discard-question'
 import { EntryField } from '../key/editors/entry-field'
 import { useSending, type Sending } from '../use-sending'
 import { newKeyOp, parseExpiry, type NewKeyForm, type NewKeyType } from './new-key'
 import { closeRedisDialog, useRedisDialog } from './use-redis-dialog'
 
-/** A new key with its first element. */
+/** Creates a key with its first element. */
 export function CreateKeyDialog() {
   const { isOpen, asked } = useRedisDialog('createKey')
   const [keyType, setKeyType] = useState<NewKeyType>('string') // kept for the next time
   const db = useSession((session) => session.redisDb)
+  const [value, setValue] = useState('')
+  const [askFirst, question] = useDiscardQuestion(value.trim() !== '' && 'the value you typed')
   const sending = useSending()
 
   function close() {
     sending.clearError()
+    setValue('')
     closeRedisDialog()
   }
 
   return (
-    <Dialog open={isOpen} onOpenChange={() => sending.isBusy || close()}>
+    <Dialog open={isOpen} onOpenChange={() => sending.isBusy || askFirst(close)}>
       <DialogContent className="max-w-130" hideClose={sending.isBusy}>
         <DialogHeader>
           <DialogTitle>New key</DialogTitle>
@@ -46,9 +50,12 @@ export function CreateKeyDialog() {
           initialKey={asked?.initialKey ?? ''}
           keyType={keyType}
           setKeyType={setKeyType}
+          value={value}
+          setValue={setValue}
           sending={sending}
           close={close}
         />
+        {question}
       </DialogContent>
     </Dialog>
   )
@@ -58,20 +65,23 @@ interface KeyFormProps {
   initialKey: string
   keyType: NewKeyType
   setKeyType: (type: NewKeyType) => void
+  value: string
+  setValue: (value: string) => void
   sending: Sending
   close: () => void
 }
 
-function KeyForm({ initialKey, keyType, setKeyType, sending, close }: KeyFormProps) {
-  const { isBusy, error, send } = sending
-  const [texts, setTexts] = useState<Omit<NewKeyForm, 'keyType'>>({
-    ...{ key: initialKey, value: '', field: '', score: '0', expiry: '' },
+function KeyForm(props: KeyFormProps) {
+  const { initialKey, keyType, setKeyType, value, setValue, close } = props
+  const { isBusy, error, send } = props.sending
+  const [texts, setTexts] = useState<Omit<NewKeyForm, 'keyType' | 'value'>>({
+    ...{ key: initialKey, field: '', score: '0', expiry: '' },
   })
   const change = (changed: Partial<typeof texts>) =>
     setTexts((before) => ({ ...before, ...changed }))
-  const op = newKeyOp({ ...texts, keyType })
+  const op = newKeyOp({ ...texts, value, keyType })
   const { valueLabel, extra, rows } = KEY_TYPES[keyType]
-  const isBadJson = keyType === 'json' && texts.value !== '' && !isJson(texts.value)
+  const isBadJson = keyType === 'json' && value !== '' && !isJson(value)
 
   async function submit(event: FormEvent) {
     event.preventDefault()
@@ -121,14 +131,7 @@ function KeyForm({ initialKey, keyType, setKeyType, sending, close }: KeyFormPro
         </Field>
       )}
       <Field label={valueLabel} error={isBadJson && 'Not valid JSON'}>
-        {(control) => (
-          <ValueArea
-            {...control}
-            rows={rows}
-            value={texts.value}
-            onValue={(value) => change({ value })}
-          />
-        )}
+        {(control) => <ValueArea {...control} rows={rows} value={value} onValue={setValue} />}
       </Field>
       <Field
         label="Expire after (seconds, optional)"

@@ -15,7 +15,7 @@ export interface NewKeyForm {
   readonly expiry: string // in seconds; empty for none
 }
 
-/** Null while the form is not complete. */
+/** Returns the change that creates the key; null while the form is not complete. */
 export function newKeyOp(form: NewKeyForm): CreateKey | null {
   const { key, keyType, value, field, score } = form
   const needsField = keyType === 'hash' || keyType === 'stream'
@@ -35,7 +35,7 @@ export function newKeyOp(form: NewKeyForm): CreateKey | null {
   }
 }
 
-/** Undefined for no expiry, null for a text that names no whole number of seconds. */
+/** Reads the seconds until a key expires: undefined for never, null for a text that is no whole number. */
 export function parseExpiry(text: string): number | undefined | null {
   if (text.trim() === '') return undefined
   const seconds = /^\s*\+?\d+\s*$/.test(text) ? Number(text) : 0

@@ -5,7 +5,7 @@ import { counted } from '../../../shared/plural'
 import type { RedisPatternDeleteResult } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
-import { redisScope } from '../../store/redis/redis-scope'
+import { redisScope, withScope } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -31,7 +31,7 @@ export function PatternDeleteDialog() {
   const db = useSession((session) => session.redisDb)
   const isRunning = useRef(false)
 
-  /** A run that is under way stops. What it has deleted by then stays deleted. */
+  /** Closes the dialog and stops a run that is under way. What it has deleted by then stays deleted. */
   function close() {
     if (isRunning.current) ipc.redis.cancel().catch(() => {})
     closeRedisDialog()
@@ -41,7 +41,7 @@ export function PatternDeleteDialog() {
     isRunning.current = true
     try {
       return await (preview === undefined
-        ? ipc.redis.deleteByPattern({ match, db, dryRun: true })
+        ? withScope(ipc.redis.deleteByPattern({ match, db, dryRun: true }))
         : deleteKeys(match, db, preview))
     } finally {
       isRunning.current = false
@@ -64,7 +64,7 @@ export function PatternDeleteDialog() {
   )
 }
 
-/** Only those that were counted. The list of keys follows, also when the dialog is gone by then. */
+/** Deletes only the keys that were counted. The list of keys is updated even if the dialog is closed by then. */
 async function deleteKeys(
   match: string,
   db: number,
@@ -100,7 +100,7 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
   const form = useRef<HTMLFormElement>(null)
   const cancelButton = useRef<HTMLButtonElement>(null)
 
-  // The button that was pressed has made room for another one.
+  // The button that was pressed may be gone, so Cancel takes the focus.
   useEffect(() => {
     const hasFocus = form.current?.contains(document.activeElement)
     if (!isBusy && outcome && !hasFocus) cancelButton.current?.focus()

@@ -14,7 +14,7 @@ const dialogs: Readonly<Record<RedisDialogKind, ComponentType>> = {
   subscribe: SubscribeDialog,
 }
 
-/** Mounted once, beside the keys. */
+/** All of these dialogs, to be drawn once, beside the keys. */
 export function RedisDialogs() {
   return Object.entries(dialogs).map(([kind, Dialog]) => <Dialog key={kind} />)
 }

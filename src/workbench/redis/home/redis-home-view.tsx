@@ -71,7 +71,7 @@ const SCREENS = [
   { label: 'Server', Icon: Server, open: 'openRedisServer' },
 ] as const
 
-/** In a narrow window only its icon. */
+/** Opens one of the server's screens. In a narrow window, only its icon is left. */
 function ScreenPill({
   label,
   icon,

@@ -12,7 +12,7 @@ export function cellText(cell: RedisCell): string {
   return cell.$truncated ? `${text}… (${fmtSize(cell.$bytes)})` : text
 }
 
-/** For a row of a table, which has no room for more. */
+/** Returns the beginning of an element, for a row of a table. */
 export function cellStart(cell: RedisCell): string {
   if (cell === null || typeof cell === 'string') return (cell ?? '').slice(0, FIRST_CHARS)
   if ('$text' in cell) return cell.$text.slice(0, FIRST_CHARS)
@@ -20,7 +20,7 @@ export function cellStart(cell: RedisCell): string {
   return escapeBytes(cellBytes({ ...cell, $binary: head })).slice(0, FIRST_CHARS)
 }
 
-/** What has to be said about a cell that is no plain text. */
+/** Returns the size of an element that is no plain text, and whether it is binary or only a preview. */
 export function cellNote(cell: RedisCell): string | undefined {
   if (cell === null || typeof cell === 'string') return undefined
   const size = fmtSize(cell.$bytes)
@@ -28,7 +28,7 @@ export function cellNote(cell: RedisCell): string | undefined {
   return notes.filter(Boolean).join(' · ')
 }
 
-/** Bytes and previews cannot be edited as text. */
+/** Whether the element can be edited as text, unlike bytes and previews. */
 export function isEditableCell(cell: RedisCell | undefined): cell is string {
   return typeof cell === 'string'
 }

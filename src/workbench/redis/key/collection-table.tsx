@@ -17,6 +17,7 @@ const LONGEST_LABEL = 60
 const REST_PX = 160 // at least, of a column that takes the rest
 
 export interface CollectionTableProps {
+  isPartial: boolean // a search was stopped, or has more to look through
   model: TableModel
   keyName: string
   masking: KeyMasking
@@ -29,8 +30,9 @@ export interface CollectionTableProps {
 
 export function CollectionTable(props: CollectionTableProps) {
   const { model, keyName, masking, canWrite, selected, onSelect, onRemove, onEdit } = props
+  const { isPartial } = props
   const nouns = pluralNoun(model.noun)
-  const [refused, setRefused] = useState<number | null>(null) // the row whose edit was
+  const [refused, setRefused] = useState<number | null>(null) // the row whose edit was refused
   const shownAt = useMemo(() => shownCells(model, masking), [model, masking])
   const columns = useMemo(() => {
     const shown = model.columns.map(({ name, typeName, ...look }, column) => ({
@@ -69,7 +71,7 @@ export function CollectionTable(props: CollectionTableProps) {
   }, [model, canWrite, onRemove, onEdit, masking, shownAt])
 
   function removeSelected({ key, target, currentTarget }: KeyboardEvent<HTMLElement>) {
-    // Keys typed into a control inside the table are its own.
+    // Keys typed into a control inside the table belong to that control.
     if (key !== 'Delete' || !canWrite || selected === null) return
     if (target !== currentTarget.lastChild) return
     const removal = removalOf(model, shownAt, selected)
@@ -100,7 +102,7 @@ export function CollectionTable(props: CollectionTableProps) {
         selectedIndex={selected}
         onSelect={(_, index) => onSelect(index)}
         onActivate={edit}
-        empty={`No ${nouns}`}
+        empty={isPartial ? `No matching ${nouns} yet` : `No ${nouns}`}
       />
     </div>
   )

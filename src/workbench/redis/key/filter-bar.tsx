@@ -1,6 +1,6 @@
-import { useState } from 'react'
 import type { RedisValueType } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
+import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { Segmented } from '../../ui/segmented'
 import { SidebarSearch } from '../../ui/sidebar-search'
 import { StopPill } from '../../ui/stop-pill'
@@ -8,14 +8,15 @@ import { Strip } from '../../ui/strip'
 import type { KeyQuery } from './use-key-reading'
 
 export interface FilterBarProps {
+  tabId: string
   type: RedisValueType
   query: KeyQuery
   isSearching: boolean
   onChange: (query: KeyQuery) => void
 }
 
-/** The server itself looks for elements and puts them in order, where their type allows it. */
-export function FilterBar({ type, query, isSearching, onChange }: FilterBarProps) {
+/** Filters and sorts the elements of a key. The server itself does both, where their type allows it. */
+export function FilterBar({ tabId, type, query, isSearching, onChange }: FilterBarProps) {
   const noun = FILTERED_NOUN[type]
   const orders = query.match === '' ? ORDERS[type] : undefined
   if (noun === undefined && orders === undefined) return null
@@ -23,6 +24,7 @@ export function FilterBar({ type, query, isSearching, onChange }: FilterBarProps
     <Strip className="gap-2 bg-background">
       {noun !== undefined && (
         <MatchField
+          tabId={tabId}
           noun={noun}
           applied={query.match}
           onApply={(match) => onChange({ ...query, match })}
@@ -32,7 +34,7 @@ export function FilterBar({ type, query, isSearching, onChange }: FilterBarProps
         <StopPill
           label="Stop searching"
           title="Keep what was found so far"
-          onStop={() => void ipc.redis.cancel().catch(() => {})} // then it goes on, as can be seen
+          onStop={() => void ipc.redis.cancel().catch(() => {})} // if that fails, the bar still shows the search
         />
       )}
       {orders && (
@@ -61,20 +63,22 @@ const ORDERS: Partial<Record<RedisValueType, readonly [string, string]>> = {
 }
 
 function MatchField({
+  tabId,
   noun,
   applied,
   onApply,
 }: {
+  tabId: string
   noun: string
   applied: string
   onApply: (match: string) => void
 }) {
-  const [text, setText] = useState(applied)
+  const text = useTypedText(tabId)
   return (
     <SidebarSearch
       value={text}
       onChange={(typed) => {
-        setText(typed)
+        setTypedText(tabId, typed)
         if (typed === '' && applied !== '') onApply('')
       }}
       placeholder={`MATCH ${noun} pattern…`}

@@ -2,7 +2,7 @@ const ROW_BYTES = 16
 const PAIRS_WIDTH = 39 // of a full row, so that the characters after it stand below one another
 const PAIRS = Array.from({ length: 256 }, (_, byte) => hex(byte, 2))
 
-/** Sixteen bytes a line: where they begin, the bytes themselves, and the characters that they would be. */
+/** Writes sixteen bytes a line: the place of the first, the bytes themselves, and the characters that they would be. */
 export function hexDump(bytes: Uint8Array): string {
   const lines: string[] = []
   for (let start = 0; start < bytes.length; start += ROW_BYTES) {

@@ -33,7 +33,7 @@ export function KeyFooter(props: KeyFooterProps) {
             { value: 'raw', label: isBinary ? 'Escaped' : 'Raw' },
             { value: 'hex', label: 'Hex' },
           ]}
-          // Of bytes there is no other text than the escaped one.
+          // Bytes can only be shown as escaped text.
           value={isBinary && stringView === 'auto' ? 'raw' : stringView}
           onChange={onStringView}
           className="-ml-2"

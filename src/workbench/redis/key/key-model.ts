@@ -1,4 +1,4 @@
-// What a key shows: how its type is laid out, and which change takes an element away.
+// How is a key of each type laid out, and which change removes an element?
 
 import type {
   RedisCell,
@@ -56,7 +56,7 @@ export interface KeyViewColumn {
   readonly sans?: true
 }
 
-/** `items` are the elements of all pages so far. */
+/** Builds what the view of a key shows. `items` are the elements of all pages so far. */
 export function buildModel(
   { type, typeName, value }: RedisKeyValue,
   items: readonly unknown[],
@@ -103,7 +103,7 @@ export function buildModel(
   }
 }
 
-/** What a value is called, by which one knows whether it is sensitive. Each field of a hash has a name of its own. */
+/** Returns the name by which masking decides whether a value is sensitive. Each field of a hash has its own. */
 export function valueName({ columns, noun }: TableModel, row: KeyRow, index: number): string {
   const field = noun === 'field' && index === 1 ? row[0] : undefined
   return typeof field === 'string' ? field : (columns[index]?.name ?? '')
@@ -122,7 +122,7 @@ function isTooLarge(value: unknown): value is RedisTooLargeValue {
   return typeof value === 'object' && value !== null && 'sizeBytes' in value
 }
 
-/** The server finds an element by its value, and takes the first one that is equal. */
+/** Lays out a list. The server removes an element by its value, and takes the first one that is equal. */
 function listTable(items: ItemsOf<'list'>, key: string): TableParts {
   return {
     columns: [
@@ -183,7 +183,7 @@ function hashTable(items: ItemsOf<'hash'>, key: string): TableParts {
   }
 }
 
-/** One column for each field name, in the order in which they first occur. */
+/** Lays out a stream, with a column for each field name, in the order in which they first occur. */
 function streamTable(entries: readonly StreamEntry[], key: string): TableParts {
   const names = new Set<string>()
   for (const { fields } of entries) {

@@ -29,7 +29,7 @@ export function sizeText(model: KeyViewModel): string | undefined {
   }
 }
 
-/** What of it is on screen. */
+/** Returns how much of the value is on the screen, such as "500 of 1,200 fields". */
 export function footerSummary(model: KeyViewModel): string | undefined {
   switch (model.kind) {
     case 'table': {

@@ -102,7 +102,7 @@ export function KeyToolbar({
   )
 }
 
-/** Counts down by itself: only reading the key again asks the server. */
+/** Shows how long the key lives. It counts down by itself; the server is asked only when the key is read again. */
 function Expiry({
   reading: { data, loadedAt },
   canWrite,

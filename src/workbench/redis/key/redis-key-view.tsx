@@ -2,6 +2,7 @@
 
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
+import { typedText } from '../../store/redis/typed-text'
 import { useSession } from '../../store/use-session'
 import { EmptyState } from '../../ui/empty-state'
 import { focusWork, takeIdleFocus } from '../../ui/focus-work'
@@ -24,11 +25,17 @@ import { useInspectedKey, valueText } from './use-inspected-key'
 import { useKeyMasking, VALUE_COLUMN, VALUE_ROW } from './use-key-masking'
 import { useKeyReading, type KeyQuery } from './use-key-reading'
 
-/** Give it another `key` for another tab, database or key: nothing of one must show up in the next. */
+/**
+ * Shows one key. Give this component another React `key` for each tab, database and Redis key, so that nothing of one
+ * shows up in the next.
+ */
 export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab: RedisTab }) {
   const db = redisDb
   const { canWrite, prod, reason } = useRedisWriteGate()
-  const [query, setQuery] = useState<KeyQuery>({ match: '', reverse: false })
+  const [query, setQuery] = useState<KeyQuery>(() => ({
+    match: typedText(id).trim(),
+    reverse: false,
+  }))
   const reading = useKeyReading(redisKey, db, query)
   const { data, items, isLoading, error, loadedAt, load, dismissError } = reading
   const model = useMemo(() => data && buildModel(data, items, redisKey), [data, items, redisKey])
@@ -42,7 +49,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
   const section = useRef<HTMLElement>(null)
   const isShown = model !== null
   useEffect(() => {
-    // What had the focus may have gone with the tab of a deleted key.
+    // The focus may have been lost with the tab of a deleted key.
     if (isShown) takeIdleFocus({ focus: () => focusWork(section.current) })
   }, [isShown])
   const masking = useKeyMasking(id, loadedAt)
@@ -95,11 +102,18 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
         </Notice>
       )}
       {data && model?.kind === 'table' && (
-        <FilterBar type={data.type} query={query} isSearching={isLoading} onChange={setQuery} />
+        <FilterBar
+          tabId={id}
+          type={data.type}
+          query={query}
+          isSearching={isLoading}
+          onChange={setQuery}
+        />
       )}
       {model ? (
         <KeyBody
           model={model}
+          isPartial={reading.nextCursor !== null}
           masked={masked}
           keyName={redisKey}
           masking={masking}

@@ -4,7 +4,7 @@ import { Button } from '../../ui/button'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 
-/** Who reads the stream together, and how far they are. */
+/** Lists the groups that read the stream, and how far they are. */
 export function StreamGroups({ data }: { data: RedisKeyValue }) {
   const stream = data.value as RedisValues['stream']
   const groups = 'groups' in stream ? (stream.groups ?? []) : []

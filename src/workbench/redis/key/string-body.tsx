@@ -20,7 +20,7 @@ export function StringBody({
   return <ValueText isWrapped={view !== 'hex'}>{text}</ValueText>
 }
 
-/** A document is laid out; a number or a quoted text on its own is shown as it is stored. */
+/** Returns the text to show. A JSON document is formatted; a number or a quoted text on its own stays as stored. */
 function shownText(cell: RedisCell, view: StringView): string {
   if (view === 'hex') return hexDump(cellBytes(cell))
   const text = cellText(cell)

@@ -1,5 +1,5 @@
-// Sends the changes of a key. What another client has stored since the key was read is not written over but shown.
-// Whoever has been told of it may save again, and replaces just that.
+// Sends the changes of a key without overwriting what another client has stored since the key was read. The user is
+// shown the other value first, and replaces just that one by saving again.
 
 import { useRef } from 'react'
 import type { RedisCell } from '../../../shared/redis/records'
@@ -10,9 +10,9 @@ import { cellText } from './cell-text'
 /** The changes that the screen of a key makes. */
 export type ValueOp = Exclude<RedisWriteOp, { kind: 'rename' | 'copy' | 'createKey' }>
 
-/** The write rejects with what is there now. */
+/** Returns the function that sends a change. It rejects with what is there now if another client has changed it. */
 export function useCarefulWrite(db: number): (op: ValueOp) => Promise<void> {
-  const told = useRef(new Map<string, string | null>()) // by the element, and what was seen of it before
+  const told = useRef(new Map<string, string | null>()) // what the user was told, by the element and its former value
   return async (op) => {
     const seen = JSON.stringify([elementOf(op), op.was])
     const was = told.current.has(seen) ? told.current.get(seen) : op.was

@@ -73,7 +73,7 @@ function keyFacts(data: RedisKeyValue, model: KeyViewModel, db: number): Facts {
   }
 }
 
-/** Of a key without elements, as far as it was fetched. */
+/** Returns the value of a key without elements, as far as it was fetched; null for any other key. */
 export function valueText(model: KeyViewModel): string | null {
   switch (model.kind) {
     case 'string':
@@ -90,7 +90,7 @@ export function valueText(model: KeyViewModel): string | null {
   }
 }
 
-/** The source's name counts too when an audience is kept from seeing a value. */
+/** `sourceName` is another name by which presentation mode decides whether to mask the value. */
 function column(name: string, dataTypeName: string, sourceName: string) {
   return { name, dataTypeID: 0, dataTypeName, sourceName }
 }

@@ -1,5 +1,5 @@
-// What presentation mode hides of a key. What is revealed here is so in the details panel too, and the other way
-// round: both name a value by its row and column there.
+// What does presentation mode hide of a key? A value that is revealed here is revealed in the details panel too, and
+// the other way round: both name it by its row and column in that panel.
 
 import { useLayoutEffect, useMemo } from 'react'
 import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-reveal'
@@ -10,16 +10,16 @@ export const VALUE_ROW = 0
 export const VALUE_COLUMN = 6
 
 export interface KeyMasking {
-  /** What an audience may see of the value at this place. By its name one knows whether it is sensitive. */
+  /** Returns what an audience may see of the value at this place. Its name tells whether it is sensitive. */
   show(row: number, column: number, name: string, text: string): string
-  /** For a moment. */
+  /** Shows the value at this place for a moment. */
   reveal(row: number, column: number): void
 }
 
 export function useKeyMasking(tabId: string, loadedAt: number): KeyMasking {
   const mask = useTextMasking()
   const revealed = useReveal((reveal) => reveal.revealed)
-  // A reveal names a place, where another value may be when the key was read anew.
+  // Revealed values are remembered by their place, which may hold another value after the key was read again.
   useLayoutEffect(() => () => useReveal.getState().clear(tabId), [tabId, loadedAt])
   return useMemo(() => {
     const keyOf = (row: number, column: number) => revealKey(tabId, -2 - row, column)

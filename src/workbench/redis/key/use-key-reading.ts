@@ -1,5 +1,4 @@
-// What a key holds, page by page. A new reading begins with the first page; the answers of the one before it are
-// dropped.
+// Reads what a key holds, page by page. A new reading begins with the first page, and drops the answers of the last.
 
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'

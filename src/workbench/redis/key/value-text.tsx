@@ -5,7 +5,7 @@ import { Strip } from '../../ui/strip'
 
 const FIRST_CHARS = 100_000 // the browser takes seconds to lay out a long line of more
 
-/** What the database said, to be read and selected. It scrolls. */
+/** Shows a text from the database, which can be selected and scrolled. */
 export function ValueText({
   isWrapped = true,
   children: text,

@@ -1,6 +1,8 @@
 import { Pencil, X } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useCallback, useMemo, useState } from 'react'
 import { counted } from '../../../shared/plural'
+import { withoutAddresses } from '../../store/presentation/host-label'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { Button } from '../../ui/button'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -33,25 +35,32 @@ export function SectionTable(props: SectionTableProps) {
   const { noun } = SERVER_SECTIONS[section]
   const { canWrite } = useRedisWriteGate()
   const [selected, setSelected] = useState<ServerRow | null>(null)
-  const [changed, setChanged] = useState<ServerRow | null>(null) // by the dialog that is open
+  const [changed, setChanged] = useState<ServerRow | null>(null) // the row in the open dialog
   const rows = data ?? NO_ROWS
+  const presenting = usePresenting()
   const hidesPasswords = section === 'config' && !showsPasswords
+  const shownCells = useCallback(
+    (row: ServerRow) =>
+      (hidesPasswords ? withoutPassword(row) : row).map((cell) =>
+        withoutAddresses(presenting, cell),
+      ),
+    [hidesPasswords, presenting],
+  )
   const shown = useMemo(() => {
     const wanted = filter.trim().toLowerCase()
-    const cellsOf = (row: ServerRow) => (hidesPasswords ? withoutPassword(row) : row)
-    return rows.filter((row) => cellsOf(row).some((cell) => cell.toLowerCase().includes(wanted)))
-  }, [rows, filter, hidesPasswords])
+    return rows.filter((row) => shownCells(row).some((cell) => cell.toLowerCase().includes(wanted)))
+  }, [rows, filter, shownCells])
   const columns = useMemo(
-    () => columnsOf(section, { hidesPasswords, onChange: canWrite ? setChanged : undefined }),
-    [section, hidesPasswords, canWrite],
+    () => columnsOf(section, { shownCells, onChange: canWrite ? setChanged : undefined }),
+    [section, shownCells, canWrite],
   )
   const index = selected ? shown.indexOf(selected) : -1
   useInspectedRow(
     tabId,
     useMemo(() => {
       const row = shown[index]
-      return row ? factsOf(section, hidesPasswords ? withoutPassword(row) : row, index) : null
-    }, [shown, index, section, hidesPasswords]),
+      return row ? factsOf(section, shownCells(row), index) : null
+    }, [shown, index, section, shownCells]),
   )
 
   if (error !== null) {
@@ -117,22 +126,20 @@ function ReadAgo({ readAt }: { readAt: number }) {
 }
 
 interface ColumnOptions {
-  hidesPasswords: boolean
+  shownCells: (row: ServerRow) => ServerRow
   onChange: ((row: ServerRow) => void) | undefined // absent while nothing may be written
 }
 
 function columnsOf(
   section: SectionId,
-  { hidesPasswords, onChange }: ColumnOptions,
+  { shownCells, onChange }: ColumnOptions,
 ): readonly DataTableColumn<ServerRow>[] {
-  const cellOf = (row: ServerRow, index: number) =>
-    (hidesPasswords ? withoutPassword(row) : row)[index]
   const columns = SERVER_SECTIONS[section].columns.map(
     (column, index): DataTableColumn<ServerRow> => ({
       ...column,
       key: column.label,
-      render: (row) => cellOf(row, index) || null,
-      titleOf: (row) => cellOf(row, index),
+      render: (row) => shownCells(row)[index] || null,
+      titleOf: (row) => shownCells(row)[index],
     }),
   )
   if (!onChange || section === 'info') return columns

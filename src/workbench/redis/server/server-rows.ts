@@ -4,7 +4,7 @@ export type ServerRow = readonly string[]
 
 const CLIENT_FIELDS = ['id', 'addr', 'name', 'user', 'db', 'age', 'idle', 'cmd', 'flags']
 
-/** Of the reply to INFO: section, field, value. */
+/** Reads the reply to INFO. Each row has a section, a field and a value. */
 export function infoRows(reply: unknown): readonly ServerRow[] {
   let section = ''
   return linesOf(reply).flatMap((line): ServerRow[] => {
@@ -17,7 +17,7 @@ export function infoRows(reply: unknown): readonly ServerRow[] {
   })
 }
 
-/** Of the reply to CLIENT LIST. What an old server leaves out is an empty text. */
+/** Reads the reply to CLIENT LIST. What an old server leaves out is an empty text. */
 export function clientRows(reply: unknown): readonly ServerRow[] {
   return linesOf(reply).map((line) => {
     const fields = new Map(
@@ -30,12 +30,12 @@ export function clientRows(reply: unknown): readonly ServerRow[] {
   })
 }
 
-/** Of a client, for an audience. */
+/** Hides the address of a client from an audience. */
 export function withoutAddress(client: ServerRow): ServerRow {
   return client.map((field, index) => (CLIENT_FIELDS[index] === 'addr' && field ? '•••' : field))
 }
 
-/** Of the reply to CONFIG GET, which is a list of names and values. */
+/** Reads the reply to CONFIG GET, which is a list of names and values. */
 export function configRows(reply: unknown): readonly ServerRow[] {
   const list = Array.isArray(reply) ? reply.map(String) : []
   const rows = list.flatMap((name, index): ServerRow[] => {

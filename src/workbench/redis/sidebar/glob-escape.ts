@@ -1,4 +1,4 @@
-/** A pattern that matches this text and no other. */
+/** Returns a pattern that matches this text and no other. */
 export function globEscape(text: string): string {
   return text.replace(/[*?[\]\\]/g, '\\$&')
 }

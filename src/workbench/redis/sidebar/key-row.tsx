@@ -21,7 +21,7 @@ const INDENT_PX = 12
 const CHEVRON_PX = 20 // with the gap after it
 const ROW_BUTTON = 'h-5 w-4 justify-center text-fg-3 hover:text-fg'
 
-// Made once: a row that takes over the elements of another need not look at them again.
+// Created once, so that React skips them when a row takes over the elements of another.
 const chevronDown = <ChevronDown className="size-3" />
 const chevronRight = <ChevronRight className="size-3" />
 const ellipsis = <Ellipsis className="size-3.5" />
@@ -51,7 +51,10 @@ export interface KeyRowProps {
   onMenu: (event: MouseEvent) => void
 }
 
-/** While the tree scrolls, only rows that are new are drawn. What a row does depends on nothing else. */
+/**
+ * Draws one row. While the tree scrolls, only rows that are new are drawn: the callbacks are not compared, since they
+ * do the same for the same row.
+ */
 export const KeyRow = memo(
   RowView,
   ({ row, place, ...facts }, next) =>

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest'
 import { EMPTY_TREE, growTree, keyRows, type KeyTree } from './key-tree'
 
-/** Also when the keys come in two pages. */
+/** Returns the rows of the tree, and checks that they are the same when the keys come in two pages. */
 const rowsOf = (keys: readonly string[], toggledPaths: readonly string[] = []) => {
   const metas = keys.map((key) => ({ key, type: 'string', ttlMs: null, sizeBytes: null }) as const)
   const whole = shownRows(growTree(EMPTY_TREE, metas), toggledPaths)
   for (let cut = 1; cut < keys.length; cut++) {
     const first = growTree(EMPTY_TREE, metas.slice(0, cut))
-    shownRows(first, toggledPaths) // takes namespaces apart
+    shownRows(first, toggledPaths) // splits the open namespaces, as the sidebar does between two pages
     expect(shownRows(growTree(first, metas), toggledPaths)).toEqual(whole)
   }
   return whole

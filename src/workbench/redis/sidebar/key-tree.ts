@@ -30,14 +30,14 @@ export interface KeyTree {
 
 export const EMPTY_TREE: KeyTree = { keys: [], firstLevel: [] }
 
-/** Of these keys. Those that a page of the scan has added to the tree before are added to it. */
+/** Builds the tree of these keys. If they begin with all keys of the tree before, only the others are added to it. */
 export function growTree(before: KeyTree, keys: readonly RedisKeyMeta[]): KeyTree {
   const isLonger = before.keys.every((meta, index) => meta === keys[index])
   const fresh = childrenOf(isLonger ? keys.slice(before.keys.length) : keys, 0)
   return { keys, firstLevel: isLonger ? mergeLevels(before.firstLevel, fresh) : fresh }
 }
 
-/** Of this tree item, in the order in which they are shown. */
+/** Returns what stands directly in a namespace, in the order in which it is shown. */
 export function sortedChildren(node: KeyTreeNode): readonly KeyTreeNode[] {
   let children = known.get(node)
   if (!children) {
@@ -47,7 +47,7 @@ export function sortedChildren(node: KeyTreeNode): readonly KeyTreeNode[] {
   return children
 }
 
-/** The first level is open and the others are folded, unless they are among the `toggled` paths. */
+/** Returns the rows of the tree. The first level is open and the others are folded, except for the `toggledPaths`. */
 export function keyRows(
   firstLevel: readonly KeyTreeNode[],
   toggledPaths: ReadonlySet<string>,
@@ -71,7 +71,7 @@ export function keyRows(
 const known = new WeakMap<KeyTreeNode, readonly KeyTreeNode[]>()
 const NOTHING: readonly RedisKeyMeta[] = []
 
-/** Both in their order, and so is the outcome. A namespace may be in both. */
+/** Merges two sorted levels into one. A namespace may be in both. */
 function mergeLevels(
   level: readonly KeyTreeNode[],
   fresh: readonly KeyTreeNode[],
@@ -102,7 +102,7 @@ function mergeNodes(node: KeyTreeNode, fresh: KeyTreeNode): KeyTreeNode {
   return merged
 }
 
-/** `start` is where the pieces of this level begin in each key. */
+/** Sorts keys into the namespaces of one level. `start` is where the names of this level begin in each key. */
 function childrenOf(keys: readonly RedisKeyMeta[], start: number): readonly KeyTreeNode[] {
   const ending: RedisKeyMeta[] = []
   const namespaces = new Map<string, RedisKeyMeta[]>()

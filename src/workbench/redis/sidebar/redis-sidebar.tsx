@@ -192,20 +192,20 @@ function KeyTree({ ref }: { ref: RefObject<TreeHandle | null> }) {
   )
 }
 
-/** The keys are where one goes on once the server is connected. */
+/** Moves the focus to the keys, where the user goes on once the server is connected. */
 function useFirstFocus(tree: RefObject<TreeHandle | null>, isListed: boolean): void {
   const isDone = useRef(false)
   useLayoutEffect(() => {
     if (!isListed || isDone.current) return
     isDone.current = true
     const { activeElement } = document
-    // The table of databases may have come up first, where an arrow key would leave this one.
+    // The home screen's table of databases may have the focus, where an arrow key would change the database.
     const isIdle = activeElement === document.body || activeElement?.closest('[data-redis-home]')
     if (isIdle) tree.current?.enter()
   }, [tree, isListed])
 }
 
-/** Why there is no tree: it is on its way, or nothing matches what was asked for. */
+/** Says why there is no tree: the keys are still being read, or none matches the filter. */
 function NoKeys() {
   const cursor = useSession((session) => session.redisKeys?.cursor)
   const isLoading = useSession((session) => session.redisLoading)

@@ -1,4 +1,4 @@
-// The channels on which a server tells every change to its keys, and the server setting that makes it do so.
+// The channels on which a server reports every change to its keys, and the server setting that turns them on.
 
 export const NOTIFY_SETTING = 'notify-keyspace-events'
 
@@ -17,14 +17,14 @@ export function sendsKeyevents(flags: string): boolean {
   return flags.includes('E') && namesClass(flags)
 }
 
-/** The same flags and what is missing for events to be sent. */
+/** Returns the flags, with what was missing for events to be sent. */
 export function flagsWithKeyevents(flags: string): string {
   const letters = new Set(flags).add('E')
   if (!namesClass(flags)) letters.add('A')
   return [...letters].join('')
 }
 
-/** From the reply to CONFIG GET, which is a list of names and values; null when the server keeps it to itself. */
+/** Reads the setting from the reply to CONFIG GET, a list of names and values; null when the server hides it. */
 export function notifyFlags(reply: unknown): string | null {
   const list = Array.isArray(reply) ? reply : []
   const value: unknown = list[list.indexOf(NOTIFY_SETTING) + 1]

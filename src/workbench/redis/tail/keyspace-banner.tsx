@@ -1,5 +1,4 @@
-// Most servers send no events about their keys until they are told to. Without this line a tail of them would
-// stay empty and not say why.
+// Explains why no events about keys arrive, and offers to turn them on: most servers send none until they are told to.
 
 import { useEffect, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'

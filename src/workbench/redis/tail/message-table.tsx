@@ -90,7 +90,7 @@ const TIME: MessageColumn = {
   render: ({ timestamp }) => tailTime(timestamp),
 }
 
-/** `shown` is what may be seen of a text. */
+/** Builds the column for the text of a message. `shown` returns what an audience may see of it. */
 function payloadColumn(label: string, shown = (text: string) => text): MessageColumn {
   return {
     ...{ key: 'payload', label },

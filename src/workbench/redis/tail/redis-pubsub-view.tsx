@@ -5,6 +5,7 @@ import { useEffect, useMemo, type ReactNode } from 'react'
 import { plural } from '../../../shared/plural'
 import { matchesTailFilter } from '../../store/live-tail'
 import type { PubsubTabState } from '../../store/redis/redis-tab-state'
+import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { PUBSUB_MAX_MESSAGES, useRedisTabs } from '../../store/redis/use-redis-tabs'
 import { Badge } from '../../ui/badge'
 import { EmptyState } from '../../ui/empty-state'
@@ -23,14 +24,15 @@ import { MessageTable } from './message-table'
 import { StatusChip } from './status-chip'
 
 const NOT_STARTED: PubsubTabState = {
-  ...{ channel: '', pattern: false, messages: [], seq: 0, filter: '', dropped: 0 },
+  ...{ channel: '', pattern: false, messages: [], seq: 0, dropped: 0 },
   ...{ paused: false, status: 'subscribing', isCutOff: false, error: null },
 }
 
 export function RedisPubsubView({ tab }: { tab: RedisTab }) {
   const { id, redisChannel: channel = '', redisPattern: isPattern = false } = tab
   const state = useRedisTabs(({ pubsub }) => pubsub.get(id) ?? NOT_STARTED)
-  const { messages, filter, error } = state
+  const { messages, error } = state
+  const filter = useTypedText(id)
   const isKeyevents = isPattern && isKeyeventPattern(channel)
   const shown = useMemo(
     () => messages.filter((row) => matchesTailFilter(row.channel, row.message, filter)),
@@ -84,7 +86,7 @@ interface TailToolbarProps {
 }
 
 function TailToolbar({ tabId, channel, isPattern, state }: TailToolbarProps) {
-  const { messages, filter, paused, status } = state
+  const { messages, paused, status } = state
   const { pubsubStart, pubsubStop, pubsubPatch } = useRedisTabs.getState()
   const isOn = status === 'live' || status === 'subscribing'
   return (
@@ -102,8 +104,8 @@ function TailToolbar({ tabId, channel, isPattern, state }: TailToolbarProps) {
           className="h-6 min-h-6 w-44 shrink"
           placeholder="filter  (!not  channel:x)"
           ariaLabel="Filter messages"
-          value={filter}
-          onChange={(filter) => pubsubPatch(tabId, { filter })}
+          value={useTypedText(tabId)}
+          onChange={(filter) => setTypedText(tabId, filter)}
         />
         <IconButton
           variant="plain"

@@ -22,7 +22,7 @@ export function findNumericColumns({ columns, rows }: Rows): string[] {
   return [...new Set(numeric.map(({ name }) => name))]
 }
 
-/** For the horizontal axis: the first column that names something. */
+/** Returns the column for the horizontal axis: the first that is neither a number nor JSON. */
 export function defaultLabelColumn({ columns }: Rows, numeric: readonly string[]): string {
   const naming = columns.find(
     ({ name, dataTypeName }) => !numeric.includes(name) && !/^jsonb?$/i.test(dataTypeName),

@@ -14,7 +14,7 @@ const KINDS: readonly (readonly [ChartKind, string])[] = [
   ['area', 'Area'],
 ]
 
-/** A result as a picture. It begins with a choice that mostly fits. */
+/** Draws a result as a chart. It begins with columns that mostly fit. */
 export function ChartBody({ result }: { result: QueryResult }) {
   const [kind, setKind] = useState<ChartKind>('bar')
   const numeric = useMemo(() => findNumericColumns(result), [result])

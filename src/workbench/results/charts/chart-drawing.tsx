@@ -107,7 +107,7 @@ function Bars({ points, series, count, scale }: SeriesProps & { count: number })
   })
 }
 
-/** What has no place on the scale breaks the line. */
+/** Draws one series. A value that has no place on the scale breaks the line. */
 function Line({
   points,
   series,

@@ -5,9 +5,9 @@ import type { ChartPoint } from './build-series'
 export const BOX = { width: 720, height: 280 }
 export const PLOT = { left: 48, top: 12, width: 656, height: 232 }
 
-/** From a value to its height in the drawing. */
+/** Returns the vertical place of a value in the drawing. */
 export type Scale = ((value: number) => number) & {
-  /** The value at a part of the way from the bottom to the top. */
+  /** Returns the value at a part of the way from the bottom to the top. */
   readonly at: (part: number) => number
 }
 
@@ -21,14 +21,14 @@ export function scaleOf(points: readonly ChartPoint[]): Scale {
     }
   }
   if (bottom === top) top = bottom + 1
-  // In parts of the largest, since the range of very large numbers is itself no number any more.
+  // Values are divided by the largest, since the range of very large numbers would be Infinity.
   const largest = Math.max(top, -bottom)
   const range = top / largest - bottom / largest
   const place = (value: number) =>
     PLOT.top + PLOT.height - ((value / largest - bottom / largest) / range) * PLOT.height
   const at = (part: number) => {
     const value = bottom * (1 - part) + top * part
-    return Math.abs(value) < largest / 1000 ? 0 : value // as good as none, and shorter
+    return Math.abs(value) < largest / 1000 ? 0 : value // a value this small is shown as 0
   }
   return Object.assign(place, { at })
 }
@@ -39,5 +39,5 @@ export function formatTick(value: number): string {
   if (size >= 1_000_000) return `${(value / 1_000_000).toFixed(1)}M`
   if (size >= 1_000) return `${(value / 1_000).toFixed(1)}k`
   if (Number.isInteger(value)) return String(value)
-  return size < 0.01 ? value.toPrecision(2) : value.toFixed(2) // "0.00" would be no value
+  return size < 0.01 ? value.toPrecision(2) : value.toFixed(2) // a small value would read "0.00"
 }

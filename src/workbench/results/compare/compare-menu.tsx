@@ -9,7 +9,7 @@ import { Popover, PopoverTrigger } from '../../ui/popover'
 import type { ToolProps } from '../tool-props'
 import { queryOfTab, seedForTab, useSqlConnections } from './compare-sources'
 
-/** Lays the shown rows beside another result, or beside those of another server. */
+/** Compares the shown rows with another result, or with those of another connection. */
 export function CompareMenu({ tab }: ToolProps) {
   return (
     <Popover>
@@ -29,7 +29,7 @@ export function CompareMenu({ tab }: ToolProps) {
   )
 }
 
-/** Made when the menu opens: a long statement is not written out before. */
+/** The entries of the menu. They are built when it opens, since the query of a table may be long. */
 function Choices({ tab }: Pick<ToolProps, 'tab'>) {
   const connections = useSqlConnections()
   const labelOf = useConnectionLabel()

@@ -3,7 +3,7 @@ import { plural } from '../../../shared/plural'
 import type { CompareSession } from '../../store/compare/compare-session'
 import { Notice } from '../../ui/notice'
 
-/** What keeps the comparison from telling the whole truth. */
+/** Shows why a comparison failed, or what makes it incomplete. */
 export function CompareNotices({ session }: { session: CompareSession }) {
   const { a, b, phase, error, result, options } = session
   const notices: ReactNode[] = []

@@ -29,7 +29,7 @@ export function seedForTab(tab: WorkbenchTab): CompareSeed | undefined {
   return hasRows ? { kind: 'tab', tabId: tab.id } : undefined
 }
 
-/** The statement that gives the tab's rows again. */
+/** Returns the statement that reads the tab's rows again; empty when there is none. */
 export function queryOfTab(tab: WorkbenchTab): string {
   return tab.kind === 'table' ? (wholeTableSql(tab) ?? '') : statementOf(tab)
 }
@@ -55,7 +55,7 @@ export function useSqlConnections(): readonly SqlConnection[] {
   }, [saved, open])
 }
 
-/** With the values of its filters written in, since a comparison sends nothing but a text. */
+/** Returns a query for the whole table. The values of its filters are written in: a comparison sends only a text. */
 function wholeTableSql(tab: WorkbenchTab): string | undefined {
   const session = useSession.getState()
   const source = tableTabExport(session, tab)

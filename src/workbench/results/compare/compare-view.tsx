@@ -30,13 +30,13 @@ export function CompareView() {
 function CompareBody({ session }: { session: CompareSession }) {
   const { tabId, a, b, phase, progress, result, resultFor, show } = session
   const rows = useMemo(() => (result ? filterRows(result.rows, new Set(show)) : []), [result, show])
-  // Another comparison, or other kinds of rows, begin without a selection.
+  // The selection ends with another comparison, and when other kinds of rows are shown.
   const [selection, setSelection] = useState({ of: rows, index: -1 })
   const selected = selection.of === rows ? selection.index : -1
   const [showsDetail, setShowsDetail] = useState(true)
   const row = rows[selected]
 
-  // The keyboard begins at the side that is still empty, or at the rows, once they are there.
+  // The focus goes to the side that is still empty, or to the rows once they are there.
   const view = useRef<HTMLDivElement>(null)
   const hasRows = rows.length > 0
   useEffect(() => {
@@ -112,7 +112,7 @@ function CompareBody({ session }: { session: CompareSession }) {
   )
 }
 
-/** Holds the keyboard until there are rows. */
+/** Takes the focus until there are rows. */
 function WithoutRows({ children }: { children: ReactNode }) {
   return (
     <div tabIndex={-1} data-work="" className="flex min-h-0 flex-1 outline-none">

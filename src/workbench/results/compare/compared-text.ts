@@ -5,7 +5,7 @@ import type { CellValue } from '../../store/compare/compare-records'
 
 const SHOWN_BYTES = 32
 
-/** Empty for NULL, which the view marks in its own way. */
+/** Returns a value as text; empty for NULL, which the view marks in its own way. */
 export function cellText(value: CellValue): string {
   if (value === null || value === undefined) return ''
   if (value instanceof Date) {
@@ -20,7 +20,7 @@ export function cellText(value: CellValue): string {
   return typeof value === 'object' ? jsonText(value) : String(value)
 }
 
-/** Only the time when it was today. */
+/** Returns when the rows were read: only the time when it was today. */
 export function formatCaptured(capturedAt: number | null, now = Date.now()): string {
   if (capturedAt === null) return ''
   const date = new Date(capturedAt)

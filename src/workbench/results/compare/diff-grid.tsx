@@ -7,6 +7,7 @@ import {
   type CompareDiff,
   type CompareRow,
 } from '../../store/compare/compare-records'
+import { cellTitle, formatCell, onOneLine } from '../../grid/cell-display'
 import { computeColumnWindow, drawnColumns, type Drawn } from '../../grid/column-window'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
@@ -190,7 +191,7 @@ const DiffRow = memo(function DiffRow({
           leftCell(diff, sources.a, row, place),
           rightCell(diff, sources.b, row, place),
         ].map((value) => masked(diff.columns[place] ?? '', textOrNull(value)))
-        const change = values.map((text) => text ?? 'NULL')
+        const change = values.map(cellTitle)
         return (
           <span
             key={place}
@@ -209,7 +210,7 @@ const DiffRow = memo(function DiffRow({
               ? place === firstValue && <Counts row={row} />
               : isChanged
                 ? changedValue(values)
-                : shownValue(row.li >= 0 ? values[0] : values[1])}
+                : drawnValue(row.li >= 0 ? values[0] : values[1])}
           </span>
         )
       })}
@@ -228,9 +229,14 @@ function Counts({ row: { lis = [], ris = [] } }: { row: CompareRow }) {
 function changedValue([before, after]: (string | null)[]): ReactNode {
   return (
     <>
-      <s className="text-fg-2">{shownValue(before)}</s> → <b>{shownValue(after)}</b>
+      <s className="text-fg-2">{drawnValue(before)}</s> → <b>{drawnValue(after)}</b>
     </>
   )
+}
+
+/** A cell has room for the beginning alone, and many whole texts would take seconds to draw. */
+function drawnValue(text: string | null | undefined): ReactNode {
+  return text === null || text === undefined ? <NullText /> : onOneLine(formatCell(text).text)
 }
 
 export function textOrNull(value: CellValue): string | null {

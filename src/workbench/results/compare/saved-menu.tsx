@@ -10,7 +10,7 @@ import { Input } from '../../ui/input'
 import { Pill } from '../../ui/pill'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 
-/** Keeps a comparison to be made again, and brings one back. */
+/** Saves a comparison to repeat it later, and opens saved ones. */
 export function SavedMenu({ session }: { session: CompareSession }) {
   const [open, setOpen] = useState(false)
   const settings = useSession((session) => session.settings)

@@ -41,9 +41,9 @@ export function SourceCard({ tabId, side, of }: SourceCardProps) {
         <span className="flex size-4.5 shrink-0 items-center justify-center rounded-xs bg-control text-11 font-semibold">
           {letter}
         </span>
-        <h3 className="min-w-0 flex-1 truncate font-semibold">
+        <h2 className="min-w-0 flex-1 truncate font-semibold">
           {isEmpty || !title ? `Side ${letter}` : title}
-        </h3>
+        </h2>
         {!isEmpty && (
           <Popover>
             <PopoverTrigger asChild>

@@ -1,7 +1,7 @@
 // Copies a result, or the chosen rows of one, to the clipboard. What the audience may not see stays masked.
 
 import { dialectFor } from '../../../shared/engines/sql-dialect'
-import type { ExportFormat, InsertRules } from '../../../shared/jobs/export'
+import type { ExportFormat, InsertRules } from '../../../shared/exports/export-job'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { maskResultForClipboard } from '../../store/presentation/mask-result-for-clipboard'
 import { useSession } from '../../store/use-session'
@@ -14,7 +14,7 @@ export interface CopyOptions {
   readonly insertRules?: InsertRules | undefined
 }
 
-/** Fails when the browser refuses. */
+/** Copies a result in this format. Rejects when the browser does not allow it. */
 export async function copyResult(
   result: QueryResult,
   format: ExportFormat | CopyAsFormat,

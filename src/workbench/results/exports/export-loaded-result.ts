@@ -1,7 +1,7 @@
 // Writes the rows that a tab has loaded to a file, for the export commands of menu, palette and keyboard.
 // Whoever asked for "the results" may have meant all of them, so what was left out is said and offered.
 
-import type { ExportFormat } from '../../../shared/jobs/export'
+import type { ExportFormat } from '../../../shared/exports/export-job'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
 import type { WorkbenchTab } from '../../store/tabs/workbench-tab'

@@ -1,8 +1,8 @@
-// Takes the rows of a result along: to the clipboard, or to a file.
+// Exports the rows of a result to the clipboard or to a file.
 
 import { Check, Copy, Download } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import type { ExportFormat } from '../../../shared/jobs/export'
+import type { ExportFormat } from '../../../shared/exports/export-job'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { insertRules } from '../../store/tables/set-by-server'
 import { useSession } from '../../store/use-session'
@@ -43,7 +43,7 @@ export function ExportPopover({ tab, result }: ToolProps) {
       open={open}
       onOpenChange={setOpen}
     >
-      {/* Begins anew with each opening, and when rows are ticked for the first time. */}
+      {/* The choices are reset each time it opens, and when the first row is ticked. */}
       <ExportChoices
         key={String(ticked > 0)}
         tab={tab}

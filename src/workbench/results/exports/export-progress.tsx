@@ -2,7 +2,7 @@ import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
 import { countRows, describeExportProgress, useExportJob } from './use-export-job'
 
-/** How far the running export is, and the way to stop it. A narrow footer tells less, its tooltip all. */
+/** Shows how far the running export is, with a button to stop it. A narrow footer shows less, its tooltip all. */
 export function ExportProgress() {
   const job = useExportJob((exports) => exports.job)
   const cancel = useExportJob((exports) => exports.cancel)

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { openSessionStore } from '../../../../tests/support/session-store'
-import type { ExportProgress } from '../../../shared/jobs/export'
+import type { ExportProgress } from '../../../shared/exports/export-job'
 
 const columns = [{ name: 'contact', dataTypeID: 0, dataTypeName: 'text' }]
 const file = { format: 'csv' as const, defaultPath: 'a', columns, rows: [] }

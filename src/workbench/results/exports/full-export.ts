@@ -34,7 +34,7 @@ type ShownTable = Pick<
   | 'primaryKey'
 >
 
-/** Undefined where the loaded rows are all there is, or where they could not be read again. */
+/** Returns the query for all rows of a result. Undefined for a SQL result that is complete or cannot be read again. */
 export function fullExportOf(
   session: Pick<Session, 'schema' | 'activeConfig'>,
   tab: WorkbenchTab,
@@ -43,7 +43,7 @@ export function fullExportOf(
   return tableTabExport(session, tab) ?? queryFullExport(result, session.activeConfig?.engine)
 }
 
-/** Undefined for other tabs than those of a table. */
+/** Returns the query for all rows of a table; undefined for a tab that shows no table. */
 export function tableTabExport(
   { schema, activeConfig }: Pick<Session, 'schema' | 'activeConfig'>,
   { kind, tableSchema = '', tableName, ...tab }: WorkbenchTab,
@@ -83,7 +83,7 @@ export function tableFullExport(table: ShownTable): FullExportSource {
   }
 }
 
-/** What INSERT statements name; undefined for rows that come from no table. */
+/** Returns the table's name for INSERT statements; undefined for rows that come from no table. */
 export function exportTargetTable(
   schema: string | undefined,
   table: string | undefined,

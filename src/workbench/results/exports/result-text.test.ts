@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { POSTGRES } from '../../../shared/engines/sql-dialect'
-import { CsvExportOptions } from '../../../shared/jobs/export'
+import { CsvExportOptions } from '../../../shared/exports/export-job'
 import type { Row } from '../../../shared/results/query-result'
 import { formatResult } from './result-text'
 

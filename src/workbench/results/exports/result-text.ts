@@ -4,7 +4,11 @@ import type { SqlDialect } from '../../../shared/engines/sql-dialect'
 import { decimalText, jsonText } from '../../../shared/engines/cell-text'
 import { createExportStreamer } from '../../../shared/exports/create-export-streamer'
 import { CSV_BOM } from '../../../shared/exports/csv-text'
-import type { CsvExportOptions, ExportFormat, InsertRules } from '../../../shared/jobs/export'
+import type {
+  CsvExportOptions,
+  ExportFormat,
+  InsertRules,
+} from '../../../shared/exports/export-job'
 import type { QueryResult, Row } from '../../../shared/results/query-result'
 
 export type CopyAsFormat = 'markdown' | 'html' | 'tsv'
@@ -40,7 +44,7 @@ export function formatResult(
       streamer.begin()
       streamer.writeRows(rows)
       streamer.end()
-      // A file says with the mark how it is encoded. In a copy it would be one more character.
+      // The byte order mark is for files; in a copied text it would be one more character.
       return pieces.filter((piece) => piece !== CSV_BOM).join('')
     }
   }

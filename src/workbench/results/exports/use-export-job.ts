@@ -6,7 +6,7 @@ import type {
   ExportProgress,
   ExportSaveRequest,
   ExportSaveResult,
-} from '../../../shared/jobs/export'
+} from '../../../shared/exports/export-job'
 import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
@@ -23,7 +23,7 @@ export interface ExportJobs {
   readonly job: ExportJob | null
 
   /**
-   * Resolves when the export has ended, to nothing when it failed. The user has read why by then.
+   * Resolves when the export has ended. After a failure it resolves to undefined, and the user has been told.
    * `isUsersSql`: the statement to be read again is the user's own, not that of a table's tab.
    */
   start(
@@ -83,7 +83,7 @@ export const useExportJob = create<ExportJobs>()((set, get) => ({
       await ipc.export.cancel(job.jobId)
     } catch (error) {
       console.error('[ketrel] export cancel failed', error)
-      // It goes on, so the user may try again.
+      // The export is still running, so the user may try again to cancel it.
       const { job: current } = get()
       if (current?.jobId === job.jobId) set({ job: { ...current, cancelling: false } })
     }

@@ -19,7 +19,7 @@ export interface MapFeatures {
   readonly box: BoundingBox | undefined
 }
 
-/** Gives nothing once it is stopped. */
+/** Reads the geometries of a column, and the box around them; undefined once it is stopped. */
 export async function readFeatures(
   { rows }: QueryResult,
   column: number,
@@ -73,7 +73,7 @@ export async function drawMap(
   })
 }
 
-/** Whether it came to the end. */
+/** Calls `each` for every item, with pauses in which the page can respond. Resolves to false once it is stopped. */
 async function inSlices<Item>(
   items: readonly Item[],
   stopped: AbortSignal,

@@ -1,5 +1,5 @@
-// GeoJSON as the map draws it. A value that is none, or whose coordinates are not nested as its kind
-// wants, is left out rather than drawn wrong.
+// Reads GeoJSON for the map. A value that is no GeoJSON, or whose coordinates are not nested as its type
+// requires, is left out rather than drawn wrong.
 
 import { isRecord } from '../../../shared/is-record'
 import type { ColumnMeta, QueryResult } from '../../../shared/results/query-result'
@@ -21,7 +21,7 @@ export interface BoundingBox {
 
 const LOOKED_AT = 50 // rows
 
-/** In lists within lists: how deep the positions lie, and what they make. */
+/** What each type is drawn as, and how deep in its lists the positions lie. */
 const KINDS: Readonly<Record<string, [kind: MapGeometry['kind'], depth: number]>> = {
   Point: ['points', 0],
   MultiPoint: ['points', 1],
@@ -63,7 +63,7 @@ export function tryParseGeoJson(value: unknown): MapGeometry | undefined {
   return { kind, shapes: nested as unknown as MapGeometry['shapes'] }
 }
 
-/** The smallest box around the positions of all, each of which may widen it. */
+/** Returns the box, made larger where the geometry reaches beyond it. */
 export function widened(box: BoundingBox | undefined, { shapes }: MapGeometry) {
   let [minX, minY, maxX, maxY] = box
     ? [box.minX, box.minY, box.maxX, box.maxY]

@@ -107,7 +107,7 @@ function MapOfColumn({
         {features?.box && <MapCanvas features={features} />}
       </div>
       <p role="status" className="text-12 text-fg-2 tabular-nums">
-        {features && `${counted(features.geometries.length, 'feature')} · ${boxText(features.box)}`}
+        {features && counted(features.geometries.length, 'feature') + boxText(features.box)}
       </p>
     </>
   )
@@ -154,5 +154,5 @@ function MapCanvas({ features }: { features: MapFeatures }) {
 function boxText(box: BoundingBox | undefined): string {
   if (!box) return ''
   const [minX, minY, maxX, maxY] = [box.minX, box.minY, box.maxX, box.maxY].map((n) => n.toFixed(2))
-  return `bbox [${minX}, ${minY}] → [${maxX}, ${maxY}]`
+  return ` · bbox [${minX}, ${minY}] → [${maxX}, ${maxY}]`
 }

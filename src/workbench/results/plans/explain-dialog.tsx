@@ -118,7 +118,7 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
 }
 
 function subtitle(writes: boolean, canAnalyze: boolean): string {
-  if (!canAnalyze) return 'Estimated plan.' // the engine, or Ketrel with it, has no more to offer
+  if (!canAnalyze) return 'Estimated plan.' // there is no ANALYZE for this engine
   return writes
     ? 'Estimated plan. Running with ANALYZE executes this statement inside a transaction that is rolled back.'
     : 'Estimated plan. Run with ANALYZE to execute the query and see real timings.'
@@ -144,7 +144,7 @@ function CopyPlanButton({ plan }: { plan: ShownPlan | null }) {
       variant="ghost"
       disabled={!plan}
       title={isText ? 'Copy the plan as text' : 'Copy the plan as JSON'}
-      className="-ml-3" // its words begin where the plan does
+      className="-ml-3" // aligns its text with the plan
       onClick={copyNow}
     >
       {isCopied ? <Check /> : <Copy />} {isText ? 'Copy text' : 'Copy JSON'}

@@ -18,7 +18,7 @@ export interface RunOutcomePanelProps {
   children?: ReactNode // what else there is to say or to do about it
 }
 
-/** How a run ended that did not succeed, with the server's own words. */
+/** Shows how a run ended that did not succeed, in the server's own words. */
 export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcomePanelProps) {
   const error = useShownError()(told)
   const phase = lifecycle?.phase ?? 'failed'
@@ -33,11 +33,11 @@ export function RunOutcomePanel({ lifecycle, error: told, children }: RunOutcome
   return (
     <section aria-label="Outcome" className="flex flex-col items-start gap-2.5 p-4 select-text">
       <div className="flex flex-col gap-1">
-        <h3 className="flex items-center gap-1.5">
+        <h2 className="flex items-center gap-1.5">
           <Icon className={tone} />
           <span className="font-semibold">{title}</span>
           <span className="text-fg-2">{[elapsed, which].filter(Boolean).join(' · ')}</span>
-        </h3>
+        </h2>
         <p className="font-mono wrap-anywhere">
           <LongText>{message}</LongText>
         </p>

@@ -13,7 +13,7 @@ export interface RunProgressPanelProps {
   readonly lifecycle: QueryLifecycle
 }
 
-/** Stands where the rows will be. */
+/** Shows the state of a running statement in the place of its rows. */
 export function RunProgressPanel({ tabId, lifecycle }: RunProgressPanelProps) {
   const { phase, since, startedAt, cancelNote } = lifecycle
   const elapsed = useElapsed(startedAt ?? since)

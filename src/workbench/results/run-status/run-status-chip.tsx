@@ -17,7 +17,7 @@ export interface RunStatusChipProps {
   settled?: ReactNode // shown after a run that succeeded; its container is narrow below 520 px
 }
 
-/** Where a tab's run stands, in a word and a time. */
+/** Shows the state of a tab's run in a word and a time. */
 export function RunStatusChip({ tabId, lifecycle, settled }: RunStatusChipProps) {
   const isBusy = lifecycle !== undefined && isBusyPhase(lifecycle.phase)
   const running = useElapsed(isBusy ? (lifecycle.startedAt ?? lifecycle.since) : undefined)

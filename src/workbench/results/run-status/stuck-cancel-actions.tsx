@@ -3,7 +3,7 @@ import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { useElapsed } from './use-elapsed'
 
-/** What is left to do when the server does not stop a statement. */
+/** Offers what is left to do when the server does not stop a statement. */
 export function StuckCancelActions({ lifecycle }: { lifecycle: QueryLifecycle }) {
   const { phase, since, cancelNote } = lifecycle
   const waited = useElapsed(phase === 'cancelling' ? since : undefined)

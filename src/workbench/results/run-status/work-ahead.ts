@@ -5,7 +5,10 @@ import { executingTabId } from '../../store/query/primary-requests'
 import type { QueryLifecycle } from '../../store/query/query-lifecycle'
 import { useSession } from '../../store/use-session'
 
-/** Undefined when nothing is ahead of it. No component hears of a change: to be asked with each tick of the time. */
+/**
+ * Returns the name of the work that the tab waits for; undefined when there is none. Components are not told of
+ * changes, so it has to be called with each tick of the time.
+ */
 export function workAhead(tabId: string, { phase, aux }: QueryLifecycle): string | undefined {
   if (phase !== 'running' || aux) return undefined
   const { getState } = useSession

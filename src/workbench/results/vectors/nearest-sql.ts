@@ -17,6 +17,7 @@ export interface NearestQuery {
   readonly distance: Distance
   readonly limit: number
   readonly table: TableRef | undefined
+  readonly shown?: string // the columns to select
 }
 
 const MOST_ROWS = 1_000
@@ -27,16 +28,16 @@ export function isVectorColumn({ dataTypeName }: ColumnMeta): boolean {
   return type.includes('vector') && !OTHER_VECTORS.some((other) => type.includes(other))
 }
 
-/** Empty while something is missing. */
+/** Returns the query; empty while something is missing. */
 export function buildNearestSql(query: NearestQuery): string {
-  const { anchor, column, distance, limit, table } = query
+  const { anchor, column, distance, limit, table, shown = '*' } = query
   if (!anchor || !column || !table) return ''
   const rows = Math.min(Math.max(Math.trunc(limit) || 10, 1), MOST_ROWS)
   const target = [...(table.schema ? [table.schema] : []), table.table].map(quoteIdent).join('.')
   const literal = `'${anchor.replaceAll("'", "''")}'`
   const measured = `${quoteIdent(column)} ${OP_FOR[distance]} ${literal}::vector`
   return [
-    `SELECT *, ${measured} AS distance`,
+    `SELECT ${shown}, ${measured} AS distance`,
     `FROM ${target}`,
     `ORDER BY ${measured}`,
     `LIMIT ${rows};`,
@@ -46,7 +47,7 @@ export function buildNearestSql(query: NearestQuery): string {
 const NAME = String.raw`([\p{L}_][\p{L}\p{N}_$]*|"(?:[^"]|"")+")`
 const TABLE_REF = new RegExp(String.raw`^\s*${NAME}(?:\s*\.\s*${NAME})?\s*$`, 'u')
 
-/** `table` or `schema.table`, in quotes or not, letter for letter. */
+/** Reads `table` or `schema.table`, with or without quotes. Capital letters are kept. */
 export function parseTableRef(text: string): TableRef | undefined {
   const [, first, second] = TABLE_REF.exec(text) ?? []
   if (first === undefined) return undefined

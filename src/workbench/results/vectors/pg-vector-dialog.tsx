@@ -1,6 +1,8 @@
 import { Brain, Check, Copy } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { POSTGRES_DIALECT } from '../../../shared/engines/sql-dialect'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { starOf } from '../../store/tables/table-key'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -112,6 +114,10 @@ function NearestForm({
   const table = isTable
     ? { schema: tab.tableSchema, table: tab.tableName ?? '' }
     : parseTableRef(source)
+  // Without a schema, the server decides which table is meant, so its columns are not known here.
+  const shown = useSession(({ schema }) =>
+    table?.schema ? starOf(schema, table.schema, table.table, POSTGRES_DIALECT) : '*',
+  )
   const typedLimit = Number(limitText)
   const sql = buildNearestSql({
     anchor: typeof value === 'string' ? value : undefined,
@@ -119,6 +125,7 @@ function NearestForm({
     distance,
     limit: typedLimit < 0 ? 1 : typedLimit,
     table,
+    shown,
   })
   const missing = isMasked
     ? MASKED_HINT

@@ -20,7 +20,10 @@ const INSTALL_GUIDES: Record<AiCliProvider, string> = {
   'claude-code': 'https://code.claude.com/docs/en/setup',
 }
 
-/** A coding agent that the user has installed. Give it the provider as its `key`. */
+/**
+ * A coding agent that the user has installed. Pass the provider as its `key`, too, so that no state of
+ * another agent stays.
+ */
 export function AgentRows({ provider }: { provider: AiCliProvider }) {
   const { status, isChecking, check } = useAgentStatus(provider)
   const traits = useAgentTraits()
@@ -122,7 +125,7 @@ function TraitRow({ label, hint, trait }: { label: string; hint: string; trait: 
   )
 }
 
-/** Codex must be told a model. Until the user chooses one, it is its default. */
+/** Chooses Codex's default model until the user chooses one, since Codex cannot run without. */
 function useFirstCodexModel(status: AgentCliStatus | undefined): void {
   const models = useModels()
   const isMissing = useSession(

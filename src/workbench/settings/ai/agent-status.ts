@@ -44,7 +44,7 @@ async function askStatus(provider: AiCliProvider): Promise<AgentCliStatus> {
   try {
     return await ipc.ai.cliStatus({ provider })
   } catch (error) {
-    // Nobody knows whether it is installed.
+    // Whether the agent is installed is not known, so it is not reported as missing.
     const nothing = { provider, installed: true, signedIn: false, unreachable: true }
     return { ...nothing, error: errorText(error) }
   }

@@ -8,7 +8,7 @@ import { AgentRows } from './agent-rows'
 import { LocalRows } from './local-rows'
 import { OpenRouterRows } from './openrouter-rows'
 
-/** Who answers the assistant's questions, and what they are told. */
+/** Chooses who answers the assistant's questions, and what data they get. */
 export function AiSection() {
   const provider = useSession((session) => session.settings.aiProvider)
   return (
@@ -68,7 +68,7 @@ function agentHint(name: string, plan: string): string {
   return `Uses the ${name} CLI on this computer and your ${plan} plan. Ketrel turns off its shell, file and web tools; it can only use Ketrel's tools. The schema and row-data switches below apply as they do for OpenRouter.`
 }
 
-/** On until it is switched off. */
+/** The schema is sent unless the user has switched that off. */
 function SchemaCheck() {
   const { value, change, error } = useSetting('aiSendSchema')
   return (

@@ -1,5 +1,5 @@
-// Tells once for each version that it waits for a restart. Whoever dismisses that still finds the restart in
-// the top bar and in the rail.
+// Announces an update that is ready to install, once for each version. After the notice is dismissed, the top
+// bar and the rail still offer the restart.
 
 import { ipc } from '../../base/ipc'
 import { useUpdateToasts } from '../../store/use-update-toasts'

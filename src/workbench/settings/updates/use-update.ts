@@ -1,5 +1,5 @@
-// Where the application's own update stands, for the tile, the top bar and the settings. The application
-// tells every change; until the first one the page asks.
+// The state of Ketrel's own update, for the tile, the top bar and the settings. The application reports every
+// change; the page asks for the state once, when it starts.
 
 import { create } from 'zustand'
 import type { UpdateStatus } from '../../../shared/updates/update-status'
@@ -16,7 +16,7 @@ export const useUpdate = create<UpdateState>()(() => ({
   lastCheckedAt: null,
 }))
 
-/** Once for the page. Gives back what ends it. */
+/** Called once for each page. Returns a function that stops following. */
 export function followUpdates(): () => void {
   let wasTold = false
   const end = ketrelEvents.on('ketrel:update:status', (status) => {
@@ -27,7 +27,7 @@ export function followUpdates(): () => void {
     (status) => {
       if (!wasTold) showStatus(status)
     },
-    () => {}, // the next change is told anyway
+    () => {}, // the next change is reported anyway
   )
   return end
 }
@@ -40,6 +40,6 @@ function showStatus(status: UpdateStatus): void {
 function checkedAt(status: UpdateStatus, before: UpdateState): number | null {
   if (status.kind === 'not-available') return status.checkedAt
   const hasEnded = before.status.kind === 'checking' && status.kind !== 'checking'
-  // A check that nobody asked for ends as if it had not been, when the network is down.
+  // When the network is down, an automatic check ends as idle, as if it had never run.
   return hasEnded && status.kind !== 'idle' ? Date.now() : before.lastCheckedAt
 }

@@ -3,7 +3,7 @@ import { useSession } from '../../store/use-session'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
 import { closeTabsQuestion } from './close-tabs-question'
 
-/** Tabs are about to be closed whose text or edits would be lost. Mounted once for the window. */
+/** Asks before tabs are closed whose text or edits would be lost. Mounted once for the window. */
 export function CloseTabsDialog() {
   const request = useSession((session) => session.closeTabsRequest)
   const confirm = useSession((session) => session.confirmCloseTabs)

@@ -1,6 +1,7 @@
-// Rows that changed between loading and committing: what they held, what they hold now, and what the user
-// wants in them. Deciding sends nothing; the next commit does.
+// Asks what to do with edited rows that have changed on the server since they were loaded, and shows the old
+// and the new values. A choice sends nothing; the next commit does.
 
+import { hideRowValues } from '../../../shared/redaction/hide-row-values'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -66,10 +67,13 @@ function heading(items: readonly EditConflictItem[]): string {
   if (isKeptByServer(items)) {
     return isOne ? 'The server kept a row as it was' : 'The server kept rows as they were'
   }
+  if (isDuplicate(items)) {
+    return isOne ? 'The key of a new row is taken' : 'The keys of new rows are taken'
+  }
   return isOne ? 'A row changed while you were editing' : 'Rows changed while you were editing'
 }
 
-/** All that is left to decide is what an interrupted commit has done. */
+/** Whether all rows that are left come from an interrupted commit, which may have saved them. */
 function isInDoubt(items: readonly EditConflictItem[]): boolean {
   return items.every(({ kind }) => kind === 'maybe-saved')
 }
@@ -78,7 +82,12 @@ function isKeptByServer(items: readonly EditConflictItem[]): boolean {
   return items.every(({ kind }) => kind === 'kept')
 }
 
+function isDuplicate(items: readonly EditConflictItem[]): boolean {
+  return items.every(({ kind }) => kind === 'duplicate')
+}
+
 function instruction(items: readonly EditConflictItem[]): string {
+  if (isDuplicate(items)) return 'Cancel and type another value in the grid, or drop the row.'
   return isKeptByServer(items)
     ? 'Drop what the server does not take, then commit the rest.'
     : 'For each row, keep your change on top of the new values, or take what is on the server and drop your change.'
@@ -86,12 +95,12 @@ function instruction(items: readonly EditConflictItem[]): string {
 
 interface ConflictRowProps {
   item: EditConflictItem
-  masked: ShownValue // what was loaded; what the user typed is shown as it is, like in the grid
+  masked: ShownValue // hides loaded values; what the user typed is shown as it is, like in the grid
 }
 
 function ConflictRow({ item, masked }: ConflictRowProps) {
   const resolve = useSession((session) => session.resolveEditConflict)
-  const { id, kind, columns } = item
+  const { id, kind, columns, message } = item
   const title = headline(item, masked)
   const looksTheSame = kind === 'changed' && !columns.some((column) => column.changedByOther)
   const takesTheirs = kind === 'changed' || kind === 'unknown'
@@ -101,6 +110,7 @@ function ConflictRow({ item, masked }: ConflictRowProps) {
       className="flex flex-col gap-2 border-b border-line-soft px-5 py-3 last:border-b-0"
     >
       <h3 className="text-13 font-semibold wrap-anywhere">{title}</h3>
+      {message && <p className="text-12 wrap-anywhere text-fg-2">{hideRowValues(message)}</p>}
       {columns.length > 0 && <Values item={item} masked={masked} />}
       {looksTheSame && (
         <p className="text-12 text-fg-2">

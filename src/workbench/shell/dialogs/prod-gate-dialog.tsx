@@ -1,9 +1,10 @@
-// Asks before a text runs, or edits are committed, that safe mode or the production tag holds back.
+// Asks for confirmation when safe mode or the production tag holds back a statement or a commit.
 
 import { useState, type ReactNode } from 'react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
+import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { useActiveConnectionLabel } from '../../store/presentation/connection-label'
 import {
   clickhouseMutation,
@@ -54,7 +55,7 @@ function GateQuestion({ gate, open }: { gate: ProdGate; open: boolean }) {
   )
 }
 
-/** The first case that holds. */
+/** Returns the title and the text of the question, from the first case that applies. */
 function useQuestion({ sql, kind, reason, summary }: ProdGate): {
   title: string
   description: ReactNode
@@ -78,13 +79,15 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
   // A screen names what it is about to do; its statement alone may tell little.
   const task = kind === 'external' && summary && summary !== sql ? asSentence(summary) : undefined
   if (reason === 'safe-mode') {
+    const count = speaksSql && !isCommit ? splitSqlStatements(sql, connection?.engine).length : 1
     return {
-      title: isCommit ? 'Commit changes?' : `Run this ${speaksSql ? 'statement' : 'command'}?`,
+      title: isCommit ? 'Commit changes?' : `Run ${speaksSql ? nameOf(count) : 'this command'}?`,
       description:
         level === 'read-only' ? (
           <>
-            Safe mode is read-only on <Name>{name}</Name>, and this statement calls a function
-            Ketrel can&apos;t verify is read-only. It may write.
+            Safe mode is read-only on <Name>{name}</Name>, and{' '}
+            {count > 1 ? 'one of these statements' : 'this statement'} calls a function Ketrel
+            can&apos;t verify is read-only. It may write.
           </>
         ) : (
           <>
@@ -136,6 +139,12 @@ function useQuestion({ sql, kind, reason, summary }: ProdGate): {
       }
 }
 
+/** Of a long script, the text may only hold comments that show how it begins. */
+function nameOf(statementCount: number): string {
+  if (statementCount === 0) return 'this script'
+  return statementCount === 1 ? 'this statement' : 'these statements'
+}
+
 function asSentence(summary: string): string {
   return summary.charAt(0).toUpperCase() + summary.slice(1).replace(/\.$/, '')
 }
@@ -148,7 +157,7 @@ function Name({ isProd = false, children }: { isProd?: boolean; children: string
   )
 }
 
-/** What would run: after a change of the text, the caret may not be where one thinks. */
+/** Shows the statement that would run: the caret may be in another one than the user thinks. */
 function StatementText({ sql }: { sql: string }) {
   const text = redactSqlSecrets(sql.slice(0, MOST_SHOWN).trim())
   return (

@@ -39,7 +39,10 @@ function Sections() {
   return (
     <>
       <SidebarSearch value={search} onChange={setSearch} placeholder="Search shortcuts" />
-      <div className="-mx-2 h-105 overflow-y-auto px-2">
+      <div
+        tabIndex={0} // the keys scroll it
+        className="-mx-2 h-105 overflow-y-auto rounded-sm px-2 outline-none focus-visible:shadow-focus"
+      >
         {sections.length === 0 && <EmptyState title="No shortcuts match." />}
         <ShortcutList sections={sections} />
       </div>

@@ -1,5 +1,5 @@
-// What happens between the first paint and the moment the user takes over: the page learns what is stored,
-// tells what became of the previous run, and opens the connection that was open before.
+// What happens between the first paint and the moment the user takes over: the page loads what is stored,
+// reports what became of the previous run, and opens the connection that was open before.
 
 import { ipc } from '../../base/ipc'
 import { bringBackLostDrafts } from '../../store/notebook/notebook-draft'
@@ -28,7 +28,7 @@ export async function launch(): Promise<void> {
     console.error('[ketrel] the copies of the tabs could not be read', error)
   })
   await loadSettings()
-  await tabsBack // before a connection can be chosen, which opens with its tabs
+  await tabsBack // before a connection can be chosen, since it opens with its tabs
   await loadSavedConnections()
   await loadWorkspace()
   const asked = await ipc.deepLink.takePending().catch(() => [])
@@ -46,7 +46,7 @@ export async function launch(): Promise<void> {
   const crash = await ipc.recovery.launchInfo().catch(() => undefined)
   if (crash) setPendingRecoveries(crash)
   const deps = wireCrashRecovery()
-  // Only one connection can be opened. What does not come back with it is offered.
+  // Only one connection is opened again. Unsaved work of the others is offered.
   const unclean = crash?.unclean === true && resume === undefined && mayConnect
   const recovery = planRecoveryBoot(crash && { ...crash, unclean }, savedConnections, profileIds)
   if (recovery.noticeOnly) {

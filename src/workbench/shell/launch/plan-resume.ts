@@ -12,7 +12,7 @@ export type ResumePlan =
 export function planResume(
   info: Pick<UpdateLaunchInfo, 'resume' | 'connectionId'> | undefined,
   savedConnections: readonly ConnectionConfig[],
-  profileIds: readonly string[], // of the open workspace, as connections have them
+  profileIds: readonly string[], // the connection ids of the open workspace's profiles
 ): ResumePlan | undefined {
   if (!info?.resume || !info.connectionId) return undefined
   const { connectionId } = info

@@ -15,7 +15,7 @@ export const TOAST_ID = 'crash-recovery'
 const OFFER_ID = `${TOAST_ID}-offer`
 const TARGET_ID = `${TOAST_ID}-target`
 
-/** What the toasts can do. */
+/** What the buttons of the toasts do. */
 export interface RecoveryToastDeps extends Pick<ToastStack, 'push' | 'dismiss'> {
   readonly hasLog: boolean
   discardEdits(restored: readonly PendingEdit[]): void
@@ -46,7 +46,7 @@ export function announceNothingToRestore(cause: Cause, deps: RecoveryToastDeps):
   deps.push({ id: TOAST_ID, ...toastFor(notice, deps, { edits: [] }) })
 }
 
-/** One after the other. Closing a toast leaves the rest for another launch. */
+/** Offers unsaved work of earlier runs, one after the other. Closing a toast leaves the rest for the next launch. */
 export function announceOffers(offers: readonly RecoveryOffer[], deps: RecoveryToastDeps): void {
   const [offer, ...others] = offers.filter(({ journal }) => isRecoveryPending(journal.connectionId))
   if (!offer) return
@@ -77,7 +77,7 @@ export function announceOffers(offers: readonly RecoveryOffer[], deps: RecoveryT
   show()
 }
 
-/** SQL can be opened in any database, so the offer changes with the connection. */
+/** Shows the offer again after a connect or disconnect: opening its SQL takes an open SQL database. */
 export function renewOffer({ toasts }: Pick<ToastStack, 'toasts'>): void {
   if (toasts.some(({ id }) => id === OFFER_ID)) shownOffer?.show()
 }
@@ -94,13 +94,13 @@ function hasSql({ strip }: RecoveryJournal): boolean {
   return strip.tabs.some(({ kind, sql }) => kind === 'sql' && typeof sql === 'string' && sql.trim())
 }
 
-/** The user has just opened that connection, so there is nothing left to decide here. */
+/** Closes the offer of a connection that the user has just opened, which leaves nothing to decide. */
 export function withdrawOffer(connectionId: string, { toasts }: Pick<ToastStack, 'toasts'>): void {
   const isShown = toasts.some(({ id }) => id === OFFER_ID)
   if (isShown && shownOffer?.connectionId === connectionId) shownOffer.moveOn()
 }
 
-/** The work was done on another database than the one that this connection now opens. */
+/** Says that the saved work was not restored, since the connection now opens another database. */
 export function announceTargetChanged(journal: RecoveryJournal, deps: RecoveryToastDeps): void {
   const close = () => deps.dismiss(TARGET_ID)
   const openSql = () => {

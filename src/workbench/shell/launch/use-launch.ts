@@ -4,12 +4,12 @@ import { launch } from './launch'
 
 let launched = false
 
-/** Once for each load of the page, however often the view is mounted. */
+/** Launches once for each load of the page, however often the view is mounted. */
 export function useLaunch(): void {
   useEffect(() => {
     if (launched) return
     launched = true
-    // For profiles and `npm run measure`. A timer set in a frame runs behind that frame's painting.
+    // For profiles and `npm run measure`. A timer that is set in a frame runs after that frame was painted.
     requestAnimationFrame(() => setTimeout(() => performance.mark('frame drawn')))
     launch()
       .catch((error) => console.error('[ketrel] launch failed', error))

@@ -26,7 +26,7 @@ import {
 
 let recoveryWired = false
 
-/** Gives what the toasts of this launch can do. */
+/** Connects the crash journal on the first call. Returns what the buttons of the toasts do. */
 export function wireCrashRecovery(): RecoveryToastDeps {
   if (!recoveryWired) {
     recoveryWired = true
@@ -69,7 +69,7 @@ function toastDeps(): RecoveryToastDeps {
   }
 }
 
-/** "Discard edits" would no longer mean what the notice has told. */
+/** Closes the notice once a restored edit has changed, since its "Discard edits" would discard that, too. */
 function dismissOnceTouched(restored: readonly PendingEdit[]): void {
   if (restored.length === 0) return
   const stop = useSession.subscribe(({ pendingEditsByTab }, previous) => {
@@ -85,7 +85,7 @@ function dismissOnceTouched(restored: readonly PendingEdit[]): void {
   })
 }
 
-/** The old copy may go once a new one is on disk; until then it is kept aside. */
+/** Lets the application delete the old copy of restored work, or keep it aside if no new one could be written. */
 async function settleRestored({ connectionId }: RecoveryJournal): Promise<void> {
   const isWritten = await flushRecoveryJournal().catch(() => false)
   await resolve(connectionId, !isWritten)

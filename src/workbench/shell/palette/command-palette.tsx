@@ -91,7 +91,7 @@ function PaletteBody() {
   )
 }
 
-/** Made when the palette opens, and again when something arrives meanwhile. */
+/** Lists the entries when the palette opens, and again when their sources change meanwhile. */
 function usePaletteEntries(): readonly PaletteEntry[] {
   const sources = useSession(
     useShallow((session) => [
@@ -132,7 +132,7 @@ function withHeading(
 
 function choose(entry: PaletteEntry | undefined): void {
   if (!entry) return
-  flushSync(close) // the keyboard is back where it was, as when the command is given with its keys
+  flushSync(close) // first returns the focus to where the command would find it if its keys were pressed
   if (entry.group !== 'Actions' && keepsChangedDialog()) return
   // What opens in a tab would stay out of sight behind the history, the settings or a notebook.
   if (entry.group !== 'Actions' && entry.group !== 'Connections') {

@@ -3,6 +3,7 @@
 import { Bookmark, Boxes, Command, FileCode, KeyRound, Plug, Table2 } from 'lucide-react'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { engineCaps } from '../../../shared/engines/engine-caps'
+import { opensFile } from '../../../shared/engines/engine-facts'
 import { KEYMAP, type BindingId } from '../../../shared/keymap/keymap'
 import type { OsOverview } from '../../../shared/opensearch/records'
 import type { RedisScanResult } from '../../../shared/redis/records'
@@ -14,7 +15,6 @@ import { offersCommand } from '../../commands/run-command'
 import { shortcut } from '../../ui/shortcut'
 import { visibleTabs } from '../../commands/visible-tabs'
 import { connectionAddress } from '../../connections/connection-address'
-import { opensFile } from '../../connections/field-element-id'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import type { Session } from '../../store/session'
 import { ACTIONS } from './palette-actions'
@@ -66,7 +66,7 @@ function actionEntry(
   }
 }
 
-/** Those that the user can see have the keys with which they are chosen. */
+/** Tabs that are in sight also show the keys that select them. */
 function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): PaletteEntry[] {
   const visible = visibleTabs()
   return (speaksSql ? tabs : visible).map((tab) => {
@@ -86,7 +86,7 @@ function tabEntries({ tabs, setActiveTab }: Session, speaksSql: boolean): Palett
   })
 }
 
-// There may be thousands, so they are kept from one opening to the next.
+// Kept from one opening to the next, since there may be thousands of tables.
 const entriesOfTables = new WeakMap<SchemaInfo['tables'], readonly PaletteEntry[]>()
 
 function tableEntries({ schema, activeConfig, openTable }: Session): readonly PaletteEntry[] {

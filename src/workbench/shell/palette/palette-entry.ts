@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-// In the order in which the groups are listed.
+// The groups in the order in which they are listed.
 export const GROUP_ORDER = [
   'Actions',
   'Open tabs',
@@ -21,5 +21,5 @@ export interface PaletteEntry {
   readonly meta?: string | undefined
   readonly icon: ReactNode
   readonly boost?: number // added to the score of a match
-  readonly run: () => unknown // nobody waits for it
+  readonly run: () => unknown // its result is ignored
 }

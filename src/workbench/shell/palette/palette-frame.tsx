@@ -1,5 +1,5 @@
-// What holds the palette above the window. The kit's dialog has the whole page styled anew when it comes and
-// goes, and gives the keyboard back a moment after it has gone: too slow for what is used between two words.
+// Shows the palette above the window. The kit's dialog is too slow for something that is used while typing:
+// it makes the browser style the whole page again, and returns the focus a moment late.
 
 import { DismissableLayer, FocusScope } from 'radix-ui/internal'
 import { useId, useState, type ReactNode } from 'react'
@@ -7,15 +7,15 @@ import { createPortal } from 'react-dom'
 
 export function PaletteFrame({ onClose, children }: { onClose: () => void; children: ReactNode }) {
   const description = useId()
-  // A dialog below would take a press on the palette for one beside itself, and close.
+  // A dialog below would take a click on the palette for one outside itself, and close.
   const [coversDialog] = useState(() => document.querySelector('[data-modal]') !== null)
   return createPortal(
     <div
       onMouseDown={(event) => {
-        if (!(event.target instanceof HTMLInputElement)) event.preventDefault() // the typing goes on
+        if (!(event.target instanceof HTMLInputElement)) event.preventDefault() // the focus stays in the search field
         if (event.target === event.currentTarget) onClose()
       }}
-      onWheel={(event) => event.stopPropagation()} // a dialog below lets nothing else scroll
+      onWheel={(event) => event.stopPropagation()} // a dialog below blocks scrolling everywhere else
       className="pointer-events-auto fixed inset-0 z-50 flex items-start justify-center bg-(--overlay) px-4 pt-[14vh] contain-strict"
     >
       <FocusScope.Root asChild trapped loop onUnmountAutoFocus={(event) => event.preventDefault()}>
@@ -28,7 +28,7 @@ export function PaletteFrame({ onClose, children }: { onClose: () => void; child
           data-state="open"
           disableOutsidePointerEvents={coversDialog}
           onEscapeKeyDown={(event) => {
-            event.preventDefault() // and no screen behind it closes
+            event.preventDefault() // or a screen behind the palette would close, too
             onClose()
           }}
           className="flex max-h-[min(30rem,72vh)] w-150 flex-col overflow-hidden rounded-lg bg-raised text-13 text-fg shadow-dialog outline-none"

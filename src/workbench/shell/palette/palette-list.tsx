@@ -6,7 +6,7 @@ import type { PaletteEntry, PaletteGroup } from './palette-entry'
 const ROW_PX = 28
 const PAD_PX = 8
 const EMPTY_PX = 80
-const KEYS_IN_TURN = 20 // more than are drawn: other entries take over the rows, and none is made anew
+const KEYS_IN_TURN = 20 // more than are drawn at once: rows are reused for other entries while scrolling
 const MOST_HEIGHT_PX = 436
 
 export type PaletteRow =
@@ -43,7 +43,7 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
       if (rowTop === top) return
       const least = rowTop + ROW_PX - element.clientHeight + PAD_PX * 2
       element.scrollTop = Math.min(rowTop, Math.max(least, top))
-      setTop(element.scrollTop) // in this frame: the scroll event comes with the next
+      setTop(element.scrollTop) // at once: the scroll event only comes with the next frame
     },
   }))
 
@@ -55,7 +55,7 @@ export function PaletteList({ ref, id, rows, current, onPoint, onChoose }: Palet
       tabIndex={-1}
       aria-label="Command palette"
       onScroll={({ currentTarget }) => setTop(currentTarget.scrollTop)}
-      // With all sizes known beforehand, a key lays out nothing but the texts that it has changed.
+      // With a known height, a key press only lays out the texts that it has changed.
       style={{ height: rows.length > 0 ? rows.length * ROW_PX + PAD_PX * 1.5 : EMPTY_PX }}
       className="min-h-0 overflow-y-auto p-2 pt-1 contain-strict"
     >

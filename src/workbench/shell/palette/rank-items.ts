@@ -1,6 +1,6 @@
-// What does the typed text mean? Whole names come first, then beginnings, beginnings of words, parts of
-// words, and at last letters that merely occur in this order. Thousands of names are looked at for each key
-// that is pressed, so what is known of the query is found out once.
+// Which entries match the typed text, and which come first? Whole names lead, then beginnings, beginnings of
+// words, parts of words, and at last letters that merely occur in this order. Thousands of names are compared
+// at each key press, so the query is prepared only once.
 
 import type { PaletteEntry } from './palette-entry'
 
@@ -10,7 +10,7 @@ const KEYWORD_LOSS = 5
 
 interface Query {
   readonly text: string
-  readonly words: readonly string[] // none when they could not begin a word
+  readonly words: readonly string[] // empty when one contains a separator, and so cannot begin a word
   readonly isWord: boolean
 }
 
@@ -37,7 +37,7 @@ export function rankItems<Item extends Scored & { readonly group: string }>(
   { limit = Infinity, limitPerGroup = {} }: RankLimits<Item['group']> = {},
 ): Item[] {
   const wanted = readQuery(query)
-  // Thousands of matches share a few scores, so those are sorted and not the matches.
+  // Thousands of matches share a few scores, so only the scores are sorted.
   const byScore = new Map<number, Item[]>()
   for (const item of items) {
     const score = scoreWithKeywords(wanted, item)
@@ -78,7 +78,7 @@ function scoreWithKeywords(query: Query, { label, keywords = [], boost = 0 }: Sc
   return best < 0 ? -1 : best + boost
 }
 
-/** Of a text in lower case. */
+/** `given` is in lower case. */
 function score({ text: wanted, words, isWord }: Query, given: string): number {
   if (wanted === '') return 0
   if (given === wanted) return 1000
@@ -101,7 +101,7 @@ function startsWord(text: string, beginning: string): boolean {
 function scoreLetters(query: string, text: string): number {
   let score = 100
   let position = 0
-  let run = 0 // letters that follow each other
+  let run = 0 // how many letters matched without a gap
   for (let i = 0; i < query.length; i++) {
     const letter = query.charAt(i)
     if (letter === ' ') continue
@@ -117,7 +117,7 @@ function scoreLetters(query: string, text: string): number {
 function isWordStart(text: string, at: number): boolean {
   if (at === 0) return true
   const code = text.charCodeAt(at - 1)
-  // Letters and digits first: they are most of what is asked about, and the expression is slow.
+  // Letters and digits are tested first: they are the most common, and the regular expression is slow.
   if ((code >= 97 && code <= 122) || (code >= 48 && code <= 57)) return false
   return code === UNDERSCORE || SEPARATOR.test(text.charAt(at - 1))
 }

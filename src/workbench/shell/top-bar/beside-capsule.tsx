@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react'
 
 /**
- * The capsule, between what comes and goes on its two sides. Its own buttons stay in the middle of all that
- * room, or a click on its way to one of them would land on another.
+ * Places the capsule between buttons that come and go on both sides. It stays in the middle, so that its own
+ * buttons do not move away under the pointer.
  */
 export function BesideCapsule({
   before,
@@ -11,14 +11,14 @@ export function BesideCapsule({
 }: {
   before: ReactNode
   behind: ReactNode
-  children: ReactNode // keeps the room free that `--before` and `--behind` take on the other side
+  children: ReactNode // leaves as much room free on each side as `--before` and `--behind` take on the other
 }) {
   const room = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => {
     const element = room.current
     if (!element) return
     const [first, last] = [element.firstElementChild!, element.lastElementChild!]
-    // Reports between the frame's layout and its painting, so that nothing is seen to move.
+    // The observer runs between layout and painting, so that nothing is seen to move.
     const observer = new ResizeObserver(() => {
       const width = (side: Element) => `${side.getBoundingClientRect().width}px`
       element.style.setProperty('--before', width(first))

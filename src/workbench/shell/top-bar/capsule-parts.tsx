@@ -4,12 +4,12 @@ import { ChevronsUpDown } from 'lucide-react'
 import type { ComponentProps } from 'react'
 import { cn } from '../../ui/cn'
 
-/** Cut with an ellipsis when there is no room. */
+/** A segment of the path. It is cut with an ellipsis when there is no room. */
 export function Seg({ className, ...text }: ComponentProps<'span'>) {
   return <span data-measured="" className={cn('min-w-0 truncate', className)} {...text} />
 }
 
-/** Before a segment. Behind a button it gives way to the button's chevron. */
+/** The separator before a segment. It gives way to the chevron of a button before it. */
 export function Sep({ className, children = ':' }: ComponentProps<'span'>) {
   return (
     <span

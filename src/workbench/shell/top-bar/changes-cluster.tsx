@@ -1,4 +1,4 @@
-// What is staged in the active tab: how much, what exactly, and the way into the database.
+// Shows what is staged in the active tab, in number and in detail, and commits it.
 
 import { Check, Eye, Square, X } from 'lucide-react'
 import { engineCaps } from '../../../shared/engines/engine-caps'
@@ -89,7 +89,7 @@ export function ChangesCluster() {
         disabled={count === 0 || isBusy}
         tone={failure ? 'danger' : count > 0 ? 'accent' : 'default'}
         onClick={() => {
-          commit().catch(() => {}) // told here, beside the edits
+          commit().catch(() => {}) // the failure is shown here, beside the edits
         }}
       >
         {isBusy ? <Spinner /> : <Check />}

@@ -19,6 +19,7 @@ import { Menu, MenuSeparator } from '../../ui/menu'
 import { MenuItem, moveMenuFocus } from '../../ui/menu-item'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { SidebarSearch } from '../../ui/sidebar-search'
+import { findConnections } from './find-connections'
 
 export function ConnectionSwitcher({ trigger }: { trigger: ReactNode }) {
   const [open, setOpen] = useState(false)
@@ -38,10 +39,7 @@ function Switcher({ onDone }: { onDone: () => void }) {
   const activeId = useSession((session) => session.activeConfig?.id)
   const connectSaved = useSession((session) => session.connectSaved)
   const [search, setSearch] = useState('')
-  const wanted = search.trim().toLowerCase()
-  const found = connections.filter(({ name, host }) =>
-    [name, host].some((text) => text.toLowerCase().includes(wanted)),
-  )
+  const found = findConnections(connections, search)
 
   function pick(id: string) {
     onDone()
@@ -51,7 +49,8 @@ function Switcher({ onDone }: { onDone: () => void }) {
   /** Enter in the search field takes the first match. */
   function connectFirst({ key, target }: KeyboardEvent) {
     const [first] = found
-    if (key !== 'Enter' || !(target instanceof HTMLInputElement) || wanted === '' || !first) return
+    if (key !== 'Enter' || !(target instanceof HTMLInputElement) || search.trim() === '' || !first)
+      return
     if (first.id !== activeId) pick(first.id)
   }
 

@@ -8,10 +8,11 @@ import { IconButton } from '../../ui/icon-button'
 import { Popover, PopoverContent, PopoverTrigger } from '../../ui/popover'
 import { ToolbarGroup } from '../../ui/toolbar-group'
 import { ToastCard } from '../toast-card'
+import { useNotices } from '../use-notices'
 
 /**
- * What the user must know but need not answer: the newest notice with its first action, and all of them in
- * full behind it. They stand in the bar, where they cover nothing that can be clicked.
+ * Shows notices that need no answer: the newest with its first action, and all of them in full behind it.
+ * They are in the bar, where they cover nothing that can be clicked.
  */
 export function Notices() {
   const isModal = useModalOpen()
@@ -22,13 +23,13 @@ export function Notices() {
       data-toasts={isModal ? undefined : ''}
       className="min-w-0"
     >
-      {!isModal && <NewestNotice />}
+      <NewestNotice />
     </div>
   )
 }
 
 function NewestNotice() {
-  const toasts = useUpdateToasts((state) => state.toasts)
+  const { inBar: toasts } = useNotices()
   const dismiss = useUpdateToasts((state) => state.dismiss)
   const hasTransaction = useSession((session) => session.txnState !== 'none')
   const newest = toasts.at(-1)

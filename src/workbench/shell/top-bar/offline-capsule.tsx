@@ -25,7 +25,7 @@ export function OfflineCapsule() {
     savedConnections.find(({ id }) => id === settings.lastConnectionId),
   )
   const { phase, lastError, lastDiagnosis } = reconnect
-  const failure = useShownFailure(reconnect.target?.id)
+  const failure = useShownFailure()
   const labelOf = useConnectionLabel()
   const shown = <Named extends { name: string; host?: string }>(connection: Named) => ({
     ...connection,
@@ -113,7 +113,7 @@ function hintOf(
 function ProblemButton() {
   const target = useReconnect((reconnect) => reconnect.target)
   const diagnosis = useReconnect((reconnect) => reconnect.lastDiagnosis)
-  const shown = useShownFailure(target?.id)
+  const shown = useShownFailure()
   const engine = useSession(
     ({ savedConnections }) => savedConnections.find(({ id }) => id === target?.id)?.engine,
   )

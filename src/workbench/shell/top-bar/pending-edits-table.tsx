@@ -25,7 +25,9 @@ export function PendingEditsTable({ edits }: { edits: readonly PendingEdit[] }) 
             <th>Table</th>
             <th>Row</th>
             <th>Value</th>
-            <th aria-label="Discard" />
+            <th>
+              <span className="sr-only">Discard</span>
+            </th>
           </tr>
         </thead>
         <tbody className="font-mono select-text">

@@ -20,7 +20,7 @@ export function RightClusters({ connected }: { connected: boolean }) {
         <PaletteButton />
       </ToolbarGroup>
       {connected && (
-        // Keeps its room on the other screens, or the buttons beside it would move.
+        // Only made invisible on the other screens, or the buttons beside it would move.
         <div className={cn(!showsDatabase && 'invisible')}>
           <RightRailGroup />
         </div>

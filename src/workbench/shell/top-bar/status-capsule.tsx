@@ -1,10 +1,9 @@
-// Where the user is: server, connection, database, schema and the thing on screen, on the colour of the
-// environment.
+// Shows where the user is: server, connection, database, schema and what is open, in the environment's colour.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { databaseLabel } from '../../../shared/connections/database-label'
 import { engineCaps } from '../../../shared/engines/engine-caps'
-import { opensFile } from '../../connections/field-element-id'
+import { opensFile } from '../../../shared/engines/engine-facts'
 import { shortServerVersion } from '../../connections/short-server-version'
 import { connectionLabel } from '../../store/presentation/connection-label'
 import type { CanvasMode } from '../../store/ui-slice'
@@ -125,12 +124,15 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   )
 }
 
-/** Beside a long name, database 11 would end as "1", and the settings as "Sett…". */
+/** Keeps short texts whole. Beside a long name, database 11 would be cut to "1", and the settings to "Sett…". */
 function keepWhole(text: string): string | undefined {
   return text.length <= 12 ? 'shrink-0' : undefined
 }
 
-/** TLS protects the way all through; a tunnel ends before the server. */
+/**
+ * How is the connection protected? TLS comes first: it covers the whole way, while a tunnel ends before the
+ * server.
+ */
 function transportOf({ ssl, tls }: ConnectionConfig, hasTunnel: boolean) {
   if (ssl && tls?.mode === 'prefer') {
     return { text: 'TLS (if available)', title: 'Unencrypted where the server offers no TLS' }
@@ -169,7 +171,7 @@ function objectShown(
 ): string | undefined {
   if (canvas !== 'database') return SCREEN_NAME[canvas]
   if (tab?.kind === 'table' && tab.tableName) {
-    // The chosen schema stands before it, and would be taken for the table's own.
+    // Adds the table's own schema when it is not the chosen one, which stands before the table's name.
     const isElsewhere = schema !== undefined && tab.tableSchema !== schema
     return isElsewhere ? `${tab.tableSchema}.${tab.tableName}` : tab.tableName
   }

@@ -17,9 +17,9 @@ export function TopBar() {
   return (
     <>
       {/* Centred above the rail; what follows begins where the sidebar's rows do. */}
-      <span className="mr-2 flex w-12 shrink-0 justify-center text-fg-2">
+      <h1 aria-label="Ketrel" className="mr-2 flex w-12 shrink-0 justify-center text-fg-2">
         <BrandMark />
-      </span>
+      </h1>
       {connected && <LeftClusters sql={sql} />}
       <BesideCapsule
         before={connected && sql && <TxnCluster />}

@@ -3,7 +3,7 @@ import { useSession } from '../../store/use-session'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarDivider, ToolbarGroup } from '../../ui/toolbar-group'
 
-/** A transaction that the server has aborted is still open and refuses everything, but for a rollback. */
+/** Commits or rolls back the open transaction. One that the server has aborted can only be rolled back. */
 export function TxnCluster() {
   const state = useSession((session) => session.txnState)
   const commit = useSession((session) => session.commitTxn)

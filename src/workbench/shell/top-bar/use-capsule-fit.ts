@@ -5,13 +5,13 @@ import { useLayoutEffect, useRef, type RefObject } from 'react'
 const DROPPED_FIRST_TO_LAST = ['transport', 'version', 'schema']
 
 /**
- * For the element that holds the segments. Its `data-dropped` lists those that found no room, and their
- * classes hide them: measuring in between draws nothing.
+ * Returns a ref for the element that holds the segments. Its `data-dropped` lists those without room, which
+ * their classes then hide, so that measuring needs no render.
  */
 export function useCapsuleFit(): RefObject<HTMLDivElement | null> {
   const path = useRef<HTMLDivElement>(null)
-  // Anew after every drawing, since any text may be another one. An observer reports at once, between the
-  // frame's layout and its painting, where measuring costs no layout of its own.
+  // Runs after every render, since any text may have changed. The observer reports between layout and
+  // painting, where measuring costs no layout of its own.
   useLayoutEffect(() => {
     const element = path.current
     if (!element) return
@@ -30,7 +30,7 @@ function fit(path: HTMLElement): void {
   }
 }
 
-/** In fractions of a pixel: a segment that lacks a tenth of one already ends in an ellipsis. */
+/** Compares fractions of a pixel: a segment that lacks a tenth of one already ends in an ellipsis. */
 function isCutOff(path: HTMLElement): boolean {
   const text = document.createRange()
   return [...path.querySelectorAll('[data-measured]')].some((segment) => {

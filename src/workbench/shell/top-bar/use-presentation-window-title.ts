@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { opensFile } from '../../connections/field-element-id'
+import { opensFile } from '../../../shared/engines/engine-facts'
 import { useSession } from '../../store/use-session'
 import { hostLabel } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'

@@ -23,11 +23,11 @@ import { useRowEditing } from './use-row-editing'
 /** The row under the cursor, one field below the other. */
 export function DetailsPanel() {
   const tab = useActiveTabSansSql()
-  // Whoever holds an arrow key down in the grid must not wait for the fields of every row on the way.
+  // Deferred, so that moving through the grid with a held arrow key does not wait for the fields of every row.
   const inspected = useDeferredValue(useWorkbench((view) => view.inspectedRow))
   const row = useDetailsRow(tab, inspected)
   const masking = useDetailsMasking(row)
-  const tabOfRow = useDeferredValue(tab) // which changes with every step, too
+  const tabOfRow = useDeferredValue(tab) // deferred as well: the tab changes with every step
   const [search, setSearch] = useState('')
   return (
     <>
@@ -133,7 +133,7 @@ function RowOptions({ row, masking }: { row: DetailsRow | null; masking: Details
   }, [isCopied])
 
   function copy(event: MouseEvent) {
-    event.preventDefault() // the menu stays until it has said that it did
+    event.preventDefault() // keeps the menu open to show that the row was copied
     if (!row) return
     navigator.clipboard.writeText(rowAsJson(row, masking)).then(
       () => setCopied(true),

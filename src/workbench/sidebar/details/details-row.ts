@@ -13,7 +13,7 @@ import { cellToText } from '../../store/tables/cell-to-text'
 import { tablePkNames } from '../../store/tables/table-key'
 
 export interface DetailsRow extends InspectedRow {
-  readonly id: string // the same while it is the same row, also after the table was read again
+  readonly id: string // stays the same for the same row, even after the table was read again
   readonly isNew: boolean // staged, and not yet in the table
   readonly staged: ReadonlyMap<string, string | null> // by column name
   readonly texts: readonly CellText[] // staged ones included; never masked
@@ -39,7 +39,7 @@ export function useDetailsRow(
   return useMemo(() => {
     if (!inspected || inspected.tabId !== tabId) return null
     const { columns, row, resultRowIndex: index = -1 } = inspected
-    // The table may have been read again, and the grid not yet have said where its row is now.
+    // The table may just have been read again, before the grid has reported the new place of the row.
     const loaded = isTable && result?.columns === columns ? result.rows[index] : undefined
     const key =
       loaded && pkValuesFromRow(columns, loaded, tablePkNames(schema, tableSchema, tableName))

@@ -1,7 +1,7 @@
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
 import type { TabKind } from '../../store/tabs/workbench-tab'
 
-/** How one gets to see a row here. */
+/** The hint in the empty details panel: how to get a row shown there. */
 export function emptyHint(
   engine: ConnectionEngine,
   tabKind: TabKind | undefined,

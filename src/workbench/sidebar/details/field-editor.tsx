@@ -17,7 +17,7 @@ export interface FieldEditorProps {
   name: string
   type: CellType
   initial: string | null
-  /** Fails with the reason when the value cannot be staged. */
+  /** Throws an error with the reason when the value cannot be staged. */
   onSave: (value: string | null) => void
   onDone: (hadFocus: boolean) => void
 }
@@ -37,7 +37,7 @@ export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditor
     onDone(editor.current?.contains(document.activeElement) ?? false)
   }
 
-  /** False when the value could not be staged; the editor then stays. */
+  /** Stages the value and closes the editor. Returns false, and stays open, when that is not possible. */
   function save(value: string | null): boolean {
     const invalid = isJson && checkDraft('json', type.name, undefined, value).error
     if (invalid) {
@@ -61,13 +61,13 @@ export function FieldEditor({ name, type, initial, onSave, onDone }: FieldEditor
   })
   useEffect(() => offerToFinish(() => finish()), [])
 
-  // The panel may make room for another one, or the cursor move on to another row.
+  // Keeps what was typed when the editor is removed, by another panel or a step to another row.
   const keep = useEffectEvent(() => {
     if (!isOver.current && text !== unchanged) save(text)
   })
   useEffect(() => () => keep(), [])
   useEffect(() => {
-    // As in the grid, a click elsewhere takes what was typed. It comes before another row is selected.
+    // As in the grid, a click elsewhere takes what was typed. This runs before the click selects another row.
     const leave = ({ target }: PointerEvent) => {
       const panel = editor.current?.closest('aside')
       if (target instanceof Node && panel && !panel.contains(target)) finish()

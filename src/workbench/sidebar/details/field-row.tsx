@@ -3,7 +3,8 @@ import { useState } from 'react'
 import { prettyJson } from '../../../shared/json-text'
 import { isJsonDocument } from '../../../shared/results/is-json-document'
 import { formatCell } from '../../grid/cell-display'
-import { CopyButton } from '../../grid/inspection/copy-button'
+import { writeCell } from '../../grid/copied-cells'
+import { CopyButton } from '../../ui/copy-button'
 import { errorText } from '../../../shared/errors/error-text'
 import { cn } from '../../ui/cn'
 import { FieldError } from '../../ui/field-error'
@@ -14,12 +15,12 @@ import { FieldEditor } from './field-editor'
 import type { DetailsMasking } from './use-details-masking'
 import type { RowEditing } from './use-row-editing'
 
-/** What is typed for one row must not get into the next, so it is kept with its row. */
+/** The row's id keeps what is typed for one row from getting into the next. */
 type Editor = { rowId: string } & EditorState
 
 type EditorState =
   | { state: 'closed'; hadFocus?: boolean }
-  | { state: 'reading' } // the text from which the change starts
+  | { state: 'reading' } // loads the exact text that the user will change
   | { state: 'failed'; message: string }
   | { state: 'open'; initial: string | null }
 
@@ -57,7 +58,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
       aria-current={isSelected || undefined}
       className="group relative scroll-my-2 rounded-sm px-2 pt-1.25 pb-1.5 [contain-intrinsic-size:auto_48px] [content-visibility:auto] aria-[current]:bg-selection"
     >
-      <h3 className="flex h-4.5 items-baseline gap-1.5 pr-12 text-12">
+      <h2 className="flex h-4.5 items-baseline gap-1.5 pr-12 text-12">
         <span title={name} className="min-w-0 truncate font-semibold">
           {name || '?column?'}
         </span>
@@ -70,7 +71,7 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
         {row.staged.has(name) && (
           <span className="text-11 font-medium text-warning-text">edited</span>
         )}
-      </h3>
+      </h2>
       <div className="absolute top-1 right-1 flex">
         {isHidden && text && (
           <IconButton
@@ -97,8 +98,10 @@ export function FieldRow({ row, col, isSelected, masking, editing }: FieldRowPro
         )}
         <CopyButton
           text={copiedText(row, col, masking)}
+          copy={writeCell}
           label={`Copy ${name}`}
           title="Copy value"
+          copied="Copied!"
           className={shownOnHover}
         />
       </div>
@@ -160,7 +163,7 @@ function indented(text: string): string {
   return /^\s*[[{]/.test(text) ? (prettyJson(text) ?? text) : text
 }
 
-/** As it is stored; a document on lines of its own, as it is read here. */
+/** The text of a field for the clipboard. Documents are indented, as they are in the panel. */
 function copiedText({ columns, texts }: DetailsRow, col: number, masking: DetailsMasking): string {
   const text = masking.show(col, texts[col]) ?? ''
   const isDocument = isJsonDocument(columns[col]?.dataTypeName)

@@ -35,7 +35,7 @@ export function ReferencedBy({ schemaName, tableName, columns, row, masking }: R
   const [showsAll, setShowsAll] = useState(false)
   if (requests.length === 0) return null
 
-  /** An audience must not read here what the fields above hide. */
+  /** The condition that the referring rows meet, with the values masked as in the fields above. */
   function conditionOf({ group, lookup }: IncomingRequest): string {
     return lookup.match
       .map(({ column, value }) => {
@@ -48,10 +48,10 @@ export function ReferencedBy({ schemaName, tableName, columns, row, masking }: R
 
   return (
     <section aria-label="Referenced by" className="mx-2 mt-2 border-t border-line pt-2.5">
-      <h3 className="flex items-center gap-1.5 pb-1 text-12 font-semibold">
+      <h2 className="flex items-center gap-1.5 pb-1 text-12 font-semibold">
         <GitBranch className="size-3 text-fg-2" />
         Referenced by
-      </h3>
+      </h2>
       {requests.slice(0, showsAll ? undefined : COLLAPSED_LIMIT).map((request) => {
         const { group, lookup } = request
         const { key, schema, table } = group

@@ -3,7 +3,7 @@ import { formatRows } from '../../grid/copy-formats'
 import type { DetailsRow } from './details-row'
 import type { DetailsMasking } from './use-details-masking'
 
-/** One member for each column, masked where the row is. */
+/** The row as a JSON object with one member for each column. Values that the panel masks are masked here, too. */
 export function rowAsJson(
   { columns, row, texts, staged, isNew }: DetailsRow,
   masking: DetailsMasking,

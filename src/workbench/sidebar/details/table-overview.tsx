@@ -32,7 +32,7 @@ export function TableOverview({ schema, table }: { schema: string; table: string
   const kind = reading.state === 'read' ? reading.info.relkind : 'r'
   return (
     <section aria-label="Table overview" className="mx-2 mt-1 border-t border-line pt-2.5 text-12">
-      <h3 className="font-semibold">{RELKIND_LABEL[kind] ?? 'Relation'}</h3>
+      <h2 className="font-semibold">{RELKIND_LABEL[kind] ?? 'Relation'}</h2>
       <p className="pb-1.5 font-mono wrap-anywhere text-fg-2 select-text">
         {schema}.{table}
       </p>

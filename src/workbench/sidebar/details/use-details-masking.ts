@@ -9,14 +9,14 @@ import { isRevealed, revealKey, useReveal } from '../../store/presentation/use-r
 import { isDocumentText } from '../../store/presentation/use-text-masking'
 import type { DetailsRow } from './details-row'
 
-/** Of a document each part is masked by itself. */
+/** Documents do not decide whether their column is masked: each of their parts is masked by itself. */
 const judged = (value: unknown) => (isDocumentText(value) ? null : value)
 
 export interface DetailsMasking {
   isHidden(col: number): boolean
   /** What an audience may see of the column's value. */
   show(col: number, text: CellText): CellText
-  /** In the grid too. */
+  /** Shows the value here and in the grid. */
   reveal(col: number): void
 }
 
@@ -26,7 +26,7 @@ export function useDetailsMasking(row: DetailsRow | null): DetailsMasking {
   return useMemo(() => {
     const place = row?.resultRowIndex ?? -1 - (row?.rowNumber ?? 0)
     const keyOf = (col: number) => revealKey(row?.tabId ?? '', place, col)
-    // Only the grid says what it masks. Rows of other screens are judged by themselves.
+    // The grid reports which columns it masks. For rows of other screens, this is decided here.
     const masks =
       row && active && !row.maskedColumns
         ? new Map(

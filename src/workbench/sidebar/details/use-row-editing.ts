@@ -16,7 +16,7 @@ export interface RowEditing {
   typeOf(col: number): CellType | undefined // undefined where the value cannot be typed
   /** The text from which a change starts. */
   read(col: number): CellText | Promise<CellText>
-  /** Fails with the reason when the value cannot be staged. */
+  /** Throws an error with the reason when the value cannot be staged. */
   stage(col: number, value: string | null): void
 }
 
@@ -43,7 +43,7 @@ export function useRowEditing(
     },
     stage(col, value) {
       const session = useSession.getState()
-      // A place in other rows would be another row.
+      // In other rows, the same index would be another row.
       if (activeTab(session)?.queryResult !== stored.result) {
         throw new Error('the rows have changed meanwhile — edit the value again')
       }

@@ -1,4 +1,4 @@
-// From the controls above the audit log to what the application is asked for.
+// Turns the controls above the audit log into the filter that the application understands.
 
 import type { AuditListOpts } from '../../../shared/audit/audit-log'
 

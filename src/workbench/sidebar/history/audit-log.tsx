@@ -28,7 +28,7 @@ const ALL = 'all'
 
 type Check = 'none' | 'running' | AuditVerification
 
-/** The record that nobody can change. It is only read here. */
+/** Lists the audit log, which nobody can change. */
 export function AuditLog() {
   const saved = useSession((session) => session.savedConnections)
   const [edited, setEdited] = useState(EMPTY_AUDIT_FILTER)
@@ -250,7 +250,10 @@ function Detail({ entry: { id, statement, error, hash, prevHash } }: { entry: Au
   )
 }
 
-/** The log shows what it holds. What is copied may be run again, where its stars would become a password. */
+/**
+ * Copied SQL may be run again, and the stars of a hidden password would become the password. They are marked
+ * as something to fill in.
+ */
 function copyToRun(event: ClipboardEvent): void {
   event.preventDefault()
   event.clipboardData.setData('text/plain', markSecrets(String(getSelection())))

@@ -28,7 +28,7 @@ export function HistoryBrowser({ onReuse }: { onReuse: (sql: string) => void }) 
   const filter = useSession((session) => session.historyFilter)
   const saved = useSession((session) => session.savedConnections)
   const activeId = useSession((session) => session.activeConfig?.id)
-  // The screen is there at once with what fits into it, and the rest of the list follows.
+  // Only the rows that fit are drawn at first, so that the screen appears at once. The rest follows.
   const [first] = useState(() => entries.slice(0, FIRST_ROWS))
   const drawn = useDeferredValue(entries, first)
   const [typed, setTyped] = useState(filter.search ?? '')
@@ -145,7 +145,7 @@ const DURATIONS = [
   ['slow', 'Slow (>1s)'],
 ] as const
 
-/** Data files that were opened without saving a connection have one that is not in the list. */
+/** Includes the open connection when it is not a saved one, such as one for opened data files. */
 function connectionOptions(
   saved: Session['savedConnections'],
   activeId: string | undefined,

@@ -1,4 +1,4 @@
-// What was run: the statements of the user, and the record of those on important connections.
+// Shows what was run: the user's query history, and the audit log of audited connections.
 
 import { X } from 'lucide-react'
 import { useState } from 'react'
@@ -73,7 +73,7 @@ export function HistoryCanvas() {
   )
 }
 
-/** The list is filtered and ends after its first entries, and clearing stops at neither. */
+/** Says that clearing removes more than the list shows, which is filtered and ends after its first entries. */
 function whatIsCleared(listed: number): string {
   const entries = `${listed.toLocaleString()} ${plural(listed, 'entry', 'entries')}`
   return `The statements of every connection will be removed from the local store, not only the ${entries} listed here. This cannot be undone.`

@@ -135,7 +135,7 @@ export function HistoryList() {
         ) : entries.length > 0 ? (
           days.map(({ label, entries: ofDay }) => (
             <section key={ofDay[0]!.id} aria-label={label}>
-              <h3 className="px-1.5 pt-2 pb-0.5 text-11 font-semibold text-fg-2">{label}</h3>
+              <h2 className="px-1.5 pt-2 pb-0.5 text-11 font-semibold text-fg-2">{label}</h2>
               {ofDay.map((entry) => (
                 <HistoryRow
                   key={entry.id}

@@ -10,7 +10,7 @@ import { preview } from './statement-text'
 
 const dateTime = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium', timeStyle: 'medium' })
 
-/** The same record at every drawing, so that a letter typed into one row draws no other. */
+/** The same object at every render, so that typing into one row does not render the others. */
 export interface HistoryRowActions {
   reuse(entry: HistoryEntry): void
   delete(entry: HistoryEntry): void

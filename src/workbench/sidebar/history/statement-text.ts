@@ -12,9 +12,9 @@ export function tooltipOf(sql: string): string {
   return cut(sql, LONGEST_TOOLTIP)
 }
 
-/** Without line breaks, and never longer than asked for. */
+/** Returns the beginning of a statement without line breaks, at most `length` characters long. */
 export function onOneLine(sql: string, length: number): string {
-  // Four times the length leaves room for the blanks that go, and a dump is not read to its end.
+  // Four times the length makes up for the blanks that are removed, without reading a whole dump.
   return sql
     .trimStart()
     .slice(0, length * 4)

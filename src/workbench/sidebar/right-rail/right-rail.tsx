@@ -86,7 +86,7 @@ const panels: Record<RightPanelMode, ComponentType | undefined> = {
   rls: RlsPanel,
 }
 
-/** The tools for a table go with its tab. */
+/** Returns to the details when the user leaves the tab of a table while one of the tools for tables is open. */
 function useLeaveTableTools(): void {
   const mode = useSession((session) => session.rightPanelMode)
   const isTable = useActiveTabSelect((tab) => tab?.kind === 'table')

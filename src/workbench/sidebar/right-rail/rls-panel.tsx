@@ -78,7 +78,7 @@ function PolicyItem({ policy }: { policy: RlsPolicy }) {
   return (
     <section className="flex flex-col gap-2 p-3 select-text">
       <div className="flex flex-wrap items-center gap-1.5">
-        <h3 className="font-mono text-12 font-semibold wrap-anywhere">{name}</h3>
+        <h2 className="font-mono text-12 font-semibold wrap-anywhere">{name}</h2>
         <div className="flex min-w-0 grow items-center gap-1.5">
           <Badge>{cmd || 'ALL'}</Badge>
           {permissive === 'PERMISSIVE' && <Badge>Permissive</Badge>}

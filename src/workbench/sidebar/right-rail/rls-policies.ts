@@ -7,8 +7,8 @@ export interface RlsPolicy {
   readonly name: string
   readonly cmd: string // ALL, SELECT, INSERT, UPDATE or DELETE
   readonly roles: string
-  readonly qual: string // rows that are seen; empty for none
-  readonly withCheck: string // rows that may be written
+  readonly qual: string // the condition for rows that may be read; empty without one
+  readonly withCheck: string // the condition for rows that may be written
   readonly permissive: string
 }
 

@@ -6,7 +6,7 @@ import { Notice } from '../../ui/notice'
 import { SidebarSearch } from '../../ui/sidebar-search'
 import { PanelFooter, PanelHeader } from './panel-frame'
 
-/** As whom the session asks and writes. */
+/** Chooses the role with which the session reads and writes. */
 export function RolePanel() {
   const active = useSession((session) => session.activeRole)
   const roles = useSession((session) => session.availableRoles)

@@ -11,7 +11,7 @@ import { Popover, PopoverTrigger } from '../../ui/popover'
 
 const TOOLS: readonly (RightPanelMode | null)[] = ['query', 'role', 'rls']
 
-/** What one may want to know of the session beside its rows. */
+/** Opens the panels with the table's SQL, the session's role and the table's row-level security. */
 export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
   const mode = useSession((session) => session.rightPanelMode)
   const role = useSession((session) => session.activeRole)
@@ -21,7 +21,7 @@ export function SessionToolsMenu({ caps }: { caps: EngineCaps }) {
     policies: tab?.kind === 'table' ? tab.rlsPolicyCount : null,
   }))
   const { setRightPanelMode } = useSession.getState()
-  const hasRole = caps.roles && !isPooled // which would last for one transaction
+  const hasRole = caps.roles && !isPooled // a pooled session would lose the role after one transaction
   const more = `${hasRole ? ', role' : ''}${caps.pgExtras ? ', row-level security' : ''}`
   return (
     <Popover>

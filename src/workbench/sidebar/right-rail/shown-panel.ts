@@ -1,5 +1,5 @@
-// Which panel does the rail show? What an engine does not have gives way to the details, and is there again
-// with the next connection that has it.
+// Which panel does the rail show? If the engine lacks the chosen one, the details take its place until a
+// connection with that panel is opened.
 
 import type { ConnectionEngine } from '../../../shared/connections/connection-config'
 import type { Pooling } from '../../../shared/connections/pooling'

@@ -4,8 +4,8 @@ import { useSession } from '../../store/use-session'
 
 const NARROW_WINDOW_PX = 1200
 
-let wasNarrow = false // who opens the rail in a narrow window keeps it
-let closed: RightPanelMode | null = null // what comes back when there is room again
+let wasNarrow = false // a rail that is opened while the window is narrow stays open
+let closed: RightPanelMode | null = null // the panel that opens again when there is room
 
 /** Closes the rail once when the window has no room for it, until there is room again. */
 export function useNarrowWindow(): void {

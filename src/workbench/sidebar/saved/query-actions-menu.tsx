@@ -1,6 +1,7 @@
-import type { ComponentProps, ReactNode } from 'react'
+import { useState, type ComponentProps, type ReactNode } from 'react'
 import type { SavedQuery } from '../../../shared/settings/saved-query'
 import { useSession } from '../../store/use-session'
+import { ConfirmDialog } from '../../ui/confirm-dialog'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Popover, PopoverTrigger } from '../../ui/popover'
@@ -19,24 +20,38 @@ export function QueryActionsMenu({
   onSaveAs: () => void
 } & Pick<ComponentProps<typeof MenuContent>, 'align' | 'side'>) {
   const { updateSavedQueryFromTab, addTab } = useSession.getState()
+  const [isAsking, setAsking] = useState(false)
   return (
-    <Popover>
-      <PopoverTrigger asChild>{trigger}</PopoverTrigger>
-      <MenuContent aria-label="Query actions" {...place}>
-        {linked && (
+    <>
+      <Popover>
+        <PopoverTrigger asChild>{trigger}</PopoverTrigger>
+        <MenuContent aria-label="Query actions" {...place}>
+          {linked && (
+            <MenuItem
+              label={`Update “${linked.name}”`}
+              disabled={!canSave}
+              onClick={() => setAsking(true)}
+            />
+          )}
           <MenuItem
-            label={`Update “${linked.name}”`}
+            label={linked ? 'Save as new query…' : 'Save current tab…'}
             disabled={!canSave}
-            onClick={() => void updateSavedQueryFromTab(linked.id)}
+            onClick={onSaveAs}
           />
-        )}
-        <MenuItem
-          label={linked ? 'Save as new query…' : 'Save current tab…'}
-          disabled={!canSave}
-          onClick={onSaveAs}
+          <MenuItem label="New SQL query" onClick={addTab} />
+        </MenuContent>
+      </Popover>
+      {linked && (
+        <ConfirmDialog
+          open={isAsking}
+          onOpenChange={setAsking}
+          title={`Replace “${linked.name}”?`}
+          description="What was saved under this name is replaced by the current tab."
+          cancelLabel="Keep"
+          confirmLabel="Replace"
+          onConfirm={() => void updateSavedQueryFromTab(linked.id)}
         />
-        <MenuItem label="New SQL query" onClick={addTab} />
-      </MenuContent>
-    </Popover>
+      )}
+    </>
   )
 }

@@ -18,7 +18,7 @@ export interface StatusNote {
   readonly error: boolean
 }
 
-/** Where the actions answer. */
+/** Where the actions report their outcome and ask for confirmation. */
 export interface TreeFeedback {
   readonly tell: (note: StatusNote) => void
   readonly confirm: (request: DestructiveRequest) => void
@@ -29,7 +29,7 @@ export type EntityActions = ReturnType<typeof createEntityActions>
 export function createEntityActions({ tell, confirm }: TreeFeedback) {
   const session = useSession.getState
 
-  /** What it gives is told; what it throws as well. */
+  /** Runs the action, and shows the text that it resolves to or the error. */
   function attempt(action: () => Promise<string | undefined>): void {
     action().then(
       (text) => text !== undefined && tell({ text, error: false }),
@@ -40,7 +40,7 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
   return {
     confirm,
 
-    /** Asks once it is known what exactly would be removed. */
+    /** Asks for confirmation once the exact object to drop is known. */
     confirmDrop(target: string, loading: Promise<DestructiveRequest['build']>): void {
       const { activeConfig } = session()
       attempt(async () => {
@@ -70,7 +70,7 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       const { activeConfig } = session()
       attempt(async () => {
         const definition = await loadDefinition(row)
-        // Another connection's strip is no place for it.
+        // The user may have switched to another connection meanwhile.
         if (session().activeConfig === activeConfig) {
           openScript(`${rowName(row)}.sql`, definition)
         }
@@ -83,7 +83,7 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       if (activeConfig) void toggleFavoriteTable(activeConfig.id, schema, name)
     },
 
-    /** With the tables that it refers to and those that refer to it. */
+    /** Shows the table with the tables that it refers to and those that refer to it. */
     showDiagram({ schema, name }: SchemaTable): void {
       const self = `${schema}.${name}`
       const keys = (session().schema?.foreignKeys ?? []).map((key) => [
@@ -106,7 +106,7 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
       })
     },
 
-    /** On the road of any other statement, so that safe mode asks and the history remembers. */
+    /** Runs the statement in a tab like any other, so that safe mode asks and the history records it. */
     runWrite(statement: string, title: string): void {
       if (session().activeConfig?.readOnly) {
         tell({ text: 'This connection is read-only', error: true })
@@ -123,13 +123,13 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
   }
 }
 
-/** In the order of the table; empty when they cannot be read. */
+/** Returns the columns in the order of the table; none when they cannot be read. */
 export async function loadColumns({ schema, name }: SchemaTable) {
   await useSession.getState().ensureSchemaColumns(schema)
   return tableColumns(useSession.getState().schema, schema, name)
 }
 
-/** Nothing is lost with the tab, so closing it asks nothing. */
+/** Opens a generated script. Nothing is lost with its tab, so closing that asks nothing. */
 function openScript(title: string, sql: string): void {
   useSession.getState().openSqlInNewTab(sql, { title, clean: true })
 }

@@ -55,8 +55,8 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
       (activeConfig && settings.favoriteTables[activeConfig.id]) ?? NO_FAVORITES,
   )
   const [search, setSearch] = useState('')
-  // Beside data files stands a database with a schema or two, and nothing else leads to its tables. Who
-  // searches may not know in which schema a table is.
+  // All schemas are listed for data files, which have no schema switcher, and while searching, since the user
+  // may not know in which schema a table is.
   const hasNoSwitcher = useSession(({ activeConfig }) => activeConfig?.engine === 'duckdb')
   const withOtherSchemas = hasNoSwitcher || search.trim() !== ''
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(
@@ -147,7 +147,7 @@ function SchemaBrowser({ schema }: { schema: SchemaInfo }) {
   )
 }
 
-/** The last action's answer, or why the tree is older than it should be. */
+/** Shows the outcome of the last action, or that the tree could not be refreshed. */
 function StatusLine({ note }: { note: { text: string; error: boolean } | null }) {
   const refreshError = useSession((session) => session.schemaError)
   const text = note?.text ?? (refreshError === null ? '' : `Refresh failed: ${refreshError}`)

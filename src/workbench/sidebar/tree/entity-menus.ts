@@ -29,7 +29,7 @@ export function menuFor(
   return [toggle, SEPARATOR, refresh]
 }
 
-/** Empty where Ketrel cannot create anything. */
+/** The menu entries that create something in the schema; none where Ketrel cannot do that. */
 export function creationEntries(schema: string): MenuEntry[] {
   if (!createsTables()) return []
   const { open } = useStructureDialogs.getState()

@@ -1,5 +1,5 @@
-// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open. What a
-// search finds in other schemas follows, each in a section of its own; where none can be chosen, always.
+// The rows of the sidebar's tree: the tables of one schema, then its other objects in sections that open.
+// During a search, or where no schema can be chosen, each other schema follows in a section of its own.
 
 import type {
   SchemaExtension,

@@ -1,4 +1,4 @@
-// How scripts name an object that is no table, and what makes it again.
+// How do scripts name an object that is not a table, and which statement creates it?
 
 import {
   extensionDdl,
@@ -41,7 +41,7 @@ export function objectIdentity(row: ObjectRow): ObjectIdentity {
   }
 }
 
-/** What DROP removes: the very object of the row, on whichever session it runs. */
+/** Returns the exact object that DROP removes, on whichever session it runs. */
 export async function loadDropTarget(row: ObjectRow): Promise<ObjectTarget> {
   const { target } = objectIdentity(row)
   if (row.type !== 'routine' || !('args' in target)) return target

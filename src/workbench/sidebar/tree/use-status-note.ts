@@ -4,7 +4,7 @@ import type { StatusNote } from './entity-actions'
 const SHOWN_MS = 2_500
 const ERROR_SHOWN_MS = 6_000
 
-/** The last thing that the tree's actions had to say, for as long as it takes to read. */
+/** The last message of the tree's actions, for as long as it takes to read. */
 export function useStatusNote(): [StatusNote | null, (note: StatusNote) => void] {
   const [note, setNote] = useState<StatusNote | null>(null)
   useEffect(() => {

@@ -1,4 +1,4 @@
-// Can the assistant be asked at all? Until then, its screens say how to set it up.
+// Has the user set up the assistant, so that it can be asked? Until then, its screens say how to do that.
 
 import type { SettingsShape } from '../../../shared/settings/settings-shape'
 

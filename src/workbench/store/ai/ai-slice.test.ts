@@ -96,7 +96,7 @@ test('what comes after a stop is dropped', async () => {
   const requestId = store().aiRequestId!
   hear({ kind: 'delta', text: 'Once' })
   const stopped = store().aiCancel()
-  hear(proposal) // was on its way
+  hear(proposal) // a proposal that was on its way when the user stopped
   await stopped
   hear({ kind: 'delta', text: ' upon' }, requestId)
   expect(store()).toMatchObject({ aiPending: false, aiRequestId: null })

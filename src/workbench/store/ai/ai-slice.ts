@@ -93,8 +93,8 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
   }
 
   /**
-   * Adds the text that has arrived to the answer. In portions, since the whole window looks at every change
-   * of the store.
+   * Adds the text that has arrived to the answer. This happens in portions, since all listeners in the window
+   * run at every change of the store.
    */
   function showText(): void {
     clearTimeout(showing)
@@ -120,7 +120,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       const [requestId, events] = held.entries().next().value!
       held.delete(requestId)
       useUpdateToasts.getState().dismiss(requestId)
-      // Applies all its events at once: if the client gave up long ago, the card must not look alive.
+      // Applies all events of the proposal at once: if its client gave up long ago, the card must not look open.
       events.forEach(apply)
     }
   }
@@ -150,7 +150,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
       }
       held.set(requestId, [event])
       if (get().connectionState !== 'connected') {
-        // There is no chat that could show it.
+        // Shows a toast, since there is no chat without a connection.
         const title = `${client} wants to ${wish}`
         const detail = 'You can review it once a connection is open.'
         const toast = { id: requestId, tone: 'warn', title, detail, actions: [] } as const
@@ -214,7 +214,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
         if (get().aiRequestId !== requestId) return true // stopped meanwhile
         if ((get().activeConfig?.id ?? null) !== connectionId) throw new Error(CONNECTION_CHANGED)
         const { accepted } = await ipc.ai.chat({ requestId, messages, schema, ...known })
-        if (!accepted) end(requestId, FAILED, 'request rejected') // unless its reason has come already
+        if (!accepted) end(requestId, FAILED, 'request rejected') // does nothing if an error event came first
         return accepted
       } catch (error) {
         end(requestId, FAILED, errorText(error))
@@ -250,7 +250,7 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
 }
 
 const CONNECTION_CHANGED = 'The connection changed before the question was sent. Ask it again.'
-const LATEST_MESSAGES = 5 // that say which tables the chat is about
+const LATEST_MESSAGES = 5 // in which to look for the tables that the chat is about
 
 /** Collects what the model may learn of the connection, but for its schema. The application removes what is not to be shared. */
 function knownOf(

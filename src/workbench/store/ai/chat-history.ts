@@ -29,7 +29,7 @@ function turnHistoryContent({ role, content, parts }: AiTurn, cards: AgentCards)
     if (part.kind === 'text') return part.text.trim()
     const card = cards.get(part.actionId)
     if (!card) return ''
-    // The other notes are for the user, who has read them on the card.
+    // The model reads only why a card was rejected. The other notes are for the user, who has read them on the card.
     const reason = card.status === 'rejected' ? card.note : undefined
     return actionHistoryLine(card.action, card.status, reason)
   })

@@ -23,7 +23,7 @@ export interface ProposalOrigin {
   readonly connectionId: string
 }
 
-/** Text that follows a card begins without the line break that ended the text before it. */
+/** Adds text to the parts of a turn. Text that follows a card begins without blanks and line breaks. */
 export function appendTurnText(parts: readonly TurnPart[] = [], text: string): readonly TurnPart[] {
   const last = parts.at(-1)
   if (last?.kind === 'text') return parts.with(-1, { kind: 'text', text: last.text + text })

@@ -1,4 +1,4 @@
-// What leaves with the next question, and where to, in one line that the user always has in sight.
+// Says in one line what the next question sends to the model, and where to. The user always has this line in sight.
 
 import { AGENT_NAMES } from '../../../shared/ai/cli-agents'
 import { AI_SCHEMA_MAX_TABLES } from '../../../shared/ai/schema-for-ai'

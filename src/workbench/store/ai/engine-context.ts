@@ -1,4 +1,4 @@
-// What a connection without SQL consists of, in words for the model, which gets a schema elsewhere.
+// Describes a Redis server or an OpenSearch cluster to the model. For SQL databases, it gets the schema instead.
 
 import type { OsOverview } from '../../../shared/opensearch/records'
 import type { RedisOverview, RedisScanResult } from '../../../shared/redis/records'

@@ -1,5 +1,5 @@
-// Says at the corner of the window that an outside AI client waits for the user, as long as another screen hides
-// the chat with its proposal. Nobody is taken away from a form that they are filling in.
+// Shows a toast when an outside AI client waits for the user while another screen hides the chat with its
+// proposal. The toast does not lead away from a connection form that is being filled in.
 
 import type { Session, SessionStore } from '../session'
 import { useUpdateToasts } from '../use-update-toasts'
@@ -14,7 +14,7 @@ export function pointToProposal(
   if (!isOutOfSight(getState())) return
   const { push, dismiss } = useUpdateToasts.getState()
   const review = { label: 'Review', run: () => getState().setCanvasMode('database') }
-  const isFormOpen = getState().dialogOpen // and would be emptied
+  const isFormOpen = getState().dialogOpen // leaving it would empty it
   const toast = push({ tone: 'warn', title, actions: isFormOpen ? [] : [review] })
   const stop = subscribe((session) => {
     if (isOutOfSight(session)) return

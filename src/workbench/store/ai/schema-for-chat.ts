@@ -32,7 +32,7 @@ export function mostRelevantFirst(schema: SchemaInfo, texts: readonly string[]):
   return [...new Set([...named, ...linkedTables(schema, named), ...meant, ...schema.tables])]
 }
 
-/** Also `order_items` for "the items of each order". */
+/** The tables whose names occur in the text word by word: "the items of each order" means `order_items`. */
 function tablesMeant({ tables }: SchemaInfo, text: string): SchemaTable[] {
   const said = new Set(stemsOf(text))
   return tables.filter(({ name }) => {

@@ -1,5 +1,5 @@
-// Numbers as texts that are equal exactly when the numbers are: 1.50, +1.5 and 15e-1 all become 1.5. No digit
-// goes through a floating-point number unless it came from one.
+// Writes numbers so that two texts are equal exactly when the numbers are: 1.50, +1.5 and 15e-1 all become
+// 1.5. No digit goes through a floating-point number unless it came from one.
 
 /** Undefined for a text that is no number. */
 export function canonicalDecimal(text: string): string | undefined {

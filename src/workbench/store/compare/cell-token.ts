@@ -1,11 +1,11 @@
-// Stands for a cell in a comparison: two cells are equal when their tokens are, whichever server they come from
-// and however it writes a number, a moment or a document.
+// Turns a cell into a token for comparisons. Two cells are equal when their tokens are, whichever server they
+// come from and however it writes a number, a moment or a document.
 
 import { jsonTokens } from '../../../shared/json-text'
 import { canonicalDecimal, canonicalFromNumber, decimalWithin } from './canonical-decimal'
 import type { CellValue, CompareOptions } from './compare-records'
 
-/** What the type names of a column say, on either side. */
+/** The kind of values that a column holds, judged by its type names on both sides. */
 export type ColumnNature = 'text' | 'number' | 'instant' | 'time' | 'json'
 
 export const NULL_TOKEN = '\0null'
@@ -47,7 +47,8 @@ export function instantToken(text: string): string | undefined {
   return `t:${days * 86_400 + time - offset}.${fraction.replace(/(?<!0)0+$/, '') || '0'}`
 }
 
-// MySQL writes as many digits as the column has, PostgreSQL only those that count.
+// Drops the zeros at the end of a fraction: MySQL writes as many digits as the column has,
+// PostgreSQL only those that count.
 function withoutFractionZeros(time: string): string {
   return time.replace(/(?<=:\d\d)\.\d+$/, (fraction) => fraction.replace(/(?<!0)\.?0+$/, ''))
 }
@@ -70,7 +71,7 @@ function textToken(text: string, nature: ColumnNature, rules: TextRules): string
   return `s:${shown}`
 }
 
-/** The members in one order, and each number in one form. */
+/** Writes JSON with its members in one order and each number in one form, so that equal documents have equal texts. */
 export function stableJson(value: unknown): string {
   if (typeof value === 'number') return canonicalFromNumber(value)
   if (typeof value === 'bigint') return String(value)
@@ -80,7 +81,7 @@ export function stableJson(value: unknown): string {
   return stableObject(members)
 }
 
-/** A document may arrive as its own text, when a number in it has more digits than JavaScript keeps. */
+/** The same for a document that arrives as text, because a number in it has more digits than JavaScript keeps. */
 function stableJsonOfText(text: string): string | undefined {
   try {
     JSON.parse(text)

@@ -1,4 +1,4 @@
-// Which columns of two results belong together: those of one name, and of a name that repeats the first with
+// Pairs the columns of two results by their names. Where a name repeats, the first such column is paired with
 // the first, the second with the second.
 
 import { CompareError, type CompareOptions, type CompareSource } from './compare-records'
@@ -56,7 +56,7 @@ export function pairColumns(
   }
 }
 
-/** The place on side B of the partner of a column of side A, or -1. */
+/** Returns the index on side B of the column that is paired with this one of side A, or -1. */
 export function pairRight(left: CompareSource, right: CompareSource, index: number): number {
   const name = lower(left.columns[index] ?? '')
   let toSkip = occurrence(left.columns, index)
@@ -91,7 +91,7 @@ function keyPair(pairs: readonly ColumnPair[], key: string): ColumnPair {
   throw new CompareError('missing-key', message)
 }
 
-/** 1 for the first column of its name. */
+/** Which of the columns with the same name this is: 1 for the first. */
 function occurrence(columns: readonly string[], index: number): number {
   const name = lower(columns[index] ?? '')
   return columns.slice(0, index + 1).filter((column) => lower(column) === name).length

@@ -30,7 +30,7 @@ export const DEFAULT_COMPARE_OPTIONS: CompareOptions = {
 
 export type DiffKind = 'added' | 'removed' | 'changed' | 'unchanged' | 'duplicate'
 
-/** Shown at first. */
+/** The kinds of rows that are shown at first. */
 export const DIFF_ONLY: readonly DiffKind[] = ['added', 'removed', 'changed', 'duplicate']
 
 export interface CompareRow {

@@ -16,7 +16,7 @@ import {
 
 export interface CompareRun {
   readonly sliceRows?: number
-  /** Lets the page do something else. */
+  /** Awaited between two slices, so that the page can draw and take input. */
   readonly yieldFn?: () => Promise<void>
   readonly isCancelled?: () => boolean
   readonly onProgress?: (done: number, total: number) => void
@@ -72,7 +72,7 @@ export async function compareResults(
     const changed: number[] = []
     for (const [place, { left, right, nature }] of pairs.entries()) {
       const [one, other] = [leftRow[left], rightRow[right]]
-      if (one === other) continue // most cells, and quicker than their tokens
+      if (one === other) continue // true for most cells, and quicker than comparing tokens
       const tokens = [one, other].map((value) => cellToken(value, nature, options))
       if (!tokensEqual(tokens[0]!, tokens[1]!, tolerance)) changed.push(place)
     }
@@ -125,7 +125,7 @@ export async function compareResults(
   }
 }
 
-/** Each token with its length in front, or two different rows could read the same. */
+/** Joins the tokens of a row's cells. Each has its length in front, or two different rows could have the same key. */
 export function rowKey(
   row: SourceRow,
   pairs: readonly ColumnPair[],

@@ -35,7 +35,7 @@ export interface CompareSession {
   readonly a: CompareSide
   readonly b: CompareSide
   readonly options: CompareOptions
-  readonly keysChosen: boolean // by the user: then no key is picked for them
+  readonly keysChosen: boolean // by the user, so none is picked automatically
   readonly phase: 'idle' | 'comparing' | 'done' | 'error'
   readonly progress: number
   readonly result: CompareDiff | null
@@ -47,13 +47,13 @@ export interface CompareSession {
   readonly exportNote: string | null
 }
 
-/** What a side is filled from. */
+/** Where the rows of a side are to come from. */
 export type CompareSeed =
   | { readonly kind: 'tab'; readonly tabId: string }
   | {
       readonly kind: 'query'
       readonly connectionId: string | null
-      readonly connectionName?: string | undefined // for one that is gone
+      readonly connectionName?: string | undefined // for a connection that no longer exists
       readonly sql: string
       readonly tabTitle?: string | undefined
     }

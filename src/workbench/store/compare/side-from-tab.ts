@@ -7,7 +7,7 @@ import type { WorkbenchTab } from '../tabs/workbench-tab'
 import type { CompareSource } from './compare-records'
 import { EMPTY_SIDE, type CompareSide } from './compare-session'
 
-/** A text says why the tab has nothing to compare. */
+/** Returns a text that says why when the tab has nothing to compare. */
 export function sideFromTab(session: Session, tab: WorkbenchTab): CompareSide | string {
   const { queryResult: result, queryLifecycle: lifecycle } = tab
   if (!result || result.columns.length === 0) {
@@ -27,7 +27,7 @@ export function sideFromTab(session: Session, tab: WorkbenchTab): CompareSide | 
   }
 }
 
-/** As it ran, with the values of its variables written in; empty when nothing ran. */
+/** The SQL of the tab as it ran, with the values of its variables written in. Empty when nothing ran. */
 export function statementOf({ queryResult, queryErrorSql }: WorkbenchTab): string {
   return (queryResult?.boundSql ?? queryResult?.sql ?? queryErrorSql ?? '').trim()
 }
@@ -51,7 +51,9 @@ export function connectionNameOf(
   return savedConnections.find(({ id }) => id === connectionId)?.name ?? formerName
 }
 
-/** Only the open connection has a schema to look in. */
+/**
+ * The key of the table that the SQL reads, if it reads one table of the open connection. Others have no schema here.
+ */
 export function primaryKeysFor(
   { activeConfig, schema, currentSchema }: Session,
   sql: string,

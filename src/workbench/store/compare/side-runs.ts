@@ -1,5 +1,5 @@
-// Reads the rows of one side. On the open connection all side reads share one lane, and a cancel stops whatever
-// runs there: so one waits here until the one before it has ended, and only what was sent is cancelled.
+// Reads the rows of one side. On the open connection all side reads share one lane, and a cancel stops whatever runs
+// there. So each read waits here until the one before it has ended, and is cancelled only if it was sent.
 
 import type { QueryResult } from '../../../shared/results/query-result'
 import { ipc } from '../../base/ipc'
@@ -8,7 +8,7 @@ import { MAX_COMPARE_ROWS } from './compare-records'
 
 interface SideRun {
   readonly rows: Promise<QueryResult>
-  /** The answer, if one still comes, means nothing any more. */
+  /** Stops the run. An answer that still arrives has to be ignored. */
   abort(): void
 }
 
@@ -37,10 +37,11 @@ export function runSide(connectionId: string | null, sql: string, runId: string)
       const wasSent = state === 'sent'
       state = 'over'
       if (!wasSent) return
-      // The next connection reads for somebody else, and the last one ended with its reads.
+      // After a change of connection there is nothing to stop: the reads ended with their session, and a
+      // cancel would stop those of the next one.
       if (isOpen && useSession.getState().activeConfig?.id !== openId) return
       const cancelled = isOpen ? ipc.query.cancelAux(runId) : ipc.compare.cancel(runId)
-      cancelled.catch(() => {}) // it goes on to its end, and nobody listens
+      cancelled.catch(() => {}) // the query then runs to its end, and its answer is ignored
     },
   }
 }

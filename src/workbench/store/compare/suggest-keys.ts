@@ -11,7 +11,7 @@ export interface KeySuggestion {
 
 const SAMPLED_ROWS = 20_000
 const MOST_SUGGESTIONS = 4
-const POOL = 8 // of which pairs are tried
+const POOL = 8 // the likeliest columns, which are also tried in pairs
 const MOST_CELLS = 200_000 // read while the page waits, to find keys that no table declares
 const ID_LIKE = /^(?:id|uuid|guid|pk|key|code|number|no)$|(?:_uuid|_key|_code|id)$/i
 
@@ -71,10 +71,12 @@ export function resolveColumns({ columns }: CompareSource, name: string): number
   return names.lastIndexOf(lower(name)) === place ? place : -1
 }
 
-/** Asks of one side whether columns tell its rows apart. False also when the budget does not last. */
+/**
+ * Returns a check whether columns tell the rows of one side apart. It also says no when the budget of cells runs out.
+ */
 function uniquenessOf(source: CompareSource) {
   const rows = source.rows.slice(0, SAMPLED_ROWS)
-  // Two rows that are alike in one column often are in others, which then need not be read.
+  // Two rows that are alike in one column often are in others. Remembering them saves reading all rows again.
   const alike: (readonly [SourceRow, SourceRow])[] = []
 
   return (names: readonly string[], budget: { cells: number }): boolean => {
@@ -87,7 +89,7 @@ function uniquenessOf(source: CompareSource) {
     if (alike.some(([one, other]) => columns.every(({ left }) => one[left] === other[left]))) {
       return false
     }
-    // A document is taken apart before it is compared.
+    // A document costs more, since it is parsed before it is compared.
     const cost = columns.reduce((sum, { nature }) => sum + (nature === 'json' ? 8 : 1), 0)
     const seen = new Map<string, SourceRow>()
     for (const row of rows) {

@@ -48,7 +48,7 @@ export interface CompareStore {
   close(tabId: string): void
 }
 
-/** What stops a side's query; each run has its own, which also tells whether the run is the newest. */
+/** Stops the query of a side. Each run has its own function, by which the newest run is known. */
 type Stop = () => void
 
 export const useCompare = create<CompareStore>()((set, get) => {
@@ -79,7 +79,7 @@ export const useCompare = create<CompareStore>()((set, get) => {
   ): void {
     stopRun(tabId, side)
     const session = useSession.getState()
-    // Run again or loaded later, the side is still about this connection, whichever is open then.
+    // The side keeps this connection when it is run again or loaded later, whichever is open then.
     const connectionId = seed.connectionId ?? session.activeConfig?.id ?? null
     const runId = crypto.randomUUID()
     const loading: CompareSide = {
@@ -326,7 +326,7 @@ function nameTab(session: CompareSession): void {
   patchTabById(useSession.setState, session.tabId, { title: titleOf(session, presentationMode) })
 }
 
-/** After its connections, as far as an audience may know them. */
+/** The title of the tab, made of the names of its connections as far as an audience may know them. */
 function titleOf({ a, b }: CompareSession, presenting: boolean): string {
   const [one, other] = [a, b].map(({ connectionName: name }) =>
     connectionLabel(presenting, { name }),

@@ -38,7 +38,10 @@ export function sqliteConfig(path: string): ConnectionConfig {
   }
 }
 
-/** The same for the same files and attachments in any order, so that their tabs are found again. */
+/**
+ * The id of the session. The same files and attachments have the same id in any order, so that
+ * their tabs are found again.
+ */
 export function dataFileSessionId(
   paths: readonly string[],
   attachConnectionIds: readonly string[] = [],

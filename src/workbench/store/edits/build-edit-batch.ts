@@ -1,5 +1,5 @@
-// The staged edits of a table as statements. Each names its row by the key and compares the values that the
-// user saw, so that a row which someone else changed meanwhile matches nothing and is shown instead.
+// Builds the statements that save the staged edits of a table. Each finds its row by the key and compares the
+// values that the user saw. So a row that someone else has changed matches nothing, and is shown instead.
 
 import type { EditStatement, EditStatementKind } from '../../../shared/edits/edit-batch'
 import type { EditGuard } from '../../../shared/edits/edit-guard'
@@ -31,10 +31,13 @@ export interface EditBatch {
 export interface BatchOptions {
   readonly dialect?: SqlDialect
   readonly schema?: SchemaInfo | null
-  readonly watched?: ReadonlySet<string> // edits that found no row before, whose server is asked why
+  readonly watched?: ReadonlySet<string> // edits that found no row last time: their statements also ask the server why
 }
 
-/** Deletes come first and inserts last, so that a new row may take the key of a deleted one. */
+/**
+ * Builds the statements of a commit. Deletes come first and inserts last, so that a new row may take
+ * the key of a deleted one.
+ */
 export function buildEditBatch(
   edits: readonly PendingEdit[],
   { dialect = POSTGRES_DIALECT, schema = null, watched }: BatchOptions = {},
@@ -55,7 +58,10 @@ export function buildEditBatch(
     editIds.push(from.map(({ id }) => id))
   }
 
-  /** A change or removal of one row. Under watch the statement names it by the key alone. */
+  /**
+   * Adds the statement that changes or deletes one row. For a watched edit, it finds the row by the key
+   * alone, and queries beside it show whether the row is still as it was loaded.
+   */
   function addGuarded(
     kind: 'update' | 'delete',
     from: readonly [PendingEdit, ...PendingEdit[]],
@@ -93,7 +99,7 @@ export function buildEditBatch(
 
   const rowOf = (edit: PendingEdit) => ({ ...tableOf(edit), pkValues: edit.pkValues })
 
-  /** What the row must still hold in the columns that are not its key. */
+  /** The loaded values that the row must still have in the columns that are not its key. */
   const guardsOf = ({ originalRow = [], pkValues, unguarded }: PendingEdit): EditGuard[] =>
     unguarded ? [] : originalRow.filter(({ column }) => !(column in pkValues))
 
@@ -129,8 +135,12 @@ export function buildEditBatch(
         value: cellToText(oldValue),
         noEquality,
       }))
-    // On either side of a reload, the same row id may have stood for two rows.
-    const all = [...edited, ...ofRow.flatMap(guardsOf)]
+    // Edits from before and after a reload may expect different values, since a row id can come to stand for
+    // another row. All of them are compared.
+    const all = [...edited, ...ofRow.flatMap(guardsOf)].map((guard): EditGuard => {
+      const doubted = ofRow.find((edit) => edit.maybeCommitted && edit.column === guard.column)
+      return doubted ? { ...guard, orValue: doubted.newValue } : guard
+    })
     const guards = [
       ...new Map(all.map((guard) => [JSON.stringify([guard.column, guard.value]), guard])).values(),
     ]

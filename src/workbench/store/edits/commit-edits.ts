@@ -41,7 +41,10 @@ type Edits = readonly PendingEdit[]
 let isCommitting = false
 let beforeCommit = async (): Promise<unknown> => undefined
 
-/** Awaited before each commit, so that a crash during it is noticed later. Its failure holds nothing up. */
+/**
+ * Sets what is awaited before each commit, so that a crash during the commit is noticed later. The
+ * commit goes on if it fails.
+ */
 export function setBeforeCommitHook(hook: () => Promise<unknown>): void {
   beforeCommit = hook
 }
@@ -85,7 +88,7 @@ export async function commitPendingEdits(
     if (repeated) throw tellFailure(set, tabId, repeated.message, repeated.editIds)
     const conflicts = await findSavedInserts(get, edits, batch)
     if (conflicts.length === 0) return await send(set, get, tabId, edits, build)
-    void reloadTableTab(set, get, tabId) // the user is told to look there, and the rows are from before
+    void reloadTableTab(set, get, tabId) // the user is told to look at the table, whose rows are older
     await reviewConflicts(set, get, tabId, batch, conflicts)
   } finally {
     isCommitting = false
@@ -142,7 +145,8 @@ async function send(
         set(closedReview)
         return
       }
-      // A row may be missed because the batch itself removed it, or because the server keeps it as it is.
+      // A statement may miss its row because the batch itself removed it, or because the server keeps the row
+      // as it is. Those are sent again, with queries that find out.
       const { updates, editIds: idsOf } = batch
       const unclear = conflicts.filter(({ index, reason }) => {
         return reason === 'no-match' && !updates[index]?.watch
@@ -158,9 +162,9 @@ async function send(
     }
   } catch (error) {
     const message = errorText(error)
-    // Within a transaction of the user nothing is saved before that transaction is.
+    // A commit into the user's own transaction saves nothing before that ends, so it leaves no doubt.
     const isUnknown = txnState === 'none' && mayHaveCommitted(error)
-    // An earlier review would go on saying that nothing was saved.
+    // Closes an earlier review, which would go on saying that nothing was saved.
     if (get().editConflicts?.tabId === tabId) set(closedReview)
     settle((present) => afterFailure(present, left, isUnknown))
     const isBack = get().activeConfig === activeConfig && get().connectionGen !== connectionGen
@@ -172,7 +176,7 @@ async function send(
   }
 }
 
-/** They were saved one by one, and this one was not. */
+/** Thrown when a table saves each statement by itself, and one of them failed after others were saved. */
 class SomeSavedError extends Error {
   readonly index: number
 
@@ -183,7 +187,7 @@ class SomeSavedError extends Error {
   }
 }
 
-/** What is saved now, new rows with the keys that the server gave them. */
+/** The edits that are saved now. New rows have the keys that the server gave them. */
 function savedEdits(
   get: SessionGet,
   edits: Edits,
@@ -247,7 +251,7 @@ function tellFailure(
   return new Error(message)
 }
 
-/** New rows that an interrupted commit may have saved already. */
+/** Finds new rows that an interrupted commit may have saved already. */
 async function findSavedInserts(
   get: SessionGet,
   edits: readonly PendingEdit[],

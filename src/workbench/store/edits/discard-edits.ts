@@ -1,4 +1,4 @@
-// Gives up staged edits. One press may throw away an hour of work, so it can be taken back for a while.
+// Discards staged edits. One press may throw away an hour of work, so it can be undone for a while.
 
 import { counted } from '../../../shared/plural'
 import { sameTarget } from '../recovery/pending-recoveries'
@@ -15,7 +15,7 @@ export function discardEdits(tabId = useSession.getState().activeTabId): void {
   discardOnly((_, holder) => holder === tabId)
 }
 
-/** Gives up some edits, whichever tabs hold them. */
+/** Discards the edits that `isMeant` picks, whichever tabs hold them. */
 export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boolean): void {
   const { pendingEditsByTab, revertPendingEdits } = useSession.getState()
   let count = 0
@@ -39,7 +39,7 @@ export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boole
       let now = pendingEditsByTab
       for (const [tabId, edits] of discarded) {
         if (!tabs.some(({ id }) => id === tabId)) continue
-        const restored = edits.map((edit) => ({ ...edit, connectionGen })) // reconnected since, perhaps
+        const restored = edits.map((edit) => ({ ...edit, connectionGen })) // the session may be another one by now
         now = withTabEdits(now, tabId, withReturned(editsOf(now, tabId), restored))
       }
       return { pendingEditsByTab: now }
@@ -55,7 +55,8 @@ export function discardOnly(isMeant: (edit: PendingEdit, tabId: string) => boole
   )
 }
 
-// The tabs stay when their connection is pointed at another server, whose rows the edits were not made for.
+// Withdraws the offer to restore edits when the connection leads to another server: the tabs stay, but the
+// edits were made for other rows.
 let openedLast = useSession.getState().activeConfig
 useSession.subscribe(({ activeConfig }) => {
   if (activeConfig === null || activeConfig === openedLast) return

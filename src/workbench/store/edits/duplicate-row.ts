@@ -1,5 +1,5 @@
 // Stages a copy of a loaded row. The page may not hold all of it: hidden columns are not loaded, and
-// documents and numbers are not exact. So the row is read anew, by its key.
+// documents and numbers are not exact. So the row is read again by its key.
 
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import type { SessionGet, SessionSet } from '../session'
@@ -44,13 +44,16 @@ export async function duplicateRow(
   stageInserts(set, get, target, [{ values, copied }])
 }
 
-/** The server makes the others itself, or makes a new key, or keeps them from this account. */
+/**
+ * Whether the copy takes the value of this column. The server makes some values itself, and keeps
+ * others from this account.
+ */
 function isCopied(column: SchemaColumn): boolean {
   const isMade = isSetByServer(column) || (column.isPrimaryKey && column.hasDefault)
   return !isMade && column.isReadable !== false
 }
 
-/** All there is of a row that no key can find again. */
+/** The values as they are loaded, for a row without a key: the server cannot be asked for it again. */
 function loadedValues(
   { columns: loaded }: EditTarget,
   row: readonly unknown[],
@@ -69,7 +72,7 @@ function loadedValues(
   )
 }
 
-/** The copy is of what the user sees, changes that are not saved included. */
+/** The changes of the row that are not saved yet, since the copy is of what the user sees. */
 function stagedValues(
   get: SessionGet,
   { tabId }: EditTarget,

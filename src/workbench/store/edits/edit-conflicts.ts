@@ -18,6 +18,7 @@ import {
 export interface StatementConflict {
   readonly index: number // of the statement in the batch
   readonly reason: EditConflict['reason'] | 'maybe-saved'
+  readonly message?: string | undefined
 }
 
 /** What the server has now; an empty record when the row is gone, and none when it was not read. */
@@ -39,7 +40,7 @@ export function buildConflicts({
   lookups,
 }: ConflictSources): EditConflictItem[] {
   const byId = new Map(edits.map((edit) => [edit.id, edit]))
-  return conflicts.flatMap(({ index, reason }): EditConflictItem[] => {
+  return conflicts.flatMap(({ index, reason, message }): EditConflictItem[] => {
     const concerned = (batch.editIds[index] ?? []).flatMap((id) => byId.get(id) ?? [])
     const [first] = concerned
     if (!first) return []
@@ -52,7 +53,8 @@ export function buildConflicts({
         ...{ column, mine, changedByOther: false, isCopied: isCopiedValue(first, column) },
       }))
       const isRestored = kind === 'maybe-saved' && !first.doubtedSinceStart
-      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, isRestored }]
+      const more = { isRestored, ...(message && { message }) }
+      return [{ ...about, id: `insert:${id}`, rowLabel: 'new row', kind, columns, ...more }]
     }
     const lookup = lookups.get(index)
     const row = lookup?.row
@@ -95,12 +97,15 @@ export function conflictSummary(items: readonly EditConflictItem[]): string {
   return `${parts.filter((part) => part !== '').join('; ')}. Review them to continue.`
 }
 
-/** Also for a new row of which nobody knows whether it was saved: the user may have looked. */
+/**
+ * Whether the user may keep their own version. They may also keep a new row that was perhaps saved
+ * already, since they can look.
+ */
 export function canKeepMine({ kind, op, theirsRow }: EditConflictItem): boolean {
   return kind === 'maybe-saved' || (kind === 'changed' && op !== 'insert' && !!theirsRow)
 }
 
-/** The next commit compares the values that were just read. */
+/** Keeps the user's version. The next commit compares the values that were just read. */
 export function keepMine(
   edits: readonly PendingEdit[],
   item: EditConflictItem,
@@ -112,7 +117,7 @@ export function keepMine(
   }
   const theirs = new Map(item.theirsRow?.map((value) => [value.column, value]))
   const mine = edits.filter(({ id }) => ids.has(id))
-  // What differs cannot be seen here, so comparing again would fail for ever.
+  // If no difference can be seen here, comparing again would fail for ever, so the next commit does not compare.
   const unguarded = mine.every((edit) => agrees(edit, theirs)) && { unguarded: true as const }
   return edits.map((edit) => {
     if (!ids.has(edit.id)) return edit
@@ -147,7 +152,10 @@ function updatedColumns(
   )
 }
 
-/** A delete compares the whole row, so only what changed says anything. */
+/**
+ * The columns to show for a row that was to be deleted. A delete compares the whole row, so only those
+ * that changed say anything.
+ */
 function deletedColumns(
   { originalRow = [], pkValues }: PendingEdit,
   row: readonly ColumnValue[] | undefined,

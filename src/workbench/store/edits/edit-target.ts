@@ -29,7 +29,7 @@ export interface EditTarget {
   readonly asStored: (column: string, value: string | null) => string | null
 }
 
-/** Undefined when no loaded table is in front. Fails when its rows may not be edited. */
+/** Returns the loaded table in front, or undefined when there is none. Throws when its rows may not be edited. */
 export function requireTableTarget(get: SessionGet): EditTarget | undefined {
   const { editMode, activeConfig, settings, schema: info, columnSchemas } = get()
   if (!editMode) throw new Error('edit mode is off')
@@ -54,7 +54,10 @@ export function requireTableTarget(get: SessionGet): EditTarget | undefined {
   }
 }
 
-/** Writes the dates of the table in front year first; SQLite has no dates, and keeps any text as it is. */
+/**
+ * Returns a function that writes the dates of the table in front year first. SQLite has no dates,
+ * and keeps any text as it is.
+ */
 export function dateReader(get: SessionGet): EditTarget['asStored'] {
   const { activeConfig, schema: info } = get()
   const { tableSchema = '', tableName = '', queryResult } = activeTab(get()) ?? {}
@@ -64,7 +67,7 @@ export function dateReader(get: SessionGet): EditTarget['asStored'] {
   const types = new Map(
     tableColumns(info, tableSchema, tableName).map(({ name, dataType }) => [name, dataType]),
   )
-  // A domain has a name of its own, and the result says what it is made of.
+  // The type of a column may be a domain with a name of its own. The result names the type behind it.
   for (const { name, dataTypeName } of queryResult?.columns ?? []) types.set(name, dataTypeName)
   return (column, value) =>
     value !== null && holdsDates(types.get(column) ?? '') ? withIsoDates(value, order) : value
@@ -97,8 +100,8 @@ export function requirePk(
 const sharedKeysOf = new WeakMap<readonly Row[], ReadonlySet<string>>()
 
 /**
- * The keys that several of the loaded rows have, whose edits would be taken for one row's. SQLite lets NULL
- * into a key more than once, and the number 1 beside the text '1'.
+ * The keys that several loaded rows share, so that an edit of one would count for all of them. SQLite lets
+ * NULL into a key more than once, and the number 1 beside the text '1'.
  */
 function sharedKeys(
   columns: readonly ColumnMeta[],

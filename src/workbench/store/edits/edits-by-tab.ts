@@ -37,7 +37,10 @@ export function withoutTabEdits(edits: PendingEdits, tabIds: Iterable<string>): 
   return kept.size === edits.size ? edits : kept
 }
 
-/** For a session that came back by itself: edits name their rows by key, so they can still be saved. */
+/**
+ * Hands the edits to the session that took the place of a lost one. They name their rows by key,
+ * so they can still be saved.
+ */
 export function restampEdits(edits: PendingEdits, connectionGen: number): PendingEdits {
   return new Map(
     [...edits].map(([tabId, list]) => [tabId, list.map((edit) => ({ ...edit, connectionGen }))]),

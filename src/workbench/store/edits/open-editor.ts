@@ -6,16 +6,22 @@ type Finish = () => boolean
 const openEditors = new Set<Finish>()
 const waiting = new Set<() => void>()
 
-/** `finish` stages the typed value, and gives false when it cannot. Returns what ends the offer. */
+/**
+ * Registers an open editor. `finish` stages the typed value, and returns false when it cannot. Call the
+ * returned function when the editor closes.
+ */
 export function offerToFinish(finish: Finish): () => void {
   openEditors.add(finish)
   return () => {
     openEditors.delete(finish)
-    if (waiting.size > 0) setTimeout(runWaiting) // the editor of the next cell may open in its place
+    if (waiting.size > 0) setTimeout(runWaiting) // later, since the editor of the next cell may open at once
   }
 }
 
-/** For what would take the rows from under an editor. Returns what gives the action up. */
+/**
+ * Runs the action once no cell is being edited, since it would take the rows from under the editor. Returns a
+ * function that gives the action up.
+ */
 export function whenNothingIsTyped(action: () => void): () => void {
   if (openEditors.size === 0) action()
   else waiting.add(action)
@@ -29,7 +35,7 @@ function runWaiting(): void {
   for (const action of actions) action()
 }
 
-/** False when a value is still being typed that cannot be staged; its editor says why. */
+/** Stages what is being typed into cells. Returns false when a value cannot be staged; its editor says why. */
 export function finishOpenEditor(): boolean {
   const finished = [...openEditors].map((finish) => finish())
   return !finished.includes(false)

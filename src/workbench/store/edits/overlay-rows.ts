@@ -1,5 +1,5 @@
-// The loaded rows of a table as the grid draws them: with the staged values in place, and marked where a row
-// is to be deleted. Staged new rows come after them.
+// The loaded rows of a table as the grid draws them: with the staged values in place, and with a mark on rows
+// that are to be deleted. Staged new rows come after them.
 
 import type { ColumnMeta, Row } from '../../../shared/results/query-result'
 import { editsOf } from './edits-by-tab'

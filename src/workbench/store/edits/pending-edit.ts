@@ -43,7 +43,7 @@ export function keyOfEdit({ rowKey, pkValues }: PendingEdit): string {
   return rowKey ?? rowKeyOf(pkValues)
 }
 
-/** Names the row among those of all tables. */
+/** Identifies the row of an edit among those of all tables. */
 export function rowIdOf(edit: PendingEdit): string {
   return JSON.stringify([edit.schema, edit.table, keyOfEdit(edit)])
 }
@@ -66,7 +66,7 @@ export interface PendingEditsError {
 export interface EditConflictReview {
   readonly tabId: string
   readonly items: readonly EditConflictItem[]
-  readonly othersSaved?: boolean // by a table that cannot undo them
+  readonly othersSaved?: boolean // the other edits are saved, since the table cannot undo them
 }
 
 export interface EditConflictItem {
@@ -81,6 +81,7 @@ export interface EditConflictItem {
   readonly columns: readonly ConflictColumn[]
   readonly theirsRow?: readonly ColumnValue[]
   readonly isRestored?: boolean // maybe-saved: from a commit during which the application stopped
+  readonly message?: string // duplicate: the server's, which names the key
 }
 
 export interface ConflictColumn {

@@ -1,6 +1,6 @@
-// A random walk: somebody edits, deletes and adds rows of odd tables, others change them meanwhile, and after
-// each commit the table must be what a careful person gets, who looks at each row and then types the SQL into a
-// second table of the same kind. KETREL_WALKS=200 walks on; the name of a failed walk has its seed.
+// Makes random edits, deletions and new rows in odd tables while others change them. After each commit, the
+// table must be what a careful person gets who looks at each row and types the SQL into a second table of the
+// same kind. KETREL_WALKS=200 tries more; the name of a failed test has its seed.
 
 import { expect, test, vi } from 'vitest'
 import { openTable, type TableEngine } from '../../../../tests/support/table-server'
@@ -271,7 +271,7 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
   const inserted: Values[] = []
   let nextKey = 100
 
-  /** Those that a careful person would not simply send. */
+  /** The edits that a careful person would not simply send, because their row has changed. */
   const stale = (now: ReadonlyMap<string, Values>) =>
     [...staged.values()].filter(({ key, old, set, isDeleted }) => {
       const row = now.get(key)
@@ -419,7 +419,7 @@ test.each(walks)('%s, %s, walk %i', async (engine, name, seed) => {
   }
 })
 
-/** A second time, a trigger that only marks a row would change nothing. */
+/** Whether the row is already marked as gone. A trigger that only marks rows would change nothing a second time. */
 const isGone = ({ old }: Staged) => ['true', '1'].includes(old.gone ?? '')
 
 function textOf(engine: TableEngine, name: string, { bytes }: OddTable): string {

@@ -1,5 +1,5 @@
-// A row as the server holds it. The page has documents and numbers as values, which forgot how they were
-// written; whoever writes one back must start from its own text.
+// Reads a row as the server writes it. The page holds documents and numbers as values, which no longer show
+// how they were written; whoever writes one back must start from the server's own text.
 
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
@@ -47,8 +47,9 @@ export async function readExactRow(
 
 function exactly(dialect: SqlDialect, column: SchemaColumn): string {
   const name = dialect.quoteIdent(column.name)
-  if (isMysqlFloat(dialect, column)) return `${name} + 0e0` // alone it is rounded to six digits
-  // Any type may be a document under another name. These two arrive as they are, and a cast changes them.
+  if (isMysqlFloat(dialect, column)) return `${name} + 0e0` // without the sum, the server rounds it to six digits
+  // Any type may be a document under another name, so all are cast to text. Only these two arrive exactly as
+  // they are, and a cast would change them.
   const isCast = dialect.engine === 'postgres' && !/^(?:inet|bpchar)$/.test(column.dataType)
   return isCast ? dialect.textCast(name) : name
 }
@@ -57,7 +58,7 @@ function isMysqlFloat({ engine }: SqlDialect, { dataType }: SchemaColumn): boole
   return engine === 'mysql' && /^float\b/i.test(dataType)
 }
 
-/** 0.1 for 0.10000000149011612: the same number in four bytes. */
+/** The shortest number that is the same in four bytes: 0.1 for 0.10000000149011612. */
 function shortestFloat(value: number): number {
   const rounded = [6, 7, 8, 9].map((digits) => Number(value.toPrecision(digits)))
   return rounded.find((candidate) => Math.fround(candidate) === value) ?? value

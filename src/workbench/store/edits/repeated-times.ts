@@ -1,5 +1,5 @@
-// In the hour that autumn repeats, a TIMESTAMP of MySQL reads the same for two moments, and the server takes
-// one of them when it is asked for a row by that text. Which staged edits could hit the other row?
+// Which staged edits could change the wrong row because of a repeated hour? When clocks are set back in autumn, a
+// TIMESTAMP of MySQL has the same text for two moments, and the server takes one of them when it looks for the text.
 
 import { plural } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
@@ -26,7 +26,7 @@ export async function findRepeatedTimes(
   return { message: refusal([...repeated]), editIds }
 }
 
-/** For a row that is read by its key. */
+/** Throws when the key of the row holds a time that occurs twice, since it could find the other row. */
 export async function assertSingleTimes(get: SessionGet, place: RowPlace): Promise<void> {
   const repeated = await repeatedAmong(timesIn(place, timeColumns(get, place)))
   if (repeated.size > 0) throw new Error(refusal([...repeated]))
@@ -40,7 +40,7 @@ function refusal(times: readonly string[]): string {
   )
 }
 
-/** Those of the key that hold a moment. */
+/** The columns of the key that hold a TIMESTAMP. */
 function timeColumns(
   get: SessionGet,
   { schema: name, table }: Omit<RowPlace, 'pkValues'>,
@@ -67,7 +67,10 @@ async function repeatedAmong(times: readonly string[]): Promise<Set<string>> {
   return repeated
 }
 
-/** Another moment has the same text where the clock of the day before, or after, also leads to it. */
+/**
+ * Selects the times that also stand for another moment. They are found by counting on from the clock of the
+ * day before, and back from the day after.
+ */
 function repeatedTimesSql(count: number): string {
   const times = Array.from(
     { length: count },

@@ -43,7 +43,7 @@ export async function reviewConflicts(
   if (items.length > 0) set(openReview(tabId, items, othersSaved))
 }
 
-/** The row as it is now, seen from the user's own transaction. */
+/** Reads the row as it is now, within the user's own transaction. */
 export async function readCurrentRow(
   get: SessionGet,
   place: RowPlace,

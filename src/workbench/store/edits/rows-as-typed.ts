@@ -1,5 +1,5 @@
-// Which loaded rows show what the user typed, and not yet what the server made of it? They stand in the grid
-// from a commit until the page is read again, and somebody in a hurry edits them.
+// Which loaded rows show what the user typed, and not yet what the server made of it? The grid has such rows
+// from a commit until the page is read again, and the user may edit them before that.
 
 import type { Row } from '../../../shared/results/query-result'
 
@@ -9,7 +9,7 @@ export function noteRowsAsTyped(rows: readonly Row[]): void {
   for (const row of rows) rowsAsTyped.add(row)
 }
 
-/** Their values cannot be compared with those of the server, which has just got them from here. */
+/** Whether the row shows values that were just sent from here. They cannot be compared with those of the server. */
 export function isAsTyped(row: Row): boolean {
   return rowsAsTyped.has(row)
 }

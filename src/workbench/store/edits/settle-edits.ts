@@ -6,7 +6,7 @@ import { editKind, rowIdOf, type PendingEdit } from './pending-edit'
 import { rowKeyOf, type KeyValues } from './row-key-of'
 import { freshId } from '../tabs/workbench-tab'
 
-/** Only what was staged or changed since `sent` went out. */
+/** The edits that remain after a save: those that were staged or changed after `sent` went out. */
 export function afterSave(
   present: readonly PendingEdit[],
   sent: readonly PendingEdit[],
@@ -29,12 +29,13 @@ export function afterSave(
     const moved = withSavedValues(renamed, savedValues.get(rowIdOf(edit)))
     if (!saved) return [moved]
     const next = { ...withoutMarks(moved), oldValue: saved.newValue }
-    // The server may write differently what was typed. A row id alone, though, does not name a row for long.
+    // The typed value is not compared, since the server may write it differently. Where only a row id names
+    // the row, it has to be compared, because the id may come to stand for another row.
     return [next.originalRow ? next : { ...next, unguarded: true }]
   })
 }
 
-/** `isUnknown`: nobody saw whether the commit took effect. */
+/** The edits that remain after a failed commit. `isUnknown` means that nobody saw whether it took effect. */
 export function afterFailure(
   present: readonly PendingEdit[],
   sent: readonly PendingEdit[],
@@ -43,7 +44,7 @@ export function afterFailure(
   const sentById = new Map(sent.map((edit) => [edit.id, edit]))
   return present
     .filter((edit) => {
-      // Set back to the loaded value meanwhile: it stayed only in case the commit succeeded.
+      // Drops edits that the user has set back to the loaded value. They stayed only in case the commit succeeded.
       const saved = sentById.get(edit.id)
       const isSetBack =
         saved &&
@@ -64,7 +65,7 @@ function isUnchanged(edit: PendingEdit, saved: PendingEdit): boolean {
   return Object.keys(values).every((column) => values[column] === saved.values?.[column])
 }
 
-/** The rows whose key the commit changed, by their former name. */
+/** The new keys of the rows whose key the commit changed, by the rows' former ids. */
 function changedKeys(sent: readonly PendingEdit[]): Map<string, KeyValues> {
   const keys = new Map<string, KeyValues>()
   for (const edit of sent) {
@@ -75,7 +76,7 @@ function changedKeys(sent: readonly PendingEdit[]): Map<string, KeyValues> {
   return keys
 }
 
-/** The row exists now, so what was typed since is a change to it. */
+/** Turns what was typed into a new row during the commit into changes, since the row exists now. */
 function changesOfNewRow(
   edit: PendingEdit,
   { values: savedValues = {} }: PendingEdit,
@@ -83,7 +84,7 @@ function changesOfNewRow(
 ): PendingEdit[] {
   const pkValues = Object.fromEntries(pkNames.map((name) => [name, savedValues[name] ?? null]))
   const isFound = pkNames.length > 0 && Object.values(pkValues).every((value) => value !== null)
-  // The server made the key. The next commit asks before it adds the row once more.
+  // The server made the key, which is not known here. The next commit asks before it adds the row once more.
   if (!isFound) return [doubted(edit)]
   const { tabId, schema, table, connectionGen, values = {} } = edit
   return Object.keys(values)
@@ -96,7 +97,7 @@ function changesOfNewRow(
     }))
 }
 
-/** The whole row is compared where only a row id names it. */
+/** Brings the loaded row up to date with what was saved: it is compared as a whole where only a row id names it. */
 function withSavedValues(
   edit: PendingEdit,
   saved: ReadonlyMap<string, string | null> | undefined,

@@ -105,7 +105,7 @@ export function queueRowDeletes(
   store(set, tabId, staged)
 }
 
-/** How many rows were staged. New rows need no key. */
+/** Stages new rows, which need no key. Returns how many. */
 export function queueInserts(
   set: SessionSet,
   get: SessionGet,
@@ -129,7 +129,7 @@ export function queueInserts(
   return rows.length
 }
 
-/** For a tab that need not be in front any more. */
+/** Stages new rows in a tab that may not be in front any more. */
 export function stageInserts(
   set: SessionSet,
   get: SessionGet,
@@ -181,7 +181,7 @@ export function updatePendingInserts(
   }
 }
 
-/** Of one tab, whichever holds them. */
+/** Discards the edits with these ids, which all belong to one tab. */
 export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
   const ids = new Set(editIds)
   set(({ pendingEditsByTab }) => {
@@ -228,7 +228,7 @@ function applyCellEdit(
   const loaded = cellToText(row[columnIndex])
   const oldValue = existing ? existing.oldValue : loaded
   const oldType = existing?.oldType ?? column.dataTypeName
-  // While an edit is being saved, the loaded value is the one to bring back afterwards.
+  // An edit that is being saved stays even if the loaded value is typed again: after the commit, that is a change.
   const isBeingSaved = existing && beingSaved.has(existing.id)
   if (!isBeingSaved && isNoopEdit(oldValue, value, oldType)) {
     staged.delete(place)
@@ -284,7 +284,7 @@ function stagedOf(get: SessionGet, tabId: string): Staged {
   return new Map(editsOf(get().pendingEditsByTab, tabId).map((edit) => [placeOf(edit), edit]))
 }
 
-/** What was given up comes back. Where something else is staged by now, that stays. */
+/** Puts discarded edits back. Where something else has been staged meanwhile, that stays. */
 export function withReturned(
   present: readonly PendingEdit[],
   returned: readonly PendingEdit[],
@@ -292,7 +292,7 @@ export function withReturned(
   const places = new Set(present.map(placeOf))
   const rows = new Set(present.filter((edit) => editKind(edit) !== 'insert').map(keyOfEdit))
   const kept = returned.filter((edit) => {
-    // The mark on a row would take the new edits of its cells along.
+    // A deletion that came back would discard the newer edits of the row's cells.
     const isOverruled = editKind(edit) === 'delete' && rows.has(keyOfEdit(edit))
     return !places.has(placeOf(edit)) && !isOverruled
   })

@@ -25,7 +25,7 @@ export function draftId(connectionId: string | null): string {
   return connectionId || 'default'
 }
 
-/** The first connection without cells of its own takes over those of earlier versions. */
+/** The stored cells of a connection. The first connection without any takes over those of earlier versions. */
 export function loadDraft(connectionId: string | null): StoredCell[] {
   const id = draftId(connectionId)
   const own = parseCells(drafts.read(id))
@@ -56,7 +56,7 @@ const newest = new Map<string, string | null>()
 let timer: ReturnType<typeof setTimeout> | undefined
 let settled: Promise<unknown> = Promise.resolve()
 
-/** At once in the page's storage, and a moment later as a copy that survives a crash. */
+/** Stores the cells at once in the page's storage, and a moment later as a copy that survives a crash. */
 export function saveDraft(connectionId: string | null, cells: readonly StoredCell[]): void {
   const id = draftId(connectionId)
   const text = cells.length === 0 ? null : JSON.stringify(cells.map(storedCell))
@@ -92,7 +92,7 @@ async function noteOutcome(id: string, text: string | null): Promise<void> {
 
 for (const moment of LAST_MOMENTS) globalThis.addEventListener?.(moment, writeDrafts)
 
-/** Without what a run or the screen adds to it. */
+/** The cell without what a run or the screen adds to it. */
 export function storedCell({ id, kind, content }: StoredCell): StoredCell {
   return { id, kind, content }
 }
@@ -101,7 +101,7 @@ export function hasContent(cells: readonly StoredCell[]): boolean {
   return cells.some(({ content }) => content.trim() !== '')
 }
 
-/** What cannot be read is left out. */
+/** Reads stored cells, and leaves out those that cannot be read. */
 export function parseCells(text: string | null): StoredCell[] {
   let value: unknown
   try {

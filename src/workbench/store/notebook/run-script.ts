@@ -13,7 +13,7 @@ export interface ScriptOutcome {
 export interface ScriptRun {
   readonly engine: string | undefined
   readonly run: (sql: string) => Promise<QueryResult>
-  /** Asked before each statement but the first; the reason to go no further. */
+  /** Called before each statement but the first. Returns the reason to go no further, or null. */
   readonly stopReason: () => string | null
 }
 

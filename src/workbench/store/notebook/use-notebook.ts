@@ -1,11 +1,11 @@
 // The notebook of the open connection: its cells, what became of the last run of each, and where they are
-// kept. It lives beside its dialog, so that a run goes on while that is closed.
+// kept. The dialog only shows this state, so that a run goes on while it is closed.
 
 import { create } from 'zustand'
 import type { QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
-import { looksLikeDdl } from '../query/run-statements'
+import { refreshChangedSchema } from '../query/run-statements'
 import { executingTabId, sendForTab } from '../query/primary-requests'
 import { safeRunPending } from '../safe-run/safe-run-state'
 import { SAFE_RUN_BLOCKED_NOTE } from '../safe-run/safe-run-slice'
@@ -37,7 +37,7 @@ export type CellRun =
     }
 
 interface Notebook {
-  /** Whose cells these are. Undefined before the notebook is first shown. */
+  /** The connection that the cells belong to. Undefined before the notebook is first shown. */
   readonly connectionId: string | null | undefined
   readonly cells: readonly NotebookCell[]
 }
@@ -49,7 +49,10 @@ export const useNotebook = create<Notebook>()(() => ({
 
 const { getState, setState } = useNotebook
 
-/** Shows the notebook of the open connection. Without one, the former stays: somebody may be typing. */
+/**
+ * Shows the notebook of the open connection. Without a connection the former notebook stays, since
+ * somebody may be typing in it.
+ */
 export function showNotebook(): void {
   const { activeConfig, savedConnections } = useSession.getState()
   const { connectionId } = getState()
@@ -67,12 +70,12 @@ useSession.subscribe(({ activeConfig, savedConnections }, previous) => {
   if (!isSame && getState().connectionId !== undefined) showNotebook()
 })
 
-/** Puts other cells in the place of all there are. */
+/** Replaces all cells by others. */
 export function replaceCells(cells: readonly StoredCell[]): void {
   change(() => shownCells(cells))
 }
 
-/** Gives the new cell's id. Without `belowId` it goes to the end. */
+/** Returns the id of the new cell, which goes below `belowId` or to the end. */
 export function addCell(kind: StoredCell['kind'], belowId?: string): string {
   const cell: NotebookCell = { id: freshId(), kind, content: '', preview: false, run: IDLE }
   change((cells) => {
@@ -124,7 +127,6 @@ export async function runCell(id: string): Promise<void> {
   const { connectionGen, activeConfig } = session()
   const isSameSession = () => session().connectionGen === connectionGen
   const startedAt = Date.now()
-  let changedSchema = false
   const outcome = await runScript(cell.content, {
     engine: activeConfig?.engine,
     async run(sql) {
@@ -138,7 +140,6 @@ export async function runCell(id: string): Promise<void> {
         work,
       )
       if (result.txnState && isSameSession()) useSession.setState({ txnState: result.txnState })
-      changedSchema ||= looksLikeDdl(sql, activeConfig?.engine)
       return { ...result, sql }
     },
     stopReason() {
@@ -148,14 +149,14 @@ export async function runCell(id: string): Promise<void> {
   })
   scripts.delete(id)
   if (isSameSession()) {
-    if (changedSchema) void session().refreshSchema()
     const ran = outcome.results.map(({ sql = '' }) => sql)
+    refreshChangedSchema(session, ran)
     noteStatements(useSession.setState, session, ran, startedAt)
   }
   patchCell(id, { run: settled(outcome) })
 }
 
-/** The text of a cell in an editor of its own, which takes the notebook's place. */
+/** Opens the text of a cell in an editor tab, and closes the notebook. */
 export function openInTab(sql: string, { runs }: { runs: boolean }): void {
   const { openSqlInNewTab, runQuery } = useSession.getState()
   useWorkbench.getState().setOverlay(null)
@@ -206,7 +207,10 @@ export function isRunning({ run }: Pick<NotebookCell, 'run'>): boolean {
 
 const IDLE = { state: 'idle' } as const
 
-/** A file edited by hand or merged may hold an id twice, and typing in one cell would change them all. */
+/**
+ * Gives every cell an id of its own. A file that was edited by hand or merged may hold an id twice, and
+ * typing in one cell would change both.
+ */
 function shownCells(cells: readonly StoredCell[]): NotebookCell[] {
   const taken = new Set(scripts.keys()) // whose results are still to come
   return cells.map(({ id: written, kind, content }) => {
@@ -216,7 +220,7 @@ function shownCells(cells: readonly StoredCell[]): NotebookCell[] {
   })
 }
 
-/** Changes the cells and keeps them. Those that go while they run are stopped. */
+/** Changes the cells and stores them. Removed cells that still run are stopped. */
 function change(next: (cells: readonly NotebookCell[]) => readonly NotebookCell[]): void {
   const { connectionId = null, cells } = getState()
   const changed = next(cells)
@@ -228,21 +232,21 @@ function change(next: (cells: readonly NotebookCell[]) => readonly NotebookCell[
   }
 }
 
-/** For what is not kept. The cell may have gone meanwhile. */
+/** Changes what is not stored of a cell, such as its run. The cell may have been removed meanwhile. */
 function patchCell(id: string, patch: Partial<NotebookCell>): void {
   setState(({ cells }) => ({
     cells: cells.map((cell) => (cell.id === id ? { ...cell, ...patch } : cell)),
   }))
 }
 
-/** A result from before stays in view. */
+/** Shows on a cell why it did not run. A result from before stays in view. */
 function refuse(id: string, error: string): void {
   const before = getState().cells.find((cell) => cell.id === id)?.run
   const shown = before?.state === 'done' ? before : { resultCount: 0 }
   patchCell(id, { run: { ...shown, state: 'done', error } })
 }
 
-/** Keeps of the rows only those that are drawn: fifty cells may have read half a million. */
+/** The outcome of a run, with only those rows that are drawn: fifty cells may have read half a million. */
 function settled({ results, error }: ScriptOutcome): CellRun {
   const result = resultToShow(results)
   return {

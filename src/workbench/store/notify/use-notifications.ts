@@ -45,7 +45,7 @@ export interface Notifications {
 
   patch(tabId: string, change: Partial<ListeningTab>): void
   clear(tabId: string): void
-  /** Resolves when the server has answered; a failure is told in the tab. */
+  /** Resolves when the server has answered; a failure is shown in the tab. */
   listen(tabId: string, channel: string): Promise<void>
   /** Listens again to all that was lost with the connection. */
   resume(tabId: string): Promise<void>
@@ -56,7 +56,7 @@ export const useNotifications = create<Notifications>()((set, get) => ({
   tabs: new Map(),
 
   patch(tabId, change) {
-    deliver() // what arrived before belongs to the state as it was
+    deliver() // messages that arrived before the change belong to the former state
     set(({ tabs }) => ({
       tabs: new Map(tabs).set(tabId, { ...(tabs.get(tabId) ?? SILENT_TAB), ...change }),
     }))
@@ -72,7 +72,7 @@ export const useNotifications = create<Notifications>()((set, get) => ({
 
   async resume(tabId) {
     const { lostChannels: lost, channels } = get().tabs.get(tabId) ?? SILENT_TAB
-    const wanted = lost.filter((name) => !channels.includes(name)) // some were typed in anew
+    const wanted = lost.filter((name) => !channels.includes(name)) // the user may have typed some in again
     const lostChannels = await startListening(tabId, wanted)
     if (get().tabs.has(tabId)) get().patch(tabId, { lostChannels })
   },
@@ -85,7 +85,7 @@ export const useNotifications = create<Notifications>()((set, get) => ({
   },
 }))
 
-/** Stops at the first failure, and resolves to the channels that are left. */
+/** Listens to one channel after the other. Stops at the first failure, and returns the channels that are left. */
 async function startListening(
   tabId: string,
   channels: readonly string[],
@@ -120,7 +120,7 @@ async function startListening(
 
 const RE_ESTABLISHED = 'Connection was re-established — start listening again.'
 
-/** The worker listens to a channel once for all tabs. */
+/** Stops listening to a channel that no tab needs. The worker listens to it once for all tabs. */
 function stopUnlessWanted(channel: string): void {
   const { tabs } = useNotifications.getState()
   if ([...tabs.values()].some(({ channels }) => channels.includes(channel))) return
@@ -136,7 +136,7 @@ function hearNotifications(): void {
   isHearing = true
   ketrelEvents.on('ketrel:pg:notification', (notification) => {
     arrived.push(notification)
-    // A window in the background is woken rarely.
+    // In a window in the background, timers run rarely and the messages would pile up.
     if (arrived.length >= TAIL_MAX_MESSAGES) deliver()
     else delivery ??= setTimeout(deliver, GATHER_MS)
   })
@@ -151,7 +151,7 @@ function deliver(): void {
   updateTabs((tab) => (tab.channels.length > 0 ? afterHearing(tab, heard) : tab))
 }
 
-/** The application's own notices are for every tab. */
+/** Adds to a tab the messages of its own channels, and the application's notices, which are for every tab. */
 function afterHearing(tab: ListeningTab, heard: readonly PgNotification[]): ListeningTab {
   const own = heard.filter(
     ({ channel, pid }) =>
@@ -170,7 +170,7 @@ function afterHearing(tab: ListeningTab, heard: readonly PgNotification[]): List
     seq: tab.seq + own.length,
     dropped: tab.dropped + dropped + leftOut,
   }
-  // Also in a paused tab, which would otherwise wait for ever once it goes on.
+  // A paused tab learns of the loss too, or it would wait for messages for ever once it goes on.
   const isLost = heard.some(
     ({ channel, pid, payload }) =>
       isOwnNotice(channel, pid) && payload.includes('connection was lost'),
@@ -178,7 +178,7 @@ function afterHearing(tab: ListeningTab, heard: readonly PgNotification[]): List
   return isLost ? withoutChannels(after, 'The listener connection was lost.') : after
 }
 
-/** Anybody can send on a channel of that name, but not as process 0. */
+/** Whether the application itself sent this notice. Anybody can use the channel's name, but not process 0. */
 function isOwnNotice(channel: string, pid: number): boolean {
   return channel === TAIL_SYSTEM_CHANNEL && pid === 0
 }

@@ -1,4 +1,4 @@
-// The body of a new search. The search view tells by it whether the user has written one.
+// The body of a new search. The search view compares with it to see whether the user has written one.
 
 export const DEFAULT_BODY = `{
   "query": { "match_all": {} },

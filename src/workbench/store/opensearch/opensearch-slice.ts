@@ -28,7 +28,7 @@ export interface OpenSearchSlice {
   openOsConsole(): void
 }
 
-/** What no cluster leaves to the next one. An open dialog would act on the wrong cluster. */
+/** The fields that start anew with every cluster. A dialog that stayed open would act on the wrong one. */
 export const noCluster = {
   osOverview: null,
   osOverviewAt: null,

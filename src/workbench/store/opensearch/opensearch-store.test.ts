@@ -88,7 +88,7 @@ test.each<[string, Partial<SettingsShape>, string]>([
 ])('writes with safe mode at "%s"', async (_, settings, expected) => {
   const { store, os, confirmOsWrite, currentAccess } = await openCluster()
   await store().updateSettings(settings)
-  expect(currentAccess().reason).toMatch(/^Safe mode/)
+  expect(currentAccess().reason).toMatch(/^(?:Turn on edit mode|Safe mode is read-only)/)
   store().toggleEditMode()
 
   async function outcomeOf(destructive: boolean): Promise<string> {
@@ -194,4 +194,24 @@ test.each([
   storage.items.set(HISTORY_KEY, JSON.stringify([{ ...entry, id: 'h', at: 1, ok: true }]))
   expect(readOsHistory()).toMatchObject([{ path, text: '' }])
   expect(storage.items.get(HISTORY_KEY)).not.toContain(text.slice(5, 30))
+})
+
+test('after a restart, a search opens with the text that was typed last', async () => {
+  const earlier = await openCluster()
+  earlier.store().openOsSearch('logs')
+  earlier.store().openOsSearch('users')
+  const { setDslBody, setQueryString } = await import('../../opensearch/search/change-search')
+  const [logs = '', users = ''] = earlier
+    .store()
+    .tabs.slice(-2)
+    .map(({ id }) => id)
+  setDslBody(logs, '{"size":1}')
+  setDslBody(users, '{"size":1}')
+  setQueryString(users, 'name:ada')
+  const { tabs } = earlier.store()
+
+  const { session } = await openCluster()
+  session.setState({ tabs })
+  const { searchTab } = await import('./use-os-store')
+  expect([logs, users].map((id) => searchTab(id).view)).toEqual(['dsl', 'discover'])
 })

@@ -42,7 +42,7 @@ export function readLibrary<Entry extends OsQueryEntry>(key: string): readonly E
   }
 }
 
-/** Earlier versions kept more secrets than this one. */
+/** Reads the history, and removes the secrets that earlier versions kept in it. */
 export function readOsHistory(): readonly OsHistoryEntry[] {
   const stored = readLibrary<OsHistoryEntry>(HISTORY_KEY)
   const history = stored.map(withoutSecrets)
@@ -54,7 +54,7 @@ export function writeLibrary(key: string, entries: readonly OsQueryEntry[]): voi
   remember(key, JSON.stringify(entries))
 }
 
-/** An entry that was there before moves to the top. */
+/** Adds a request at the top of the history. If it is there already, it moves to the top. */
 export function withHistoryEntry(
   history: readonly OsHistoryEntry[],
   ran: OsHistoryEntry,
@@ -66,7 +66,10 @@ export function withHistoryEntry(
   return [entry, ...history.filter((older) => keyOf(older) !== key)].slice(0, HISTORY_CAP)
 }
 
-/** Storage is not encrypted, and these requests set passwords and the keys of other services. */
+/**
+ * Removes the text of a request that may hold a secret. Storage is not encrypted, and these requests set
+ * passwords and the keys of other services.
+ */
 export function withoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry {
   const { kind, method = '', path = '', text } = entry
   const isSecret =
@@ -76,7 +79,7 @@ export function withoutSecrets<Entry extends OsQueryEntry>(entry: Entry): Entry 
   return isSecret ? { ...entry, text: '' } : entry
 }
 
-/** Rather once too often: a request that is not kept has only to be typed again. */
+/** Whether a request may set a secret. If in doubt, it does: the user can type again what was not kept. */
 function setsSecret(body: string): boolean {
   if (SECRET_ADDRESS.test(body)) return true
   return [...body.matchAll(TEXT_FIELD)].some(([, name = '']) => {

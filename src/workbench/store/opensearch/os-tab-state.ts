@@ -1,9 +1,9 @@
-// What an OpenSearch tab holds beside its text: its run, its result and how that is looked at.
+// The state of an OpenSearch tab besides its text: its run, its result and how the result is looked at.
 
+import type { OpenedRawResponse } from '../../../shared/opensearch/open-raw-response'
 import type {
   OsFieldStats,
   OsMappingNode,
-  OsRawResponse,
   OsSearchResult,
   OsSqlResult,
 } from '../../../shared/opensearch/records'
@@ -62,7 +62,7 @@ export interface OsConsoleTabState extends OsRun {
   readonly method: (typeof OS_HTTP_METHODS)[number]
   readonly path: string
   readonly body: string
-  readonly response: OsRawResponse | null
+  readonly response: OpenedRawResponse | null
 }
 
 const noRun: OsRun = {

@@ -40,8 +40,8 @@ export type OsWriteQuestion = Omit<OsConfirmRequest, 'destructive' | 'prod' | 'r
 }
 
 /**
- * Resolves to true when the write may be sent. Destroying always asks, and so does every write on production
- * or where safe mode wants writes confirmed.
+ * Resolves to true when the write may be sent. The user is always asked before something is destroyed, and
+ * before every write on production or where safe mode wants writes confirmed.
  */
 export async function confirmOsWrite(question: OsWriteQuestion): Promise<boolean> {
   const session = useSession.getState()
@@ -54,7 +54,7 @@ export async function confirmOsWrite(question: OsWriteQuestion): Promise<boolean
     setConfirm({ ...question, destructive, prod, resolve })
     unanswered?.resolve(false)
   })
-  // The dialog may have stood there while a link opened another connection.
+  // A link may have opened another connection while the dialog was open.
   const isSameSession = useSession.getState().activeConfig === session.activeConfig
   return confirmed && isSameSession && currentAccess().canWrite
 }
@@ -65,7 +65,7 @@ function refusalOf({ connected, readOnly, level, editMode }: OsWriteInputs): str
   if (level === 'read-only') {
     return 'Safe mode is read-only for this connection — change it in the connection’s settings'
   }
-  if (!editMode) return 'Safe mode — turn on edit mode (lock button in the toolbar) to write'
+  if (!editMode) return 'Turn on edit mode (the lock in the top bar) to write'
   return null
 }
 

@@ -1,8 +1,11 @@
-// What the OpenSearch screens hold beside their tabs: runs and results, the history and the saved queries,
-// and the one question or document that is open.
+// The state that the OpenSearch screens share: the runs and results of their tabs, the history and the saved
+// queries, and the one question or document that is open.
 
 import { create } from 'zustand'
+import { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
 import { sameTarget } from '../recovery/pending-recoveries'
+import type { Session } from '../session'
+import { patchTabById } from '../tabs/patch-tab'
 import { useSession } from '../use-session'
 import { newOsId } from './new-os-id'
 import {
@@ -89,8 +92,10 @@ export const useOsStore = create<OsStore>()((set, get) => ({
     set(({ search }) => ({ search: patched(search, tabId, untouched.search, patch) })),
   patchSql: (tabId, patch) =>
     set(({ sql }) => ({ sql: patched(sql, tabId, untouched.sql, patch) })),
-  patchConsole: (tabId, patch) =>
-    set(({ console }) => ({ console: patched(console, tabId, untouched.console, patch) })),
+  patchConsole(tabId, patch) {
+    set(({ console }) => ({ console: patched(console, tabId, untouched.console, patch) }))
+    if (['method', 'path', 'body'].some((typed) => typed in patch)) keepRequest(tabId)
+  },
 
   dropTab(tabId) {
     const { search, sql, console } = get()
@@ -132,6 +137,32 @@ export const useOsStore = create<OsStore>()((set, get) => ({
   setOverviewRefreshMs: (overviewRefreshMs) => set({ overviewRefreshMs }),
 }))
 
+/** Keeps the request with its tab, which outlives the window. */
+function keepRequest(tabId: string): void {
+  const { method, path, body } = consoleTab(tabId)
+  const { text } = withoutSecrets({ kind: 'console', method, path, text: body })
+  patchTabById(useSession.setState, tabId, { osRequest: { method, path, body: text } })
+}
+
+/** Restores what the tabs of an earlier window remember of their views. */
+function takeUpTabs({ tabs }: Pick<Session, 'tabs'>): void {
+  const { console, search } = useOsStore.getState()
+  const searches = tabs.flatMap(({ id, osView }): [string, OsSearchTabState][] =>
+    osView === 'dsl' && !search.has(id) ? [[id, { ...untouched.search, view: osView }]] : [],
+  )
+  if (searches.length > 0) useOsStore.setState({ search: new Map([...search, ...searches]) })
+  const returned = tabs.flatMap(({ id, osRequest }): [string, OsConsoleTabState][] => {
+    const method = OS_HTTP_METHODS.find((known) => known === osRequest?.method)
+    return osRequest && method && !console.has(id)
+      ? [[id, { ...untouched.console, ...osRequest, method }]]
+      : []
+  })
+  if (returned.length > 0) useOsStore.setState({ console: new Map([...console, ...returned]) })
+}
+
+takeUpTabs(useSession.getState())
+useSession.subscribe((session, { tabs }) => session.tabs === tabs || takeUpTabs(session))
+
 let lastOpened = useSession.getState().activeConfig
 
 // A question or a document of one cluster must not be answered on the next.
@@ -154,6 +185,7 @@ function dropResults(): void {
     sql: new Map(),
     console: new Map([...console].map(([id, typed]) => [id, { ...typed, ...none }])),
   })
+  takeUpTabs(useSession.getState())
 }
 
 export function searchTab(tabId: string, { search } = useOsStore.getState()): OsSearchTabState {

@@ -1,5 +1,5 @@
-// What a plan says about its steps. Every engine's plan arrives in the shape that PostgreSQL gives it, of
-// which a step may have any part.
+// Reads the steps of a plan. Every engine's plan arrives in the shape that PostgreSQL uses, and any field
+// of a step may be missing.
 
 export interface PlanNode {
   readonly 'Node Type'?: unknown
@@ -22,7 +22,7 @@ export interface StepRows {
   readonly misestimate?: number
 }
 
-/** In all loops together, so that a step which finds one row for each of 600 is as right as it looks. */
+/** The rows of a step in all its loops together: one row in each of 600 loops makes 600. */
 export function stepRows(node: PlanNode): StepRows {
   const { 'Plan Rows': planRows = 0, 'Actual Rows': actualRows, 'Actual Loops': loops = 1 } = node
   const planned = planRows * Math.max(1, loops)

@@ -1,4 +1,4 @@
-// Makes a plan that can be shown of an engine's answer to EXPLAIN.
+// Turns an engine's answer to EXPLAIN into a plan that can be shown.
 
 import { isRecord } from '../../../shared/is-record'
 import type { QueryResult } from '../../../shared/results/query-result'

@@ -4,7 +4,7 @@
 import { useSession } from '../use-session'
 import { usePresenting } from './use-presenting'
 
-/** Of a name that was only recorded, the host may be unknown. */
+/** The host is unknown for a name that was only recorded, such as in the audit log. */
 interface NamedConnection {
   readonly name: string
   readonly host?: string
@@ -24,7 +24,7 @@ export function useConnectionLabel(): (connection: NamedConnection) => string {
   return (connection) => connectionLabel(presenting, connection)
 }
 
-/** Of the open connection. */
+/** The label of the open connection. */
 export function useActiveConnectionLabel(): string | undefined {
   return useSession(({ activeConfig, settings }) =>
     activeConfig ? connectionLabel(settings.presentationMode, activeConfig) : undefined,

@@ -9,7 +9,10 @@ import { cellToText } from '../tables/cell-to-text'
 
 export const NO_MASKS: MaskedColumns = new Map()
 
-/** By the first cells that hold something, so that a long result costs little more than a short one. */
+/**
+ * Finds the columns to mask. Looks only at the first cells that hold something, so that a long result costs
+ * little more than a short one.
+ */
 export function detectMaskedColumns(
   columns: readonly ColumnMeta[],
   rows: readonly (readonly unknown[])[],
@@ -19,7 +22,10 @@ export function detectMaskedColumns(
   return resolveMaskedColumns(columns, (index) => sampleColumn(rows, index, textOf), rules)
 }
 
-/** A number may have the digits of a card or a telephone number, and still is an amount or a time. */
+/**
+ * Returns null for a number: it may have the digits of a card or a telephone number, and
+ * still is an amount or a time.
+ */
 function textOf(value: unknown): string | null {
   return typeof value === 'number' ? null : cellToText(value)
 }

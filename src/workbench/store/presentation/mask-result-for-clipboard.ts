@@ -4,7 +4,10 @@ import { cellToText } from '../tables/cell-to-text'
 import { detectMaskedColumns } from './detect-masked-columns'
 import { presentationConfig } from './presentation-config'
 
-/** A copy outlives the moment for which a cell was revealed, so it is masked there too. */
+/**
+ * Masks a result that is copied while others may be looking. A copy outlives the moment for which a cell was
+ * revealed, so that cell is masked too.
+ */
 export function maskResultForClipboard(result: QueryResult): QueryResult {
   const { active, style, rules } = presentationConfig()
   if (!active) return result

@@ -8,13 +8,13 @@ import { MaskRule } from '../../../shared/settings/settings-shape'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 
-/** Keeps the user's word on a column of the open connection, whatever its name and values suggest. */
+/** Stores whether the user wants a column of the open connection masked, whatever its name and values suggest. */
 export function setColumnMaskRule(column: string, change: 'sensitive' | 'plain' | 'reset'): void {
   const { settings, activeConfig, updateSettings } = useSession.getState()
   if (!activeConfig) return
   const rules = settings.maskRules[activeConfig.id] ?? EMPTY_MASK_RULES
   const changed = changes[change](rules, column)
-  // Among the stored rules, one that is over the limits would cost all others.
+  // A stored rule beyond the limits would make all the others unreadable.
   if (!MaskRule.safeParse(changed).success) {
     useUpdateToasts.getState().push({
       id: 'mask-rule-refused',

@@ -5,13 +5,13 @@ import { useSession } from '../use-session'
 import { detectMaskedColumns } from './detect-masked-columns'
 import { usePresentation } from './presentation-config'
 
-/** Null is NULL, and undefined no value at all. */
+/** Returns a value of a column as it may be shown. Null stands for NULL, and undefined for no value at all. */
 export type ShownValue = <Text extends string | null | undefined>(
   column: string,
   text: Text,
 ) => Text | string
 
-/** For single values of a tab's table that stand outside its grid, masked as they are within it. */
+/** Masks single values of a tab's table that are shown outside its grid in the same way as the grid does. */
 export function useColumnMasking(tabId: string | undefined): ShownValue {
   const { active, style, rules } = usePresentation()
   const result = useSession(({ tabs }) => tabs.find(({ id }) => id === tabId)?.queryResult)
@@ -21,7 +21,7 @@ export function useColumnMasking(tabId: string | undefined): ShownValue {
     const masks = detectMaskedColumns(columns, result?.rows ?? [], rules)
     return (column, text) => {
       const index = columns.findIndex(({ name }) => name === column)
-      // The grid may not have loaded the column, and then the value speaks for itself.
+      // If the grid has not loaded the column, only its name and this value decide.
       const mask =
         index >= 0
           ? masks.get(index)

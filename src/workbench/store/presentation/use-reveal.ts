@@ -8,7 +8,7 @@ export interface RevealStore {
   readonly revealed: Readonly<Record<string, number>> // until when, by `revealKey`
   reveal(key: string, durationMs?: number): void
   hide(key: string): void
-  /** Of one tab, or all. */
+  /** Hides the cells of one tab again, or of all tabs. */
   clear(tabId?: string): void
 }
 
@@ -36,7 +36,9 @@ export const useReveal = create<RevealStore>()((set, get) => ({
   },
 }))
 
-/** By the row's place in the result, so that it stays on the same value when the rows are sorted. */
+/**
+ * Identifies a cell by its row's place in the result, so that the same value stays revealed when the rows are sorted.
+ */
 export function revealKey(tabId: string, resultRow: number, col: number): string {
   return `${revealKeyPrefix(tabId)}${resultRow}:${col}`
 }

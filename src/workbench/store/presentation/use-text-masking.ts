@@ -4,7 +4,10 @@ import { maskWithin } from '../../../shared/masking/mask-within'
 import { resolveMaskedColumns } from '../../../shared/masking/masked-columns'
 import { usePresentation } from './presentation-config'
 
-/** For texts that are in no table: a value under a key may be a whole document with names of its own. */
+/**
+ * Masks texts that belong to no table, such as the value under a key. It may be a whole
+ * document with names of its own.
+ */
 export function useTextMasking(): (name: string, text: string) => string {
   const { active, style, rules } = usePresentation()
   return useCallback(
@@ -18,7 +21,10 @@ export function useTextMasking(): (name: string, text: string) => string {
   )
 }
 
-/** Its parts are judged one by one: a short one with an address in it would pass for an address. */
+/**
+ * Whether the text is a document, whose parts are masked one by one. As a whole, a short document with an
+ * address in it would pass for an address.
+ */
 export function isDocumentText(value: unknown): boolean {
   return typeof value === 'string' && /^\s*[[{]/.test(value)
 }

@@ -16,7 +16,7 @@ export const CANCEL_REFUSALS = {
   unsupported: 'This engine cannot stop a running statement.',
   failed: 'The server did not confirm the cancel. Try again, or disconnect to stop it.',
 }
-// It has no server, and another try would change nothing.
+// SQLite has no server that could stop the statement, and another try would change nothing.
 const sqliteRefusal =
   'SQLite cannot stop this statement without losing uncommitted changes or temporary tables. ' +
   'Disconnect to stop it anyway.'

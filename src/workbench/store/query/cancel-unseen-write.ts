@@ -14,7 +14,7 @@ export async function cancelUnseenWrite(get: SessionGet): Promise<void> {
   if (!write) return
   const isCommit = get().pendingEditsBusy
   await cancelWhenItsTurnComes(get, write)
-  if (!isCommit) return // whoever changes a structure says how that went
+  if (!isCommit) return // the code that changes a structure reports its outcome itself
   while (get().pendingEditsBusy) await pause()
   tellOutcome(get())
 }
@@ -34,7 +34,10 @@ async function cancelWhenItsTurnComes(get: SessionGet, write: PrimaryRequest): P
   }
 }
 
-/** Where the user does not see it: the edits of another tab, or a cancel that came too late. */
+/**
+ * Tells the outcome only where the user would not see it: for the edits of another tab, or after a
+ * cancel that came too late.
+ */
 function tellOutcome({ pendingEditsError, editConflicts, activeTabId }: Session): void {
   if (editConflicts) return
   if (!pendingEditsError) tell('The changes are saved', 'The cancel came too late to stop that.')

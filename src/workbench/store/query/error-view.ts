@@ -1,5 +1,5 @@
-// A run that failed after some of its statements had succeeded has both an error and results. The error is
-// shown first; who turns to a result hides it, until the next run.
+// Does a tab show its error or its results? A run that failed after some of its statements had succeeded has
+// both. The error is shown first, and choosing a result hides it until the next run.
 
 import type { WorkbenchTab } from '../tabs/workbench-tab'
 import { patchTabById } from '../tabs/patch-tab'
@@ -14,7 +14,7 @@ export function hasPartialResults({ kind, queryError, queryResults }: ErrorField
   return Boolean(queryError) && kind === 'sql' && queryResults.length > 0
 }
 
-/** A table keeps the rows that it had, and the bar above them says why no others came. */
+/** Whether a table tab still shows its former rows. The bar above them then says why no others came. */
 export function showsOldRows({ kind, queryError, queryResults }: ErrorFields): boolean {
   return Boolean(queryError) && kind === 'table' && queryResults.length > 0
 }

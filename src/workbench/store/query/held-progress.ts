@@ -1,5 +1,5 @@
-// Drawing takes longer than a small statement does, so a script shows how far it is only now and then.
-// Whoever must know from the tab which statement runs has it brought up to date first.
+// Shows how far a script is only now and then, since drawing takes longer than a small statement does. Code
+// that must know from the tab which statement runs calls `showHeldProgress` first.
 
 const PAUSE_MS = 200
 

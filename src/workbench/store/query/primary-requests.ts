@@ -10,7 +10,7 @@ export interface PrimaryRequest {
   readonly work?: UnseenWork | undefined
 }
 
-/** What no tab shows as running, though leaving the connection or the application ends it. */
+/** Work that no tab shows as running, although leaving the connection or the application ends it. */
 export type UnseenWork = 'read' | 'write' | 'import'
 
 // In the order in which they were sent, which is the order in which they are executed.
@@ -33,8 +33,8 @@ export async function sendForTab<Answer>(
 }
 
 /**
- * For what has begun to run there by now, such as an export whose file was chosen in between. Call what it
- * gives when that has ended.
+ * Notes that something already runs on the primary session, such as an export whose file was chosen
+ * meanwhile. Call the returned function when it has ended.
  */
 export function takePrimary(get: SessionGet, id: string): () => void {
   const request = { tabId: id, session: get().activeConfig }

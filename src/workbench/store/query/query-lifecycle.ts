@@ -1,5 +1,5 @@
-// Where a tab's run stands: waiting, running, being cancelled, or how it ended. A pure state machine,
-// so that a late answer to a run that was already settled cannot move the tab again.
+// How far is a tab's run: waiting, running, being cancelled, or how did it end? A pure state machine, so that
+// a late answer to a run that has already ended cannot move the tab again.
 
 import type { Loss } from '../../../shared/errors/loss'
 
@@ -40,7 +40,7 @@ export const IDLE_LIFECYCLE: QueryLifecycle = { phase: 'idle', since: 0 }
 export const CANCEL_STUCK_MS = 5_000
 export const CANCELLED_NOTE = 'Cancelled before it finished.'
 
-/** Gives back the same record when the event does not fit the phase. */
+/** Applies an event. Returns the same record when the event does not fit the phase. */
 export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent): QueryLifecycle {
   const { phase, startedAt } = previous
   switch (event.type) {

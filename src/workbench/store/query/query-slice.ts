@@ -101,7 +101,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     await start(tab, target)
   }
 
-  /** Otherwise the user has read why not, or is being asked. */
+  /** Whether safe mode lets the SQL run now. If not, shows the refusal or asks to confirm. */
   function mayRunAtOnce(tab: WorkbenchTab, target: RunTarget, sql: string): boolean {
     const decision = evaluateGate(get, sql)
     switch (decision.kind) {
@@ -157,7 +157,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     })
   }
 
-  /** The editor may be hidden, and the next run is still about the statement at its caret. */
+  /**
+   * Replaces the text and moves the caret with its statement. The editor may be hidden, and
+   * the next run uses the caret.
+   */
   function replaceSql(tab: WorkbenchTab, sql: string): void {
     const { carets, setCaret } = useWorkbench.getState()
     const caret = trustedCaret(tab, carets)
@@ -187,7 +190,10 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       const commit = { loss: lossOf(error), commitLike: true }
       const { phase, message } = classifyFailure(errorText(error), commit)
       const isUnknown = verb === 'commit' && phase === 'unknown'
-      const title = isUnknown ? phaseLabel(phase) : failureTitle
+      // The server has reported the end of the transaction, so only a part of the rollback failed.
+      const isPart = verb === 'rollback' && !commit.loss && get().txnState === 'none'
+      const known = isPart ? 'Not everything was rolled back' : failureTitle
+      const title = isUnknown ? phaseLabel(phase) : known
       const detail = isUnknown ? message : errorText(error)
       useUpdateToasts.getState().push({ tone: 'warn', title, detail, actions: [] })
     }
@@ -240,7 +246,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       try {
         const formatted = await ipc.sql.format(tab.sql)
         const current = get().tabs.find(({ id }) => id === tab.id)
-        // Whoever has typed meanwhile keeps what was typed.
+        // If the user has typed meanwhile, that stays.
         if (!formatted || current?.sql !== tab.sql) return
         if (formatted === tab.sql) {
           useUpdateToasts
@@ -276,7 +282,10 @@ function caretAfterEdits(caret: Caret, before: string, after: string): Caret {
   }
 }
 
-/** The marked places are no longer where they were, and a run that waits was meant for another text. */
+/**
+ * The patch for a new text. Marked places are no longer where they were, and a run that waits for values
+ * was meant for the old text.
+ */
 function editedText(tab: WorkbenchTab, sql: string): TabPatch {
   if (sql === tab.sql) return { sql }
   return { sql, queryErrorRange: null, queryRunningRange: null, varsAskedFor: undefined }

@@ -6,6 +6,7 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { QueryResult } from '../../../shared/results/query-result'
+import { alteredTables } from '../../../shared/sql/altered-tables'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import type { StatementRange } from '../../../shared/sql/split-statements'
 import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
@@ -38,7 +39,7 @@ export interface TabRun {
 }
 
 const NOT_SENT = 'Another connection was being opened, so this statement did not run.'
-const SHOWN_ONE_BY_ONE = 3 // statements: a short script is not worth a wait
+const SHOWN_ONE_BY_ONE = 3 // statements; for later ones, drawing may wait
 
 export async function runStatements(set: SessionSet, get: SessionGet, run: TabRun): Promise<void> {
   const { tabId, generation, session, target, values } = run
@@ -51,16 +52,14 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   let shownResults = 0
 
   const completed = await runAll()
-  const changedSchema = statements
-    .slice(0, completed)
-    .some(({ text }) => looksLikeDdl(text, engine))
   if (get().activeConfig === session) {
-    if (changedSchema) void get().refreshSchema()
+    const done = statements.slice(0, completed).map(({ text }) => text)
+    refreshChangedSchema(get, done)
     const ran = results.map(({ boundSql, sql = '' }) => boundSql ?? sql)
     noteStatements(set, get, ran, startedAt)
   }
 
-  /** Gives how many statements were carried out. */
+  /** Returns how many statements were carried out. */
   async function runAll(): Promise<number> {
     for (const [index, statement] of statements.entries()) {
       if (index > 0 && ownTab()?.queryLifecycle.phase === 'cancelling') {
@@ -75,7 +74,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
         publish(() => ({}))
         return index
       }
-      // The application would keep it until the next connection is open, and run it there.
+      // The application would hold the statement until the next connection is open, and run it there.
       if (session !== null && get().connectionState === 'connecting') {
         publish((tab) => {
           const queryLifecycle = failedLifecycle(tab, '', NOT_SENT)
@@ -198,7 +197,18 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
   }
 }
 
-export function looksLikeDdl(sql: string, engine?: string | null): boolean {
+/** Reads again what the statements may have changed of the schema. */
+export function refreshChangedSchema(get: SessionGet, statements: readonly string[]): void {
+  const { activeConfig, refreshSchema } = get()
+  const engine = activeConfig?.engine
+  const changes = statements.filter((sql) => looksLikeDdl(sql, engine))
+  if (changes.length === 0) return
+  const altered = changes.map((sql) => alteredTables(sql, engine))
+  const isCertain = altered.every((names) => names !== undefined)
+  void refreshSchema(isCertain ? altered.flat() : undefined)
+}
+
+function looksLikeDdl(sql: string, engine?: string | null): boolean {
   return DDL.has(leadingKeyword(sql, engine))
 }
 

@@ -33,7 +33,9 @@ test.each([
   ['delete from a; -- the first|\ndelete from b', 'delete from a'],
   ['delete from a; /* the */ -- first|\n\ndelete from b', 'delete from a'],
   ['delete from a; -- the first\n-- all| of it\ndelete from b', '-- all of it\ndelete from b'],
-  ['delete from a; /* all| */ delete from b', '/* all */ delete from b'],
+  ['delete from a; /* all| */ delete from b', 'delete from a'],
+  ['delete from a; /* all\nof| it */ delete from b', '/* all\nof it */ delete from b'],
+  ['select 1; /*+ SeqScan|(b) */ select 2', '/*+ SeqScan(b) */ select 2'],
   ['delete from a; -- the first\n|delete from b', 'delete from b'],
   ['select 1; /*!40101 set|  @a = 1 */;\nselect 2', '/*!40101 set  @a = 1 */'],
 ])('a remark behind a statement on its line is about that one: %s', (marked, expected) => {

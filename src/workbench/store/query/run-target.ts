@@ -19,7 +19,7 @@ export interface RunTarget {
   readonly base: number // where it begins in the tab's text
 }
 
-/** Undefined when there is nothing to run. Without a caret it stands before the first character. */
+/** Finds the SQL to run; undefined when there is none. A missing caret counts as one before the first character. */
 export function resolveRunTarget(
   text: string,
   mode: RunMode,
@@ -37,7 +37,7 @@ export function resolveRunTarget(
   return statement && { sql: statement.text, base: statement.start }
 }
 
-/** The caret of a tab, unless the text has changed since the editor told it. */
+/** The caret of a tab, unless the text has changed since the editor reported it. */
 export function trustedCaret(
   { id, sql }: WorkbenchTab,
   carets: ReadonlyMap<string, Caret>,
@@ -54,7 +54,7 @@ export function statementAtOffset(
   return statementPosition(sql, offset, engine)?.statement
 }
 
-/** The statement at the caret, and the how manieth it is, counted from 1. */
+/** The statement at the caret, and its number, counted from 1. */
 export function statementPosition(
   sql: string,
   offset: number,
@@ -71,8 +71,8 @@ export function statementPosition(
 }
 
 /**
- * The statements as their writer sees them. A remark behind one on its line is about that one, though a server
- * that reads on after the semicolon finds it before the next.
+ * Splits the text into statements as their writer sees them. A comment behind a statement on the same line
+ * belongs to that statement, though the server finds it at the beginning of the next one.
  */
 export function writtenStatements(sql: string, engine?: string | null): StatementRange[] {
   return splitSqlStatementRanges(sql, engine).map((statement, index) => {
@@ -83,23 +83,30 @@ export function writtenStatements(sql: string, engine?: string | null): Statemen
   })
 }
 
-/** `start` follows a semicolon and blanks. What shares its line with code belongs to that code. */
+/**
+ * Skips the comments that belong to the statement before. `start` follows a semicolon and blanks. A comment that ends
+ * on a later line, before code, belongs to that code, and so does a hint for the planner wherever it stands.
+ */
 function behindRemarks(sql: string, start: number, engine?: string | null): number {
   const reading = sqlReading(engine)
   let isNewLine = sql.slice(sql.lastIndexOf(';', start - 1), start).includes('\n')
   let at = start
-  while (!isNewLine) {
-    const end =
-      isComment(sql, at) && !isExecutedComment(sql, at, reading) ? spanEnd(sql, at, reading) : at
-    if (end <= at) return start
-    at = end
-    while (isSpace(sql.charCodeAt(at))) at++
-    isNewLine = sql.slice(end - 1, at).includes('\n') // the end of a line belongs to its comment
+  while (!isNewLine && isComment(sql, at) && !isExecutedComment(sql, at, reading)) {
+    const end = spanEnd(sql, at, reading)
+    if (end <= at || sql.startsWith('/*+', at)) break
+    let next = end
+    while (isSpace(sql.charCodeAt(next))) next++
+    isNewLine = sql.slice(end - 1, next).includes('\n') // the end of a line belongs to its comment
+    if (!isNewLine && sql.slice(at, end).includes('\n')) break
+    at = next
   }
   return at
 }
 
-/** Before an indented statement its own line is meant. The statement above might be a second DELETE. */
+/**
+ * Moves a caret in the indentation of a line to its first word. Otherwise the statement above would run,
+ * which might be a second DELETE.
+ */
 function behindIndent(sql: string, offset: number): number {
   const before = sql.slice(0, offset)
   if (before.slice(before.lastIndexOf('\n') + 1).trim() !== '') return offset

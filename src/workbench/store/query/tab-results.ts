@@ -23,7 +23,7 @@ export function mergeNotices(
   second: readonly PgNotice[] = [],
 ): PgNotice[] {
   const merged: PgNotice[] = []
-  const seen = new Map<string, Set<string>>() // by message: one of megabytes is not copied into a key
+  const seen = new Map<string, Set<string>>() // kinds by message, which may be too long to copy into a key
   for (const notice of [...first, ...second]) {
     const kinds = seen.get(notice.message) ?? new Set()
     const kind = `${notice.severity ?? ''} ${notice.code ?? ''}`

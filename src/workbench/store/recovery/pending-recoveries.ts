@@ -31,7 +31,7 @@ export function recoveryContext(): LaunchContext {
   return context
 }
 
-/** The journal to restore now. It is handed over once, even if it turns out to be for another database. */
+/** Returns the journal to restore now, and forgets it, even if it turns out to be for another database. */
 export function takeRecoveryFor(
   connectionId: string,
   target: SnapshotTarget,
@@ -47,7 +47,7 @@ export function isRecoveryPending(connectionId: string): boolean {
   return pending.some((journal) => journal.connectionId === connectionId)
 }
 
-/** For work that the user discarded: connecting later must not bring it back. */
+/** Forgets work that the user discarded, so that connecting later does not bring it back. */
 export function dropRecovery(connectionId: string): void {
   pending = pending.filter((journal) => journal.connectionId !== connectionId)
 }

@@ -29,7 +29,7 @@ const WATCHED = [
 let flush = async () => false
 let suspend = () => {}
 
-/** Writes the journal now. Whether it is on disk. */
+/** Writes the journal now. Resolves to whether it is on disk. */
 export function flushRecoveryJournal(): Promise<boolean> {
   return flush()
 }
@@ -39,7 +39,7 @@ export function suspendRecoveryJournal(): void {
   suspend()
 }
 
-/** Gives back what ends it. */
+/** Begins to keep the journal. Returns a function that stops it. */
 export function installRecoveryJournal(
   store: SessionStore,
   recovery: Pick<KetrelApi['recovery'], 'save' | 'flush'>,
@@ -77,7 +77,7 @@ export function installRecoveryJournal(
       suspended = false
     }
     if (WATCHED.every((field) => session[field] === previous[field])) return
-    // Not put off by further changes: who types without a pause must not lose it all.
+    // Further changes do not put off the write, or somebody who types without a pause could lose it all.
     timer ??= setTimeout(() => write(false), delayFor(lastSize))
   })
   const moments = ['blur', 'pagehide', 'beforeunload'] as const
@@ -109,8 +109,8 @@ export function installRecoveryJournal(
 }
 
 /**
- * As JSON, without its time; it is sent so too, since packing thousands of records would stall the page.
- * Null when there is nothing to keep: only SQL connections are journaled, and no data-file sessions.
+ * The journal as JSON, without its time. It is also sent as text, since packing thousands of records would stall the
+ * page. Null when there is nothing to keep: only SQL connections are journaled, and no data-file sessions.
  */
 function journalText(session: Session, lastConnectionId?: string): string | null {
   const { activeConfig, savedConnections, tabsConnectionId, tabs, activeTabId } = session

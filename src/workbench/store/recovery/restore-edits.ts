@@ -1,4 +1,4 @@
-// Staged edits out of a journal, back in the tabs that were made from it. A tab that could not be made
+// Puts the staged edits of a journal back into the tabs that were made from it. A tab that could not be made
 // again is replaced by one for the edited table, so that no edit is lost with it.
 
 import type { RecoveredEdit, RecoveryJournal } from '../../../shared/recovery/recovery-journal'

@@ -1,6 +1,7 @@
 // The lines that were typed into the Redis command line, as they outlive the window. Storage is not encrypted, so
 // those that hold a password stay out of it.
 
+import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { remember, remembered } from '../../base/page-storage'
 
 export const HISTORY_MAX = 500
@@ -11,7 +12,9 @@ export function readHistory(): readonly string[] {
   try {
     const stored: unknown = JSON.parse(remembered(HISTORY_KEY) ?? '[]')
     if (!Array.isArray(stored)) return []
-    return stored.filter((line) => typeof line === 'string').slice(-HISTORY_MAX)
+    const lines = stored.filter((line) => typeof line === 'string').slice(-HISTORY_MAX)
+    if (lines.some(holdsPassword)) writeHistory(lines) // earlier versions kept more of them
+    return lines.filter((line) => !holdsPassword(line))
   } catch {
     return []
   }
@@ -21,8 +24,12 @@ export function writeHistory(lines: readonly string[]): void {
   remember(HISTORY_KEY, JSON.stringify(lines.filter((line) => !holdsPassword(line))))
 }
 
-/** Rather once too often: a line that is not kept has only to be typed again. */
-export function holdsPassword(line: string): boolean {
+/** Whether the text may hold a password. If in doubt, it does: the user can type again what was not kept. */
+export function holdsPassword(text: string): boolean {
+  return looksLikeSecret(text) || [text, ...text.split('\n')].some(setsPassword)
+}
+
+function setsPassword(line: string): boolean {
   const [name = '', second = '', ...rest] = line.toUpperCase().match(/[^\s"'\\]+/g) ?? []
   switch (name) {
     case 'AUTH':

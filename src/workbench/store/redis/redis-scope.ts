@@ -2,15 +2,28 @@
 // a part of a cluster is seen, and nothing may look as if it were the whole.
 
 import type { Session } from '../session'
+import { useSession } from '../use-session'
 import { parseRedisDb } from './redis-slice'
 
-/** Follows a count: " on 1 of 3 nodes". Empty when nothing is missing. */
+/** Text that follows a count, such as " on 1 of 3 nodes". Empty when nothing is missing. */
 export function redisScope({ redisOverview }: Pick<Session, 'redisOverview'>): string {
   const { partOf } = redisOverview ?? {}
   return partOf ? ` on ${partOf.nodes} of ${partOf.allNodes} nodes` : ''
 }
 
-/** What one has to know before reading any of them. */
+/**
+ * Waits for an answer. If nodes did not take part in it, reads the overview again first, so that
+ * `redisScope` knows of them.
+ */
+export async function withScope<Answer extends { silentNodes?: number | undefined }>(
+  answering: Promise<Answer>,
+): Promise<Answer> {
+  const answer = await answering
+  if (answer.silentNodes) await useSession.getState().refreshRedisOverview()
+  return answer
+}
+
+/** What the user has to know before reading any counts or answers; null when there is nothing to say. */
 export function redisScopeNote({
   redisOverview,
   activeConfig,

@@ -1,7 +1,8 @@
 // The connected Redis server: what it says of itself, the keys that were listed so far, and the tabs that
-// open on them. What a screen creates, renames or deletes is told here, so that the list and the tabs follow
-// without another scan.
+// open on them. Screens report here what they create, rename or delete, so that the list and the tabs
+// follow without another scan.
 
+import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { errorText } from '../../../shared/errors/error-text'
 import type {
   RedisBulkDeleteResult,
@@ -18,7 +19,7 @@ import type { TabKind, WorkbenchTab } from '../tabs/workbench-tab'
 import { mergeScanPages } from './merge-scan-pages'
 
 const REDIS_SCAN_COUNT = 500
-const REDIS_SCAN_MIN_RESULTS = 200
+export const REDIS_SCAN_MIN_RESULTS = 200
 const MOST_RESULTS = 10_000
 const SCAN_BUDGET_MS = 1_500
 const OVERVIEW_FAILED = 'Server info: '
@@ -77,7 +78,7 @@ export interface RedisSlice {
   redisKeyRenamed(from: string, to: string, db: number): void
 }
 
-/** What no server leaves to the next one. */
+/** The fields that start anew with every server. */
 export const noRedisServer = {
   redisOverview: null,
   redisOverviewAt: null,
@@ -92,6 +93,21 @@ export const noRedisServer = {
   redisBulkMode: false,
   selectedRedisKeys: new Set<string>(),
 } as const satisfies Partial<RedisSlice>
+
+type Place = Pick<RedisSlice, 'redisDb' | 'redisMatch'>
+type Server = Pick<ConnectionConfig, 'id' | 'database'>
+
+const leftAt = new Map<string, Place>()
+const serverKey = ({ id, database }: Server) => JSON.stringify([id, database])
+
+/**
+ * What the sidebar lists after a connect: what it listed when the user left this server, or the database
+ * that the connection names.
+ */
+export function placeToList(server: Server): Place {
+  const named = { redisDb: parseRedisDb(server.database), redisMatch: null }
+  return leftAt.get(serverKey(server)) ?? named
+}
 
 /** The database that a connection names in its settings. */
 export function parseRedisDb(database: string): number {
@@ -113,7 +129,7 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
   const openSingleton = (kind: RedisTabKind, title: string) =>
     open({ kind, title }, (tab) => tab.kind === kind)
 
-  /** Whether answers still belong to the connection that was open at this moment. */
+  /** Returns a check whether the connection that is open at this moment still is. */
   function sameSession(): () => boolean {
     const { activeConfig } = get()
     return () => get().activeConfig === activeConfig
@@ -121,6 +137,8 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
 
   function listAnew(change: Partial<RedisSlice>): void {
     set({ ...change, redisKeys: null, selectedRedisKeys: new Set() })
+    const { activeConfig, redisDb, redisMatch } = get()
+    if (activeConfig) leftAt.set(serverKey(activeConfig), { redisDb, redisMatch })
     void get().scanRedisKeys()
   }
 
@@ -137,7 +155,8 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
       set({ redisLoading: true })
       try {
         const redisOverview = await ipc.redis.overview()
-        // On a slow server a newer question may be open all the time: every answer counts, in its order.
+        // Takes every answer that is newer than the last one: on a slow server, a newer
+        // request may always be under way.
         if (isCurrent() && asked > newestOverview) {
           newestOverview = asked
           const isMended = get().redisError?.startsWith(OVERVIEW_FAILED)
@@ -145,7 +164,7 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
             ...{ redisOverview, redisOverviewAt: Date.now() },
             ...(isMended && { redisError: null }),
           })
-          // The connection may name another database, which no cluster has.
+          // A cluster has only database 0, though the connection may name another one.
           if (redisOverview.mode === 'cluster' && get().redisDb !== 0) get().setRedisDb(0)
         }
       } catch (error) {
@@ -175,7 +194,7 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
           ...(match && { match }),
           ...(type && { type }),
         })
-        // What was added or deleted while the page was on its way is in the present list.
+        // Merges the page into the present list, since keys may have been added or deleted while it was on its way.
         if (isCurrent()) {
           set({
             redisKeys: mergeScanPages(listed && get().redisKeys, page),

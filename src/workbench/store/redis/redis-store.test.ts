@@ -17,16 +17,21 @@ const overview = {
   keyspace: [],
 }
 
-async function openServer(database = '3') {
+async function openServer(database = '3', strip?: string) {
+  const server = (id: string) => ({
+    ...{ id, name: id, engine: 'redis', host: id, database, readOnly: id === 'b' },
+  })
   const opened = await openSessionStore({
+    'vault.list': () => ['a', 'b'].map(server),
     'vault.connectById': (id: string) => ({
       info: { serverVersion: '7.2.4', engine: 'redis' },
-      config: { id, name: id, engine: 'redis', host: id, database, readOnly: id === 'b' },
+      config: server(id),
     }),
     'redis.overview': () => overview,
     'redis.scan': () => page('7', 'user:1', 'user:2', 'user:1'),
   })
   const store = opened.session.getState
+  if (strip !== undefined) opened.storage.items.set('ketrel.tabs.v1.a', strip)
   await store().connectSaved('a')
   const keys = () => store().redisKeys?.keys.map(({ key }) => key)
   const tabs = () => store().tabs.map(({ kind, title }) => (kind === 'sql' ? 'Overview' : title))
@@ -206,7 +211,7 @@ test('a tail shows that its connection is lost, also while it is paused', async 
 })
 
 test('subscriptions end with their tab, and with the connection that they were made on', async () => {
-  const { subscribe, tab, store, bridge, tabs } = await openTail()
+  const { subscribe, tab, store, bridge } = await openTail()
   const [first, second] = [await subscribe('a', false), await subscribe('b', false)]
   const unsubscribed = () => bridge.calls.filter(({ name }) => name === 'redis.unsubscribe').length
   store().closeTab(first)
@@ -218,9 +223,51 @@ test('subscriptions end with their tab, and with the connection that they were m
     status: 'stopped',
     error: expect.stringContaining('subscribe again'),
   })
-  tabs().updateCli('cli', () => ({ busy: true }))
+  const third = await subscribe('c', false)
   await store().connectSaved('b')
-  expect([tabs().cli.size, tabs().pubsub.size, unsubscribed()]).toEqual([0, 0, 1])
+  expect([tab(third)?.status, unsubscribed()]).toEqual(['stopped', 1])
+})
+
+test('a look at another server loses nothing that was typed', async () => {
+  const { tabs: states, store } = await openTail()
+  const { setTypedText } = await import('./typed-text')
+  store().setRedisDb(5)
+  store().setRedisMatch('cart:*')
+  store().openRedisCli()
+  const cli = store().activeTabId
+  setTypedText(cli, 'SET a 1')
+  states().updateCli(cli, () => ({ db: 5 }))
+  await store().connectSaved('b')
+  expect(store()).toMatchObject({ redisDb: 3, redisMatch: null, tabs: [{ kind: 'sql' }] })
+  await store().connectSaved('a')
+  expect(store()).toMatchObject({ redisDb: 5, redisMatch: 'cart:*', activeTabId: cli })
+  expect(store().tabs.at(-1)?.redisTyped).toBe('SET a 1')
+  expect(states().cli.get(cli)?.db).toBe(5)
+})
+
+test('what was typed outlives the window, without passwords', async () => {
+  const { store, storage } = await openServer()
+  const { setTypedText } = await import('./typed-text')
+  const { flushPersistedTabs } = await import('../tabs/tab-persistence')
+  const stored = async () => {
+    await flushPersistedTabs()
+    return storage.items.get('ketrel.tabs.v1.a') ?? ''
+  }
+  store().openRedisAnalyze()
+  setTypedText(store().activeTabId, 'user:*')
+  store().openRedisPubsub('n*', true)
+  store().openRedisCli()
+  setTypedText(store().activeTabId, 'GET a\nAUTH hunter2')
+  expect(await stored()).not.toContain('hunter2')
+  setTypedText(store().activeTabId, 'GET a\nGET b')
+  const next = await openServer('3', await stored())
+  expect(next.tabs()).toEqual(['Overview', 'memory analyzer', 'psub · n*', 'redis-cli'])
+  expect(next.store().tabs).toMatchObject([
+    { kind: 'sql' },
+    { redisTyped: 'user:*' },
+    { redisChannel: 'n*', redisPattern: true },
+    { redisTyped: 'GET a\nGET b', id: next.store().activeTabId },
+  ])
 })
 
 test('the history outlives the window, without passwords', async () => {
@@ -231,6 +278,7 @@ test('the history outlives the window, without passwords', async () => {
     'config set requirepass x',
     'SENTINEL SET main auth-pass x',
     '"MIGRATE" h 1 k 0 9 AUTH x',
+    'GET a\nAUTH x',
   ]
   for (const line of ['GET a', 'GET a', ...secret, 'CONFIG SET maxmemory 1']) {
     tabs().pushHistory(line)

@@ -1,4 +1,4 @@
-// What the tabs of the Redis screens hold beside their titles.
+// The state of the Redis tabs besides their titles.
 
 import type {
   RedisAnalyzeResult,
@@ -6,7 +6,7 @@ import type {
   RedisPubsubMessage,
 } from '../../../shared/redis/records'
 
-/** A line of the command line with its outcome. It waits for one while it has neither result, error nor notice. */
+/** A line of the command line with its outcome. While it has neither result, error nor notice, it is still running. */
 export interface CliEntry {
   readonly id: string
   readonly prompt: string
@@ -24,7 +24,6 @@ export interface CliTabState {
 }
 
 export interface AnalyzeTabState {
-  readonly match: string
   readonly sampleCap: string // as typed
   readonly running: boolean
   readonly error: string | null
@@ -34,7 +33,6 @@ export interface AnalyzeTabState {
 }
 
 export const DEFAULT_ANALYZE: AnalyzeTabState = {
-  match: '',
   sampleCap: '5000',
   running: false,
   error: null,
@@ -52,10 +50,9 @@ export interface PubsubTabState {
   readonly pattern: boolean
   readonly messages: readonly TailedMessage[] // the newest first
   readonly seq: number // of the last message
-  readonly filter: string
   readonly dropped: number // messages that the tab lost
   readonly paused: boolean // messages that arrive are not recorded
   readonly status: 'subscribing' | 'live' | 'stopped' | 'error'
-  readonly isCutOff: boolean // while the lost connection of a live tail is on its way back
+  readonly isCutOff: boolean // the connection was lost and is being opened again
   readonly error: string | null
 }

@@ -1,5 +1,5 @@
-// May this window change the data of the Redis server now, and does safe mode want to ask first? Every write of
-// the Redis screens comes by here.
+// May this window change the data of the Redis server now, and does safe mode want to ask first? Every write
+// of the Redis screens asks here.
 
 import { useShallow } from 'zustand/react/shallow'
 import { effectiveSafeMode, isProdTagged } from '../safe-mode/safe-mode-level'
@@ -25,7 +25,7 @@ export function redisWriteGate({ activeConfig, editMode, settings }: GateInputs)
       ? 'Safe mode is read-only for this connection — change it in the connection’s settings'
       : editMode
         ? null
-        : 'Turn on edit mode (the pencil in the top bar) to change data'
+        : 'Turn on edit mode (the lock in the top bar) to change data'
   const prod = isProdTagged(settings, activeConfig?.id)
   return { canWrite: reason === null, readOnly, editMode, prod, reason }
 }
@@ -35,8 +35,8 @@ export function useRedisWriteGate(): RedisWriteGate {
 }
 
 /**
- * For a change that no dialog has asked about. Where safe mode confirms writes, waits for the user's answer, and
- * throws when it is no.
+ * Asks the user to confirm a change that no dialog has asked about, where safe mode wants writes confirmed.
+ * Throws when the answer is no.
  */
 export async function confirmRedisWrite(): Promise<void> {
   const { activeConfig, settings, confirmUserSqlDetailed } = useSession.getState()

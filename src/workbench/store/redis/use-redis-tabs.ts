@@ -1,5 +1,5 @@
-// The state of the Redis tabs, which outlives a look at another tab: the command line's output, the memory
-// analyzer's result, and the messages of subscriptions.
+// The state of the Redis tabs, which outlives a look at another tab or connection: the command line's output, the
+// memory analyzer's result, and the messages of subscriptions.
 //
 // Messages come by the thousand. They are gathered for a moment and then given to all tabs in one change, so that
 // the window is drawn a few times a second, however fast a channel is.
@@ -32,11 +32,10 @@ export interface RedisTabs {
   updateCli(tabId: string, change: (state: CliTabState) => Partial<CliTabState>): void
   pushHistory(line: string): void
   updateAnalyze(tabId: string, change: Partial<AnalyzeTabState>): void
-  /** Resolves when the server has answered; a failure is told in the tab. */
+  /** Resolves when the server has answered; a failure is shown in the tab. */
   pubsubStart(tabId: string, channel: string, isPattern: boolean): Promise<void>
   pubsubStop(tabId: string): void
   pubsubPatch(tabId: string, change: Partial<PubsubTabState>): void
-  reset(): void
 }
 
 const isOn = ({ status }: PubsubTabState) => status === 'live' || status === 'subscribing'
@@ -77,7 +76,7 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
     const before = get().pubsub.get(tabId)
     if (before && isOn(before)) return
     const started: PubsubTabState = {
-      ...{ messages: [], seq: 0, filter: '', dropped: 0, ...before },
+      ...{ messages: [], seq: 0, dropped: 0, ...before },
       ...{ channel, pattern: isPattern, paused: false, error: null },
       ...{ status: 'subscribing', isCutOff: false },
     }
@@ -101,14 +100,12 @@ export const useRedisTabs = create<RedisTabs>()((set, get) => ({
   },
 
   pubsubPatch(tabId, change) {
-    deliver() // what arrived before belongs to the state as it was
+    deliver() // messages that arrived before the change belong to the former state
     set(({ pubsub }) => {
       const state = pubsub.get(tabId)
       return state ? { pubsub: new Map(pubsub).set(tabId, { ...state, ...change }) } : {}
     })
   },
-
-  reset: () => set({ cli: new Map(), analyze: new Map(), pubsub: new Map() }),
 }))
 
 function unsubscribe({ channel, pattern }: Pick<PubsubTabState, 'channel' | 'pattern'>): void {
@@ -145,7 +142,7 @@ function deliver(): void {
   if (changed.length > 0) useRedisTabs.setState({ pubsub: new Map([...pubsub, ...changed]) })
 }
 
-/** The application's own notices are for everybody. */
+/** Whether the tab shows this message. The application's own notices are for all tabs. */
 function isFor(tab: PubsubTabState, message: RedisPubsubMessage): boolean {
   if (tab.status !== 'live' || tab.paused) return false
   if (message.subscription === undefined) return message.channel === TAIL_SYSTEM_CHANNEL
@@ -170,19 +167,13 @@ function withMessages(
   }
 }
 
-let lastConnectionId = useSession.getState().activeConfig?.id
-
-useSession.subscribe(({ activeConfig, connectionGen, tabs }, previous) => {
-  const { reset, pubsub, cli, analyze, pubsubStop } = useRedisTabs.getState()
-  if (activeConfig && activeConfig.id !== lastConnectionId) {
-    // After a lost connection came back, its messages and output are still there.
-    if (lastConnectionId !== undefined) reset()
-    lastConnectionId = activeConfig.id
-  } else if (connectionGen !== previous.connectionGen) {
-    stopAll()
-  }
-  if (tabs === previous.tabs) return
-  const isClosed = (tabId: string) => !tabs.some(({ id }) => id === tabId)
+useSession.subscribe(({ connectionGen, tabs, tabsSetAside }, previous) => {
+  const { pubsub, cli, analyze, pubsubStop } = useRedisTabs.getState()
+  if (connectionGen !== previous.connectionGen) stopAll()
+  if (tabs === previous.tabs && tabsSetAside === previous.tabsSetAside) return
+  const left = [...tabsSetAside.values()].flatMap((strip) => strip.tabs)
+  const open = new Set([...tabs, ...left].map(({ id }) => id))
+  const isClosed = (tabId: string) => !open.has(tabId)
   const closed = [...pubsub.keys(), ...cli.keys(), ...analyze.keys()].filter(isClosed)
   if (closed.length === 0) return
   closed.forEach(pubsubStop)
@@ -195,7 +186,7 @@ useSession.subscribe(({ activeConfig, connectionGen, tabs }, previous) => {
   }))
 })
 
-/** The server forgot the subscriptions with the connection that they were made on. */
+/** Marks all subscriptions as stopped: the server forgot them with the connection on which they were made. */
 function stopAll(): void {
   const error = 'Connection was re-established — subscribe again.'
   const { pubsub, pubsubPatch } = useRedisTabs.getState()

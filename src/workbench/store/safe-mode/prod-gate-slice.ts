@@ -1,5 +1,5 @@
-// The one statement that waits for the user's confirmation, and what happens when it comes. Whoever else
-// needs a confirmation meanwhile does not run: two questions at once would be answered by mistake.
+// The one statement that waits for the user's confirmation, and what happens when it comes. Meanwhile nothing
+// else that needs a confirmation runs: of two questions at once, one would be answered by mistake.
 
 import { evaluateGate } from './evaluate-gate'
 import { activeTab } from '../tabs/patch-tab'
@@ -11,7 +11,7 @@ export interface ProdGateSlice {
 
   confirmProdGate(): void
   cancelProdGate(): void
-  /** Resolves to true when the caller may run the text. */
+  /** Asks the user if safe mode wants a confirmation. Resolves to true when the caller may run the text. */
   confirmUserSql(sql: string, options?: ConfirmOptions): Promise<boolean>
   confirmUserSqlDetailed(sql: string, options?: ConfirmOptions): Promise<ConfirmOutcome>
 }
@@ -40,7 +40,7 @@ export type ConfirmOutcome =
   | { readonly ok: false; readonly reason: 'refused' | 'declined'; readonly message: string }
 
 export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
-  let answerCaller: ((confirmed: boolean) => void) | undefined // of the open request from outside
+  let answerCaller: ((confirmed: boolean) => void) | undefined // answers the caller of `confirmUserSql`
 
   function answer(confirmed: boolean): void {
     const settle = answerCaller
@@ -103,7 +103,10 @@ export const createProdGateSlice: SliceOf<ProdGateSlice> = (set, get) => {
   }
 }
 
-/** With its variables, so that an error is marked in the editor; unless it would run as another statement now. */
+/**
+ * The text to run: with its variables, so that an error is marked in the editor. If their values have changed
+ * since the question, runs the text that the user confirmed.
+ */
 function textToRun({ sql, written, tabId }: ProdGate, { tabs, activeConfig }: Session): string {
   if (written === undefined) return sql
   const values = tabs.find(({ id }) => id === tabId)?.queryVars ?? {}

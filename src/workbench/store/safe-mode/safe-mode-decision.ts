@@ -63,7 +63,7 @@ export function statementWrites(sql: string, engine?: string | null): boolean {
   return looksLikeWriteSql(sql, engine) || hasSideEffectCall(sql, engine)
 }
 
-// What changes the session or its transaction, but no data.
+// The first words of statements that change the session or its transaction, but no data.
 const SESSION_HEADS = new Set(
   (
     'set reset begin start commit end rollback abort savepoint release listen unlisten discard ' +

@@ -70,12 +70,18 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     return true
   }
 
-  /** For failures: once the connection was lost, the run has ended, and they say nothing about it. */
+  /**
+   * Shows a failure while the decision is under way. If the connection was lost meanwhile, the run has ended,
+   * and the failure says nothing about it.
+   */
   function patchFinishing(run: SafeRunState, patch: Patch): boolean {
     return get().safeRun?.phase === 'finishing' && patchRun(run, patch)
   }
 
-  /** Nothing waits any longer: a run that was refused can be repeated, and refused rows are loaded now. */
+  /**
+   * Once no Safe Run waits, tabs need not say that it blocked their run, and tables that it
+   * kept from loading are loaded.
+   */
   function withdrawBlockedNotes(): void {
     for (const { id, kind, queryError } of get().tabs) {
       if (queryError === SAFE_RUN_BLOCKED_NOTE) patchTabById(set, id, { queryError: null })
@@ -89,7 +95,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     if (isCurrent(run)) set({ safeRun: null })
   }
 
-  /** The review, when the user may decide now. */
+  /** The run and its report, when the user may decide now. */
   function inReview(): { run: SafeRunState; report: SafeRunReport } | undefined {
     const run = get().safeRun
     return run?.phase === 'review' && run.report ? { run, report: run.report } : undefined
@@ -135,7 +141,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
       rememberTxnState(run, outcome)
       if (outcome.outcome === 'rolledBack') patchRun(run, ended('rolledBack', outcome.reason))
       else {
-        // A reply may come after the connection was given up, and then it is good news.
+        // The reply may come after the connection was given up. It still says that the changes are saved.
         patchRun(run, ended('committed', 'user'))
         publish(run.tabId, report)
       }
@@ -267,7 +273,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
 
     async dismissSafeRun() {
       const run = get().safeRun
-      // How a decision on its way ends must be seen.
+      // Stays open while a decision is under way, so that the user sees how it ends.
       if (!run || run.phase === 'finishing') return
       if (safeRunPending(run)) await rollBack('tab')
       removeRun(run)
@@ -294,7 +300,7 @@ function newRun(token: number, tabId: string, sql: string, connectionGen: number
   }
 }
 
-/** Nobody will decide about it. If this fails, the worker's review window ends it. */
+/** Rolls back a change that no panel shows. If this fails, the worker does so when the time for the review is over. */
 function rollBackUnseen({ runId }: SafeRunReport): void {
   ipc.query.safeRunFinish({ runId, action: 'rollback' }).catch(() => {})
 }
@@ -308,7 +314,9 @@ function ended(
   return { phase, endReason, finishing: null, error, outcomeUnknown: false }
 }
 
-/** The worker refused the decision, and the run goes on waiting for another. */
+/**
+ * The patch after the worker refused a decision, so that the run waits for another one. Undefined for other failures.
+ */
 function stillOpen(message: string): Patch | undefined {
   if (!message.startsWith(SAFE_RUN_STILL_OPEN)) return undefined
   return { phase: 'review', finishing: null, notice: message.slice(SAFE_RUN_STILL_OPEN.length) }
@@ -339,7 +347,7 @@ function isLost(run: SafeRunState, { connectionState, connectionGen }: Session):
   return connectionState !== 'connected' || connectionGen !== run.connectionGen
 }
 
-/** The transaction went with the connection, so there is nothing to ask the worker. */
+/** How a run ends when its connection is lost. The transaction went with it, so there is nothing to ask the worker. */
 function endOfLostRun({ report, finishing }: SafeRunState): Patch {
   if (report?.nested) return lostWithTransaction
   const isCommitting = finishing === 'commit' || finishing === 'commitPartial'

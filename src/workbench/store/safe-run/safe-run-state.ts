@@ -14,7 +14,7 @@ export interface SafeRunState {
   readonly finishing: 'commit' | 'commitPartial' | 'undo' | 'rollback' | null
   readonly connectionGen: number
   readonly token: number // tells this run from earlier ones in late answers
-  readonly nudge: number // statements refused meanwhile
+  readonly nudge: number // counts the statements that were refused meanwhile
 }
 
 export function safeRunPending(run: SafeRunState | null): boolean {

@@ -22,14 +22,16 @@ export function shouldAutoSafeRun(question: AutoSafeRunQuestion): boolean {
   return isWanted && (isPlainDml(sql) || isScript(sql))
 }
 
-/** The same for the open connection. */
+/** Whether a Run of this SQL on the open connection goes through Safe Run. */
 export function runsAsSafeRun({ settings, activeConfig }: Session, sql: string): boolean {
   if (!activeConfig) return false
   const { id: connectionId, engine, readOnly } = activeConfig
   return shouldAutoSafeRun({ settings, connectionId, engine, readOnly, sql })
 }
 
-/** Not a writing WITH alone: what it changes cannot always be shown. */
+/**
+ * Whether the SQL is a plain change. A WITH that writes does not count, since what it changes cannot always be shown.
+ */
 function isPlainDml(sql: string): boolean {
   return ['insert', 'update', 'delete', 'merge'].includes(parseDml(sql).kind)
 }

@@ -13,7 +13,7 @@ export interface StructureEdits {
   readonly addedConstraints: readonly ConstraintSpec[]
 }
 
-/** Only what differs from the table as it is. */
+/** The changes to one column. Fields that stay as they are in the table are absent. */
 export interface ColumnEdit {
   readonly name?: string
   readonly type?: string

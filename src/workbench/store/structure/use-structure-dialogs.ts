@@ -2,7 +2,7 @@
 // the application's other dialogs.
 
 import { create } from 'zustand'
-import type { ImportPickResult } from '../../../shared/jobs/import'
+import type { ImportPickResult } from '../../../shared/imports/import-job'
 
 export type StructureDialog =
   | { readonly kind: 'createTable'; readonly schema: string }

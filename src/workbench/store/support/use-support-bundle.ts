@@ -1,5 +1,5 @@
-// The support bundle that the user is looking through. What is shown is what will be saved, so each change of
-// the option has all files made anew.
+// The support bundle that the user is looking through. What is shown is what will be saved, so all files are
+// made again when the option changes.
 
 import { create } from 'zustand'
 import { errorText } from '../../../shared/errors/error-text'

@@ -12,14 +12,17 @@ export function binaryColumns(
   return columnTypes(schema, table, bytesTypes[engine ?? ''])
 }
 
-/** Undefined for a value that is not written as bytes: someone typed a text into a binary column. */
+/**
+ * Writes a value as a literal of bytes. Undefined for a value that is not written as bytes, such as a text
+ * that someone typed into a binary column.
+ */
 export function bytesLiteral(engine: string, value: unknown, type = ''): string | undefined {
   // In a BIT column 5 is meant as the number; the text '5' would be its character's, 53.
   const isNumber = /^bit\b/i.test(type) && typeof value === 'string' && /^\d+$/.test(value)
   if (isNumber && engine === 'mysql') return value
   const hex = typeof value === 'string' ? /^\\x((?:[0-9a-f]{2})*)$/i.exec(value)?.[1] : undefined
   if (hex === undefined) return undefined
-  // MariaDB compares a BIT column with this form alone.
+  // MariaDB compares a BIT column only with a literal that begins with 0x.
   return engine === 'mysql' && hex !== '' ? `0x${hex}` : `X'${hex}'`
 }
 

@@ -8,7 +8,10 @@ export function cellToText(value: unknown): string | null {
   return typeof value === 'object' ? structuredText(value) : String(value)
 }
 
-/** Writing out a large document takes longer than a frame, and every step through the grid asks for it. */
+/**
+ * The JSON text of a value. Long texts are kept: writing one takes longer than a frame, and every step
+ * through the grid asks for it.
+ */
 function structuredText(value: object): string {
   const text = longTexts.get(value) ?? jsonText(value)
   if (text.length > LONG_TEXT_CHARS) longTexts.set(value, text)

@@ -6,7 +6,7 @@ import { betweenBounds, splitFilterList } from './filter-values'
 
 export type FilterDraft = Pick<TableFilter, 'column' | 'op' | 'value'>
 
-/** In the words that the user reads; undefined when the filter can be saved. */
+/** Says what is missing in a filter, in the words that the user reads. Undefined when the filter can be saved. */
 export function filterProblem({ column, op, value }: FilterDraft): string | undefined {
   if (column === '') return 'Pick a column'
   if (!needsValue(op)) return undefined
@@ -30,7 +30,7 @@ export function filterForValue(
   return { column, op: isNegated ? 'NOT IN' : 'IN', value: `'${value}'` }
 }
 
-/** Apart from those of other origins, which have ids of their own. */
+/** An id for a new filter, which differs from the ids of filters of other origins. */
 export function newFilterId(): string {
   const salt = Math.random().toString(36).slice(2, 6).padEnd(4, '0')
   return `f-${Date.now().toString(36)}-${salt}`

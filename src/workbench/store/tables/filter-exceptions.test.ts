@@ -1,8 +1,16 @@
+import { rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { clickhouseConfig, createClickhouseDatabase } from '../../../../tests/support/clickhouse'
 import { createMariaDbDatabase, mysqlConfig } from '../../../../tests/support/mariadb'
 import { createPostgresDatabase } from '../../../../tests/support/servers'
-import { postgresConfig, startWorker, type TestWorker } from '../../../../tests/support/worker'
+import {
+  fileConfig,
+  postgresConfig,
+  startWorker,
+  type TestWorker,
+} from '../../../../tests/support/worker'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
@@ -11,11 +19,15 @@ import { cellToText } from './cell-to-text'
 import { filterExceptions } from './filter-exceptions'
 import { buildCountSql } from './table-page-sql'
 
+const sqliteFile = join(tmpdir(), `ketrel-filter-${process.pid}.db`)
 let worker: TestWorker
 beforeAll(async () => {
   worker = await startWorker()
 })
-afterAll(() => worker.stop())
+afterAll(async () => {
+  await worker.stop()
+  rmSync(sqliteFile, { force: true })
+})
 
 interface Engine {
   open(): Promise<ConnectionConfig>
@@ -64,6 +76,17 @@ const engines: Record<string, Engine> = {
       `INSERT INTO t VALUES (1.1, 16777216, 0.1, 257, 0, 'x'), (2, 1, 3, 0, 2000, '')`,
     ],
   },
+  sqlite: {
+    async open() {
+      writeFileSync(sqliteFile, '')
+      return fileConfig('sqlite', sqliteFile)
+    },
+    create: [
+      `CREATE TABLE t (zip, n, whole, bytes, words, part blob, high real, low double, text text)`,
+      `INSERT INTO t VALUES ('01234', 5, 5.0, X'35', 'a b', '7', 9e999, -9e999, 'x'),
+         ('1234', '6', 6, '5', 'Infinity', 8, 1, 2, '')`,
+    ],
+  },
   postgres: {
     open: async () => postgresConfig('postgres18', await createPostgresDatabase('postgres18')),
     create: [
@@ -78,7 +101,7 @@ const engines: Record<string, Engine> = {
   },
 }
 
-const schemas: Record<string, string> = { duckdb: 'main', postgres: 'public' }
+const schemas: Record<string, string> = { duckdb: 'main', sqlite: 'main', postgres: 'public' }
 
 test.each(Object.entries(engines))(
   'a filter on %s finds the row whose cell it was made from, whatever the cell holds',

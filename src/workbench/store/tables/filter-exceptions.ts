@@ -1,7 +1,9 @@
-// Which columns does a server not compare with the text that their cells show, and how does a filter look for
-// such a value? ClickHouse compares no list, tuple, map or document with a text, so both sides become the text
-// that it writes itself. DuckDB reads neither maps nor unions from JSON. MySQL shows a float with six digits and
-// compares all of it. PostgreSQL has no equality for documents kept as text, and for shapes one of their size.
+// Which columns does a server not compare with the text that their cells show, and how does a filter find
+// such a value? ClickHouse compares no list, tuple, map or document with a text, so both sides are turned
+// into the text that it writes itself. DuckDB reads neither maps nor unions from JSON. MySQL shows a float
+// with six digits, but compares all of them. PostgreSQL cannot compare documents that are kept as text, and
+// compares shapes only by their size. A SQLite column without a type may hold the number 5 or the text '5',
+// and no text equals an infinite number.
 
 import type { SqlDialect } from '../../../shared/engines/sql-dialect'
 import {
@@ -26,10 +28,11 @@ const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
   clickhouse: isNestedClickhouseType,
   duckdb: (type) => /^(?:map|union)\(/.test(type),
   mysql: (type) => /^float\b/i.test(type),
+  sqlite: (type) => /^any$|blob|real|floa|doub/i.test(type),
   postgres: (type) => /^(?:json|jsonpath|xml|point|lseg|line|box|path|polygon|circle)$/.test(type),
 }
 
-/** Undefined for a filter that is no such comparison. */
+/** The condition for such a comparison; undefined for any other filter. */
 export function exceptionClause(
   { column, op, value }: TableFilter,
   add: (value: unknown) => string,
@@ -40,14 +43,22 @@ export function exceptionClause(
   if (type === undefined || value.trim() === '' || (op !== '=' && op !== '!=')) return undefined
   const name = quoteIdent(column)
   if (engine === 'mysql') {
-    // What the cell shows, or the whole number, which somebody may know: of 1234567 it shows 1234570.
+    // Finds the number that the cell shows, and also the exact one, which the user may know:
+    // 1234567 is shown as 1234570.
     return `${add(value)} ${op === '=' ? 'IN' : 'NOT IN'} (${name}, ${textCast(name)} + 0)`
   }
+  if (engine === 'sqlite') {
+    const number = Number(value)
+    if (Math.abs(number) === Infinity) return `${name} ${op} ${number > 0 ? '' : '-'}9e999`
+    if (String(number) !== value || !/^any$|blob/i.test(type)) return undefined
+    const isNumber = `${name} ${op} CAST(${add(value)} AS NUMERIC)`
+    return `(${isNumber} ${op === '=' ? 'OR' : 'AND'} ${textCast(name)} ${op} ${add(value)})`
+  }
   if (engine === 'postgres' && type === 'json' && isJson(value)) {
-    return `${name}::jsonb ${op} ${add(value)}::jsonb` // whatever blanks the document is kept with
+    return `${name}::jsonb ${op} ${add(value)}::jsonb` // compares as documents, whatever blanks they have
   }
   if (engine === 'postgres') return `${textCast(name)} ${op} ${add(value)}`
-  // A cell shows JSON; anybody may also write what the server does.
+  // A cell shows JSON, but the user may also type the value as the server writes it.
   if (!isJson(value)) return `${textCast(name)} ${op} ${add(value)}`
   if (engine === 'duckdb') return `${name} ${op} ${duckdbNestedLiteral(JSON.parse(value), type)}`
   const wanted = `CAST(${clickhouseLiteral(value, type)}, ${quoteText(type)})`

@@ -1,4 +1,4 @@
-// The worker cuts a page whose rows are too large for one answer. Which pages show them all the same?
+// The worker cuts a page whose rows are too large for one answer. Which smaller pages show all of its rows?
 
 import type { QueryResult } from '../../../shared/results/query-result'
 
@@ -7,7 +7,10 @@ interface Page {
   readonly pageSize: number
 }
 
-/** The largest size into which the asked one divides: so the page begins where it did, and no row is skipped. */
+/**
+ * Picks the largest page size that fits and divides the requested one. So the page begins at the same
+ * row, and no row is skipped.
+ */
 export function fittingPage(
   { page, pageSize }: Page,
   result: QueryResult,

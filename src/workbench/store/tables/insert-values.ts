@@ -1,4 +1,4 @@
-// What the insert form holds, as the values of a new row.
+// Turns the fields of the insert form into the values of a new row.
 
 import type { SchemaColumn } from '../../../shared/schema/schema-info'
 import { ownValue } from './own-value'

@@ -39,7 +39,7 @@ export function loadTableTab(set: SessionSet, get: SessionGet, tabId: string): v
   if (engineCaps(get().activeConfig?.engine).pgExtras) void runRlsCount(set, get, tabId)
 }
 
-/** The rows first: the count may show that the page is past the end by now. */
+/** Reads the rows before the count, which may show that the page is past the end by now. */
 export async function reloadTableTab(
   set: SessionSet,
   get: SessionGet,
@@ -116,7 +116,7 @@ export async function runTableDataQuery(
   }
 }
 
-/** Whoever saves or refreshes goes on where they were, as long as the same row is still there. */
+/** The selected cell after a reload, as long as its row is still there. */
 function selectedAgain(
   { selectedCell, queryResult }: TableTab,
   { columns, rows }: QueryResult,
@@ -175,7 +175,7 @@ async function runRlsCount(set: SessionSet, get: SessionGet, tabId: string): Pro
     const result = await ipc.query.sideband(sql, params, { timeoutMs: LOOKUP_TIMEOUT_MS })
     patchTabById(set, tabId, { rlsPolicyCount: firstNumber(result) ?? 0 })
   } catch {
-    // Only a hint is missing.
+    // The tab then only lacks the hint that the table has policies.
   }
 }
 
@@ -211,7 +211,10 @@ function pageQuery({ schema, activeConfig }: Session, tab: TableTab): BuiltSql {
   })
 }
 
-/** Undefined for what has no rows of its own: counting those could take as long as reading them. */
+/**
+ * The query that counts a table's rows. Undefined for views and foreign tables, where counting
+ * could take as long as reading.
+ */
 function countQuery(
   { schema, activeConfig, settings }: Session,
   { tableSchema, tableName, filters }: TableTab,

@@ -1,5 +1,5 @@
-// Small questions about a table, such as how many rows it has: beside the user's statements where that gives
-// the same answer.
+// Runs small queries about a table, such as a count of its rows. They run beside the user's statements where
+// that has the same result.
 
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import type { QueryResult } from '../../../shared/results/query-result'
@@ -7,7 +7,9 @@ import { ipc } from '../../base/ipc'
 import type { BuiltSql } from './table-page-sql'
 import type { Session } from '../session'
 
-/** A role that the user took holds on the primary session alone, and may see fewer rows. */
+/**
+ * Uses the primary session while the user has taken another role: the role holds only there, and may see fewer rows.
+ */
 export function lookUp(
   { activeRole, activeConfig }: Pick<Session, 'activeRole' | 'activeConfig'>,
   { sql, params }: BuiltSql,

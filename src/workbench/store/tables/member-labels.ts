@@ -10,7 +10,10 @@ export function memberLabels(columnType = '', kind: 'enum' | 'set' = 'enum'): st
     ?.map((label) => label.slice(1, -1).replaceAll("''", "'"))
 }
 
-/** The server takes digits for the place of a member, and stores 'medium' for a 2. Other texts it refuses. */
+/**
+ * Whether the server would take the text for the place of a member: it stores 'medium' for a 2. Other texts
+ * that are no member are refused.
+ */
 export function isPlaceOfMember(
   { dataType }: SchemaColumn,
   text: string | null | undefined,

@@ -17,7 +17,7 @@ export function noteStatements(
   startedAt: number,
 ): void {
   const { activeConfig, txnState, tabs } = get()
-  // To read a script of thousands of statements takes a moment.
+  // Reading a script of thousands of statements takes a moment, so it is skipped when no table is open.
   if (txnState === 'none' && !tabs.some(({ kind }) => kind === 'table')) return
   const engine = activeConfig?.engine
   const changes = statements.filter((sql) => statementWrites(sql, engine)).map(wordsOf)
@@ -56,8 +56,9 @@ export function followTransactions(store: SessionStore): void {
 }
 
 /**
- * False also while the rows would be taken from under somebody's edits, and within a transaction: a read that
- * fails, as of a table that was dropped in it, would undo the user's work.
+ * Whether the tab's rows should be read again now. Not while it has staged edits, which belong to the rows
+ * that are shown, and not within a transaction: a read that fails, such as of a table that was dropped in it,
+ * would undo the user's work.
  */
 export function shouldReload(session: Session, tabId: string | undefined): boolean {
   const { tabs, connectionState, schemaLoading, txnState, safeRun, pendingEditsByTab } = session
@@ -75,7 +76,7 @@ export function shouldReload(session: Session, tabId: string | undefined): boole
 
 const LONGEST_READ = 100_000 // behind that come the values of an INSERT
 
-/** However a name is quoted, and whatever stands beside it, its words are the same. */
+/** The words of the SQL, each between blanks, so that a name is found however it is quoted. */
 function wordsOf(sql: string): string {
   const words = sql
     .slice(0, LONGEST_READ)

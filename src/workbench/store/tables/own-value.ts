@@ -1,4 +1,4 @@
-/** What a record holds for a column. One that is called `constructor` must not find that of every object. */
+/** Reads the value for a column from a record. A column called `constructor` must not find what every object has. */
 export function ownValue<Value>(
   values: Readonly<Record<string, Value>> | undefined,
   column: string,

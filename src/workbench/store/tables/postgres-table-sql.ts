@@ -10,7 +10,7 @@ export function buildRlsCountSql(schema: string, table: string): BuiltSql {
   return { sql: POLICY_COUNT, params: [schema, table] }
 }
 
-/** One row, true while the table's policies are in force. */
+/** Selects one row, which is true while the table's policies are in force. */
 export function buildRlsEnabledSql(schema: string, table: string): BuiltSql {
   return { sql: RLS_ENABLED, params: [schema, table] }
 }

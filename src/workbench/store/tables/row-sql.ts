@@ -8,7 +8,10 @@ import type { ColumnTypes } from './table-key'
 
 type ColumnValues = Readonly<Record<string, unknown>>
 
-/** A column of SQLite takes values of any kind, and their texts do not tell 5 from '5'. */
+/**
+ * A value with the kind that SQLite stored it as. Its columns take values of any kind, and the
+ * texts do not tell 5 from '5'.
+ */
 export interface StoredValue {
   readonly text: string | null
   readonly storage?: 'null' | 'integer' | 'real' | 'text' | 'blob' | undefined
@@ -22,7 +25,7 @@ interface TableRef {
   readonly copied?: Readonly<Record<string, StoredValue>> | undefined // such values keep their kind
 }
 
-/** Gives a column's value as it stands in the statement, which is nearly always a placeholder. */
+/** Returns a column's value as it stands in the statement, which is nearly always a placeholder. */
 type WriteValue = (column: string, value: unknown) => string
 
 interface RowRef extends TableRef {
@@ -60,7 +63,10 @@ export function buildDeleteSql(row: GuardedRowRef): BuiltSql {
   )
 }
 
-/** Two rows would mean that the key does not name one. `currentRead` sees what others have committed. */
+/**
+ * Selects the row with this key, and a second one if the key finds more than one. `currentRead` also sees
+ * what others have committed since the transaction began.
+ */
 export function buildRowLookupSql(
   row: GuardedRowRef & { readonly currentRead?: boolean; readonly select: readonly string[] },
 ): BuiltSql {

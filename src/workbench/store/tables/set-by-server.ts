@@ -1,6 +1,6 @@
 // The columns whose values the server makes itself. It refuses any value that it is given for them.
 
-import type { InsertRules } from '../../../shared/jobs/export'
+import type { InsertRules } from '../../../shared/exports/export-job'
 import type { SchemaColumn, SchemaInfo } from '../../../shared/schema/schema-info'
 import { tableColumns } from './table-key'
 
@@ -17,7 +17,7 @@ export function columnsSetByServer(
   return new Set(columns.map((column) => column.name))
 }
 
-/** For INSERT statements that bring a table's rows back. Undefined where every column takes its value. */
+/** What INSERT statements that bring a table's rows back must heed. Undefined where every column takes its value. */
 export function insertRules(
   schema: SchemaInfo | null,
   name: string,

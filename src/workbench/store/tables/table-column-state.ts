@@ -1,4 +1,4 @@
-// How the user arranged a table's columns: their widths, and which are hidden or kept in sight. It is
+// How has the user arranged a table's columns: their widths, and which are hidden or kept in sight? This is
 // remembered for each table of a connection, by column name, and outlives the tab.
 
 import type { ColumnMeta } from '../../../shared/results/query-result'
@@ -8,14 +8,14 @@ import { viewToRemember, type TabPatch, type WorkbenchTab } from '../tabs/workbe
 
 type Widths = ColumnStateEntry['widths']
 
-/** What a new tab on this table begins with; its widths follow with its first rows. */
+/** The hidden and sticky columns that a new tab on this table begins with. The widths follow with its first rows. */
 export function rememberedColumns(session: Session, schema: string, table: string): TabPatch {
   const entry = savedEntry(session, schema, table)
   if (!entry) return {}
   return { hiddenColumns: new Set(entry.hidden), stickyColumns: new Set(entry.sticky) }
 }
 
-/** The widths for new rows, whose columns may stand elsewhere than before. */
+/** The column widths for newly read rows, whose columns may stand elsewhere than before. */
 export function widthsFor(
   session: Session,
   tab: WorkbenchTab,

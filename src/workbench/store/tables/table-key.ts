@@ -5,8 +5,8 @@ import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
 
 /**
- * The primary key in its order, else the row id that SQLite gives such a table; empty without either, or where
- * the account may not read it.
+ * The columns of the primary key in their order, else the row id that SQLite gives such a table. Empty
+ * without either, or where the account may not read the key.
  */
 export function tablePkNames(schema: SchemaInfo | null, name: string, table: string): string[] {
   const keys = keyColumns(tableColumns(schema, name, table))
@@ -27,7 +27,7 @@ export function findTable(
 /** The types of some columns of a table, by the names of the columns. */
 export type ColumnTypes = ReadonlyMap<string, string>
 
-/** Of the columns whose type is a wanted one. */
+/** The types of those columns whose type is a wanted one. */
 export function columnTypes(
   schema: SchemaInfo | null,
   { schema: name, table }: { readonly schema: string; readonly table: string },
@@ -38,7 +38,7 @@ export function columnTypes(
   return new Map(columns.map((column) => [column.name, column.dataType]))
 }
 
-/** Those that SELECT * gives, or would if the account were allowed to read the others. */
+/** The columns that SELECT * returns, without those that the account may not read. */
 export function shownColumns(
   schema: SchemaInfo | null,
   name: string,
@@ -54,7 +54,7 @@ export function isPartlyReadable(schema: SchemaInfo | null, name: string, table:
   return tableColumns(schema, name, table).some(({ isReadable }) => isReadable !== undefined)
 }
 
-/** All columns of a table, for behind a SELECT. */
+/** What to write behind SELECT for all columns: a star, or the readable columns by name. */
 export function starOf(
   schema: SchemaInfo | null,
   name: string,
@@ -66,7 +66,7 @@ export function starOf(
   return names.join(', ') || '*'
 }
 
-/** In their order in the table; empty while they are not loaded. */
+/** The columns in their order in the table; empty while they are not loaded. */
 export function tableColumns(
   schema: SchemaInfo | null,
   name: string,

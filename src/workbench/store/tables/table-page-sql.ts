@@ -19,7 +19,7 @@ export interface BuiltSql {
   readonly params: unknown[]
 }
 
-/** Notes a value and gives its placeholder. */
+/** Adds a value to the parameters and returns its placeholder. */
 export type AddParam = (value: unknown) => string
 
 interface TableRef {

@@ -6,7 +6,7 @@ import type { SessionGet } from '../session'
 let lastRequest = 0
 const newest = { page: new Map<string, number>(), count: new Map<string, number>() } // by tab id
 
-/** Gives what tells whether this request is still the newest of its kind for the tab. */
+/** Makes this request the newest of its kind for the tab. Returns a check whether it still is. */
 export function claimTableRequest(
   get: SessionGet,
   kind: keyof typeof newest,
@@ -21,7 +21,7 @@ export function claimTableRequest(
     get().tabs.some(({ id }) => id === tabId)
 }
 
-/** The answer that is on its way will not be shown. */
+/** Makes sure that a page which is still on its way will not be shown. */
 export function dropPageRequest(tabId: string): void {
   newest.page.delete(tabId)
 }

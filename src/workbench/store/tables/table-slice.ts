@@ -1,5 +1,6 @@
 // What the user does in table tabs: opening tables, paging, sorting, filtering and arranging columns.
 
+import { takesChanges } from '../../../shared/engines/engine-caps'
 import { commitPendingEdits } from '../edits/commit-edits'
 import { duplicateRow } from '../edits/duplicate-row'
 import type {
@@ -126,7 +127,7 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     return tab
   }
 
-  /** Does nothing in other tabs. */
+  /** Changes the active tab and returns its id. Does nothing if the tab shows no table. */
   function changeTable(change: (tab: WorkbenchTab) => TabPatch): string | undefined {
     const tab = activeTab(get())
     if (tab?.kind !== 'table') return undefined
@@ -139,7 +140,10 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     if (tabId) void reloadTableTab(set, get, tabId)
   }
 
-  /** A table's hidden columns are not even fetched; those of other results are only left out. */
+  /**
+   * Changes which columns are hidden. Those of a table are not even fetched; those of other
+   * results are only left out.
+   */
   function changeHidden(
     change: (tab: WorkbenchTab) => TabPatch,
     { isRemembered }: { isRemembered: boolean },
@@ -288,14 +292,16 @@ export const createTableSlice: SliceOf<TableSlice> = (set, get, store) => {
     clearStickyColumns: () => changeSticky(() => new Set()),
 
     refreshTable() {
-      const { schema, refreshSchema } = get()
+      const { schema, activeConfig, refreshSchema } = get()
       const { id, kind, tableSchema = '', tableName = '' } = activeTab(get()) ?? {}
       if (id === undefined || kind !== 'table') return
       const reload = () => void reloadTableTab(set, get, id)
-      // Whoever reads the structure gets a new copy of a file that has changed.
+      // Reading the schema makes a new copy of a data file that has changed, so the rows are read after that.
       const isCopy = findTable(schema, tableSchema, tableName)?.copiedAt !== undefined
       if (isCopy) void refreshSchema().then(reload)
       else reload()
+      // A data file may have other columns by now.
+      if (!isCopy && !takesChanges(activeConfig?.engine)) void refreshSchema()
     },
 
     resetTableView() {

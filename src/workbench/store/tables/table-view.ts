@@ -7,7 +7,7 @@ import { patchTabById } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId, type TableFilter, type TableSort, type WorkbenchTab } from '../tabs/workbench-tab'
 
-/** What is absent stays as it is. All names are columns of the table. */
+/** All names are columns of the table. What is absent stays as it is. */
 export interface TableView {
   readonly columns?: readonly string[] | null | undefined
   readonly sort?: readonly TableSort[] | undefined

@@ -36,14 +36,13 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   const journal = speaksSql ? takeRecoveryFor(id, targetOf(activeConfig)) : undefined
   const { tabsSetAside, returning, staying } = setAside(session, id)
   const strip =
-    parsePersistedTabs(journal?.strip) ??
-    (speaksSql && mayRestore ? loadPersistedTabs(id) : undefined)
+    parsePersistedTabs(journal?.strip) ?? (mayRestore ? loadPersistedTabs(id) : undefined)
   const restored = returning ?? (strip && restoreTabs(strip, pageSize))
   const edits = journal && restoreEdits(journal, restored?.tabs ?? [], connectionGen, pageSize)
 
   const brought = [...(restored?.tabs ?? []), ...(edits?.newTabs ?? [])]
   if (brought.length === 0 && (session.tabsConnectionId === null || isPristine(session.tabs))) {
-    // Nobody else's tabs. The first was made before the settings were read.
+    // These tabs belong to no other connection, so they stay. The first was made before the settings were read.
     const tabs = session.tabs.map((tab) => (tab.queryResult ? tab : { ...tab, pageSize }))
     set({ tabsConnectionId: id, tabs, tabsSetAside })
     return
@@ -68,7 +67,10 @@ export function adoptConnectionTabs(set: SessionSet, get: SessionGet): void {
   }
 }
 
-/** What was typed into tabs that belong to no connection goes along to the next one. */
+/**
+ * Sets aside the tabs of the connection that is left. Text in tabs that belong to no connection
+ * goes along to the next one.
+ */
 function setAside(session: Session, nextId: string) {
   const owner = stripOwner(session)
   const kept = tabsToSetAside(session)
@@ -76,8 +78,8 @@ function setAside(session: Session, nextId: string) {
   if (owner !== null && kept) tabsSetAside.set(owner, kept)
   const staying = owner === null ? tabsAtRisk(session) : []
   const { tabs, activeTabId, tabsConnectionId: leftId } = session
-  // Nothing stores what was typed for a cluster.
-  if (leftId !== null && tabs.some(({ kind }) => kind.startsWith('os-'))) {
+  // Little or nothing of the Redis and OpenSearch screens is stored, so their tabs wait in the page.
+  if (leftId !== null && tabs.some(({ kind }) => /^(?:os|redis)-/.test(kind))) {
     const own = tabs.filter((tab) => !staying.includes(tab))
     tabsSetAside.set(leftId, { tabs: own, activeTabId, unsavedCount: 0 })
   }
@@ -86,14 +88,17 @@ function setAside(session: Session, nextId: string) {
   return { tabsSetAside, returning, staying }
 }
 
-/** A tab that forgot which columns were hidden would soon save that as the user's wish. */
+/**
+ * Hides the same columns as before in a table tab that comes back. Otherwise it would soon store that none
+ * are hidden, as the user's wish.
+ */
 function withColumns(session: Session, tab: WorkbenchTab): WorkbenchTab {
   const { tableSchema, tableName } = tab
   if (!tableSchema || !tableName) return tab
   return patchedTab(tab, rememberedColumns(session, tableSchema, tableName))
 }
 
-/** A single empty editor, as the window opens with. */
+/** Whether there is nothing but a single empty editor, as when the window opens. */
 function isPristine([tab, ...others]: readonly WorkbenchTab[]): boolean {
   return others.length === 0 && tab?.kind === 'sql' && !tab.sql.trim() && !tab.queryResult
 }

@@ -35,7 +35,7 @@ function clearedTab(tab: WorkbenchTab, extra: TabPatch, now: number): WorkbenchT
   return { ...tab, ...emptied, ...extra, ...run, ...settled } as WorkbenchTab
 }
 
-/** Undefined when there is nothing to settle; an empty patch when the tab's warning must stay. */
+/** The patch that ends a tab's run. Undefined when none is under way; empty when the tab's warning must stay. */
 export function settleOnReset(tab: WorkbenchTab, now: number): TabPatch | undefined {
   const { queryLifecycle: lifecycle, queryRunningSql: sql } = tab
   if (lifecycle.phase === 'unknown') return {}

@@ -1,6 +1,5 @@
-// Which tab stands in which pane? The canvas shows the tabs in one pane or in two side by side. Every
-// change gives a new layout, or the given one itself when there is nothing to change; a split layout has
-// a tab in each pane.
+// Which tab is in which pane? The canvas shows the tabs in one pane or in two side by side. Every change returns a
+// new layout, or the same one when there is nothing to change. In a split layout, each pane has a tab.
 
 export type Pane = 'primary' | 'secondary' // left, right
 
@@ -24,7 +23,7 @@ export function isSplit({ secondary }: Pick<PaneLayout, 'secondary'>): boolean {
   return secondary !== null
 }
 
-/** In the order in which the pane shows them. */
+/** The tabs of a pane, in the order in which it shows them. */
 export function paneTabIds({ secondary }: PaneLayout, allIds: Ids, pane: Pane): Ids {
   const right = secondary ?? []
   if (pane === 'secondary') return right.filter((id) => allIds.includes(id))
@@ -67,7 +66,7 @@ export function moveTab(
 
   if (target === 'secondary') {
     const left = paneTabIds(layout, allIds, 'primary')
-    if (from === 'primary' && left.length <= 1) return layout // it never gives away its last tab
+    if (from === 'primary' && left.length <= 1) return layout // the left pane keeps its last tab
     const nextLeft = left.find((id) => id !== tabId) ?? null
     return {
       secondary: others.toSpliced(Math.max(0, index), 0, tabId),
@@ -100,12 +99,12 @@ export function focusPane(layout: PaneLayout, focus: Pane): PaneLayout {
   return isSplit(layout) && layout.focus !== focus ? { ...layout, focus } : layout
 }
 
-/** There are two, so that the next one is the one before as well. */
+/** Focuses the other pane. There are only two, so this is both the next one and the one before. */
 export function switchPane(layout: PaneLayout): PaneLayout {
   return focusPane(layout, layout.focus === 'primary' ? 'secondary' : 'primary')
 }
 
-/** The tab has become the active one of the window. */
+/** Adapts the layout when a tab has become the active one of the window. */
 export function noteActive(layout: PaneLayout, allIds: Ids, tabId: string): PaneLayout {
   if (!allIds.includes(tabId)) return layout
   const focus = isSplit(layout) ? paneOf(layout, tabId) : layout.focus
@@ -114,7 +113,7 @@ export function noteActive(layout: PaneLayout, allIds: Ids, tabId: string): Pane
   return { ...layout, [field]: tabId, focus }
 }
 
-/** Some tabs have closed. */
+/** Removes the tabs that have closed from the layout. */
 export function prune(layout: PaneLayout, allIds: Ids): PaneLayout {
   if (!layout.secondary) return layout
   const secondary = paneTabIds(layout, allIds, 'secondary')

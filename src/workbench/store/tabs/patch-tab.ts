@@ -1,5 +1,5 @@
-// The one way in which a tab is changed. Many writers know only whether a tab is running, so a patch of
-// the coarse `queryRunState` also moves the tab's lifecycle.
+// Changes a tab. Many callers know only whether it is running, so a patch of the coarse `queryRunState`
+// also moves its lifecycle.
 
 import {
   IDLE_LIFECYCLE,

@@ -23,12 +23,25 @@ test('tabs come back as they were, without what cannot be stored', () => {
     viewMode: 'structure',
     page: 4,
   }
+  const request = { method: 'POST', path: '/logs/_search', body: '{"size": 1}' }
+  const ofConsole: WorkbenchTab = {
+    ...createEmptyTab(50, 'console'),
+    ...{ kind: 'os-console', osRequest: request },
+  }
+  const search: WorkbenchTab = {
+    ...createEmptyTab(50, 'logs · search'),
+    ...{ kind: 'os-search', osIndex: 'logs', osBody: '{"size": 1}', osView: 'dsl' },
+  }
   const diagram: WorkbenchTab = { ...createEmptyTab(50), kind: 'er-diagram' }
 
-  const stored = JSON.stringify(serializeTabs([long, diagram, file, table], table.id))
+  const stored = JSON.stringify(
+    serializeTabs([long, diagram, file, ofConsole, search, table], table.id),
+  )
   const restored = restoreTabs(parsePersistedTabs(JSON.parse(stored))!, 50)
   expect(restored.tabs).toEqual([
     { ...file, id: expect.any(String) },
+    { ...ofConsole, id: expect.any(String) },
+    { ...search, id: expect.any(String) },
     { ...table, id: restored.activeTabId, page: 0 },
   ])
   expect(serializeTabs([long, diagram], long.id)).toMatchObject({ activeIndex: 0, tabs: [] })

@@ -2,17 +2,35 @@
 // come back. Results, run states and selections stay behind.
 
 import { z } from 'zod'
+import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
+import { holdsPassword } from '../redis/cli-history'
 import {
   createEmptyTab,
   createTableTab,
   viewToRemember,
+  type TabKind,
   type TabViewMode,
   type WorkbenchTab,
 } from './workbench-tab'
 
 /** A longer SQL text would take a tenth of all that the page may store. */
 export const MAX_SQL_CHARS = 512 * 1024
+
+/** The screens of Redis that have a field to type into. */
+const TYPED_KINDS = [
+  'redis-cli',
+  'redis-key',
+  'redis-pubsub',
+  'redis-analyze',
+] as const satisfies readonly TabKind[]
+
+const OPENSEARCH_KINDS = [
+  'os-index',
+  'os-search',
+  'os-sql',
+  'os-console',
+] as const satisfies readonly TabKind[]
 
 const viewModes: readonly TabViewMode[] = ['data', 'structure', 'definition']
 
@@ -35,6 +53,28 @@ const PersistedTab = z.discriminatedUnion('kind', [
     viewMode: z.enum(viewModes).catch('data'),
     pageSize: z.int().min(1).optional().catch(undefined),
   }),
+  z.object({
+    kind: z.enum(TYPED_KINDS),
+    title: z.string(),
+    redisTyped: z.string(),
+    redisKey: z.string().optional(),
+    redisDb: z.int().optional(),
+    redisChannel: z.string().optional(),
+    redisPattern: z.boolean().optional(),
+  }),
+  z.object({
+    kind: z.enum(OPENSEARCH_KINDS),
+    title: z.string(),
+    osIndex: z.string().optional(),
+    osQueryString: z.string().optional(),
+    osBody: z.string().optional(),
+    osView: z.enum(['discover', 'dsl']).optional().catch(undefined),
+    osSql: z.string().optional(),
+    osRequest: z
+      .object({ method: z.string(), path: z.string(), body: z.string() })
+      .optional()
+      .catch(undefined),
+  }),
 ])
 export type PersistedTab = z.infer<typeof PersistedTab>
 
@@ -53,7 +93,28 @@ export interface PersistedTabStrip {
 /** Whether the stored strip can hold this tab. */
 export function isPersistable(tab: WorkbenchTab, maxSqlChars = MAX_SQL_CHARS): boolean {
   if (tab.kind === 'sql') return tab.sql.length <= maxSqlChars
-  return tab.kind === 'table' && !!tab.tableSchema && !!tab.tableName
+  if (tab.kind === 'table') return !!tab.tableSchema && !!tab.tableName
+  if (isOpenSearchKind(tab.kind)) {
+    const { osQueryString = '', osBody = '', osSql = '', osRequest } = tab
+    const typed = [osQueryString, osBody, osSql, osRequest?.body ?? '']
+    return !typed.some((text) => text.length > maxSqlChars || looksLikeSecret(text))
+  }
+  const { kind, redisTyped = '', redisKey = '', redisChannel = '' } = tab
+  const typed = [redisTyped, redisKey, redisChannel]
+  const isWorthIt = kind === 'redis-pubsub' || redisTyped.trim() !== ''
+  return (
+    isTypedKind(kind) &&
+    isWorthIt &&
+    !typed.some((text) => text.length > maxSqlChars || holdsPassword(text))
+  )
+}
+
+function isTypedKind(kind: TabKind): kind is (typeof TYPED_KINDS)[number] {
+  return TYPED_KINDS.some((typed) => typed === kind)
+}
+
+function isOpenSearchKind(kind: TabKind): kind is (typeof OPENSEARCH_KINDS)[number] {
+  return OPENSEARCH_KINDS.some((typed) => typed === kind)
 }
 
 export function serializeTabs(
@@ -63,7 +124,7 @@ export function serializeTabs(
   return serializeTabsIndexed(tabs, activeTabId).data
 }
 
-/** `indexById` tells where in the document each written tab stands. */
+/** `indexById` is the place in the document of each tab that was written. */
 export function serializeTabsIndexed(
   tabs: readonly WorkbenchTab[],
   activeTabId: string,
@@ -100,7 +161,15 @@ export function restoreTabs(
 }
 
 function persistedTab(tab: WorkbenchTab): PersistedTab {
-  const { title, sql, cleanSql, fileName, tableSchema, tableName } = tab
+  const { kind, title, sql, cleanSql, fileName, tableSchema, tableName } = tab
+  if (isTypedKind(kind)) {
+    const { redisTyped = '', redisKey, redisDb, redisChannel, redisPattern } = tab
+    return { kind, title, redisTyped, redisKey, redisDb, redisChannel, redisPattern }
+  }
+  if (isOpenSearchKind(kind)) {
+    const { osIndex, osQueryString, osBody, osView, osSql, osRequest } = tab
+    return { kind, title, osIndex, osQueryString, osBody, osView, osSql, osRequest }
+  }
   if (tab.kind === 'sql') {
     return { kind: 'sql', title, sql, ...(cleanSql && { cleanSql }), ...(fileName && { fileName }) }
   }
@@ -127,6 +196,7 @@ function restoredTab(entry: PersistedTab, defaultPageSize: number): WorkbenchTab
       ...(fileName && { fileName }),
     }
   }
+  if (entry.kind !== 'table') return { ...createEmptyTab(defaultPageSize), ...entry }
   const { title, tableSchema, tableName, filters, tableSort, viewMode, pageSize } = entry
   const tab = createTableTab(pageSize ?? defaultPageSize, tableSchema, tableName)
   return { ...tab, title: title || tab.title, filters, tableSort, viewMode }

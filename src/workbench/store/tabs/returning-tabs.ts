@@ -11,7 +11,7 @@ const SAME = ['title', 'fileName', 'sql', 'cleanSql'] as const
 const heirs = new Set<Heir>()
 const leftBehind = new Map<string, readonly FormerTab[]>() // by connection
 
-/** Called for every SQL tab that comes back under another id. */
+/** Calls `heir` for every SQL tab that comes back under another id. */
 export function onTabReturn(heir: Heir): void {
   heirs.add(heir)
 }

@@ -1,5 +1,5 @@
-// Which SQL would leave the window with the data files that are open? It is stored under them, and nobody who does
-// not choose the same files again sees it any more.
+// Which SQL would the user leave behind with the open data files? It is stored under them, and comes back
+// only when the same files are opened again.
 
 import { DATA_FILE_SESSION_PREFIX } from '../../../shared/data-files/is-data-file-session'
 import type { Session } from '../session'

@@ -21,7 +21,10 @@ import type { WorkbenchTab } from './workbench-tab'
 
 export const PERSIST_DEBOUNCE_MS = 600
 
-/** Quitting the application closes the page without asking it first, so that only the second one comes. */
+/**
+ * The events just before the page closes. Quitting the application does not ask the page first, and
+ * sends only the second one.
+ */
 export const LAST_MOMENTS = ['beforeunload', 'pagehide'] as const
 
 let flush = async () => {}
@@ -33,7 +36,7 @@ interface StripWrite {
   readonly activeTabId: string
 }
 
-/** Writes the tabs whenever they change, a moment later. Gives back what ends it. */
+/** Writes the tabs a moment after each change. Returns a function that stops this. */
 export function installTabPersistence(store: SessionStore): () => void {
   let pending: StripWrite | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -54,6 +57,7 @@ export function installTabPersistence(store: SessionStore): () => void {
     const isStored = await savePersistedTabs(owner, serializeTabs(tabs, activeTabId))
     if (newest.get(owner) !== written) return
     const session = store.getState()
+    if (isWithoutSql(session, owner)) return // its SQL was typed for another connection
     const lastStoredSql = isStored ? null : sqlOnDisk(owner)
     if (stripOwner(session) === owner) {
       if (session.lastStoredSql !== lastStoredSql) store.setState({ lastStoredSql })
@@ -67,11 +71,13 @@ export function installTabPersistence(store: SessionStore): () => void {
   }
 
   const unsubscribe = store.subscribe((session, previous) => {
-    const { tabs, activeTabId } = session
+    const { activeTabId, tabsConnectionId } = session
     const watched = ['tabs', 'activeTabId', 'tabsConnectionId', 'savedConnections'] as const
     if (watched.every((field) => session[field] === previous[field])) return
-    const owner = stripOwner(session)
+    const hasNoSql = isWithoutSql(session, tabsConnectionId)
+    const owner = hasNoSql ? tabsConnectionId : stripOwner(session)
     if (owner === null) return
+    const tabs = hasNoSql ? session.tabs.map(withoutSql) : session.tabs
     if (pending && pending.owner !== owner) write()
     pending = { owner, tabs, activeTabId }
     clearTimeout(timer)
@@ -111,7 +117,7 @@ export function loadPersistedTabs(connectionId: string): PersistedTabStrip | und
   return readDocument(readStrip(connectionId))
 }
 
-/** Whether a restart will find the strip. */
+/** Stores the tabs. Resolves to whether a restart will find them. */
 export function savePersistedTabs(
   connectionId: string,
   strip: PersistedTabStrip,
@@ -119,7 +125,7 @@ export function savePersistedTabs(
   return writeStrip(connectionId, strip.tabs.length === 0 ? null : JSON.stringify(strip))
 }
 
-/** For a deleted connection, whose tabs would take up the little room there is for ever. */
+/** Removes the stored tabs of a deleted connection, which would take up the little room there is for ever. */
 export function forgetPersistedTabs(connectionId: string): void {
   void flush()
   void writeStrip(connectionId, null)
@@ -132,7 +138,7 @@ export function unrestorableDirtyTabs(session: Session): number {
   return setAside.reduce((sum, { unsavedCount }) => sum + unsavedCount, tabsAtRisk(session).length)
 }
 
-/** Of the other connections, the SQL tabs whose unsaved text only their stored strips bring back after a restart. */
+/** The SQL tabs of other connections whose unsaved text only their stored strips bring back after a restart. */
 export function unsavedStoredTabs(session: Session): { connectionId: string; title: string }[] {
   const { tabsConnectionId, tabsSetAside, settings } = session
   return storedConnectionIds()
@@ -162,7 +168,7 @@ export function tabsToSetAside(session: Session): TabsSetAside | undefined {
     ({ structureEdits, queryLifecycle }) => structureEdits || queryLifecycle.phase === 'unknown',
   )
   if (atRisk.length + unstored.length === 0 && lastStoredSql === null) return undefined
-  // The whole strip, so that it returns in its order and with its panes.
+  // Keeps the whole strip, so that it returns in its order and with its panes.
   const kept = settings.restoreWorkspace ? tabs : [...new Set([...atRisk, ...unstored])]
   return kept.length > 0 ? { tabs: kept, activeTabId, unsavedCount: atRisk.length } : undefined
 }
@@ -181,6 +187,19 @@ export function stripOwner({
   if (saved) return engineCaps(saved.engine).sql ? id : null
   // The same files, and the same profile of a workspace, get the same id every time.
   return id.startsWith(DATA_FILE_SESSION_PREFIX) || parseWorkspaceConnectionId(id) ? id : null
+}
+
+function isWithoutSql({ savedConnections }: Session, connectionId: string | null): boolean {
+  const saved = savedConnections.find(({ id }) => id === connectionId)
+  return saved !== undefined && !engineCaps(saved.engine).sql
+}
+
+/**
+ * The tab without its SQL. Redis and OpenSearch show their overview there, and the SQL was
+ * typed before they were opened.
+ */
+function withoutSql(tab: WorkbenchTab): WorkbenchTab {
+  return tab.kind === 'sql' ? { ...tab, sql: '' } : tab
 }
 
 function sqlOnDisk(connectionId: string): ReadonlySet<string> {

@@ -52,7 +52,7 @@ export interface TabsSlice {
   renameActiveTab(title: string): void
   pinTab(id: string): void
   moveTab(id: string, index: number): void
-  /** `sql` is the text that was saved, when the tab may have gone on since. */
+  /** `sql` is the text that was saved, if the tab may have changed since. */
   markTabClean(id: string, patch?: { title?: string; fileName?: string; sql?: string }): void
   setActiveTab(id: string): void
   setTabViewMode(mode: TabViewMode): void
@@ -85,11 +85,11 @@ export const createTabsSlice: SliceOf<TabsSlice> = (set, get, store) => {
     if (tab?.kind !== 'table' || connectionState !== 'connected') return
     if (tab.queryResult || tab.queryError || tab.queryRunState === 'running') return
     if (!schema && schemaLoading) {
-      // How rows are read and counted depends on the table's kind, size and key.
+      // Waits for the schema: how rows are read and counted depends on the table's kind, size and key.
       const stop = store.subscribe((session) => {
         if (!session.schema && session.schemaLoading) return
         stop()
-        queueMicrotask(() => loadIfUnloaded(id)) // when the change that ends the wait is whole
+        queueMicrotask(() => loadIfUnloaded(id)) // once this change of the store is complete
       })
       return
     }
@@ -257,7 +257,7 @@ function copyOf(source: WorkbenchTab, tabs: readonly WorkbenchTab[]): WorkbenchT
   }
 }
 
-// Nobody waits for the answers: the tabs that would show them are gone.
+// Stops what the closing tabs run. Nobody waits for the answers any more.
 function stopRuns(get: SessionGet, closing: readonly WorkbenchTab[]): void {
   const running = closing.filter((tab) => tab.kind === 'sql' && tab.queryRunState === 'running')
   const executing = executingTabId(get)

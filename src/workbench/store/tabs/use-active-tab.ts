@@ -1,4 +1,4 @@
-// The tab that a view belongs to: inside a split pane that pane's, elsewhere the active one.
+// The tab that a view belongs to: in a split pane the one that the pane shows, elsewhere the active one.
 
 import { useContext } from 'react'
 import { useShallow } from 'zustand/react/shallow'
@@ -13,7 +13,10 @@ export function useActiveTab(): WorkbenchTab | undefined {
   return useSession((session) => shownTab(session, paneTabId))
 }
 
-/** Drawn again only when a field of the picked record, or an item of the picked list, changes. */
+/**
+ * Picks something from the tab. The view is drawn again only when a field of the picked record, or an item of
+ * the picked list, changes.
+ */
 export function useActiveTabSelect<Picked>(
   pick: (tab: WorkbenchTab | undefined) => Picked,
 ): Picked {
@@ -21,7 +24,7 @@ export function useActiveTabSelect<Picked>(
   return useSession(useShallow((session) => pick(shownTab(session, paneTabId))))
 }
 
-/** Without the text of a SQL tab, so that typing draws nothing but the editor. */
+/** The tab, without its text if it is a SQL tab, so that typing draws nothing but the editor. */
 export function useActiveTabSansSql(): WorkbenchTab | undefined {
   return useActiveTabSelect((tab) => (tab?.kind === 'sql' ? { ...tab, sql: '' } : tab))
 }

@@ -25,7 +25,7 @@ import {
 import { applyLayout, LAYOUT_PREFIX, parseLayout, serializeLayout } from './stored-layout'
 
 interface Panes extends PaneLayout {
-  /** A new editor, in the pane where one works. */
+  /** Opens a new editor in the focused pane. */
   addTab(): void
   splitRight(tabId?: string): void // the active tab, unless one is named
   closePane(): void
@@ -77,11 +77,12 @@ export function snapshot(): PaneLayout {
   return { secondary, primaryActive, secondaryActive, focus }
 }
 
-/** Makes the layout the shown one, and the tab of its focused pane the active one. */
+/** Shows a layout, and makes the tab of its focused pane the active one. */
 function commit(next: PaneLayout): void {
   show(next)
   activate(focusedActive(next, tabIds()))
-  // The next table that is looked at would take the place of a preview, and the right pane would go with it.
+  // Keeps the right pane's tab from being a preview: the next table that is looked at would replace it,
+  // and the pane would close.
   if (next.secondaryActive !== null) useSession.getState().pinTab(next.secondaryActive)
 }
 
@@ -99,7 +100,7 @@ function activate(tabId: string | null): void {
   if (tabId !== null && tabId !== activeTabId) setActiveTab(tabId)
 }
 
-/** Under the connection that the tabs belong to. */
+/** Stores the layout under the connection that the tabs belong to. */
 function saveLayout(): void {
   const { tabsConnectionId, tabs } = useSession.getState()
   if (tabsConnectionId === null) return
@@ -145,7 +146,7 @@ useSession.subscribe(({ tabsConnectionId, tabs, activeTabId }, previous) => {
   }
 })
 
-/** Some tabs have opened, closed, moved or changed. */
+/** Adapts the layout after tabs have opened, closed, moved or changed. */
 function followTabs(previous: Session): void {
   const before = snapshot()
   const ids = tabIds()
@@ -157,7 +158,7 @@ function followTabs(previous: Session): void {
   if (isSplit(snapshot()) && places !== persistableIds(previous.tabs).join()) saveLayout()
 }
 
-/** After a tab is closed one stays in its pane, as long as that has another tab. */
+/** The tab to show after the active one was closed: one of the same pane, as long as that has another. */
 function successor(layout: PaneLayout, { tabs, activeTabId }: Session, ids: readonly string[]) {
   const pane = paneTabIds(layout, idsOf(tabs), layout.focus)
   const place = pane.indexOf(activeTabId)

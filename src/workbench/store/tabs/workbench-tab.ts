@@ -40,7 +40,7 @@ export interface StreamedNotice {
   readonly notice: PgNotice
 }
 
-/** What of a table's view the server may refuse, such as an order by documents. */
+/** The parts of a table's view that the server may refuse, such as an order by documents. */
 export type AcceptedView = Pick<WorkbenchTab, 'filters' | 'tableSort' | 'hiddenColumns'>
 
 export interface WorkbenchTab {
@@ -101,10 +101,19 @@ export interface WorkbenchTab {
   readonly redisDb?: number
   readonly redisChannel?: string
   readonly redisPattern?: boolean
+  readonly redisTyped?: string // into the tab's one field: commands not yet sent, a pattern or a filter
   readonly osIndex?: string
   readonly osBody?: string
   readonly osQueryString?: string
+  readonly osView?: 'discover' | 'dsl' // of the two texts, the one that was typed last
   readonly osSql?: string
+  readonly osRequest?: OsTypedRequest // in the console
+}
+
+export interface OsTypedRequest {
+  readonly method: string
+  readonly path: string
+  readonly body: string
 }
 
 export type TabPatch = { readonly [Field in keyof WorkbenchTab]?: WorkbenchTab[Field] | undefined }
@@ -153,7 +162,10 @@ export function createTableTab(
   return { ...createEmptyTab(pageSize, title), kind: 'table', tableSchema, tableName }
 }
 
-/** What is remembered: a refused view would keep the table from being read after each start. */
+/**
+ * The view to store for a tab. One that the server refused is not stored, or the table could
+ * not be read after a restart.
+ */
 export function viewToRemember(tab: WorkbenchTab): AcceptedView {
   return (tab.isViewRefused && tab.acceptedView) || tab
 }

@@ -30,7 +30,9 @@ export function variableProblem(
   return missing.length > 0 ? `Fill in ${missing.map((name) => `:${name}`).join(', ')} first` : null
 }
 
-/** For values without a problem. `isInline` tells whose value is written into the text. */
+/**
+ * Puts in values that have no problem. `isInline` says which are written into the text; the others become parameters.
+ */
 export function bindVariables(
   sql: string,
   values: VariableValues,
@@ -40,7 +42,7 @@ export function bindVariables(
   const params: (string | null)[] = []
   const numbers = new Map<string, number>() // of the parameters, by name
   const bound: string[] = []
-  let before = '' // the end of what is bound: to look at the whole each time would take for ever
+  let before = '' // the end of the text so far: searching all of it each time would take too long
   let copied = 0
   const add = (text: string) => {
     bound.push(text)
@@ -56,7 +58,7 @@ export function bindVariables(
     }
     if (value.mode === 'raw' || isInline(name)) {
       const text = value.mode === 'raw' ? value.value.trim() : sqlLiteral(value, engine)
-      // A cast binds before the sign does.
+      // A cast binds more tightly than a sign, so the number needs parentheses.
       const isCast = value.mode === 'number' && /^[+-]/.test(text) && sql.startsWith('::', end)
       if (isCast) add(`(${text})`)
       else add(joinsOperator(before.at(-1), text) ? ` ${text}` : text)
@@ -80,7 +82,7 @@ export function inlineVariables(
   return bindVariables(sql, values, engine, () => true).sql
 }
 
-/** Behind LIMIT and OFFSET, MySQL takes nothing but bare digits. */
+/** Whether the value is a number behind LIMIT or OFFSET, where MySQL takes nothing but bare digits. */
 function isRowCount(before: string, { mode, value }: SavedVariableValue): boolean {
   const isDigits = mode === 'text' && /^\d+$/.test(value.trim())
   return isDigits && /\b(?:(?:limit|offset)\s+|limit\s+\d+\s*,\s*)$/i.test(before)
@@ -107,7 +109,8 @@ function paramText({ mode, value }: SavedVariableValue): string | null {
   }
 }
 
-// In x-:n the value -5 would make the rest of the line a comment, and in x!=:n another operator.
+// Whether the value needs a blank before it. In x-:n, -5 would begin a comment, and in x!=:n it
+// would make another operator.
 function joinsOperator(before = '', text: string): boolean {
   return /[-+*/<>=~!@#%^&|?]/.test(before) && /^[-+*]/.test(text)
 }

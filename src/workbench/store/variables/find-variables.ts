@@ -26,7 +26,7 @@ export function hasPositionalParams(sql: string, engine?: string | null): boolea
 const reference =
   /:{2,}|:(?<colon>[A-Za-z_]\w*)|:'(?<quoted>[A-Za-z_]\w*)'|\$(?<dollar>[A-Za-z_]\w*)|\$\d+/y
 
-// After one of these, a colon separates: 1:n, items[first]:last, {'key':value}.
+// A colon behind one of these characters is a separator: 1:n, items[first]:last, {'key':value}.
 const endsValue = /[\w$'"`)\]\u0080-\uffff]/
 
 function scan(sql: string, engine: string | null | undefined) {

@@ -41,7 +41,7 @@ export async function runWithVariables<Result>(
     }
   }
 
-  // Elsewhere a parameter is a text for good, and 3 > '2' is false, an error or a wrong sort order.
+  // Other engines treat every parameter as a text, and 3 > '2' is then false, an error or a wrong sort order.
   function isInlineFromTheStart(name: string): boolean {
     const mode = values[name]?.mode
     return infersTypes ? failureIsCostly : mode === 'number' || mode === 'boolean'

@@ -27,7 +27,7 @@ export function validateVariableValue({ mode, value }: SavedVariableValue): stri
 const NUMBER = /^[+-]?(?:\d+(?:\.\d*)?|\.\d+)(?:e[+-]?\d+)?$/i
 const DATE = /^\d{4}-\d\d-\d\d(?:[ T]\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d(?::?\d\d)?)?)?$/
 
-/** Only the values of these names: a tab keeps those of names that are no longer in its text. */
+/** The values of these names only: a tab also keeps those of names that are no longer in its text. */
 export function pruneVariableValues(
   values: VariableValues,
   names: readonly string[],

@@ -44,7 +44,7 @@ async function connect(profile: WorkspaceProfileView): Promise<void> {
       connectionState === 'error' &&
       tried?.id === config.id &&
       connectionDiagnosis?.field === 'password'
-    // Or the stored one would be tried for ever.
+    // Asks again, or the stored password would be tried for ever.
     if (wasRejected) ask({ kind: 'password', profile, wasRejected })
   } catch (error) {
     tellWorkspace(`${profile.name}: ${errorText(error)}`)

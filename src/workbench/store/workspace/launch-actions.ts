@@ -32,13 +32,13 @@ export async function handleLaunch(action: LaunchAction): Promise<void> {
   }
 }
 
-/** It would hide what opens, and loses nothing when it is closed. */
+/** Closes the notebook, which would hide what opens. Nothing in it is lost. */
 function leaveNotebook(): void {
   const { overlay, setOverlay } = useWorkbench.getState()
   if (overlay === 'notebook') setOverlay(null)
 }
 
-/** The connection form, filled in. Nothing is saved or connected before the user does so there. */
+/** Opens the connection form with these values. Nothing is saved or connected before the user does so there. */
 export function openPrefilledForm(prefill: ConnectionPrefill): void {
   openLinkedForm({ ...prefill, id: freshId() })
 }
@@ -64,7 +64,7 @@ function openPendingImport(): void {
   })
 }
 
-// Also after the user has connected by hand.
+// A waiting import opens as soon as its connection is open, also when the user has connected by hand.
 useSession.subscribe(({ schema, connectionState }, previous) => {
   if (schema !== previous.schema || connectionState !== previous.connectionState)
     openPendingImport()

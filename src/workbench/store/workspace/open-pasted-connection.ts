@@ -5,7 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { isDeepLink, parseDeepLink } from '../../../shared/workspace/deep-link'
 import { openPrefilledForm } from './launch-actions'
 
-/** Gives why the text names no connection, or null when the form is open. */
+/** Returns why the text names no connection, or null when the form is open. */
 export function openPastedConnection(pasted: string): string | null {
   const text = pasted.trim()
   if (!isDeepLink(text)) {

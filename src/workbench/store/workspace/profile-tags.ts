@@ -11,7 +11,7 @@ import { useSession } from '../use-session'
 const KEY = 'ketrel.workspace.tags' // by connection id, as last taken from a file
 const Tags = z.record(z.string(), ConnectionTag)
 
-/** Of the connection that is open, or of another one that is about to be. */
+/** Takes the tag from the file for the open connection, or for another one that is about to open. */
 export async function followProfileTag(
   { id: workspaceId, profiles }: Pick<WorkspaceSnapshot, 'id' | 'profiles'>,
   connectionId = useSession.getState().activeConfig?.id ?? '',

@@ -84,7 +84,7 @@ export async function loadWorkspace(): Promise<void> {
   }
 }
 
-/** What belongs to the files of one workspace never reaches those of another. */
+/** Shows the workspace as the application describes it. What belongs to the files of another workspace is dropped. */
 export function showSnapshot(snapshot: WorkspaceSnapshot | null): void {
   const former = getState().snapshot
   setState({ snapshot, ...(snapshot?.id !== former?.id && closed) })
@@ -92,7 +92,7 @@ export function showSnapshot(snapshot: WorkspaceSnapshot | null): void {
   else if (former) void refreshRecents()
 }
 
-/** A page over the window would hide that a folder was opened. A form that is being filled in stays. */
+/** Closes a page that would hide the folder that was opened. A form that is being filled in stays. */
 export function showOpened(): void {
   const { snapshot } = getState()
   const { canvasMode, setCanvasMode } = useSession.getState()
@@ -114,7 +114,10 @@ export function showOpened(): void {
   })
 }
 
-/** After a change of our own. The application answers in order, so the last answer is the newest. */
+/**
+ * Reads the workspace again after a change of our own. The application answers in order, so the
+ * last answer is the newest.
+ */
 export async function refreshWorkspace(): Promise<void> {
   try {
     showSnapshot(await ipc.workspace.current())
@@ -164,7 +167,7 @@ export async function closeWorkspace(): Promise<void> {
   }
 }
 
-/** The ids under which its connections are opened. */
+/** The ids under which the workspace's connections are opened. */
 export function workspaceConnectionIds(snapshot: WorkspaceSnapshot | null): string[] {
   return snapshot?.profiles.map(({ id }) => workspaceConnectionId(snapshot.id, id)) ?? []
 }
@@ -173,7 +176,7 @@ export function ask(question: WorkspaceQuestion | null): void {
   setState({ question })
 }
 
-/** One message at a time. It stays until the user closes it. */
+/** Shows a message until the user closes it, or until the next one. */
 export function tellWorkspace(title: string): void {
   useUpdateToasts.getState().push({ id: 'workspace', tone: 'warn', title, actions: [] })
 }

@@ -79,7 +79,10 @@ async function writeNotebook(overwrite: boolean): Promise<void> {
   void refreshWorkspace()
 }
 
-/** What is typed into an emptied notebook is about something else, and not meant for the file of the former one. */
+/**
+ * Forgets the file once the notebook is emptied: what is typed after that is about something else,
+ * and not meant for the file.
+ */
 useNotebook.subscribe(({ connectionId, cells }, before) => {
   const isEmptied = cells.length === 0 && before.cells.length > 0
   if (!isEmptied || connectionId !== before.connectionId) return

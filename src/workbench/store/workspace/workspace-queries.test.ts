@@ -12,12 +12,13 @@ async function openQuery() {
   const opened = await openSessionStore({
     'workspace.current': () => workspace,
     'workspace.recents': () => [],
+    'workspace.readQuery': () => query,
   })
   const { showSnapshot, useWorkspace } = await import('./use-workspace')
   const queries = await import('./workspace-queries')
   await opened.session.getState().connectSaved('a')
   showSnapshot(workspace as never)
-  queries.openWorkspaceQuery('a.sql')
+  await queries.openWorkspaceQuery('a.sql')
   const { activeTabId: tabId, setSql } = opened.session.getState()
   const isClean = () => {
     const tab = opened.session.getState().tabs.find(({ id }) => id === tabId)

@@ -4,7 +4,10 @@
 import { engineCaps } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
 import { parseWorkspaceConnectionId } from '../../../shared/workspace/workspace-connection-id'
-import type { WorkspaceWriteResult } from '../../../shared/workspace/workspace-files'
+import type {
+  WorkspaceQuery,
+  WorkspaceWriteResult,
+} from '../../../shared/workspace/workspace-files'
 import { ipc } from '../../base/ipc'
 import { patchTabById } from '../tabs/patch-tab'
 import { onTabReturn } from '../tabs/returning-tabs'
@@ -17,11 +20,23 @@ import { writeInTurn } from './write-in-turn'
 
 const { getState, setState } = useWorkspace
 
-export function openWorkspaceQuery(path: string): void {
-  const query = getState().snapshot?.queries.find((candidate) => candidate.path === path)
-  if (!query) return
+/** The text comes from the file, which may be newer than what the sidebar lists. */
+export async function openWorkspaceQuery(path: string): Promise<void> {
   if (!isOnSqlDatabase()) {
     tellWorkspace('Connect to a SQL database to open a query.')
+    return
+  }
+  const place = placeOfTabs()
+  let query: WorkspaceQuery | null
+  try {
+    query = await ipc.workspace.readQuery(path)
+  } catch (error) {
+    tellWorkspace(`Could not open the query: ${errorText(error)}`)
+    return
+  }
+  if (placeOfTabs() !== place) return
+  if (!query) {
+    tellWorkspace(`The query ${path} could not be read.`)
     return
   }
   const { name, sql, rev, variables } = query
@@ -32,7 +47,13 @@ export function openWorkspaceQuery(path: string): void {
   link(tabId, { path, rev })
 }
 
-/** Elsewhere there is no editor that could show SQL. */
+/** Identifies the open workspace and connection: a tab opened for one does not belong to the next. */
+function placeOfTabs(): string {
+  const connectionId = isOnSqlDatabase() ? useSession.getState().activeConfig?.id : undefined
+  return JSON.stringify([getState().snapshot?.id, connectionId])
+}
+
+/** Whether a SQL database is open. Elsewhere there is no editor that could show SQL. */
 export function isOnSqlDatabase(): boolean {
   const { connectionState, activeConfig } = useSession.getState()
   return connectionState === 'connected' && engineCaps(activeConfig?.engine).sql
@@ -101,13 +122,13 @@ function sqlTab(tabId: string): WorkbenchTab | undefined {
   return useSession.getState().tabs.find(({ id, kind }) => id === tabId && kind === 'sql')
 }
 
-/** The values of names that are no longer in the text stay with the tab. */
+/** What the file is to hold. The values of names that are no longer in the text stay with the tab. */
 function contentOf({ sql, queryVars = {} }: WorkbenchTab) {
   const names = listVariables(sql, useSession.getState().activeConfig?.engine)
   return { sql, variables: pruneVariableValues(queryVars, names) }
 }
 
-/** The tab may have gone on since: only the text that was sent is saved. */
+/** Marks the text that was sent as saved. The tab may have changed since. */
 function noteSaved({ id, sql }: WorkbenchTab, file: Extract<WorkspaceWriteResult, { ok: true }>) {
   useSession.getState().markTabClean(id, { sql })
   link(id, file)
@@ -118,13 +139,13 @@ function link(tabId: string, { path, rev }: { path: string; rev: string }): void
   setState(({ links }) => ({ links: new Map(links).set(tabId, { path, rev }) }))
 }
 
-/** For a tab that is kept elsewhere from now on. */
+/** Forgets the file of a tab that is kept elsewhere from now on. */
 export function unlinkTab(tabId: string): void {
   const links = new Map(getState().links)
   if (links.delete(tabId)) setState({ links })
 }
 
-// After a look at another connection a query still belongs to its file, with the values of its variables.
+// When the user returns from another connection, a query still belongs to its file, with the values of its variables.
 onTabReturn(({ id, queryVars }, tabId) => {
   const file = getState().links.get(id)
   if (!file) return

@@ -157,7 +157,10 @@ function TableList({
   )
 }
 
-/** Made only while it is looked at. */
+/**
+ * Shows the generated code. It is a component of its own, so that code is generated only while the dialog is
+ * open.
+ */
 function Code({
   schema,
   selected,

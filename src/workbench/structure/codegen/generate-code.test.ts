@@ -8,6 +8,7 @@ import { withSqlEngine } from '../../../../tests/support/sql-engines'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { pascal } from './code-names'
 import { generateCode, type CodeTarget } from './generate-code'
+import { tsType } from './type-maps'
 
 type Column = [name: string, dataType: string, rule?: 'key' | 'required']
 
@@ -69,6 +70,20 @@ test.each([
   ['a__b', 'A_b'],
 ])('%s becomes the type %s', (table, type) => expect(pascal(table)).toBe(type))
 
+test.each([
+  [
+    'number',
+    'uint64|Nullable(Int32)|smallint|bigserial|integer[]|numeric(8,2)|Decimal64(2)|float4',
+  ],
+  ['string', 'interval|point|geometry(Point,4326)|int4range|daterange|appointment_status'],
+  ['string', `enum('paint','date')|"my int"|IntervalDay|character varying(20)|uuid`],
+  ['Date', 'timestamptz|date|DateTime64(3)|timestamp(3) without time zone'],
+  ['boolean', 'boolean|bool'],
+  ['unknown', 'jsonb|json'],
+])('these are of the type %s: %s', (expected, types) => {
+  for (const type of types.split('|')) expect([type, tsType(type)]).toEqual([type, expected])
+})
+
 describe('names that are no identifiers', () => {
   const odd = schemaOf({
     [`2024 "odd" table's`]: [
@@ -93,6 +108,17 @@ describe('names that are no identifiers', () => {
 
   test.each<CodeTarget>(['ts', 'zod', 'drizzle'])('%s compiles', (target) => {
     expect(typeErrors(code(target, odd))).toEqual([])
+  })
+
+  test('Drizzle has one primary key for each table', () => {
+    const [long, , short] = code('drizzle', odd)
+      .split(/^export const /m)
+      .slice(1)
+    expect(long).toContain(
+      `}, (table) => [primaryKey({ columns: [table['id'], table['line']] })]);`,
+    )
+    expect(long).not.toContain('.primaryKey()')
+    expect(short).toContain(`  id: uuid('id').primaryKey().notNull(),\n});`)
   })
 
   test('SQLAlchemy models run', () => {
@@ -137,7 +163,7 @@ describe('names that are no identifiers', () => {
   })
 })
 
-// Of the library only what the models name, since it is not installed.
+// Stands in for the library, which is not installed, with only the names that the models use.
 const SQLALCHEMY = `
 import sys, types
 for name in ['sqlalchemy', 'sqlalchemy.orm']:
@@ -149,10 +175,12 @@ for name in ['sqlalchemy', 'sqlalchemy.orm']:
 
 const DRIZZLE = `declare module 'drizzle-orm/pg-core' {
   interface Column { primaryKey(): Column; notNull(): Column }
+  export function primaryKey(key: { columns: [Column, ...Column[]] }): object
   type Make = (name: string) => Column
   export const text: Make, integer: Make, boolean: Make, timestamp: Make, numeric: Make, uuid: Make
   export const jsonb: Make, varchar: Make
-  export function pgTable(name: string, columns: Record<string, Column>): object
+  export function pgTable<Columns extends Record<string, Column>>(
+    name: string, columns: Columns, more?: (table: Columns) => object[]): object
 }`
 
 function typeErrors(text: string): string[] {

@@ -3,7 +3,7 @@
 import { dialectFor, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { keyColumns } from '../../../shared/schema/key-columns'
 import type { SchemaColumn, SchemaInfo, SchemaTable } from '../../../shared/schema/schema-info'
-import { columnsByRelation, relationKey } from '../columns-by-relation'
+import { columnsByRelation, ownerKey, relationKey } from '../columns-by-relation'
 import {
   pascal,
   prismaIdentifier,
@@ -95,7 +95,7 @@ const languages: Readonly<Record<CodeTarget, Language>> = {
       const names = columns.map(({ name }) => name)
       const fields = uniqueIdentifiers(names, prismaIdentifier)
       const keyFields = keyColumns(columns).map((column) => fields[columns.indexOf(column)]!)
-      const hasOneKey = keyFields.length === 1 // Prisma takes a key of several fields apart from them
+      const hasOneKey = keyFields.length === 1 // Prisma writes a key of several fields below them, as @@id
       return lines(
         `model ${prismaIdentifier(pascal(table.name))} {`,
         columns.map(({ name, dataType, isNullable, isPrimaryKey }, at) => {
@@ -112,21 +112,29 @@ const languages: Readonly<Record<CodeTarget, Language>> = {
   },
 
   drizzle: {
-    header: () => [
-      'import { pgTable, text, integer, boolean, timestamp, numeric, uuid, jsonb, varchar } ' +
-        `from 'drizzle-orm/pg-core';`,
-      '',
-    ],
+    header(columns) {
+      const keys = columns.filter(({ isPrimaryKey }) => isPrimaryKey)
+      const hasLongKey = new Set(keys.map(ownerKey)).size < keys.length
+      return [
+        'import { pgTable, text, integer, boolean, timestamp, numeric, uuid, jsonb, varchar' +
+          `${hasLongKey ? ', primaryKey' : ''} } from 'drizzle-orm/pg-core';`,
+        '',
+      ]
+    },
     separator: '\n',
-    block: (table, columns) =>
-      lines(
+    block(table, columns) {
+      const key = keyColumns(columns)
+      const keyFields = key.map(({ name }) => `table[${singleQuotedJs(name)}]`).join(', ')
+      return lines(
         `export const ${tsIdentifier(pascal(table.name))} = pgTable(${singleQuotedJs(table.name)}, {`,
         columns.map(({ name, dataType, isNullable, isPrimaryKey }) => {
-          const rules = `${isPrimaryKey ? '.primaryKey()' : ''}${isNullable ? '' : '.notNull()'}`
+          const isKey = isPrimaryKey && key.length === 1 // a key of several columns stands below them
+          const rules = `${isKey ? '.primaryKey()' : ''}${isNullable ? '' : '.notNull()'}`
           return `  ${tsKey(name)}: ${drizzleType(dataType)}(${singleQuotedJs(name)})${rules},`
         }),
-        '});',
-      ),
+        key.length > 1 ? `}, (table) => [primaryKey({ columns: [${keyFields}] })]);` : '});',
+      )
+    },
   },
 
   sqlalchemy: {

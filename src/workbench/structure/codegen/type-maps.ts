@@ -1,80 +1,103 @@
-// What a column type is in each kind of code. The first word that the type's text contains decides.
+// What a column type is in each kind of code. The first kind of word that stands in the type's text decides.
+// Only whole words count: "interval" and a type of the user's named "appointment" are no "int".
 
 type TypeMap = readonly (readonly [words: RegExp, type: string])[]
 
 const mapped =
   (map: TypeMap, otherwise: string) =>
-  (type: string): string =>
-    map.find(([words]) => words.test(type.toLowerCase()))?.[1] ?? otherwise
+  (type: string): string => {
+    const words = type.replace(QUOTED, '').toLowerCase()
+    return map.find(([pattern]) => pattern.test(words))?.[1] ?? otherwise
+  }
 
-const NUMBER = /int|serial|numeric|decimal|float|double|real/
+const QUOTED = /'[^']*'|"[^"]*"/g // the values of an enum, and types of the user's
+
+const INTEGER = /\b(?:u?(?:tiny|small|medium|big|huge)?int(?:eger|\d+)?|(?:big|small)?serial\d?)\b/
+const EXACT = /\b(?:numeric|decimal\d*)\b/
+const FLOAT = /\b(?:b?float\d*|double|real)\b/
+const BOOLEAN = /\bbool(?:ean)?\b/
+const JSON_TEXT = /\bjsonb?\b/
+const TIMESTAMP = /\btimestamp(?:tz|_\w+)?\b/
+const DAY = /\b(?:date|datetime)\d*\b/
+const TIME = /\btime(?:tz|\d+)?\b/
+const UUID = /\buuid\b/
 
 export const tsType = mapped(
   [
-    [NUMBER, 'number'],
-    [/bool/, 'boolean'],
-    [/json/, 'unknown'],
-    [/date|time/, 'Date'],
+    [INTEGER, 'number'],
+    [EXACT, 'number'],
+    [FLOAT, 'number'],
+    [BOOLEAN, 'boolean'],
+    [JSON_TEXT, 'unknown'],
+    [TIMESTAMP, 'Date'],
+    [DAY, 'Date'],
+    [TIME, 'Date'],
   ],
   'string',
 )
 
 export const zodType = mapped(
   [
-    [NUMBER, 'z.number()'],
-    [/bool/, 'z.boolean()'],
-    [/json/, 'z.unknown()'],
-    [/date|time/, 'z.coerce.date()'],
-    [/uuid/, 'z.string().uuid()'],
+    [INTEGER, 'z.number()'],
+    [EXACT, 'z.number()'],
+    [FLOAT, 'z.number()'],
+    [BOOLEAN, 'z.boolean()'],
+    [JSON_TEXT, 'z.unknown()'],
+    [TIMESTAMP, 'z.coerce.date()'],
+    [DAY, 'z.coerce.date()'],
+    [TIME, 'z.coerce.date()'],
+    [UUID, 'z.string().uuid()'],
   ],
   'z.string()',
 )
 
 export const prismaType = mapped(
   [
-    [/uuid/, 'String'],
-    [/bigint/, 'BigInt'],
-    [/int|serial/, 'Int'],
-    [/numeric|decimal/, 'Decimal'],
-    [/float|double|real/, 'Float'],
-    [/bool/, 'Boolean'],
-    [/json/, 'Json'],
-    [/timestamp|date/, 'DateTime'],
+    [/\bu?bigint\b/, 'BigInt'],
+    [INTEGER, 'Int'],
+    [EXACT, 'Decimal'],
+    [FLOAT, 'Float'],
+    [BOOLEAN, 'Boolean'],
+    [JSON_TEXT, 'Json'],
+    [TIMESTAMP, 'DateTime'],
+    [DAY, 'DateTime'],
   ],
   'String',
 )
 
 export const drizzleType = mapped(
   [
-    [/uuid/, 'uuid'],
-    [/varchar/, 'varchar'],
-    [/text|char/, 'text'],
-    [/int|serial/, 'integer'],
-    [/numeric|decimal/, 'numeric'],
-    [/bool/, 'boolean'],
-    [/jsonb/, 'jsonb'],
-    [/timestamp/, 'timestamp'],
+    [UUID, 'uuid'],
+    [/\bvarchar\b/, 'varchar'],
+    [INTEGER, 'integer'],
+    [EXACT, 'numeric'],
+    [BOOLEAN, 'boolean'],
+    [/\bjsonb\b/, 'jsonb'],
+    [TIMESTAMP, 'timestamp'],
   ],
   'text',
 )
 
 export const sqlAlchemyType = mapped(
   [
-    [/int|serial/, 'Integer'],
-    [/numeric|decimal|float|double|real/, 'Numeric'],
-    [/bool/, 'Boolean'],
-    [/json/, 'JSON'],
-    [/timestamp/, 'DateTime'],
+    [INTEGER, 'Integer'],
+    [EXACT, 'Numeric'],
+    [FLOAT, 'Numeric'],
+    [BOOLEAN, 'Boolean'],
+    [JSON_TEXT, 'JSON'],
+    [TIMESTAMP, 'DateTime'],
   ],
   'String',
 )
 
 export const pythonType = mapped(
   [
-    [/int|serial/, 'int'],
-    [/numeric|decimal|float|double|real/, 'float'],
-    [/bool/, 'bool'],
-    [/timestamp|date/, 'datetime'],
+    [INTEGER, 'int'],
+    [EXACT, 'float'],
+    [FLOAT, 'float'],
+    [BOOLEAN, 'bool'],
+    [TIMESTAMP, 'datetime'],
+    [DAY, 'datetime'],
   ],
   'str',
 )

@@ -18,7 +18,7 @@ import { EmptyState } from '../../ui/empty-state'
 import { Input } from '../../ui/input'
 import { ChoiceLabel } from '../../ui/label'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../../ui/select'
-import { cellMatches, rowFilters } from './found-cells'
+import { rowFilters } from './found-cells'
 import { SearchHitSection } from './search-hit-section'
 import {
   CLASS_CHOICES,
@@ -76,18 +76,20 @@ function DatabaseSearch({ open, onOpenChange }: DbSearchDialogProps) {
 
   const toggleSection = useCallback((key: string) => setFolded((keys) => toggled(keys, key)), [])
   const openRow = useCallback(
-    ({ schema, table, columns, matched }: SearchHit, row: readonly unknown[]) => {
-      if (!last) return
+    (
+      { schema, table, columns, matched }: SearchHit,
+      row: readonly unknown[],
+      found: readonly string[],
+    ) => {
       const names = columns.map(({ name }) => name)
-      const found = matched.filter((column) => cellMatches(row[names.indexOf(column)], last))
       const { schema: structure, openForeignRow } = useSession.getState()
       const key = tablePkNames(structure, schema, table)
-      const [first, ...more] = rowFilters(names, row, key, found)
+      const [first, ...more] = rowFilters(names, row, key, [...found, ...matched])
       if (!first) return
       void openForeignRow(schema, table, first.column, first.value, more)
       onOpenChange(false)
     },
-    [last, onOpenChange],
+    [onOpenChange],
   )
 
   return (

@@ -10,7 +10,7 @@ export function foundCellText(value: unknown): string | null {
   return typeof value === 'object' ? jsonText(value) : String(value)
 }
 
-/** As the page reads the term; which rows match has been the server's decision. */
+/** Whether the page marks this cell as found. Which rows match was decided by the server. */
 export function cellMatches(value: unknown, { term, op, caseSensitive }: SearchTerm): boolean {
   const text = foundCellText(value)
   if (text === null) return false
@@ -37,7 +37,10 @@ export interface RowFilter {
   readonly value: string
 }
 
-/** By the whole key when the row has one, else by the first cell that was found; empty when neither helps. */
+/**
+ * Returns filters that find the row again: by its whole key, or else by the first cell that was found. Empty
+ * when neither is possible.
+ */
 export function rowFilters(
   columns: readonly string[],
   row: readonly unknown[],

@@ -21,7 +21,8 @@ interface HitSectionProps {
   term: SearchTerm
   isFolded: boolean
   onToggle: (key: string) => void
-  onOpenRow: (hit: SearchHit, row: readonly unknown[]) => void
+  /** `found` names the columns of the row that hold what was searched. */
+  onOpenRow: (hit: SearchHit, row: readonly unknown[], found: readonly string[]) => void
 }
 
 /** The rows that were found in one table. */
@@ -62,10 +63,16 @@ function FoundRows({ hit, term, onOpenRow }: Pick<HitSectionProps, 'hit' | 'term
     [active, columns, rows, rules],
   )
   const matches = useFoundCells(rows, term)
-  const openOnEnter = (event: KeyboardEvent, row: readonly unknown[]) => {
+  const isMatch = (row: number, column: number) =>
+    matched.includes(columns[column]!.name) && matches(row, column)
+  const openRow = (row: number) => {
+    const found = columns.filter((_, column) => isMatch(row, column)).map(({ name }) => name)
+    onOpenRow(hit, rows[row]!, found)
+  }
+  const openOnEnter = (event: KeyboardEvent, row: number) => {
     if (event.key !== 'Enter') return
     event.preventDefault()
-    onOpenRow(hit, row)
+    openRow(row)
   }
   return (
     <div className="overflow-x-auto pb-2">
@@ -88,21 +95,20 @@ function FoundRows({ hit, term, onOpenRow }: Pick<HitSectionProps, 'hit' | 'term
               key={`${key}:${index}`}
               tabIndex={0}
               title="Open in table"
-              onClick={() => onOpenRow(hit, row)}
-              onKeyDown={(event) => openOnEnter(event, row)}
+              onClick={() => openRow(index)}
+              onKeyDown={(event) => openOnEnter(event, index)}
               className="cursor-pointer outline-none hover:bg-hover focus-visible:bg-selection"
             >
-              {columns.map(({ name }, column) => {
+              {columns.map((_, column) => {
                 const text = foundCellText(row[column])
                 const mask = masks?.get(column)
                 const shown = mask ? maskValue(text, mask.kind, style) : text
-                const isMatch = matched.includes(name) && matches(index, column)
                 return (
                   <td
                     key={column}
                     className={cn(
                       'h-6 max-w-70 truncate px-2 font-mono first:pl-5',
-                      isMatch && 'bg-(--cell-match-current)',
+                      isMatch(index, column) && 'bg-(--cell-match-current)',
                     )}
                   >
                     {shown === null ? <NullText /> : shown.slice(0, SHOWN_CHARS)}

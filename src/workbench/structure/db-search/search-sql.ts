@@ -48,11 +48,11 @@ export interface TableSearch {
   readonly sql: string
   readonly params: readonly string[]
   readonly columns: readonly string[] // that are searched
-  /** A query for all its rows, whose values are bound with those of others. */
+  /** Returns a query for all matching rows, which shares its bound values with other queries. */
   readonly rowsWith: (bind: Bind) => string
 }
 
-/** Gives the placeholder of a value. */
+/** Binds a value and returns its placeholder. */
 type Bind = (kind: 'text' | 'numeric', value: string) => string
 
 interface TypedColumn {
@@ -60,7 +60,7 @@ interface TypedColumn {
   readonly dataType: string
 }
 
-// The longer names are found through the shorter ones that they begin with, up to the next word.
+// Longer types match by the words that they begin with, such as numeric(10,2) by "numeric".
 const NUMBER =
   /^(smallint|integer|int[248]?|bigint|serial|bigserial|smallserial|numeric|decimal|real|float[48]?|double precision|money)(?!\w)/
 const TEXT = /^(text|character varying|varchar|character|char|bpchar|name|citext|"char")(?!\w)/
@@ -115,7 +115,7 @@ export function buildTableSearch(
   }
 }
 
-/** Which of these tables have anything to show? The answer has the place of each in the list. */
+/** Builds a query that returns the places in the list of those tables that hold a match. */
 export function buildHitsSearch(searches: readonly TableSearch[]) {
   const { params, bind } = bindValues()
   const hits = searches.map(({ rowsWith }, place) => {

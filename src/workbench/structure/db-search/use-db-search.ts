@@ -103,7 +103,7 @@ export function useDbSearch() {
     last,
     note,
     run,
-    /** The table that is being searched is still finished. */
+    /** Stops the search once the table that is being searched is finished. */
     cancel() {
       isCancelled.current = true
     },
@@ -148,7 +148,10 @@ function nameOf({ schema, table }: PlannedTable): string {
   return `${schema}.${table}`
 }
 
-/** On a distant server the way there takes longer than to look through a small table. */
+/**
+ * Groups small tables, which are asked in one query: on a distant server, each request takes longer than
+ * searching them.
+ */
 function searchedTogether(plan: readonly PlannedTable[]): PlannedTable[][] {
   const groups: PlannedTable[][] = []
   for (const planned of plan) {
@@ -160,7 +163,10 @@ function searchedTogether(plan: readonly PlannedTable[]): PlannedTable[][] {
   return groups
 }
 
-/** Those to be searched by themselves. When they can't be asked together, one of them may be at fault. */
+/**
+ * Returns the tables to search one by one: those with a match. If the common query fails, returns all of
+ * them, since a single table may be the cause.
+ */
 async function withHits(group: readonly PlannedTable[]): Promise<readonly PlannedTable[]> {
   if (group.length === 1) return group
   const { sql, params } = buildHitsSearch(group.map(({ search }) => search))

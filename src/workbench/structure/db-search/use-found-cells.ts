@@ -1,5 +1,5 @@
-// Which of the shown cells hold what was searched. A text is compared at once; an expression is tried beside
-// the page, and marks nothing when it takes too long there.
+// Which of the shown cells hold what was searched? A text is compared at once. A regular expression runs in a
+// worker, and marks nothing when it takes too long there.
 
 import { useEffect, useMemo, useState } from 'react'
 import { askWorker } from '../../base/ask-worker'

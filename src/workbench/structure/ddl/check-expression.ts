@@ -10,14 +10,14 @@ import {
   wordEnd,
 } from '../../../shared/sql/sql-reading'
 
-/** The expression without the blanks around it. `what` begins the refusal, a `DdlError`. */
+/** Returns the trimmed expression, or throws a `DdlError` whose message begins with `what`. */
 export function checkExpression(text: string, what = 'Expression'): string {
   const sql = text.trim()
   const refusal = (reason: string) => new DdlError(`${what} ${reason}`)
   if (sql === '') throw refusal('is empty')
   if (sql.includes('\0')) throw refusal('contains a NUL character')
 
-  const open: string[] = [] // the brackets around the place
+  const open: string[] = [] // the brackets that are still open
   let i = 0
   while (i < sql.length) {
     const char = sql[i]!
@@ -54,6 +54,6 @@ const UNCLOSED: Readonly<Record<string, string>> = {
   $: 'has an unclosed $-quoted string',
 }
 
-// In E'…'. The other readers of the statement take the quote for the end of the string, as it is everywhere
-// else, so it is to be doubled.
+// Finds \' in E'…'. Other code that reads the statement takes this quote for the end of the string, as it is
+// in all other strings, so the user has to double the quote instead.
 const ESCAPED_QUOTE = /(^|[^\\])(\\\\)*\\'/

@@ -19,7 +19,7 @@ export function columnDefinitionSql(column: ColumnSpec): string {
     .join(' ')
 }
 
-/** `what` names such a column when none is there. */
+/** Returns the quoted names as a list. Without any, throws an error that asks for a `what`. */
 export function columnList(names: readonly string[], what = 'column'): string {
   if (names.length === 0) throw new DdlError(`Pick at least one ${what}`)
   return names.map((name) => quoteIdent(checkIdent(name, 'Column name'))).join(', ')

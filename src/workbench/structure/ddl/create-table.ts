@@ -13,7 +13,7 @@ export interface CreateTableSpec {
   readonly comment?: string
 }
 
-/** The table, then a statement for each comment. The schema diff finds a column by its line in the first. */
+/** Returns the statement for the table, then one for each comment. */
 export function buildCreateTable(spec: CreateTableSpec): string[] {
   const { columns, constraints = [], ifNotExists = false, comment } = spec
   const schema = checkIdent(spec.schema, 'Schema')
@@ -32,7 +32,7 @@ export function buildCreateTable(spec: CreateTableSpec): string[] {
   ]
 }
 
-/** Nothing for a column without a comment. `table` is its qualified name. */
+/** Returns no statement for a column without a comment. `table` is the qualified name of its table. */
 export function columnCommentSql(table: string, { name, comment }: ColumnSpec): string[] {
   if (!comment?.trim()) return []
   return [`COMMENT ON COLUMN ${table}.${quoteIdent(name)} IS ${textLiteral(comment)}`]
@@ -49,7 +49,7 @@ function checkColumnNames(columns: readonly ColumnSpec[]): void {
   }
 }
 
-/** That of the marked columns, unless one is spelled out. */
+/** Returns the primary key of the marked columns, unless the constraints already hold one. */
 function primaryKeyOf(
   columns: readonly ColumnSpec[],
   constraints: readonly ConstraintSpec[],

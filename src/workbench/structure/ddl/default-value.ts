@@ -28,8 +28,8 @@ export function defaultSql(typed: string, type: string): string {
 }
 
 /**
- * A default that the server wrote, so that it can be given to `defaultSql`. In brackets where it might pass
- * for a text: the server writes USER and ARRAY[1] without any.
+ * Prepares a default that the server wrote for `defaultSql`. It gets brackets where it could be taken for a
+ * text: the server writes USER and ARRAY[1] without any.
  */
 export function catalogDefault(expression: string): string {
   const isClear =

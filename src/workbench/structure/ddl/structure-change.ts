@@ -10,7 +10,7 @@ import { createIndexSql } from './create-index'
 import { columnCommentSql } from './create-table'
 import { defaultSql, textLiteral } from './default-value'
 
-/** Columns have the names from before all changes, but for the `to` of a new name. */
+/** Columns go by their names from before all changes, except for `to`, which is a new name. */
 export type StructureChange =
   | { readonly kind: 'addColumn'; readonly column: ColumnSpec }
   | { readonly kind: 'dropColumn'; readonly name: string; readonly cascade?: boolean }
@@ -88,7 +88,7 @@ export function changeStatements(schema: string, table: string, change: Structur
     case 'dropIndex': {
       const { schema: own, name, concurrently = false } = change
       return [
-        concurrently // which refuses CASCADE
+        concurrently // CONCURRENTLY does not allow CASCADE
           ? `DROP INDEX CONCURRENTLY ${qualifiedName(own, name)}`
           : `DROP INDEX ${qualifiedName(own, name)}${cascade}`,
       ]

@@ -20,7 +20,7 @@ export function buildAlterPlan(
   return { transactional: statements(false), concurrent: statements(true) }
 }
 
-/** For people, and for all that judges SQL before it runs. */
+/** Returns the plan as one text, for the user and for the checks that read SQL before it runs. */
 export function formatPlan({ transactional, concurrent }: StructurePlan): string {
   const block = (...lines: string[]) => lines.join('\n')
   const ended = (statements: readonly string[]) => statements.map((statement) => `${statement};`)

@@ -1,5 +1,5 @@
-// What kind of values has a type? Asked before a value is written for it, and before a column is turned
-// into another type.
+// What kind of values does a type hold? This decides how a default is written, and how a column is converted
+// to another type.
 
 import { quoteIdent } from '../../../shared/sql/postgres-names'
 import { checkType } from './check-type'

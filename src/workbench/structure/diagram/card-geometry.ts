@@ -10,7 +10,7 @@ const EDGE_GAP = 8 // less room than this between two cards, and the edge goes r
 
 export type ColumnMode = 'all' | 'keys' | 'none'
 
-/** Of the top left corner. */
+/** A place in the diagram. That of a card is its top left corner. */
 export interface Point {
   readonly x: number
   readonly y: number

@@ -10,7 +10,7 @@ export interface CardProps {
   mode: ColumnMode
   isDimmed: boolean
   isMatch: boolean
-  isLegible: boolean // or its columns would be drawn for nobody
+  isLegible: boolean // large enough to read; otherwise the columns are left out
   onOpen: (node: ErNode) => void
 }
 
@@ -36,7 +36,7 @@ export const Card = memo(function Card(props: CardProps) {
         data-card-title=""
         aria-label={`Open ${id}`}
         title={`${id} — click to open, drag to move`}
-        // A press of the pointer may become a drag, so the canvas decides; this one came from the keyboard.
+        // Only answers the keyboard. A press of the pointer may become a drag, so the canvas handles it.
         onClick={(event) => event.detail === 0 && onOpen(node)}
         className={cn(
           'flex h-7 w-full cursor-pointer items-center gap-1.5 bg-control px-2 text-left text-12 font-semibold outline-none',

@@ -199,7 +199,7 @@ function Diagram({ scope, scopeKey, connectionId }: DiagramProps) {
   )
 }
 
-/** Whether all columns that can be had are here. */
+/** Loads the columns of the shown tables. Returns whether that has finished. */
 function useLoadedColumns(scope: ErScope): boolean {
   const [isLoaded, setLoaded] = useState(false)
   const isSchemaKnown = useSession((session) => session.schema !== null)

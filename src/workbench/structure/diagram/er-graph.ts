@@ -83,7 +83,7 @@ export function buildErGraph(schema: SchemaInfo, scope: ErScope): ErGraph {
   return { nodes, edges: [...edges.values()] }
 }
 
-/** By the name of the table or of one of its columns. */
+/** Returns the tables that have the searched text in their name or in the name of a column. */
 export function matchNodes(nodes: readonly ErNode[], search: string): ReadonlySet<string> {
   const wanted = search.trim().toLowerCase()
   if (!wanted) return new Set()

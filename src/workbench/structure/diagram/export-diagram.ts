@@ -34,7 +34,7 @@ export function exportFileName(scopeKey: string): string {
   return `diagram-${scopeKey.replace(/[^A-Za-z0-9_.-]+/g, '_').slice(0, 60)}`
 }
 
-/** At twice its size, unless that is more than a bitmap can hold. */
+/** Turns the image into a PNG of twice its size, unless that is more than a bitmap can hold. */
 async function rasterised(svg: Blob): Promise<Blob> {
   const url = URL.createObjectURL(svg)
   try {

@@ -1,5 +1,6 @@
-// Where the cards stand until someone moves them. Tables that refer to each other form a group, in which
-// each stands to the right of all it refers to; the groups are packed in rows, the loners in a grid below.
+// Where do the cards stand until someone moves them? Tables that refer to each other form a group, in which
+// each stands to the right of all it refers to. The groups are packed in rows, and tables without references
+// in a grid below.
 
 import {
   cardHeight,
@@ -74,7 +75,7 @@ export function layoutGraph(
   return positions
 }
 
-/** Each in the order in which a search from its first member comes by. */
+/** Returns the groups of connected tables, each in the order of a search that begins at its first member. */
 function connectedGroups(ids: readonly string[], neighbours: Links): string[][] {
   const seen = new Set<string>()
   return ids.flatMap((first) => {

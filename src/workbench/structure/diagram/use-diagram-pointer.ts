@@ -31,12 +31,13 @@ export function useDiagramPointer(
   const gesture = useRef<Gesture | null>(null)
   const [hovered, setHovered] = useState<string | null>(null)
 
-  function end() {
+  /** A card stays where it was moved to, also when the system takes the pointer away. */
+  function end({ type }: PointerEvent<HTMLElement>) {
     const ended = gesture.current
     gesture.current = null
     if (!ended?.card) return
     if (ended.moved) onMoved(ended.moved)
-    else onOpen(ended.card)
+    else if (type === 'pointerup') onOpen(ended.card)
   }
 
   return {

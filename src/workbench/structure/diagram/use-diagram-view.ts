@@ -1,10 +1,10 @@
-// Which part of the diagram the canvas shows: by itself all of it, until the user pans or zooms.
+// Which part of the diagram does the canvas show? All of it, until the user pans or zooms.
 
 import { useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { Rect } from './card-geometry'
 import { fitView, zoomAt, type ViewTransform } from './view-transform'
 
-const MIN_SIDE_PX = 50 // a smaller canvas is on its way in or out
+const MIN_SIDE_PX = 50 // a smaller canvas is still opening or closing
 
 export function useDiagramView(bounds: Rect, isComplete: boolean) {
   const canvas = useRef<HTMLDivElement>(null)
@@ -28,7 +28,7 @@ export function useDiagramView(bounds: Rect, isComplete: boolean) {
     if (isMovedByUser.current || !hasCards || width < MIN_SIDE_PX || height < MIN_SIDE_PX) return
     setView(fitView(bounds, width, height))
   })
-  // Without their columns the cards are small, so the first look waits for these.
+  // Fits the diagram again once the columns are loaded, since they make the cards larger.
   useLayoutEffect(() => fitByItself(), [width, height, hasCards, isComplete])
 
   useLayoutEffect(() => {

@@ -16,7 +16,7 @@ export function clampScale(scale: number): number {
   return Math.min(MAX_SCALE, Math.max(MIN_SCALE, scale))
 }
 
-/** All of it in the middle of the window, and never larger than life. */
+/** Returns the view that shows all of the diagram in the middle of the window, never enlarged. */
 export function fitView(bounds: Rect, width: number, height: number, margin = 32): ViewTransform {
   if (bounds.w <= 0 || bounds.h <= 0 || width <= 0 || height <= 0) return { x: 0, y: 0, scale: 1 }
   const scale = clampScale(

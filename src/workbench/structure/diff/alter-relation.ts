@@ -99,7 +99,10 @@ function addColumn(
   }
 }
 
-/** Whether it must, since the server counts only in columns of whole numbers that are never NULL. */
+/**
+ * Whether the column has to drop its identity. The server allows one only for whole numbers that are never
+ * NULL.
+ */
 function losesIdentity(before: SchemaColumn, after: SchemaColumn | undefined): boolean {
   if (!before.identity || !after || after.identity) return false
   return after.isNullable || !takesSerial(after)

@@ -93,7 +93,10 @@ function isDestructive({ droppedTables, kindChanges, changes }: SchemaDiff): boo
   )
 }
 
-/** Foreign keys to what is dropped. The server would keep the table or the column for their sake. */
+/**
+ * Returns the foreign keys that refer to something that is dropped. The server would refuse to drop it before
+ * them.
+ */
 function keysInTheWay(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): ForeignKey[] {
   const kinds = new Map(to.tables.map((table) => [relationKey(table), table.kind]))
   const isCompared = ({ schema }: { schema: string }) => !diff.notCompared.includes(schema)
@@ -113,7 +116,10 @@ function keysInTheWay(diff: SchemaDiff, from: SchemaInfo, to: SchemaInfo): Forei
   })
 }
 
-/** Of those that are dropped. The server drops no part of a table to which a foreign key leads. */
+/**
+ * Returns the dropped partitions that a foreign key refers to. The server drops them only after they are
+ * detached.
+ */
 function referencedPartitions(
   dropped: readonly DiffRelation[],
   from: SchemaInfo,
@@ -156,7 +162,10 @@ function indexStatement({ definition }: SchemaIndex): string {
   return `${definition.replace(/;\s*$/, '')};`
 }
 
-/** A table that was renamed keeps its indexes' names, which are taken as long as the old one is there. */
+/**
+ * Splits the dropped tables into those to drop before the new indexes are made, and those to drop last. A
+ * renamed table counts as dropped and added, and both have indexes of the same names.
+ */
 function dropsByTime(
   dropped: readonly DiffRelation[],
   from: SchemaInfo,
@@ -170,7 +179,10 @@ function dropsByTime(
   return [dropped.filter(isEarly), dropped.filter((table) => !isEarly(table))]
 }
 
-/** With one statement for each kind: a view that another one reads is not dropped before that one. */
+/**
+ * Drops all views of a kind in one statement. One by one, the server could refuse a view that another one
+ * reads.
+ */
 function dropViews(views: readonly DiffRelation[]): string[] {
   return (['view', 'matview'] as const).flatMap((kind) => {
     const names = views

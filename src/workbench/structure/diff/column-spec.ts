@@ -21,7 +21,7 @@ export function columnSpecFor(column: SchemaColumn, siblings: ReadonlySet<string
   return { ...plain, default: defaultExpr ? catalogDefault(defaultExpr) : null }
 }
 
-/** The server makes these NOT NULL, whatever is asked. */
+/** Whether the column is a serial one, which the server makes NOT NULL in any case. */
 export function isSerial(column: SchemaColumn): boolean {
   return /^nextval\(/i.test(column.defaultExpr ?? '') && takesSerial(column)
 }
@@ -31,7 +31,10 @@ export function takesSerial({ dataType }: SchemaColumn): boolean {
   return Object.hasOwn(SERIAL_FOR, dataType)
 }
 
-/** From other columns. Snapshots of earlier versions do not say so, but have the expression. */
+/**
+ * Whether the column is computed from others. Snapshots of earlier versions do not say so, but their
+ * expression does.
+ */
 export function isComputed(
   { isGenerated, defaultExpr }: SchemaColumn,
   siblings: ReadonlySet<string>,

@@ -1,5 +1,5 @@
-// Does an expression that the server wrote use a column? Then it is no default, which cannot, but computes
-// a column; and the columns that it uses cannot be changed as long as it stands.
+// Does an expression that the server wrote use a column? A default cannot, so such an expression computes a
+// column. The columns that it uses cannot be changed as long as that one exists.
 
 import { tokenize, type DmlToken } from '../../../shared/sql/tokenize'
 

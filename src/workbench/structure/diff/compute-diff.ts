@@ -13,7 +13,7 @@ export interface SchemaDiff {
   readonly kindChanges: readonly KindChange[]
   readonly changes: readonly TableChange[]
   readonly notCompared: readonly string[] // schemas of which one side was never read
-  readonly detached: readonly DetachedPartition[] // go on as tables of their own
+  readonly detached: readonly DetachedPartition[] // partitions that remain as tables of their own
 }
 
 export interface DiffRelation extends RelationName {
@@ -80,7 +80,8 @@ export function computeDiff(from: SchemaInfo, to: SchemaInfo): SchemaDiff {
       const key = relationKey(table)
       const old = before.get(key)
       if (old?.kind !== table.kind) return []
-      // The columns of a partition follow those of its table. Old snapshots do not say what is one.
+      // Partitions are skipped, since their columns follow those of their table. An old snapshot may not say
+      // what is a partition; then the new schema does.
       const { partitionOf } = old.partitionOf === undefined ? table : old
       if (partitionOf && !leaving.has(key)) return []
       const change = changeOf(table, columnsBefore.get(key), columnsAfter.get(key))

@@ -13,9 +13,9 @@ import { type RelationName } from '../columns-by-relation'
 import { targetOf, type ForeignKey } from './foreign-keys'
 
 export interface CreatedRelation {
-  readonly isMade: boolean // rather than left to the user, in a comment
+  readonly isMade: boolean // false when a comment leaves it to the user
   readonly lines: readonly string[]
-  readonly foreignKeys: readonly AddedKey[] // for when all relations are there
+  readonly foreignKeys: readonly AddedKey[] // to be added once all relations exist
 }
 
 export interface AddedKey {
@@ -87,7 +87,7 @@ function tableStatements(
   ]
 }
 
-/** For a column that the server has made NOT NULL by itself. */
+/** Lets a column take NULL that the server has made NOT NULL by itself. */
 export function takesNull(table: string, { name }: Pick<SchemaColumn, 'name'>): string {
   return `ALTER TABLE ${table} ALTER COLUMN ${quoteIdent(name)} DROP NOT NULL`
 }

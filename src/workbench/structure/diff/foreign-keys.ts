@@ -12,8 +12,8 @@ export interface ForeignKey extends ForeignKeySpec {
 }
 
 /**
- * Only those that somebody has made. Where partitions are on either side, the server adds keys of its own,
- * which come and go with these.
+ * Returns the foreign keys that somebody has made. Where partitions are on either side, the server adds keys
+ * of its own, which come and go with these.
  */
 export function foreignKeysByRelation(schema: SchemaInfo): ReadonlyMap<string, ForeignKey[]> {
   const keys = [...groupBy(schema.foreignKeys, constraintOf).values()].map(foreignKeyFrom)
@@ -43,7 +43,7 @@ function ownerOf({ schema, table }: ForeignKey): RelationName {
   return { schema, name: table }
 }
 
-/** What the rows of one constraint share. A row without a constraint's name stands alone. */
+/** Returns the same value for all rows of one constraint. A row without a constraint's name stands alone. */
 function constraintOf(row: SchemaForeignKey): unknown {
   return row.constraint === undefined ? row : `${ownerKey(row)}\0${row.constraint}`
 }

@@ -1,4 +1,5 @@
-// What the new tables and columns need besides themselves, and the script does not make.
+// Lists the schemas, extensions and types that the new tables and columns need, but that the script does not
+// create.
 
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { ident, qualifiedName } from '../../../shared/sql/postgres-names'

@@ -22,6 +22,7 @@ import {
 import { FieldError } from '../../ui/field-error'
 import { IconButton } from '../../ui/icon-button'
 import { Input } from '../../ui/input'
+import { Notice } from '../../ui/notice'
 import { Strip } from '../../ui/strip'
 import { useCopied } from '../../ui/use-copied'
 import { ChoiceField } from '../inputs/choice-field'
@@ -44,7 +45,15 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
   const snapshots = useSnapshots(open)
   const [fromId, setFromId] = useState(LIVE)
   const [toId, setToId] = useState('')
-  const schemaOf = (id: string) => (id === LIVE ? live : snapshots.schemas.get(id)) ?? null
+  const schemaOf = (id: string) => {
+    const copy = snapshots.copies.get(id)
+    if (id === LIVE) return live
+    return copy?.state === 'read' ? copy.schema : null
+  }
+  const unread = [...new Set([fromId, toId])].flatMap((id) => {
+    const copy = snapshots.copies.get(id)
+    return copy?.state === 'failed' ? [{ id, problem: copy.problem }] : []
+  })
 
   const liveName = live ? (connection ?? 'current connection') : '(not connected)'
   const sources = [
@@ -54,6 +63,9 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
       label: `${snapshot.name} · ${labelOf({ name: snapshot.connectionName })} · ${takenAt(snapshot)}`,
     })),
   ]
+
+  const nameOf = (id: string) =>
+    snapshots.list.find((snapshot) => snapshot.id === id)?.name ?? 'The snapshot'
 
   function choose(id: string, setId: (id: string) => void): void {
     setId(id)
@@ -99,6 +111,19 @@ export function SchemaDiffDialog({ open, onOpenChange }: SchemaDiffDialogProps) 
         {snapshots.list.length > 0 && (
           <SnapshotList snapshots={snapshots.list} onDelete={(id) => void remove(id)} />
         )}
+        {unread.map(({ id, problem }) => (
+          <Notice
+            key={id}
+            tone="danger"
+            action={
+              <Button type="button" size="xs" onClick={() => snapshots.load(id)}>
+                Try again
+              </Button>
+            }
+          >
+            <strong>{nameOf(id)} could not be read.</strong> {problem}
+          </Notice>
+        ))}
         <Migration from={schemaOf(fromId)} to={schemaOf(toId)} />
         <DialogFooter>
           <Button type="button" onClick={() => onOpenChange(false)}>
@@ -193,7 +218,10 @@ function SnapshotList({
   )
 }
 
-/** Made only while it is looked at: a live schema goes on changing behind a closed dialog. */
+/**
+ * Shows the script. It is written only while the dialog is open, since a live schema goes on changing
+ * afterwards.
+ */
 function Migration({ from, to }: { from: SchemaInfo | null; to: SchemaInfo | null }) {
   const made = useMemo(() => {
     if (!from || !to) return null

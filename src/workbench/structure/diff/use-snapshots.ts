@@ -1,4 +1,4 @@
-// The saved copies of schemas, and those of them that were looked into.
+// The saved copies of schemas. A copy is read when it is first chosen.
 
 import { useEffect, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
@@ -9,31 +9,45 @@ import { ipc } from '../../base/ipc'
 import { useSession } from '../../store/use-session'
 import { schemasWithoutColumns } from './schemas-without-columns'
 
-/** Absent until it was asked for; null while it is on its way, and when it cannot be had. */
-type LoadedSchemas = ReadonlyMap<string, SchemaInfo | null>
+/** The schema of a snapshot, once it was asked for. */
+type Copy =
+  | { readonly state: 'loading' }
+  | { readonly state: 'read'; readonly schema: SchemaInfo }
+  | { readonly state: 'failed'; readonly problem: string }
 
 export function useSnapshots(isOpen: boolean) {
   const [list, setList] = useState<readonly SchemaSnapshotMeta[]>([])
-  const [schemas, setSchemas] = useState<LoadedSchemas>(new Map())
+  const [copies, setCopies] = useState<ReadonlyMap<string, Copy>>(new Map())
   const [problem, setProblem] = useState<string | null>(null)
-  const setSchema = (id: string, schema: SchemaInfo | null) =>
-    setSchemas((known) => new Map(known).set(id, schema))
+  const setCopy = (id: string, copy: Copy) => setCopies((known) => new Map(known).set(id, copy))
 
   useEffect(() => {
     if (!isOpen) return
     void useSession.getState().ensureAllSchemaColumns()
-    void ipc.schemaSnapshots.list().then(setList, logged('list'))
+    ipc.schemaSnapshots.list().then(
+      (snapshots) => {
+        setList(snapshots)
+        setProblem(null)
+      },
+      (error: unknown) => setProblem(errorText(error)),
+    )
   }, [isOpen])
 
   return {
     list,
-    schemas,
+    copies,
     problem,
 
+    /** Does nothing for a snapshot that was read. One that could not be read is tried again. */
     load(id: string): void {
-      if (schemas.has(id)) return
-      setSchema(id, null)
-      void ipc.schemaSnapshots.get(id).then((schema) => setSchema(id, schema), logged('get'))
+      const state = copies.get(id)?.state
+      if (state === 'loading' || state === 'read') return
+      const fail = (problem: string) => setCopy(id, { state: 'failed', problem })
+      setCopy(id, { state: 'loading' })
+      ipc.schemaSnapshots.get(id).then(
+        (schema) => (schema ? setCopy(id, { state: 'read', schema }) : fail(GONE)),
+        (error: unknown) => fail(errorText(error)),
+      )
     },
 
     /** Whether it was saved. An empty name is replaced by a number. */
@@ -53,7 +67,7 @@ export function useSnapshots(isOpen: boolean) {
           name: typedName.trim() || `snapshot-${list.length + 1}`,
           schema,
         })
-        setSchema(id, schema)
+        setCopy(id, { state: 'read', schema })
         setList(await ipc.schemaSnapshots.list())
         return true
       } catch (error) {
@@ -63,6 +77,7 @@ export function useSnapshots(isOpen: boolean) {
     },
 
     async remove(id: string): Promise<boolean> {
+      setProblem(null)
       try {
         await ipc.schemaSnapshots.delete(id)
         setList((kept) => kept.filter((snapshot) => snapshot.id !== id))
@@ -80,6 +95,4 @@ function unreadMessage(schemas: readonly string[]): string {
   return `No snapshot was taken, since the columns of ${which} could not be read. Refresh the schema and try again.`
 }
 
-function logged(what: string) {
-  return (error: unknown) => console.error(`[ketrel] schema snapshots: ${what} failed`, error)
-}
+const GONE = 'It was deleted, or what was stored is damaged.'

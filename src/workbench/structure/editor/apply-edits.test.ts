@@ -51,6 +51,9 @@ test.each([
     const apply = () =>
       applyEdits(table, { transactional: ['ALTER TABLE t ADD a int'], concurrent: [] })
     await apply()
+    const { useUpdateToasts } = await import('../../store/use-update-toasts')
+    const told = useUpdateToasts.getState().toasts.map(({ title }) => title)
+    expect(told).toEqual(['The change of t ended with an error']) // its tab shows the rows by now
     await apply()
     await checkOutcome(table)
     await apply()

@@ -1,5 +1,5 @@
-// Makes the staged edits of a table. What has taken effect is staged no longer, even when a later step failed:
-// made twice, a conversion such as `price * 100` would spoil the data.
+// Applies the staged edits of a table. Whatever has taken effect is no longer staged, even when a later step
+// failed: applied twice, a conversion such as `price * 100` would spoil the data.
 
 import { NO_EDITS, type StructureEdits } from '../../store/structure/structure-edits'
 import { reloadTableTab } from '../../store/tables/load-table-tab'
@@ -9,6 +9,7 @@ import type { StructurePlan } from '../ddl/structure-plan'
 import { followColumns, type ColumnChanges } from '../follow-columns'
 import { readStructure, type LoadedStructure } from '../read-structure'
 import { refusalElsewhere } from '../refusal-elsewhere'
+import { tellFailureElsewhere } from '../tell-failure-elsewhere'
 import { showFailure, stageEdits } from './stage-edits'
 import {
   patchStructureTab,
@@ -43,7 +44,8 @@ async function showOutcome(
   { plan, before }: Pick<UndecidedApply, 'plan' | 'before'>,
   outcome: ApplyOutcome,
 ): Promise<void> {
-  const { id } = table
+  const { id, name } = table
+  if ('message' in outcome) tellFailureElsewhere(id, name, outcome.message)
   switch (outcome.state) {
     case 'declined':
       patchStructureTab(id, { apply: undefined })
@@ -63,7 +65,7 @@ async function showOutcome(
       const { message, transactionId } = outcome
       const undecided = { state: 'undecided', outcome, plan, before } as const
       if (transactionId !== undefined) return showFailure(id, undecided)
-      // The server cannot tell, but the table may.
+      // The server cannot say whether the change was made, but the structure of the table may show it.
       const now = await readHere(table)
       if (now?.state !== 'loaded') return showFailure(id, undecided)
       const isMade = JSON.stringify(before) !== JSON.stringify(now)
@@ -82,7 +84,7 @@ async function readHere({ id, schema, name }: ShownTable): Promise<LoadedStructu
   return refusalElsewhere(connection) === undefined ? readStructure(schema, name) : undefined
 }
 
-/** The new structure and what is left of the edits appear together. */
+/** Shows the new structure together with the edits that are left. */
 async function showChanged(
   { id, schema, name }: ShownTable,
   left: (edits: StructureEdits) => StructureEdits,
@@ -105,7 +107,10 @@ function columnChanges({ columnEdits, droppedColumns }: StructureEdits): ColumnC
   return { renamed: new Map(renamed), dropped: droppedColumns }
 }
 
-/** All else ran before the indexes that are built outside the transaction, one after the other. */
+/**
+ * Returns the edits that are left: the indexes that are built outside the transaction, without the first
+ * `built`. Everything else ran before them.
+ */
 function indexesLeft({ addedIndexes }: StructureEdits, built: number): StructureEdits {
   const concurrent = addedIndexes.filter(({ concurrently }) => concurrently)
   return { ...NO_EDITS, addedIndexes: concurrent.slice(built) }

@@ -2,10 +2,12 @@
 // and whatever is built on the columns comes after their new names.
 
 import type { StructureEdits } from '../../store/structure/structure-edits'
+import type { ColumnSpec } from '../../store/structure/structure-parts'
 import { catalogDefault } from '../ddl/default-value'
 import type { StructureChange } from '../ddl/structure-change'
 import { typeCategory } from '../ddl/type-category'
 import type { CatalogColumn } from '../read-structure'
+import { columnNamesAfter } from './edit-column'
 
 export function changesOfEdits(
   schema: string,
@@ -13,19 +15,55 @@ export function changesOfEdits(
   edits: StructureEdits,
 ): StructureChange[] {
   const kept = columns.filter(({ name }) => !edits.droppedColumns.includes(name))
+  const isNew = ({ name }: ColumnSpec) => !kept.some((column) => column.name === name)
+  const add = (column: ColumnSpec) => ({ kind: 'addColumn', column }) as const
   return [
     ...edits.droppedConstraints.map((name) => ({ kind: 'dropConstraint', name }) as const),
     ...edits.droppedIndexes.map((name) => ({ kind: 'dropIndex', schema, name }) as const),
     ...edits.droppedColumns.map((name) => ({ kind: 'dropColumn', name }) as const),
-    ...edits.addedColumns.map((column) => ({ kind: 'addColumn', column }) as const),
+    ...edits.addedColumns.filter(isNew).map(add),
     ...kept.flatMap((column) => columnChanges(column, edits)),
-    ...kept.flatMap(({ name: from }): StructureChange[] => {
-      const to = edits.columnEdits.get(from)?.name
-      return to === undefined ? [] : [{ kind: 'renameColumn', from, to }]
-    }),
+    ...renames(kept, edits),
+    ...edits.addedColumns.filter((column) => !isNew(column)).map(add), // a renamed column made room
     ...edits.addedConstraints.map((constraint) => ({ kind: 'addConstraint', constraint }) as const),
     ...edits.addedIndexes.map((index) => ({ kind: 'addIndex', index }) as const),
   ]
+}
+
+interface Rename {
+  readonly from: string
+  readonly to: string
+}
+
+/** Each name is given up before another column takes it. Columns that swap names do so by way of a third. */
+function renames(kept: readonly CatalogColumn[], edits: StructureEdits): StructureChange[] {
+  let waiting = kept.flatMap(({ name: from }): Rename[] => {
+    const to = edits.columnEdits.get(from)?.name
+    return to === undefined ? [] : [{ from, to }]
+  })
+  const taken = new Set([...kept.map(({ name }) => name), ...columnNamesAfter(kept, edits)])
+  const ordered: Rename[] = []
+  while (waiting.length > 0) {
+    const isFree = ({ to }: Rename) => !waiting.some(({ from }) => from === to)
+    const next = waiting.find(isFree)
+    if (next) {
+      ordered.push(next)
+      waiting = waiting.filter((rename) => rename !== next)
+      continue
+    }
+    const [first, ...others] = waiting
+    const between = freeName(taken)
+    taken.add(between)
+    ordered.push({ from: first!.from, to: between })
+    waiting = [...others, { from: between, to: first!.to }]
+  }
+  return ordered.map((rename) => ({ kind: 'renameColumn', ...rename }))
+}
+
+function freeName(taken: ReadonlySet<string>): string {
+  let number = 1
+  while (taken.has(`renamed_${number}`)) number++
+  return `renamed_${number}`
 }
 
 function columnChanges(column: CatalogColumn, { columnEdits }: StructureEdits): StructureChange[] {
@@ -53,7 +91,10 @@ function columnChanges(column: CatalogColumn, { columnEdits }: StructureEdits): 
   return changes
 }
 
-/** 'new'::text is a default for texts alone; 'new' is one for an enum as well. */
+/**
+ * Returns the old default for the new type. 'new'::text only fits a text column, while 'new' also fits an
+ * enum.
+ */
 function defaultAfter(expression: string, type: string): string {
   const [, literal] = /^('(?:[^']|'')*')::(?:text|character varying|bpchar)$/.exec(expression) ?? []
   return literal && typeCategory(type) !== 'text' ? literal : catalogDefault(expression)

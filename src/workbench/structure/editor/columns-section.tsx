@@ -105,7 +105,7 @@ interface ColumnRowProps {
   stage: (change: EditChange) => void
 }
 
-/** Typing into one row draws only that row. */
+/** Memoised, so that typing into one row renders only that row. */
 const ColumnRow = memo(function ColumnRow(props: ColumnRowProps) {
   const { schema, column, ordinal, edit, isDropped, canEdit, stage } = props
   const { name, primaryKey, unique, references } = column

@@ -9,7 +9,7 @@ import { patchStructureTab, structureTab, type ApplyState } from './structure-ta
 
 export type EditChange = (edits: StructureEdits) => StructureEdits
 
-/** Whatever is staged also keeps the tab, which the next table may otherwise take. */
+/** Changes the staged edits of a tab, and keeps the tab, which the next table could otherwise replace. */
 export function stageEdits(tabId: string, change: EditChange): void {
   const edits = change(stagedEdits(tabId) ?? NO_EDITS)
   const structureEdits = structureEditCount(edits) > 0 ? edits : undefined
@@ -22,7 +22,7 @@ export function discardEdits(tabId: string): void {
   stageEdits(tabId, () => NO_EDITS)
 }
 
-/** A failure concerns what is staged. Once nothing is, there is nothing to mend. */
+/** Shows what became of applying the staged edits. Once nothing is staged, there is nothing to show. */
 export function showFailure(tabId: string, failure: ApplyState): void {
   patchStructureTab(tabId, { apply: stagedEdits(tabId) && failure })
 }

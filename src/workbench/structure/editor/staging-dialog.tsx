@@ -84,7 +84,7 @@ export function StagingForm({
   )
 }
 
-/** Null when it can be put into SQL. */
+/** Returns why this cannot be put into SQL, or null when it can. */
 export function problemOf(build: () => unknown): string | null {
   try {
     build()

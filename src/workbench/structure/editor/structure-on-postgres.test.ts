@@ -164,6 +164,22 @@ test.each(servers)(
   },
 )
 
+test('columns swap their names, hand them on, and leave them to new ones', async () => {
+  await withSqlEngine('postgres', async (run) => {
+    await run(`CREATE TABLE t (a int, b text, c int, d int, renamed_1 int)`)
+    await run(`INSERT INTO t VALUES (1, 'b', 3, 4, 5)`)
+    const { columns } = await read(run, 't')
+    const names = ['b', 'a', 'd', 'e', 'renamed_1']
+    const renamed = columns.reduce(
+      (edits, column, index) => editColumn(edits, column, { name: names[index]! }),
+      NO_EDITS,
+    )
+    const added = { name: 'c', type: 'int', nullable: true, default: '9' }
+    await apply(run, 't', { ...renamed, addedColumns: [added] })
+    expect(await run('SELECT a, b, c, d, e, renamed_1 FROM t')).toEqual([['b', 1, 9, 3, 4, 5]])
+  })
+})
+
 test('taking a change back leaves nothing staged', () => {
   const price = { name: 'price', type: 'text', nullable: true, default: '', comment: '' }
   const column = { ...price, generated: '', primaryKey: false, unique: false, references: null }

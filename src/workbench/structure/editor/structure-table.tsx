@@ -22,7 +22,7 @@ export function Section({
 }) {
   return (
     <section aria-label={title} className="pb-3">
-      <h3 className="px-2 pt-2 pb-1.5 font-semibold">{title}</h3>
+      <h2 className="px-2 pt-2 pb-1.5 font-semibold">{title}</h2>
       {isEmpty ? (
         <p className="px-2 text-fg-2">none</p>
       ) : (

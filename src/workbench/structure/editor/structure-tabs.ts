@@ -12,7 +12,7 @@ import { readStructure, type LoadedStructure } from '../read-structure'
 
 export interface StructureTab {
   readonly loaded?: LoadedStructure // what was read last
-  readonly connection?: ConnectionConfig | null // where
+  readonly connection?: ConnectionConfig | null // the connection from which it was read
   readonly newestRead: number
   readonly isReading: boolean
   readonly apply?: ApplyState | undefined
@@ -23,7 +23,7 @@ export type ApplyState =
   | { readonly state: 'failed'; readonly message: string; readonly statement?: string | undefined }
   | UndecidedApply
 
-/** It may have taken effect. Until the server has said whether, nothing is applied again. */
+/** A change that may have taken effect. Until the server has said whether it did, nothing is applied again. */
 export interface UndecidedApply {
   readonly state: 'undecided'
   readonly outcome: UnknownOutcome

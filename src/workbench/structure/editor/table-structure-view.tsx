@@ -46,7 +46,7 @@ function Structure({ table }: { table: ShownTable }) {
   const [filter, setFilter] = useState('')
   const [adding, setAdding] = useState<'index' | 'constraint' | null>(null)
   const stage = useCallback((change: EditChange) => stageEdits(id, change), [id])
-  // Whatever has been read was answered by the server, which can then be asked about a lost commit too.
+  // Once the structure could be read, the server answers again and can be asked about a lost commit too.
   useEffect(() => {
     if (loaded?.state === 'loaded') void checkOutcome({ id, schema, name })
   }, [loaded, id, schema, name])
@@ -132,7 +132,7 @@ function Structure({ table }: { table: ShownTable }) {
         </div>
       )}
       {structure && (
-        // What is typed while the changes are made would be taken for made.
+        // Nothing can be edited while changes are applied, since it would be taken for a part of them.
         <div className="min-h-0 flex-1 overflow-auto" inert={isApplying || isUndecided}>
           <ColumnsSection
             schema={schema}

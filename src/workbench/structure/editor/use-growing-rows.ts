@@ -1,5 +1,5 @@
-// How many rows of a long table are drawn: more as one scrolls towards those that are not. A row full of
-// fields is expensive, and their heights differ, so that the rows in view cannot be counted out.
+// How many rows of a long table are rendered? More as the user scrolls towards the end. A row full of fields
+// is expensive, and since their heights differ, the rows in view cannot be computed.
 
 import { useCallback, useState } from 'react'
 

@@ -1,6 +1,6 @@
 // Which column of the table takes which column of the file, before the user has their say.
 
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import { columnNameFrom } from './column-names'
 
 /** Each with an entry for every column of the file. */
@@ -27,8 +27,8 @@ export function newColumnsFor({
 }
 
 /**
- * By name, however it is written. A file without names is taken to hold its columns in the table's order,
- * which only the formats that have an order can do.
+ * Finds the table's column for each column of the file by name, whatever its capitals and separators. If no
+ * name fits, the columns are taken in the table's order, unless the format has no order.
  */
 export function targetsFor(
   labels: readonly string[],

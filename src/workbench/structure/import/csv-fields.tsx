@@ -1,4 +1,4 @@
-import type { ImportCsvOptions } from '../../../shared/jobs/import'
+import type { ImportCsvOptions } from '../../../shared/imports/import-job'
 import { Checkbox } from '../../ui/checkbox'
 import { Field } from '../../ui/field'
 import { Input } from '../../ui/input'

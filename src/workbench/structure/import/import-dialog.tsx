@@ -5,7 +5,7 @@ import type {
   ImportFormat,
   ImportPickResult,
   ImportPreviewResult,
-} from '../../../shared/jobs/import'
+} from '../../../shared/imports/import-job'
 import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import { usePresenting } from '../../store/presentation/use-presenting'
@@ -66,7 +66,7 @@ function ImportBody({
   onClose,
   onMappedChange,
 }: Omit<ImportDialogProps, 'open'> & {
-  onMappedChange: (isMapped: boolean) => void // by hand, and not yet imported so
+  onMappedChange: (isMapped: boolean) => void // whether the user has changed the mapping and not imported yet
 }) {
   const { schema } = target
   const reading = useImportFile(target.file)
@@ -228,7 +228,7 @@ function offeredTable(schema: string, name: string | null): TableName | null {
   )
 }
 
-/** By what the file holds and where it goes. */
+/** Proposes a mapping for the columns of the file, which the user can change. */
 function useMapping(
   preview: ImportPreviewResult | undefined,
   into: Into,

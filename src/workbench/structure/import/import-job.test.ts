@@ -1,7 +1,7 @@
-// What a file is proposed to become, and what safe mode is told of it.
+// Which import is proposed for a file, and which SQL does safe mode judge it by?
 
 import { expect, test } from 'vitest'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { newColumnsFor, targetsFor, type ColumnMapping } from './column-mapping'
 import { tableNameFrom } from './column-names'

@@ -2,7 +2,7 @@
 
 import { errorText } from '../../../shared/errors/error-text'
 import { rowsPerBatch } from '../../../shared/imports/rows-per-batch'
-import type { ImportJobSpec, ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportJobSpec, ImportPreviewResult } from '../../../shared/imports/import-job'
 import { qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { buildCreateTable } from '../ddl/create-table'
 import type { TableName } from '../inputs/table-chooser'

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react'
-import type { ImportProgress } from '../../../shared/jobs/import'
+import type { ImportProgress } from '../../../shared/imports/import-job'
 import { plural } from '../../../shared/plural'
 import { CodeBlock } from '../../ui/code-block'
 import { Notice } from '../../ui/notice'

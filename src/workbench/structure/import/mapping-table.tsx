@@ -1,7 +1,7 @@
 // Which column of the file goes where, and under which name.
 
 import { useMemo, useRef, type ReactNode } from 'react'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import { Checkbox } from '../../ui/checkbox'
 import { useRowWindow } from '../../ui/use-row-window'
 import { CellInput } from '../inputs/cell-input'

@@ -2,7 +2,7 @@
 // stored as 2024-03-04, and whether 04/03/2024 is too depends on the server.
 
 import { holdsDates, withIsoDates, type DateOrder } from '../../../shared/imports/iso-dates'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import type { CatalogColumn } from '../read-structure'
 import type { ColumnMapping } from './column-mapping'
 

@@ -1,5 +1,5 @@
 import { useMemo } from 'react'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
 import { SectionHeading } from '../../ui/section-heading'

@@ -1,9 +1,9 @@
 // The beginning of a SQL file, as text that the user reads and that safe mode and the migration check judge.
 
 import { SAMPLE_STATEMENT_LENGTH, SAMPLE_STATEMENTS } from '../../../shared/imports/script-sample'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 
-/** Each statement is closed, so that none hides the one behind it. */
+/** Returns the statements as one text. Each ends with a semicolon, so that none swallows the next. */
 export function scriptText(preview: ImportPreviewResult): string {
   const statements = (preview.statements ?? []).map((statement) => {
     if (isCut(statement)) return `${statement} …`.replace(/^/gm, '-- ')

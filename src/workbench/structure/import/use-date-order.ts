@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { dateOrderOf, type DateOrder } from '../../../shared/imports/iso-dates'
 import { cellText, run } from '../../store/tables/run-catalog-query'
 
-/** How the session reads a date with slashes. Until it has said so, as most do. */
+/** Returns how the session reads a date with slashes. Until the server has answered, the month comes first. */
 export function useDateOrder(): DateOrder {
   const [order, setOrder] = useState<DateOrder>('MDY')
   useEffect(() => {

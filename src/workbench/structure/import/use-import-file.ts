@@ -9,7 +9,7 @@ import type {
   ImportPickResult,
   ImportPreviewRequest,
   ImportPreviewResult,
-} from '../../../shared/jobs/import'
+} from '../../../shared/imports/import-job'
 import { ipc } from '../../base/ipc'
 
 /** What the user has changed themselves; the preview finds the rest. */
@@ -51,7 +51,7 @@ export function useImportFile(initial: ImportPickResult | undefined) {
     file,
     format,
     csv,
-    /** Of this file; while it is read in another way, still as it was before. */
+    /** The preview of this file. While the file is read with other options, the last preview stays. */
     preview: isOfThisFile ? answer?.preview : undefined,
     isRead: answer !== undefined && answer.request === request,
     problem: answer?.request === request ? answer?.problem : undefined,

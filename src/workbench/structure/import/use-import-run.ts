@@ -3,7 +3,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { mayHaveCommitted } from '../../../shared/errors/may-have-committed'
-import type { ImportProgress, ImportResult } from '../../../shared/jobs/import'
+import type { ImportProgress, ImportResult } from '../../../shared/imports/import-job'
 import { ipc } from '../../base/ipc'
 import { sendForTab } from '../../store/query/primary-requests'
 import { noteChange } from '../../store/tables/outdated-tables'
@@ -117,7 +117,7 @@ export function useImportRun() {
   return { run, start, cancel, forget: () => setRun(IDLE) }
 }
 
-/** The dialog was closed, and with it went the button that cancels. */
+/** Shows a message with a button that cancels the import, since the dialog that had one was closed. */
 function tellRunning(id: string, fileName: string): void {
   const cancel = () => {
     ipc.dataImport.cancel(id).catch((error: unknown) => {

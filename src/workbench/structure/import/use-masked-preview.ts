@@ -1,7 +1,7 @@
 // The first rows of a file as an audience may see them. They are masked like those of a table.
 
 import { useMemo } from 'react'
-import type { ImportPreviewResult } from '../../../shared/jobs/import'
+import type { ImportPreviewResult } from '../../../shared/imports/import-job'
 import { maskValue } from '../../../shared/masking/mask-value'
 import { resolveMaskedColumns, sampleColumn } from '../../../shared/masking/masked-columns'
 import { usePresentation } from '../../store/presentation/presentation-config'

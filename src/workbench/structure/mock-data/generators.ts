@@ -97,7 +97,8 @@ export function mockValue(
   const chosen = generator === 'auto' ? defaultGenerator(column) : generator
   const value = randomValue(chosen, row, length)
   if (engine === 'mysql') {
-    // It refuses the hour that its time zone leaves out in spring, which is one before dawn.
+    // MySQL refuses times in the hour that summer time skips. That hour is before dawn, so early times move
+    // to noon.
     if (chosen === 'timestamp')
       return String(value)
         .replace(/T(0[0-4])?/, (_, early) => (early ? ' 12' : ' '))

@@ -46,7 +46,7 @@ export async function insertMockRows(
     const { applied, conflicts, failure } = outcome
     if (conflicts) return { state: 'failed', message: 'The server added no row.' }
     if (!failure) return { state: 'done' }
-    // Each row is a statement of its own there.
+    // Without transactions, each row was inserted by a statement of its own.
     const stayed = `${counted(applied, 'row')} before it stayed, since this table cannot undo anything.`
     return { state: 'failed', message: `${withoutLabel(failure.message)} ${stayed}` }
   } catch (error) {

@@ -106,7 +106,8 @@ function MockForm({
     const dialect = dialectFor(useSession.getState().activeConfig?.engine)
     const names = included.map(({ name }) => name)
     const cell = (column: number, row: number) => mockValue(included[column]!, row, dialect.engine)
-    // What a table without transactions refuses must be one row, and not the rest of a thousand.
+    // A table without transactions gets one row per statement, so that the server refuses one row and not the
+    // rest of a thousand.
     const isOneByOne = findTable(useSession.getState().schema, schema, table)?.savesAtOnce
     const maxParams = isOneByOne && names.length
     const batches = buildMockInserts(
@@ -172,7 +173,7 @@ function MockForm({
   )
 }
 
-/** The server fills a column that has a default, unless the user wants otherwise. */
+/** Leaves out a column that has a default, which the server fills unless the user wants otherwise. */
 function choiceFor({ name, dataType, isPrimaryKey, hasDefault }: SchemaColumn): ColumnChoice {
   const column = { name, dataType, isPrimaryKey, isIncluded: !hasDefault }
   return { ...column, generator: 'auto', fixedValue: '' }

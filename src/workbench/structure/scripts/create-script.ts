@@ -79,7 +79,10 @@ async function loadPostgresView(schema: string, name: string, kind: RelationKind
   return buildCreateViewScript(kind, schema, name, cellText(row?.[0]), cellText(row?.[1]))
 }
 
-/** Without its options a replaced view would show rows that the former one kept from other roles. */
+/**
+ * Writes CREATE VIEW with the view's options: without them, it could show rows that the old view kept from
+ * other roles.
+ */
 export function buildCreateViewScript(
   kind: RelationKind,
   schema: string,

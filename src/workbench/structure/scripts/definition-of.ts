@@ -16,7 +16,7 @@ export async function loadRoutineDefinition({ oid }: Pick<SchemaRoutine, 'oid'>)
   return finished(cellText(row?.[0]))
 }
 
-/** The argument types as DROP wants them, since those of the tree may name other types on another session. */
+/** Returns the argument types for DROP. Those in the sidebar's tree may name other types on another session. */
 export async function loadRoutineArguments({
   oid,
   name,
@@ -130,7 +130,7 @@ async function domainDdl(
   const constraints = checks.map(
     ([check, definition]) => `CONSTRAINT ${ident(cellText(check))} ${cellText(definition)}`,
   )
-  // CREATE DOMAIN would take it for one that holds everywhere.
+  // CREATE DOMAIN does not accept NOT VALID, so such constraints are added after it.
   const isLater = (constraint: string) => constraint.endsWith(' NOT VALID')
   const target = qualified(schema, name)
   const lines = [

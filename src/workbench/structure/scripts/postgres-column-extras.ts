@@ -4,7 +4,7 @@
 import { SEQUENCE_OPTIONS } from './postgres-sequence-options'
 import { IS_SPECIAL_NOT_NULL } from './postgres-table-parts'
 
-// Its sequence may have been given a name of its own.
+// The options of the identity's sequence, with its name where the user has chosen one.
 const IDENTITY_OPTIONS = `\
 (SELECT ' (' || NULLIF(concat_ws(' ',
         CASE WHEN q.relname <> t.relname || '_' || a.attname || '_seq' OR q.relnamespace <> t.relnamespace

@@ -68,7 +68,10 @@ export function composeTableDdl(schema: string, table: string, rows: readonly Ro
     return parts('inherited').some(([name, kind]) => name === of && kind === what)
   }
 
-  /** What CREATE TABLE would check, or could not find yet. */
+  /**
+   * Returns the constraints that are added later. CREATE TABLE would check those that are NOT VALID, and some
+   * foreign keys need an index that does not exist yet.
+   */
   function laterConstraints(): string[] {
     return [...parts('con'), ...parts('notnull')]
       .filter(([key = '', definition = '']) => waits(definition) && !isInherited('constraint', key))

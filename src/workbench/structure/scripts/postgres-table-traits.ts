@@ -31,7 +31,10 @@ export const IS_INHERITED_CONSTRAINT = `\
 (NOT k.conislocal AND k.coninhcount > 0
    AND NOT (SELECT relispartition FROM pg_class WHERE oid = k.conrelid))`
 
-/** An index of a partitioned table is of no use until its partitions have it: ONLY would leave them out. */
+/**
+ * The definition of an index, without ONLY. With it, the partitions would not get the index, which would then
+ * be of no use.
+ */
 export const INDEX_DEFINITION = `\
 replace(pg_get_indexdef(i.indexrelid), format('%I ON ONLY ', c.relname), format('%I ON ', c.relname))`
 

@@ -20,8 +20,8 @@ const placeholders = {
 }
 
 /**
- * A plain field over the same text in colours, which gives it its height. A notebook has too many cells for an
- * editor each.
+ * A plain text field over the same text in colours, which gives the field its height. A notebook has too many
+ * cells to give each one a full editor.
  */
 export function CellEditor({ label, kind, text, autoFocus, onChange, onRun }: CellEditorProps) {
   const isSql = kind === 'sql'
@@ -71,6 +71,6 @@ export function CellEditor({ label, kind, text, autoFocus, onChange, onRun }: Ce
   )
 }
 
-/** The same for both, so that each letter lies over its own. */
+/** The field and the coloured text below it share these classes, so that each letter covers its own copy. */
 const textLook =
   'min-h-17 w-full px-2.5 py-1.75 text-13/4.5 wrap-anywhere whitespace-pre-wrap [tab-size:4]'

@@ -33,7 +33,7 @@ export interface CellResultProps {
 export function CellResult({ result, resultCount, sql: script }: CellResultProps) {
   const { columns, rows, rowCount, command, sql, truncated } = result
   const engine = useSession((session) => session.activeConfig?.engine)
-  // What has written once must not do so again for a look at its result.
+  // The tab runs the cell again to show the whole result, unless the cell may write.
   const runs = useMemo(() => !mayWrite(script, engine), [script, engine])
   const shownColumns = useShownColumns(result)
   const note = [
@@ -88,7 +88,7 @@ export function CellResult({ result, resultCount, sql: script }: CellResultProps
   )
 }
 
-/** Nobody knows what a function of the user's own does. */
+/** Whether the cell may write. Calls of the user's own functions count, since nobody knows what they do. */
 function mayWrite(script: string, engine: string | undefined): boolean {
   return splitSqlStatements(script, engine).some(
     (statement) => statementWrites(statement, engine) || hasUnknownCall(statement, engine),

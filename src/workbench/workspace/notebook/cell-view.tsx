@@ -41,12 +41,18 @@ export const CellView = memo(function CellView(props: CellViewProps) {
     if (isNew) section.current?.scrollIntoView({ block: 'nearest' })
   }, [isNew])
   useLayoutEffect(() => {
-    // Whoever ran the last cell by its keys would see nothing of it.
+    // Scrolls to the outcome when the cell was run with its keys: it may lie below the window.
     const isActive = section.current?.contains(document.activeElement)
     if (run.state === 'done' && isActive) outcome.current?.scrollIntoView({ block: 'nearest' })
   }, [run])
   return (
-    <section ref={section} aria-label={`Cell ${number}`} className="group/cell">
+    <section
+      ref={section}
+      aria-label={`Cell ${number}`}
+      // Lets the browser skip cells that are out of sight. It would otherwise lay out the many layers of
+      // their results again at each key. The margin keeps the focus ring whole.
+      className="group/cell [contain-intrinsic-size:auto_140px] [content-visibility:auto] [overflow-clip-margin:4px]"
+    >
       <header className="flex h-7 items-center gap-1">
         <p className="flex-1 text-11 text-fg-3 tabular-nums">
           <span className="font-medium">{kindWords[kind]}</span> Cell {number}
@@ -129,7 +135,7 @@ export const CellView = memo(function CellView(props: CellViewProps) {
   )
 })
 
-/** Shown when the pointer or the keyboard is in the cell. Their room is kept. */
+/** The buttons of a cell, visible while the pointer or the keyboard is in it. They always keep their space. */
 function Tools({ children }: { children: ReactNode }) {
   return (
     <div className="flex items-center gap-0.5 opacity-0 group-hover/cell:opacity-100 has-focus-visible:opacity-100">

@@ -1,4 +1,4 @@
-// The pieces of a SQL text in the editor's colours, for texts too many to have an editor each.
+// Splits a SQL text into pieces with the editor's colours, where there are too many texts for an editor each.
 
 import { isSqlEngine, type SqlEngine } from '../../../shared/engines/engine-caps'
 import {
@@ -19,7 +19,7 @@ export interface ColouredPiece {
 
 const LONG_TEXT = 20_000 // characters; colouring a longer one at each key would be felt
 
-/** Together they are the whole text, blanks included. */
+/** The pieces together are the whole text, blanks included. */
 export function colouredSql(sql: string, engine: string | null | undefined): ColouredPiece[] {
   if (sql.length > LONG_TEXT) return [{ text: sql, colour: undefined }]
   const reading = sqlReading(engine)

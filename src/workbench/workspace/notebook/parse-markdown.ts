@@ -25,7 +25,7 @@ export function parseMarkdown(text: string): MarkdownBlock[] {
   const blocks: MarkdownBlock[] = []
   let next = 0
 
-  /** The lines from here on that pass, each without what marks it. */
+  /** Takes lines for as long as `contentOf` accepts them. Returns their contents without the markers. */
   function take(contentOf: (line: string) => string | undefined): string[] {
     const taken: string[] = []
     for (; next < lines.length; next++) {
@@ -97,7 +97,7 @@ function startsBlock(line: string): boolean {
   )
 }
 
-/** Without the marks that may close it. */
+/** The text of a heading, without the # signs that may close it. */
 function headingText(text: string): string {
   const trimmed = text.trim()
   let end = trimmed.length
@@ -156,7 +156,7 @@ function runAt(text: string, i: number, find: Find): { run: InlineRun; end: numb
   const strong = text[i + 1] === char ? closing(char + char) : undefined
   if (strong)
     return { run: { kind: 'strong', content: parseInline(strong.inside) }, end: strong.end }
-  // Names with underscores stay as they are.
+  // Underscores within a name are no markers.
   if (text[i + 1] === ' ' || (char === '_' && /[A-Za-z0-9]/.test(text[i - 1] ?? '')))
     return undefined
   const stressed = closing(char)
@@ -185,7 +185,7 @@ export function safeHref(target: string): string | undefined {
   return /^(?:https?:\/\/|mailto:)[^\s<>"']+$/i.test(href) ? href : undefined
 }
 
-/** Looks for the next place of a mark, and searches no part of the text twice for it. */
+/** Returns a search for the next place of a marker, which searches no part of the text twice for the same one. */
 function finderIn(text: string): Find {
   const places = new Map<string, number>()
   return (mark, from) => {

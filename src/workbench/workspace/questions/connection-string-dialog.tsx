@@ -22,7 +22,7 @@ export function ConnectionStringDialog() {
     if (text.trim() === '') return
     const found = openPastedConnection(text)
     setProblem(found)
-    // Unless it has led to the next question.
+    // Closes this dialog, unless the next question has already taken its place.
     if (useWorkspace.getState().question?.kind === 'connectionString' && found === null) ask(null)
   }
 

@@ -1,4 +1,4 @@
-// What the workspace is asking the user. One question at a time, from wherever it came.
+// Shows the question that the team workspace is asking the user. There is only one at a time.
 
 import type { ReactNode } from 'react'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
@@ -69,7 +69,6 @@ function LeaveFormDialog({ connection, leave }: Extract<WorkspaceQuestion, { kin
   )
 }
 
-/** The answer may have led to the next question by now. */
 function close(): void {
   ask(null)
 }

@@ -30,7 +30,7 @@ export interface WorkspaceRowViewProps {
   place: TreePlace
   isOpen: boolean // the connection that is open now
   isPresenting: boolean // addresses are not shown
-  isDeleting: boolean // waits for the answer, with Enter too
+  isDeleting: boolean // asks whether to delete the file; Enter confirms, too
   onActivate: () => void
   onMenu: (event: MouseEvent) => void
   onAskDelete: () => void
@@ -43,7 +43,8 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
     <div
       id={place.id}
       role="treeitem"
-      aria-label={rowName(row)}
+      // What stands beside a connection's name, such as "Read-only", is part of what is read out.
+      aria-label={row.type === 'profile' ? undefined : rowName(row)}
       aria-level={row.level}
       aria-posinset={place.position}
       aria-setsize={place.count}
@@ -66,7 +67,7 @@ export function WorkspaceRowView(props: WorkspaceRowViewProps) {
   )
 }
 
-/** A double click is meant once: it may neither open two tabs nor answer the question that it asks. */
+/** False for the second click of a double click, which would open a second tab or confirm a question. */
 function isFirstClick({ detail }: MouseEvent): boolean {
   return detail < 2
 }

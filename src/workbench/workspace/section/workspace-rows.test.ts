@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { queryTree, rowName, workspaceRows } from './workspace-rows'
 
-const query = (path: string, name: string) => ({ path, name, variables: {}, sql: '', rev: '' })
+const query = (path: string, name: string) => ({ path, name, rev: '' })
 
 test('queries stand in their folders, which come first and can be closed', () => {
   const queries = [

@@ -4,7 +4,7 @@
 import type {
   WorkspaceNotebookEntry,
   WorkspaceProfileView,
-  WorkspaceQuery,
+  WorkspaceQueryEntry,
   WorkspaceSnapshot,
 } from '../../../shared/workspace/workspace-files'
 import type { TreeRow } from '../../ui/tree-key-action'
@@ -16,7 +16,7 @@ export type WorkspaceRow = TreeRow & { readonly level: number } & (
     | { readonly type: 'hint' | 'problem'; readonly text: string }
     | { readonly type: 'profile'; readonly profile: WorkspaceProfileView }
     | { readonly type: 'folder'; readonly name: string }
-    | { readonly type: 'query'; readonly query: WorkspaceQuery }
+    | { readonly type: 'query'; readonly query: WorkspaceQueryEntry }
     | { readonly type: 'notebook'; readonly notebook: WorkspaceNotebookEntry }
     | { readonly type: 'snippet'; readonly snippet: Snippet }
   )
@@ -25,11 +25,11 @@ export interface QueryFolder {
   readonly name: string
   readonly path: string
   readonly folders: QueryFolder[]
-  readonly queries: WorkspaceQuery[]
+  readonly queries: WorkspaceQueryEntry[]
 }
 
 /** Folders and queries in the order of their names. */
-export function queryTree(queries: readonly WorkspaceQuery[]): QueryFolder {
+export function queryTree(queries: readonly WorkspaceQueryEntry[]): QueryFolder {
   const root: QueryFolder = { name: '', path: '', folders: [], queries: [] }
   const byPath = new Map([['', root]])
 

@@ -98,7 +98,7 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
       case 'profile':
         return void connectProfile(row.profile.id)
       case 'query':
-        return openWorkspaceQuery(row.query.path)
+        return void openWorkspaceQuery(row.query.path)
       case 'notebook':
         return void openWorkspaceNotebook(row.notebook.file)
       case 'snippet':
@@ -163,7 +163,7 @@ function Content({ snapshot }: { snapshot: WorkspaceSnapshot }) {
           label="Open"
           onClick={() => {
             setMenu(null)
-            if (menu) openWorkspaceQuery(menu.path)
+            if (menu) void openWorkspaceQuery(menu.path)
           }}
         />
         <MenuItem

@@ -1,10 +1,10 @@
-// Of which types are the columns of a table? A domain is what it is made of.
+// Reads the types of a table's columns. A domain is replaced by the type that it is based on.
 
-import type { ImportJobSpec } from '../../../shared/jobs/import'
+import type { ImportJobSpec } from '../../../shared/imports/import-job'
 import { qualifiedName } from '../../../shared/sql/postgres-names'
 import type { PostgresSession } from '../session'
 
-/** By column. Nothing for a table that is not there: the insert will say so. */
+/** Returns the types by column; empty when there is no such table, which the insert will report. */
 export async function baseTypes(
   session: PostgresSession,
   { schema, table }: Pick<ImportJobSpec, 'schema' | 'table'>,

@@ -3,7 +3,7 @@
 
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
 import { rowsPerBatch } from '../../../shared/imports/rows-per-batch'
-import type { ImportJobSpec } from '../../../shared/jobs/import'
+import type { ImportJobSpec } from '../../../shared/imports/import-job'
 import { checkIdent, qualifiedName, quoteIdent } from '../../../shared/sql/postgres-names'
 import { messageWithDetail } from '../../message-with-detail'
 import type { ImportProgress } from '../../imports/import-progress'
@@ -56,7 +56,7 @@ export async function insertRows(
     }
     await flush()
   } finally {
-    await inserted // should the file be at fault too, its earlier fault counts
+    await inserted // its error counts before one of the file, which comes later
   }
 }
 
@@ -94,7 +94,7 @@ async function insertBatch(
       throw new RowError(messageWithDetail(error), row, sampleOfCells(cells), { cause: error })
     }
   }
-  throw batchError // although every part of it went in
+  throw batchError // no single row was refused, only all together
 }
 
 /** Why the rows were not inserted; undefined when they were. */

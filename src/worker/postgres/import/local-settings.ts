@@ -39,7 +39,7 @@ function withLocalReset(code: string): string {
 const SET_CONFIG_CALL =
   /(set_config\s*\(\s*'(?:[^']|'')*'\s*,\s*(?:'(?:[^']|'')*'\s*|[^,()'\s][^,()']*)?,\s*)false(?=\s*\))/iy
 
-/** Only where it is called: in a string or a comment, the same words may be anything. */
+/** Changes only real calls: in a string or a comment, the same words may mean anything. */
 function withLocalSetConfig(code: string): string {
   const reading = sqlReading('postgres')
   let out = ''

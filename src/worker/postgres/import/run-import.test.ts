@@ -10,7 +10,7 @@ import {
   type PostgresServer,
 } from '../../../../tests/support/servers'
 import { postgresConfig, startWorker, type TestWorker } from '../../../../tests/support/worker'
-import type { ImportFormat } from '../../../shared/jobs/import'
+import type { ImportFormat } from '../../../shared/imports/import-job'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-import-'))
 const filePath = join(folder, 'file')

@@ -2,7 +2,7 @@
 
 import { stat } from 'node:fs/promises'
 import { dateOrderOf, holdsDates } from '../../../shared/imports/iso-dates'
-import type { ImportJobSpec, ImportResult } from '../../../shared/jobs/import'
+import type { ImportJobSpec, ImportResult } from '../../../shared/imports/import-job'
 import { messageWithDetail, serverErrorText } from '../../message-with-detail'
 import { ImportProgress, type ImportHooks } from '../../imports/import-progress'
 import { readRows } from '../../imports/read-rows'
@@ -20,7 +20,7 @@ import { runSqlFile } from './run-sql-file'
 
 type Outcome = Omit<ImportResult, 'jobId'>
 
-/** Whatever goes wrong is told in the result. */
+/** Runs the import. Every failure is reported in the result, and none is thrown. */
 export async function runImport(
   session: PostgresSession,
   job: ImportJobSpec,

@@ -79,7 +79,9 @@ async function runStatement(
   progress.statements = progress.rowsRead = statements + 1
 }
 
-/** The first and the last line of a dump forbid psql its own commands, and mean nothing here. */
+/**
+ * Removes the `\restrict` line from the first and the last statement of a dump. It is meant for psql alone.
+ */
 function withoutRestriction(sql: string): string {
   const start = codeStart(sql)
   const line = /^\\(?:un)?restrict[ \t]+\w+[ \t]*\r?(?:\n|$)/.exec(sql.slice(start))?.[0]

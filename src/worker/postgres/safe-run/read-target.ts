@@ -35,7 +35,7 @@ export async function readTarget(
   if (!holdsRows) return key('none')
   if (primaryKey && isReadable(primaryKey)) return key('pk', primaryKey)
   if (uniqueKey && isReadable(uniqueKey)) return key('unique', uniqueKey)
-  // Rows of different tables may have the same place in them.
+  // A row's place (ctid) identifies it only within one table, not among partitions or child tables.
   return key(kind === 'r' && !hasChildren && !readable ? 'ctid' : 'none')
 }
 

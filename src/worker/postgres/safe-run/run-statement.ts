@@ -149,7 +149,9 @@ async function readRows(
   return withoutCtid(read)
 }
 
-/** Of rows that came with their earlier selves behind them. One that is new had none: its row is empty. */
+/**
+ * Splits rows that hold their new values first and their old ones last. The old half of a new row is empty.
+ */
 function halfOf(read: CountedRows, half: 'first' | 'last'): CountedRows {
   const middle = read.columns.length / 2
   const cut = <Item>(items: readonly Item[]) =>

@@ -24,7 +24,8 @@ import { runStatement } from './run-statement'
 import { CANCELLED_MESSAGE, doneSteps, runScript, scriptBody, undoLastStep } from './script'
 import type { Script } from './script'
 
-// On a silent line our own timer reaches nobody, and the rows would stay locked for hours.
+// The server ends the transaction by itself this much after our own timer. On a dead line our rollback
+// never arrives, and the rows would stay locked for hours.
 const SERVERS_MARGIN_MS = 30_000
 
 const READ_ONLY_MESSAGE =
@@ -41,7 +42,7 @@ interface HeldRun extends PrimaryHolder {
   state: 'starting' | 'waiting' | 'undoing' | 'ending'
   isCancelled: boolean
   change: AtomicChange | undefined
-  usersIdleLimit: string | undefined // of the transaction that it is a part of
+  usersIdleLimit: string | undefined // the limit of the user's transaction, if the run is a part of one
   script: Script | undefined
   expiresAt: number
   timer: NodeJS.Timeout | undefined
@@ -49,7 +50,9 @@ interface HeldRun extends PrimaryHolder {
 
 export class SafeRuns {
   #held: HeldRun | undefined
-  /** Of the latest run, when it ended without the user: a decision that comes too late is told so. */
+  /**
+   * How the latest run ended, if the user did not end it. A decision that comes too late gets this answer.
+   */
   #unaskedEnd: SafeRunOutcome | undefined
   /** The rollback of a run whose time is over, while it is on its way. */
   #expiry: Promise<void> | undefined
@@ -247,7 +250,10 @@ export class SafeRuns {
   }
 }
 
-/** Until the transaction ends or is undone. Resolves to the limit that held before. */
+/**
+ * Sets how long the transaction may stay idle, and resolves to the limit before. The server restores that
+ * when the transaction ends or is undone.
+ */
 async function limitIdleTime(session: PostgresSession, limit: string): Promise<string | undefined> {
   const name = `'idle_in_transaction_session_timeout'`
   // Very old and similar servers have no such setting.
@@ -258,7 +264,7 @@ async function limitIdleTime(session: PostgresSession, limit: string): Promise<s
   return rows[0] ? String(rows[0][0]) : undefined
 }
 
-/** The run stays open, and can still be decided. */
+/** Refuses a decision with an error that says that the run is still open. */
 function refuse(reason: string): never {
   throw new Error(SAFE_RUN_STILL_OPEN + reason)
 }

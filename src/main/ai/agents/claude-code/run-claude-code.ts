@@ -1,4 +1,4 @@
-// One answer of Claude Code, from its start to the one sentence that says how it failed.
+// Runs Claude Code for one answer, from its start to the one sentence that says how it failed.
 
 import { rmSync } from 'node:fs'
 import { writeRunFile } from '../agent-folder'
@@ -36,9 +36,9 @@ export async function runClaudeCode(run: AgentRun): Promise<AgentOutcome> {
   }
 }
 
-/** What the program said of its own end. */
+/** What the program has reported so far that decides how the answer ends. */
 interface Heard {
-  problem?: string // it was stopped for
+  problem?: string // why we stopped the program
   limit?: string
   result?: Extract<ClaudeCodeEvent, { kind: 'result' }>
   hasText: boolean

@@ -1,4 +1,4 @@
-// What Codex hears when it asks for something. It may use our tools, and nothing else.
+// Answers the requests that Codex sends us, such as for an approval. It may use our tools, and nothing else.
 
 import { TOOL_SERVER } from '../agent-run'
 

@@ -2,7 +2,7 @@
 
 import { TOOL_SERVER, TOOL_TIMEOUT_SECONDS, type ToolAccess } from '../agent-run'
 
-/** The token travels in it, since everybody can read a command line. */
+/** The variable that hands Codex the token of its tools, since everybody can read a command line. */
 export const TOKEN_VARIABLE = 'KETREL_CHAT_MCP_TOKEN'
 
 const UNWANTED_FEATURES = [

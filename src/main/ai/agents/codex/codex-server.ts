@@ -21,7 +21,7 @@ const ANSWER_WITHIN_MS = 30_000
 
 export class CodexServer {
   readonly ended: Promise<AgentEnd>
-  /** It ended, or never started: what waits for an answer has failed for that reason. */
+  /** Whether Codex has ended or could not be started. Requests that were still waiting have failed for that reason. */
   hasEnded = false
   readonly #process
   readonly #waiting = new Map<number, (answer: Record<string, unknown> | Error) => void>()
@@ -44,7 +44,7 @@ export class CodexServer {
     })
   }
 
-  /** Before any other request. Resolves to what Codex says of itself. */
+  /** Introduces Ketrel, which Codex wants before any other request. Resolves to what Codex says of itself. */
   async introduce(appVersion: string): Promise<Record<string, unknown>> {
     const clientInfo = { name: 'ketrel', title: 'Ketrel', version: appVersion }
     const params = { clientInfo, capabilities: null }
@@ -77,7 +77,7 @@ export class CodexServer {
     return isRecord(result) ? result : {}
   }
 
-  /** Without waiting for the answer. */
+  /** Sends a request without waiting for the answer. Returns the request's id. */
   send(method: string, params: Record<string, unknown>): number {
     const id = ++this.#lastId
     this.#process.write({ id, method, params })

@@ -1,4 +1,5 @@
-// What one answer of Codex has come to, going by what it tells while it works.
+// Follows one answer of Codex by the notifications that it sends: the text, how the answer ends, and
+// whether our tools can be reached.
 
 import { isRecord } from '../../../../shared/is-record'
 import { TOOL_SERVER } from '../agent-run'
@@ -9,7 +10,7 @@ export interface TurnEnd {
 }
 
 export class CodexTurn {
-  /** Both are known once the conversation has begun. */
+  /** Both ids are known once the conversation has begun. */
   threadId: string | undefined
   turnId: string | undefined
   hasText = false
@@ -42,7 +43,7 @@ export class CodexTurn {
       case 'item/agentMessage/delta':
         return this.#say(text(params.delta) ?? '')
       case 'item/completed':
-        // A short message may arrive whole.
+        // A short message may arrive whole, without any delta before it.
         if (part('item').type !== 'agentMessage') return
         if (!this.#hasSpokenSinceStart) {
           this.#beginMessage()
@@ -69,7 +70,7 @@ export class CodexTurn {
     if (status === 'failed' || status === 'cancelled') this.#toolsAnswer(text(error) ?? 'failed')
   }
 
-  /** On a line of its own. */
+  /** Begins each message on a new line. */
   #beginMessage(): void {
     if (this.#lastText && !this.#lastText.endsWith('\n')) this.#say('\n')
     this.#hasSpokenSinceStart = false

@@ -1,4 +1,4 @@
-// One answer of Codex, from its start to the one sentence that says how it failed.
+// Runs Codex for one answer, from its start to the one sentence that says how it failed.
 
 import { setTimeout as pause } from 'node:timers/promises'
 import { errorText } from '../../../../shared/errors/error-text'
@@ -60,7 +60,7 @@ async function answer(
   run.signal.addEventListener('abort', cancel, { once: true })
 
   const result = await converse(codex, run, turn).catch(
-    // Why it ended says more than that it did not answer.
+    // When Codex has ended, the reason for its end says more than this error.
     (error: unknown) =>
       codex.hasEnded ? undefined : { status: 'broken', error: errorText(error) },
   )
@@ -78,7 +78,10 @@ async function answer(
   return outcome(end, result, turn.hasText)
 }
 
-/** Undefined when Codex ended in the middle. Rejects with the reason when the conversation cannot begin. */
+/**
+ * Resolves to how the answer ended, or to undefined when Codex itself ended before that. Rejects with the reason
+ * when the conversation cannot begin.
+ */
 async function converse(
   codex: CodexServer,
   run: AgentRun,
@@ -101,7 +104,7 @@ async function converse(
   return Promise.race([turn.ended, codex.ended.then(() => undefined)])
 }
 
-/** The tools of the user's own servers would bypass our guards. */
+/** Returns the names of the user's own MCP servers. They get turned off, as their tools would bypass our guards. */
 async function serversOfUser(codex: CodexServer): Promise<string[]> {
   const { config } = await codex.ask('config/read', {}).catch(() => ({ config: undefined }))
   if (!isRecord(config)) {

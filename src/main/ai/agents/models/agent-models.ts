@@ -45,7 +45,7 @@ export class AgentModels {
     return list
   }
 
-  /** Only what the chosen model offers, as far as that is known. */
+  /** Returns the saved choices without those that the chosen model does not offer, as far as that is known. */
   async choicesFor(
     program: AgentProgram,
     saved: SavedChoices,

@@ -1,4 +1,4 @@
-// Which models can the installed Claude Code run? It does not tell, so the manifest does.
+// Which models can the installed Claude Code run? It has no list of them, so the manifest says.
 
 import type { AiModelSchema, AiModelsResultSchema } from '../../../../shared/ai/model-list'
 import type { ManifestModel, ModelManifest } from '../../../../shared/ai/model-manifest'
@@ -8,7 +8,7 @@ import { agentModel } from './agent-model'
 export interface ClaudeCodeModel {
   readonly model: AiModelSchema
   readonly needs: NonNullable<ManifestModel['adapter']>['claudeCode']
-  /** What Claude Code is told for an effort, where it differs; null for nothing. */
+  /** The name that Claude Code has for an effort, where it differs; null when it is told no effort. */
   readonly effortMap: Readonly<Record<string, string | null>>
 }
 
@@ -31,7 +31,7 @@ export function claudeCodeCatalog({ providers }: ModelManifest): ClaudeCodeModel
   })
 }
 
-/** Without a version only a model that runs on every one. */
+/** Whether this version runs the model. With an unknown version, only models that run on every version do. */
 export function runsOn(version: string | undefined, { needs }: ClaudeCodeModel): boolean {
   const { minVersion, maxVersionExclusive } = needs ?? {}
   if (!minVersion && !maxVersionExclusive) return true
@@ -39,7 +39,7 @@ export function runsOn(version: string | undefined, { needs }: ClaudeCodeModel):
   return !maxVersionExclusive || isOlder(version, maxVersionExclusive)
 }
 
-/** With an unknown version everything is listed, since nothing is known to be missing. */
+/** Lists the models that this version runs. With an unknown version it lists all, since any may be there. */
 export function claudeCodeModels(
   manifest: ModelManifest,
   version: string | undefined,

@@ -17,7 +17,7 @@ const EFFORT_LABELS: ReadonlyMap<string, string> = new Map([
 ])
 const HIDDEN_EFFORT = 'ultra'
 
-/** The speed without a speed. */
+/** The id of the choice that asks Codex for no particular speed. */
 export const STANDARD_SPEED = 'default'
 const SPEED_NOTES: ReadonlyMap<string, string> = new Map([
   ['ultrafast', 'Even faster, more expensive'],
@@ -50,7 +50,7 @@ export function codexModels(
   )
 }
 
-/** Where Ketrel has a default of its own. */
+/** The effort that Ketrel takes by default for a model; undefined where it leaves that to Codex. */
 export function ownDefaultEffort(modelId: string): string | undefined {
   return OWN_DEFAULT_EFFORTS.get(familyOf(modelId))
 }
@@ -73,7 +73,7 @@ function readModel(entry: unknown): AiModelSchema[] {
   return [model]
 }
 
-/** "gpt-6-astra" is GPT-6-Astra. */
+/** Spells a model's id as a name: "gpt-6-astra" becomes "GPT-6-Astra". */
 function spelledOut(name: string): string {
   return name.replace(/^gpt/i, 'GPT').replace(/-[a-z]/g, (afterHyphen) => afterHyphen.toUpperCase())
 }

@@ -21,7 +21,7 @@ export interface ManifestPlaces {
 
 export class ManifestStore {
   readonly #places: ManifestPlaces
-  #manifest!: ModelManifest // once the cache was read, which no start of Ketrel waits for
+  #manifest!: ModelManifest // set by the first read of the cache, for which no start of Ketrel waits
   #fetchedAt = -Infinity
   #triedAt = -Infinity
   #reading: Promise<void> | undefined
@@ -66,11 +66,14 @@ export class ManifestStore {
       const { manifest, fetchedAtMs } = CacheFile.parse(JSON.parse(text))
       this.#adopt(manifest, fetchedAtMs)
     } catch {
-      // Nothing was fetched yet, or by a version that knew another form.
+      // There is no cached copy yet, or it has the format of another version.
     }
   }
 
-  /** Never an older one, nor one that would keep all later ones out with a date far ahead. */
+  /**
+   * Takes the manifest unless it is older than the present one, or dated so far ahead that it
+   * would keep out all later ones.
+   */
   #adopt(manifest: ModelManifest, fetchedAt: number): boolean {
     const date = manifestDate(manifest)
     if (date < manifestDate(this.#manifest) || date > Date.now() + CLOCK_TOLERANCE_MS) return false
@@ -80,7 +83,10 @@ export class ManifestStore {
   }
 }
 
-/** A time that lies ahead was taken from a wrong clock. */
+/**
+ * Whether no more than `span` has passed since then. A time in the future does not
+ * count: it came from a wrong clock.
+ */
 function isWithin(span: number, since: number, now: number): boolean {
   return now >= since && now - since < span
 }

@@ -32,7 +32,7 @@ export function readCodexModels(path: string, emptyFolder: string): Promise<Code
   return askCodex({ path, emptyFolder, limitMs: LIMIT_MS, ask })
 }
 
-/** As far as it answers. */
+/** Returns the pages of the model list up to the first that Codex does not answer. */
 async function readPages(codex: CodexServer): Promise<Record<string, unknown>[]> {
   const pages: Record<string, unknown>[] = []
   let request = {}
@@ -46,7 +46,10 @@ async function readPages(codex: CodexServer): Promise<Record<string, unknown>[]>
   return pages
 }
 
-/** For a ChatGPT account Codex fetches the list anew after its start, and notes the time in a file. */
+/**
+ * Whether Codex has fetched its list anew. It does so after its start for a ChatGPT
+ * account, and notes the time in a file.
+ */
 async function isRenewed(codex: CodexServer, { home, startedAt }: CodexFacts): Promise<boolean> {
   const { account } = await codex.ask('account/read', {}).catch(() => ({ account: undefined }))
   if (!isRecord(account) || account.type !== 'chatgpt') return false

@@ -31,9 +31,9 @@ export interface AgentProcess {
   readonly pid: number | undefined
   write(document: unknown): void
   endInput(): void
-  /** Politely at first, then by force. */
+  /** Asks the program to end, and kills it when it does not. */
   kill(): void
-  /** After the last line. A program that cannot be started ends at once. */
+  /** Resolves after the last line was read. A program that cannot be started ends at once. */
   readonly ended: Promise<AgentEnd>
 }
 

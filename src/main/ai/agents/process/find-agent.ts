@@ -51,7 +51,8 @@ export async function searchAgent(
   const findIn = (folders: readonly string[]) =>
     folders.flatMap((folder) => names.map((name) => join(folder, name))).find(isProgram)
 
-  // A folder such as "." would mean another place for the agent than for us, and whatever lies there.
+  // Relative folders such as "." are skipped: they would lead the agent to another place than us, and
+  // anybody may have put a program there.
   const { isAbsolute } = onWindows ? win32 : posix
   const pathFolders = (env.PATH ?? env.Path ?? '').split(onWindows ? ';' : ':').filter(isAbsolute)
   const onPath = findIn(pathFolders)

@@ -27,7 +27,7 @@ export class LineReader {
     }
   }
 
-  /** Also for a last line that no line feed ends. Empty lines are not told. */
+  /** Hands over the last line, which may lack its line feed. Empty lines are left out. */
   finish(): void {
     const line = Buffer.concat(this.#pieces).toString('utf8').replace(/\r$/, '')
     this.#pieces = []

@@ -4,7 +4,7 @@
 import { userInfo } from 'node:os'
 import { runCommand } from './run-command'
 
-/** Where this process runs, and for whom. */
+/** What this process knows of its system and its user. */
 export interface Surroundings {
   readonly platform: NodeJS.Platform
   readonly env: NodeJS.ProcessEnv
@@ -34,7 +34,7 @@ export function hasLoginShell({ platform }: Pick<Surroundings, 'platform'>): boo
   return platform === 'darwin' || platform === 'linux'
 }
 
-/** The variables that have a value there. Without PATH no shell answered. */
+/** Returns the variables that have a value in the login shell. When PATH is missing, no shell has answered. */
 export async function readLoginShell(
   surroundings: Surroundings,
   timeoutMs = SHELL_TIMEOUT_MS,
@@ -56,7 +56,7 @@ export async function readLoginShell(
   return path.ok && path.stdout.trim() ? { ...found, PATH: path.stdout.trim() } : found
 }
 
-/** What the command prints in an interactive login shell, which alone reads every profile. */
+/** Resolves to what the command prints in an interactive login shell, the only kind that reads every profile. */
 export async function askLoginShell(
   shell: string,
   command: string,

@@ -1,4 +1,4 @@
-// One program of somebody else, started without a shell. Its end is always told, also when it leaves a process
+// Runs one program of somebody else, without a shell. Its end is always reported, also when it leaves a process
 // behind that holds its output open.
 
 import { spawn, type ChildProcessByStdio } from 'node:child_process'
@@ -11,7 +11,7 @@ export interface ProgramStart {
   readonly env: NodeJS.ProcessEnv
   readonly onOutput: (bytes: Buffer) => void
   readonly onErrorOutput?: (bytes: Buffer) => void
-  /** What it started may go on once it has ended, as a login shell's key agent does. */
+  /** Whether processes that the program started may outlive it, as the key agent of a login shell does. */
   readonly sparesChildren?: boolean
 }
 
@@ -23,7 +23,7 @@ export interface ProgramEnd {
 
 const running = new Set<Program>()
 
-/** At quit: nobody waits for their answers any more. */
+/** Kills all programs that still run. Called at quit, when nobody waits for their answers any more. */
 export function killPrograms(): void {
   for (const program of running) program.kill('SIGKILL')
 }
@@ -66,7 +66,7 @@ export class Program {
     if (this.#child?.stdin.writable) this.#child.stdin.end()
   }
 
-  /** Ends it and everything that it started. Windows knows only the hard way. */
+  /** Ends the program and everything that it started. On Windows every signal kills at once. */
   kill(signal: 'SIGTERM' | 'SIGKILL'): void {
     if (!this.#hasEnded) this.#signalAll(signal)
   }

@@ -1,11 +1,11 @@
-// Which version of an agent is installed? It prints it among other words.
+// Which version of an agent is installed? The program prints the number among other words.
 
 import type { CommandResult } from './run-command'
 import { runAgentCommand, type AgentPlace } from './run-agent-command'
 
 export const COMMAND_TIMEOUT_MS = 8_000
 
-/** Undefined when it does not tell. */
+/** Resolves to undefined when the program prints no version. */
 export async function readVersion(agent: AgentPlace): Promise<string | undefined> {
   return versionIn(await runAgentCommand(agent, ['--version'], COMMAND_TIMEOUT_MS))
 }

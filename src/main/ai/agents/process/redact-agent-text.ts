@@ -1,5 +1,4 @@
-// What a coding agent prints may hold the key that it was refused with, or name its user. Nothing of it is shown
-// or kept unread.
+// Removes keys and e-mail addresses from what a coding agent prints, before any of it is shown or logged.
 
 const SECRETS: readonly [shape: RegExp, replacement: string][] = [
   [/\b(Bearer)\s+[\w.~+/=-]{8,}/gi, 'Bearer [redacted]'],
@@ -9,7 +8,7 @@ const SECRETS: readonly [shape: RegExp, replacement: string][] = [
 ]
 const MAX_LENGTH = 600
 
-/** Short enough to be shown. */
+/** Removes the secrets, and cuts the text to a length that can be shown. */
 export function redactAgentText(text: string): string {
   return withoutSecrets(text).slice(0, MAX_LENGTH)
 }

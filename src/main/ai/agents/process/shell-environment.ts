@@ -35,12 +35,12 @@ export class ShellEnvironment {
     this.#read = read
   }
 
-  /** To lay over the application's own variables. */
+  /** The variables to add to the application's own, of which they replace only PATH. */
   get variables(): Variables {
     return this.#variables
   }
 
-  /** Resolves when they are as complete as they get; a shell that failed is asked again after a minute. */
+  /** Resolves when the variables are as complete as they get. A shell that failed is asked again after a minute. */
   ready(): Promise<void> {
     if (this.#isComplete) return Promise.resolve()
     if (this.#failedAt !== undefined && Date.now() - this.#failedAt < RETRY_MS) {
@@ -59,10 +59,9 @@ export class ShellEnvironment {
   }
 }
 
-/** One for the whole application. */
 export const shellEnvironment = new ShellEnvironment()
 
-/** Where the application has a value of its own it stays, but for PATH, which grows. */
+/** Returns the login shell's variables that the application lacks, and PATH with the folders of both. */
 export function mergeVariables(
   { platform, env, home }: Omit<Surroundings, 'accountShell'>,
   found: Variables,

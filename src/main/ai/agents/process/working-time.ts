@@ -27,7 +27,7 @@ export class WorkingTime {
     }
   }
 
-  /** For good, once nobody works any more. */
+  /** Stops the clock for good, once the program has ended. */
   stop(): void {
     if (this.#pauses++ > 0) return
     clearTimeout(this.#timer)

@@ -51,7 +51,7 @@ export async function readAgentStatus(
   return { ...installed, ...answer, ...(!answer.signedIn && { error: SIGN_IN_FIRST[provider] }) }
 }
 
-type AccountAnswer = SignIn | { readonly silence: string } // for this reason
+type AccountAnswer = SignIn | { readonly silence: string } // `silence` is why the agent did not answer
 
 async function askCodexAccount(agent: AgentPlace): Promise<AccountAnswer> {
   try {
@@ -64,7 +64,7 @@ async function askCodexAccount(agent: AgentPlace): Promise<AccountAnswer> {
 
 async function askClaudeCodeAccount(agent: AgentPlace): Promise<AccountAnswer> {
   const result = await runAgentCommand(agent, ['auth', 'status'], AUTH_TIMEOUT_MS)
-  // Signed out it fails as well, but says so.
+  // When nobody is signed in, the command fails too, but still prints its answer.
   const status = parseLine(result.stdout)
   if (status) return claudeCodeSignIn(status)
   return { silence: result.ok ? 'its answer makes no sense' : commandFailure(result) }

@@ -8,7 +8,7 @@ export interface SignIn {
   readonly plan?: string
 }
 
-/** From what `claude auth status` prints. */
+/** Reads the sign-in from what `claude auth status` prints. */
 export function claudeCodeSignIn(status: Record<string, unknown>): SignIn {
   const { loggedIn, authMethod, subscriptionType } = status
   if (loggedIn !== true) return { signedIn: false }
@@ -18,7 +18,7 @@ export function claudeCodeSignIn(status: Record<string, unknown>): SignIn {
   return { signedIn: true, plan: authMethod === 'claude.ai' ? 'Claude plan' : 'API key' }
 }
 
-/** From what Codex answers to `account/read`. */
+/** Reads the sign-in from what Codex answers to `account/read`. */
 export function codexSignIn({ account, requiresOpenaiAuth }: Record<string, unknown>): SignIn {
   if (!isRecord(account)) return { signedIn: requiresOpenaiAuth === false } // it uses another service
   const { type, planType } = account

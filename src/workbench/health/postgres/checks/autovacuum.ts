@@ -7,6 +7,8 @@ import type { PgCheck } from '../pg-check'
 export const autovacuum: PgCheck = {
   id: 'maint-autovacuum',
   title: 'Autovacuum',
+  tab: 'maintenance',
+  tile: 'Autovacuum',
   // A role that sees only its own sessions would count no workers at all.
   sql: `SELECT current_setting('autovacuum') AS enabled, current_setting('track_counts') AS track_counts,
   current_setting('autovacuum_max_workers')::int AS max_workers,

@@ -34,7 +34,7 @@ interface BloatKind {
   ) => Pick<HealthFinding, 'id' | 'evidence'> & Required<Pick<HealthFinding, 'action'>>
 }
 
-/** Read in one go: looked up for each column, they would take the server minutes. */
+/** Reads the widths of all columns at once. Looking them up one by one would take the server minutes. */
 export const COLUMN_WIDTHS = `widths AS MATERIALIZED (
   SELECT schemaname AS schema_name, tablename AS table_name, attname, null_frac,
     (1 - null_frac) * avg_width AS width

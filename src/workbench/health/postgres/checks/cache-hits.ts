@@ -10,6 +10,8 @@ const ENOUGH_BLOCKS = 1_000
 export const cacheHits: PgCheck = {
   id: 'ov-cache',
   title: 'Cache hit ratio',
+  tab: 'overview',
+  tile: 'Cache hit',
   sql: `SELECT datname, blks_hit, blks_read FROM pg_stat_database WHERE datname = current_database()`,
   interpret([row]) {
     const hits = numberOf(row?.blks_hit)

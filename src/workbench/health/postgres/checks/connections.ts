@@ -8,6 +8,8 @@ import type { PgCheck } from '../pg-check'
 export const connections: PgCheck = {
   id: 'ov-connections',
   title: 'Connections',
+  tab: 'overview',
+  tile: 'Connections',
   readsSessions: true,
   sql: `SELECT count(*)::int AS used,
   current_setting('max_connections')::int AS max_conn,

@@ -10,7 +10,9 @@ import { dropAction, existingIndex, INDEX_COLUMNS, type ExistingIndex } from './
 export const duplicateIndexes: PgCheck = {
   id: 'idx-duplicate',
   title: 'Duplicate and overlapping indexes',
-  // Only those that share their first column with another: a large database has tens of thousands.
+  tab: 'indexes',
+  tile: 'Unused / duplicate indexes',
+  // Reads only indexes that share their first column with another: a large database has tens of thousands.
   sql: `SELECT n.nspname AS schema_name, t.relname AS table_name, c.relname AS index_name,
   am.amname AS method, i.indkey::text AS keys, i.indclass::text AS opclasses,
   i.indcollation::text AS collations, i.indoption::text AS options,
@@ -38,8 +40,8 @@ ORDER BY n.nspname, t.relname, c.relname`,
 interface ComparedIndex extends ExistingIndex {
   readonly method: string
   readonly columns: readonly (readonly string[])[] // their numbers, operators, collations and orders
-  readonly rest: string // what must be equal as a whole
-  readonly isProtected: boolean // it does more than to find rows
+  readonly rest: string // the condition and expressions, compared as a whole
+  readonly isProtected: boolean // does more than speed up queries, such as keeping a key unique
 }
 
 function comparedIndex(row: CheckRow): ComparedIndex {

@@ -45,7 +45,7 @@ export function existingIndex(row: CheckRow): ExistingIndex {
   }
 }
 
-/** Without holding up writes, except on a partitioned table: the server knows no such way there. */
+/** Drops the index without blocking writes, except on a partitioned table, where the server has no such way. */
 export function dropAction(label: string, index: ExistingIndex): FindingAction {
   const { schema, name, isPartitioned, attachedTo } = index
   if (attachedTo) return { label, note: `It is part of ${attachedTo} and can only go with it.` }

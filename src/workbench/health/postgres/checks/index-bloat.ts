@@ -35,6 +35,8 @@ FROM pages ORDER BY bloat_size DESC LIMIT 30`
 export const indexBloat: PgCheck = {
   id: 'maint-index-bloat',
   title: 'Index bloat (estimate)',
+  tab: 'maintenance',
+  tile: 'Bloat (estimate)',
   timeoutMs: 20_000,
   sql: withHiddenTables(ESTIMATE),
   interpret: (rows) =>

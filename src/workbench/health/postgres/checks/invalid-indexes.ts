@@ -9,6 +9,8 @@ import { dropAction, existingIndex, INDEX_COLUMNS } from './existing-index'
 export const invalidIndexes: PgCheck = {
   id: 'idx-invalid',
   title: 'Invalid indexes',
+  tab: 'indexes',
+  tile: 'Unused / duplicate indexes',
   // An index is invalid while it is built, too, and dropping it would end the build. Several are built
   // together for one table; and for the build of another role the server does not say which table it is.
   sql: `SELECT n.nspname AS schema_name, t.relname AS table_name, c.relname AS index_name, ${INDEX_COLUMNS}

@@ -1,4 +1,5 @@
-// Who has been at it for too long? An old snapshot keeps vacuum from its work, and locks keep everyone else.
+// Which sessions have been running, or idle in a transaction, for too long? Their old snapshots keep vacuum
+// from cleaning up, and their locks hold up everyone else.
 
 import { numberOf, textOf, type CheckRow } from '../../result/cell-values'
 import { timeText } from '../../result/figures'
@@ -12,6 +13,9 @@ const LONG_IDLE_SECONDS = 60
 export const longSessions: PgCheck = {
   id: 'ov-sessions',
   title: 'Long-running and idle-in-transaction sessions',
+  tab: 'overview',
+  tile: 'Long sessions',
+  isFirst: true,
   readsSessions: true,
   params: [LONG_QUERY_SECONDS, LONG_IDLE_SECONDS],
   sql: `SELECT pid, usename AS user_name, datname, state, application_name, left(query, 400) AS query,

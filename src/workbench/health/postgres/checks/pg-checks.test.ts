@@ -130,7 +130,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     ])
     const fixes = (await check('idx-fk')).findings.map(({ action }) => action!.sql!)
     expect(await mend('idx-fk')).toMatchObject({ status: 'ok', summary: 'All FKs indexed' })
-    // Who tries again after a lost answer gets no second index.
+    // A second try after a lost answer builds no second index.
     for (const sql of fixes) await expect(onServer(sql)).rejects.toThrow('already exists')
   })
 
@@ -224,7 +224,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     expect(await check('maint-table-bloat')).toMatchObject(bloat)
     expect(await check('maint-wraparound')).toMatchObject({ status: 'ok' })
 
-    // The server skips the table of another and calls that a success.
+    // The server skips a table of another owner, and reports success.
     const vacuum = { sql: 'VACUUM (ANALYZE, VERBOSE) secret', isChange: true }
     const skipped = (await worker.ask('sidebandQuery', vacuum)).result
     expect(leftUndone(openRows(skipped))).toMatch(/left something undone: .*vacuum/)
@@ -237,7 +237,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
 const MEGABYTE = 1024 ** 2
 const GIGABYTE = 1024 ** 3
 
-// What no test can bring about on a server that it shares. Large numbers come as texts.
+// States that a test cannot bring about on a shared server. Large numbers arrive as text.
 test.each<[id: string, row: Record<string, unknown>, status: string, words: string]>([
   ['ov-cache', { blks_hit: '500', blks_read: '499' }, 'ok', 'Too little traffic'],
   ['ov-cache', { blks_hit: '9896', blks_read: '104' }, 'warn', '99.0% hit'],

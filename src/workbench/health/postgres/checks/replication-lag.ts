@@ -11,6 +11,8 @@ const VERY_LATE = { seconds: 600, bytes: 4 * 1024 ** 3 }
 export const replicationLag: PgCheck = {
   id: 'ov-replication',
   title: 'Replication lag',
+  tab: 'overview',
+  tile: 'Replication',
   readsSessions: true,
   sql: `SELECT application_name, client_addr::text AS client_addr, state, sync_state,
   CASE WHEN NOT pg_is_in_recovery()

@@ -11,6 +11,8 @@ const SEVERE_BYTES = 10 * 1024 ** 3
 export const replicationSlots: PgCheck = {
   id: 'ov-slots',
   title: 'Replication slots',
+  tab: 'overview',
+  tile: 'Replication',
   sql: `SELECT slot_name, slot_type, active, wal_status,
   CASE WHEN restart_lsn IS NULL THEN NULL
     WHEN pg_is_in_recovery() THEN pg_wal_lsn_diff(pg_last_wal_replay_lsn(), restart_lsn)

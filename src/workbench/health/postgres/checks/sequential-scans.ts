@@ -13,6 +13,8 @@ const MANY_SCANS = 10
 export const sequentialScans: PgCheck = {
   id: 'idx-seqscan',
   title: 'Missing-index hints: sequential scans',
+  tab: 'indexes',
+  tile: 'Missing indexes',
   sql: `SELECT schemaname AS schema_name, relname AS table_name, seq_scan, seq_tup_read,
   coalesce(idx_scan, 0) AS idx_scan, n_live_tup, pg_relation_size(relid) AS size_bytes
 FROM pg_stat_user_tables WHERE seq_scan > 0 AND n_live_tup >= 10000 AND ${ofUsers('schemaname')}

@@ -8,6 +8,7 @@ import type { PgCheck } from '../pg-check'
 export const databaseSizes: PgCheck = {
   id: 'ov-dbsizes',
   title: 'Database sizes',
+  tab: 'overview',
   sql: `SELECT datname, pg_database_size(oid) AS size_bytes FROM pg_database
 WHERE datallowconn AND NOT datistemplate ORDER BY 2 DESC LIMIT 20`,
   interpret(rows) {
@@ -33,7 +34,8 @@ WHERE datallowconn AND NOT datistemplate ORDER BY 2 DESC LIMIT 20`,
 export const largestTables: PgCheck = {
   id: 'ov-tables',
   title: 'Largest tables',
-  // The server looks at a dozen files for a total, so only tables with many rows are added up.
+  tab: 'overview',
+  // The server adds up a dozen files for the size of one table, so only tables with many rows are measured.
   sql: `SELECT schema_name, table_name, n_live_tup, pg_relation_size(relid) AS heap_bytes,
   pg_indexes_size(relid) AS index_bytes, pg_total_relation_size(relid) AS total_bytes
 FROM (

@@ -43,6 +43,8 @@ FROM pages ORDER BY bloat_size DESC LIMIT 30`
 export const tableBloat: PgCheck = {
   id: 'maint-table-bloat',
   title: 'Table bloat (estimate)',
+  tab: 'maintenance',
+  tile: 'Bloat (estimate)',
   timeoutMs: 20_000,
   sql: withHiddenTables(ESTIMATE),
   interpret: (rows) =>

@@ -17,6 +17,8 @@ const LEADS_WITH_KEY = `i.indrelid = c.conrelid AND i.indisvalid
 export const unindexedForeignKeys: PgCheck = {
   id: 'idx-fk',
   title: 'Missing-index hints: foreign keys',
+  tab: 'indexes',
+  tile: 'Missing indexes',
   // A partition has its keys from its parent, where an index serves them all.
   sql: `SELECT n.nspname AS schema_name, t.relname AS table_name, c.conname AS constraint_name,
   t.relkind = 'p' AS is_partitioned,
@@ -59,8 +61,8 @@ function keyFinding(row: CheckRow): HealthFinding {
 }
 
 /**
- * Always with a name, so that a second try after a lost answer builds no second index. Without IF NOT EXISTS: an
- * invalid index of that name would make a build that never ran a success.
+ * The index always gets a name, so that a second try after a lost answer builds no second one. There is no IF
+ * NOT EXISTS: with an invalid index of that name, it would report success without building anything.
  */
 function createAction(row: CheckRow, columns: string): FindingAction {
   const [schema, table] = [textOf(row.schema_name), textOf(row.table_name)]

@@ -12,6 +12,8 @@ const WORTH_A_WARNING_BYTES = 1024 ** 2
 export const unusedIndexes: PgCheck = {
   id: 'idx-unused',
   title: 'Unused indexes',
+  tab: 'indexes',
+  tile: 'Unused / duplicate indexes',
   // The largest are chosen first, so that the server writes out only their definitions.
   sql: `SELECT u.schema_name, u.table_name, u.index_name, u.idx_scan, ${INDEX_COLUMNS},
   (SELECT k.conname FROM pg_constraint k WHERE k.conrelid = u.indrelid AND k.contype = 'f'
@@ -48,10 +50,10 @@ function unusedFinding(row: CheckRow): HealthFinding {
   const index = existingIndex(row)
   const { schema, table, name, size, definition } = index
   const key = textOf(row.foreign_key)
-  // Without it, the next run would ask to build it again.
+  // Names the foreign key that needs the index: without it, the next run of the checks would ask for it again.
   const use =
     key && `It spares the server a scan of ${table} when a row that ${key} points at goes. `
-  // A part of a partitioned index goes only with all others.
+  // An index of a partition can only be dropped together with those of the other partitions.
   const isUsedElsewhere = isTrue(row.is_used_elsewhere)
   const others = isUsedElsewhere ? 'Other partitions use theirs. ' : ''
   const isWorthIt =

@@ -15,6 +15,8 @@ const JUST_NOW_SECONDS = 60
 export const vacuum: PgCheck = {
   id: 'maint-vacuum',
   title: 'Vacuum, analyze and dead tuples',
+  tab: 'maintenance',
+  tile: 'Dead tuples and vacuum',
   sql: `SELECT s.schemaname AS schema_name, s.relname AS table_name, s.n_live_tup, s.n_dead_tup,
   s.n_mod_since_analyze,
   extract(epoch FROM now() - greatest(s.last_vacuum, s.last_autovacuum))::float8 AS vacuum_age_s,
@@ -48,7 +50,7 @@ interface TableState {
   readonly changed: number // since the last analyze
   readonly vacuumAge: number | null // in seconds; null when it never was
   readonly analyzeAge: number | null
-  readonly isLeftOut: boolean // by autovacuum
+  readonly isLeftOut: boolean // autovacuum is disabled for it
 }
 
 function tableState(row: CheckRow): TableState {
@@ -71,7 +73,7 @@ function vacuumFinding(table: TableState): HealthFinding | undefined {
   if (dead >= MANY_DEAD && share >= 10) {
     const last = vacuumAge === null ? 'never recorded' : ageText(vacuumAge)
     const reason = isLeftOut ? '; autovacuum is disabled on this table' : ''
-    // Otherwise the fix would say "done", and the same finding would stand there again without a reason.
+    // Explains why rows are still dead right after a vacuum, or the fix would seem to have done nothing.
     const isKept = vacuumAge !== null && vacuumAge < JUST_NOW_SECONDS
     const hint = isKept
       ? ' What a vacuum leaves, an open transaction, a replication slot or a prepared transaction may still need.'

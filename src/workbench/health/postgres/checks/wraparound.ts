@@ -11,6 +11,8 @@ const USUAL_FREEZE_AGE = 200_000_000
 export const wraparound: PgCheck = {
   id: 'maint-wraparound',
   title: 'Transaction-ID wraparound',
+  tab: 'maintenance',
+  tile: 'Wraparound',
   sql: `SELECT datname, age(datfrozenxid) AS xid_age, mxid_age(datminmxid) AS mxid_age,
   current_setting('autovacuum_freeze_max_age')::bigint AS freeze_max_age
 FROM pg_database WHERE datallowconn ORDER BY age(datfrozenxid) DESC LIMIT 20`,

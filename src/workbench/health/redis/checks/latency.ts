@@ -11,7 +11,7 @@ export interface LatencyEvent {
   readonly maxMs: number
 }
 
-/** Of the reply to LATENCY LATEST, the worst first. */
+/** Reads the reply to LATENCY LATEST. The worst event comes first. */
 export function latencyEvents(reply: unknown): LatencyEvent[] {
   const entries: unknown[] = Array.isArray(reply) ? reply : []
   return entries

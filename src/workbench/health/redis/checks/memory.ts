@@ -18,7 +18,6 @@ export function memoryResult(info: ReadonlyMap<string, string>): HealthCheckResu
   }
 }
 
-/** The fields of a reply to INFO. */
 export function infoFields(reply: unknown): Map<string, string> {
   const lines = typeof reply === 'string' ? reply.split(/\r?\n/) : []
   return new Map(

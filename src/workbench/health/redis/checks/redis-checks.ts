@@ -32,7 +32,7 @@ export async function* redisChecks(db: number): AsyncGenerator<Partial<RedisChec
     }
   }
 
-  // Not "INFO memory": the evicted keys are in another section, and old servers take only one name.
+  // Asks for all of INFO: evicted keys are not in the section on memory, and old servers take only one name.
   yield { memory: await guardedCheck(async () => memoryResult(infoFields(await ask('INFO')))) }
 
   const threshold = await readSetting('latency-monitor-threshold')

@@ -13,7 +13,7 @@ interface CommandTotal {
   readonly maxUs: number
 }
 
-// Of these, the second word says what is done.
+// Commands whose second word says what they do, such as CONFIG GET.
 const CONTAINERS = new Set(['CONFIG', 'CLIENT', 'MEMORY', 'XINFO', 'OBJECT'])
 
 const COLUMNS: HealthTable['columns'] = [
@@ -50,7 +50,7 @@ export function slowLogResult(entries: readonly LoggedCommand[]): HealthCheckRes
   }
 }
 
-/** The most time in all first. */
+/** Adds up the entries by command. The command that took the most time comes first. */
 function commandTotals(entries: readonly LoggedCommand[]): CommandTotal[] {
   const totals = new Map<string, CommandTotal>()
   for (const { argv, durationUs } of entries) {

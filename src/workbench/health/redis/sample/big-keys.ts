@@ -15,7 +15,7 @@ export interface SizedKey extends RedisAnalyzeSample {
   readonly bytes: number
 }
 
-/** The largest first. Keys that the server did not weigh are left out. */
+/** Returns the largest keys, the largest first. Keys without a known size are left out. */
 export function largestKeys(samples: readonly RedisAnalyzeSample[], most = MOST): SizedKey[] {
   return samples
     .filter((sample): sample is SizedKey => sample.bytes !== null)
@@ -47,7 +47,7 @@ function bigKeyFinding({ key, type, bytes }: SizedKey): HealthFinding {
     title: `${typeableKey(key)} (${type}) uses ${sizeText(bytes)}`,
     evidence:
       'Big keys block the single-threaded server while being read, deleted, expired or replicated. Split the value or let UNLINK reclaim it in the background.',
-    // The command line takes texts only, so a key of other bytes cannot be named there.
+    // The command line takes only text, so it cannot name a key of other bytes.
     ...(!isBinaryKey(key) && {
       action: {
         label: 'Delete in the background',
@@ -58,7 +58,7 @@ function bigKeyFinding({ key, type, bytes }: SizedKey): HealthFinding {
   }
 }
 
-/** As the command line reads it. */
+/** Quotes a key for the command line. */
 function quotedKey(key: string): string {
   const escaped = key.replace(/[\u0000-\u001f\u007f"\\]/g, (character) =>
     escapeBytes(Uint8Array.of(character.charCodeAt(0))),

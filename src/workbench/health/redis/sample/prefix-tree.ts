@@ -16,7 +16,7 @@ const DELIMITER = ':'
 const LEVELS = 3
 const NO_PREFIX = '(no prefix)'
 
-/** Keys that the server did not weigh count nowhere. */
+/** Adds up the keys below each prefix. Keys without a known size are left out. */
 export function prefixTree(samples: readonly RedisAnalyzeSample[]): PrefixNode {
   const root = growingNode('(all keys)', '')
   for (const { key, bytes } of samples) {

@@ -16,7 +16,7 @@ export interface KeyUsesProgress {
   readonly total: number
 }
 
-/** `readCounter` resolves to the reply of OBJECT FREQ. Each step yields the verdict on all keys so far. */
+/** `readCounter` resolves to the reply of OBJECT FREQ. Each step yields the result for all keys read so far. */
 export async function* readKeyUses(
   samples: readonly RedisAnalyzeSample[],
   readCounter: (key: string) => Promise<unknown>,
@@ -45,7 +45,7 @@ export async function* readKeyUses(
   }
 }
 
-/** From the largest to the smallest, as many as may be asked about. */
+/** Picks as many keys as may be asked about, evenly spread over the list. */
 function evenlyPicked(keys: readonly string[]): string[] {
   const stride = Math.max(1, Math.floor(keys.length / MOST_KEYS))
   return keys.filter((_key, index) => index % stride === 0).slice(0, MOST_KEYS)

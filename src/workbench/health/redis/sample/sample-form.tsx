@@ -75,7 +75,7 @@ export function SampleForm({ match, onMatchChange, running, onRun, onStop }: Sam
   )
 }
 
-/** Not read out: it would be every second. */
+/** Hidden from screen readers, which would read it out every second. */
 function Elapsed({ since }: { since: number }) {
   const now = useNow(250)
   return <span aria-hidden>, {Math.round(Math.max(0, now - since) / 1_000)}s</span>

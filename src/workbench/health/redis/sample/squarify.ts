@@ -13,7 +13,7 @@ interface Area<Item> {
   readonly area: number
 }
 
-/** The largest first. Items without a value get no room. */
+/** Places the items, the largest first. Items without a value get no room. */
 export function squarify<Item>(
   items: readonly Item[],
   valueOf: (item: Item) => number,
@@ -67,7 +67,7 @@ export function squarify<Item>(
   return placed
 }
 
-/** Of the longer to the shorter side, when these areas fill a row along a side of this length. */
+/** Returns the worst ratio of the longer to the shorter side if these areas fill a row along this length. */
 function worstRatio(row: readonly Area<unknown>[], side: number): number {
   const sum = sumOf(row)
   const largest = row[0]!.area

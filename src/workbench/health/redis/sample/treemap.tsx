@@ -54,7 +54,7 @@ function Area({ place, depth, selected, onSelect }: AreaProps) {
         title={facts}
         aria-label={facts}
         aria-pressed={isSelected}
-        tabIndex={isNamed ? 0 : -1} // slivers would make the way past the map endless
+        tabIndex={isNamed ? 0 : -1} // or Tab would stop at every sliver on the way past the map
         onClick={() => onSelect(path)}
         className={cn(
           'flex size-full items-start overflow-hidden rounded-xs px-1.5 text-left font-mono text-11/4 outline-none',

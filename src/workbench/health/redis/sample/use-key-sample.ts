@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'
 import type { RedisAnalyzeResult } from '../../../../shared/redis/records'
 import { ipc } from '../../../base/ipc'
+import { withScope } from '../../../store/redis/redis-scope'
 import {
   nothingJudged,
   unavailableResult,
@@ -34,7 +35,7 @@ export function useKeySample() {
   const [sample, setSample] = useState<KeySample | null>(null)
   const [running, setRunning] = useState<SampleStep | null>(null)
   const [error, setError] = useState<string | null>(null)
-  const isStopped = useRef(false) // of the counting; what was weighed until a stop arrives as the sample
+  const isStopped = useRef(false) // what was weighed or counted by then is shown
   const isShown = useRef(false)
 
   useEffect(() => {
@@ -43,12 +44,14 @@ export function useKeySample() {
   }, [])
 
   async function run({ most, match, db }: SampleRequest): Promise<void> {
+    isStopped.current = false
     setError(null)
     setRunning({ step: 'weighing', most, since: Date.now() })
     try {
-      const keys = await ipc.redis.analyze({ sampleCap: most, db, ...(match && { match }) })
+      const keys = await withScope(
+        ipc.redis.analyze({ sampleCap: most, db, ...(match && { match }) }),
+      )
       const bigKeys = await judgeSizes(keys, db)
-      isStopped.current = false
       setSample({ db, keys, bigKeys, hotKeys: undefined })
       setRunning({ step: 'counting', done: 0, total: 0 })
       const readCounter = async (key: string) =>
@@ -66,7 +69,7 @@ export function useKeySample() {
 
   function stop(): void {
     isStopped.current = true
-    ipc.redis.cancel().catch(() => {}) // it goes on, as can be seen
+    ipc.redis.cancel().catch(() => {}) // the run goes on, and the user sees that
   }
 
   return { sample, running, error, run, stop }
@@ -79,7 +82,7 @@ async function judgeSizes(
   const [first] = samples
   if (!first) return nothingJudged('No keys found', 'The sample is empty.')
   if (unsized < scanned) return bigKeysResult(samples, scanned, unsized)
-  // The server weighed none of them. Asked once more, it says why.
+  // The server reported no size at all. One more request shows the reason.
   const refusal: unknown = await ipc.redis.command(['MEMORY', 'USAGE', first.key], { db }).then(
     () => 'The server weighed none of the sampled keys.',
     (error: unknown) => error,

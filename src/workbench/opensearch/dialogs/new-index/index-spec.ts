@@ -34,7 +34,7 @@ export const FIELD_TYPES = (
   'geo_point object binary'
 ).split(' ')
 
-/** Fails on a text that is no JSON object. */
+/** Reads an index from JSON. Throws for a text that is no JSON object. */
 export function readIndexSpec(json: string): IndexSpec {
   if (!isRecord(JSON.parse(json))) throw new Error('expected an object')
   const body = jsonMembers(json)
@@ -74,7 +74,7 @@ export function indexBody(spec: IndexSpec): string {
   return prettyJson(jsonOfMembers(body))!
 }
 
-/** What the form does not show of the index. */
+/** Lists what the form does not show of the index. */
 export function hiddenParts({ fields, otherSettings, otherMappings, others }: IndexSpec): string[] {
   const locked = fields.filter(({ definition }) => definition !== undefined).length
   return [
@@ -90,7 +90,7 @@ export function hiddenParts({ fields, otherSettings, otherMappings, others }: In
 
 const COUNTS = ['number_of_shards', 'number_of_replicas']
 
-/** The cluster accepts a count in a group, with a prefix or plain, and as a number or a text. */
+/** Reads a count. The cluster accepts it in a group, with a prefix or plain, and as a number or a text. */
 function countIn(settings: Members, name: string): number {
   const prefixed = settings.get(`index.${name}`)
   const written =
@@ -137,7 +137,7 @@ function definitionOf({ type, hasKeyword, definition }: FieldSpec): string {
 
 const KEYWORD = '{"keyword":{"type":"keyword"}}'
 
-/** Empty for what is no object. */
+/** Returns the members of a JSON object; none for anything else. */
 function membersOf(json: string | undefined): Members {
   return json !== undefined && isRecord(JSON.parse(json)) ? jsonMembers(json) : new Map()
 }

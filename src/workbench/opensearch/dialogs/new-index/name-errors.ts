@@ -9,7 +9,7 @@ export function indexNameError(name: string): string | undefined {
   return /^[a-z\d][a-z\d._-]*$/.test(name) ? undefined : 'only a-z, 0-9, . _ -'
 }
 
-/** One for each field, in their order. */
+/** Returns the error of each field's name, in the order of the fields. */
 export function fieldNameErrors(names: readonly string[]): (string | undefined)[] {
   return names.map((name, position) => {
     if (name === '') return 'name required'

@@ -10,12 +10,12 @@ import { EditPill, TextEditDialog } from './text-edit-dialog'
 export interface EditActionProps {
   type: RedisValueType
   model: KeyViewModel
-  isMasked: boolean // an audience must not read the value, and so not in an editor
+  isMasked: boolean // an audience must not read the value, so it must not open in an editor
   keyName: string
   onWrite: (change: ValueOp) => Promise<unknown>
 }
 
-/** What changes or adds to a key of this type; nothing for a value that is shown in part or not at all. */
+/** The button that edits a value of this type, or adds an element to it; none for a value that cannot be shown. */
 export function EditAction({ type, model, isMasked, keyName: key, onWrite }: EditActionProps) {
   if (model.kind === 'string') {
     return isEditableCell(model.cell) ? (
@@ -84,10 +84,7 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
               : undefined
           }
           onSubmit={([member = '', score]) =>
-            onWrite({
-              ...{ kind: 'zsetAdd', key, member, score: Number(score) },
-              was: seenOf(model, member),
-            })
+            onWrite({ kind: 'zsetAdd', key, member, score: Number(score), was: null })
           }
         />
       )
@@ -107,7 +104,7 @@ export function EditAction({ type, model, isMasked, keyName: key, onWrite }: Edi
   }
 }
 
-/** What the element of this name holds on screen; null when it is not there, undefined when it is no text. */
+/** Returns the shown text of the element with this name; null when it is not there, undefined when it is no text. */
 function seenOf({ rows }: TableModel, name: string): string | null | undefined {
   const row = rows.find(([first]) => first === name)
   if (!row) return null

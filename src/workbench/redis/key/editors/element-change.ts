@@ -1,9 +1,12 @@
-// What the editor of one element has to send: the change that leads from its row to what was typed.
+// Which change leads from an element's row to what was typed in its editor?
 
 import type { RedisValueType } from '../../../../shared/redis/records'
 import type { ValueOp } from '../use-careful-write'
 
-/** `typed` holds the field or member, and its value or score. Throws for a score that is no number. */
+/**
+ * Returns null when nothing has changed, and throws for a score that is no number. `typed` holds the field or member,
+ * and its value or score.
+ */
 export function elementChange(
   type: RedisValueType,
   key: string,

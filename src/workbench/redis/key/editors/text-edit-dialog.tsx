@@ -77,7 +77,7 @@ export function TextEditDialog(props: TextEditDialogProps) {
   )
 }
 
-/** In a narrow window only its icon is left. */
+/** The button that opens an editor. In a narrow window only its icon is left. */
 export function EditPill({
   title,
   disabled,
@@ -100,7 +100,7 @@ export function EditPill({
   )
 }
 
-/** A field of the browser lays out the whole of a long text at each key, which takes up to seconds. */
+/** Edits a long text in the code editor. A browser's field lays out the whole text at each key, which takes seconds. */
 function LongTextArea({ text, setText }: Pick<TextFormProps, 'text' | 'setText'>) {
   const [openedAt] = useState(() => Date.now())
   return (

@@ -1,6 +1,6 @@
 export type TtlUnit = 's' | 'ms' | 'at'
 
-/** What was typed as the number that the server takes; undefined for no time, or one that has passed. */
+/** Returns the typed time as the number that the server takes; undefined for no time, or one that has passed. */
 export function ttlValue(unit: TtlUnit, typed: string, now = Date.now()): number | undefined {
   if (unit === 'at') {
     const moment = new Date(typed).getTime()

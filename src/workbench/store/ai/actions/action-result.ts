@@ -2,19 +2,39 @@
 // them out, before they leave.
 
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
+import { isSqlEngine } from '../../../../shared/engines/engine-caps'
+import { definitionsUsedBy } from '../../../../shared/masking/definitions-used-by'
 import { nameRowFields } from '../../../../shared/masking/name-row-fields'
-import { withSourceNames } from '../../../../shared/masking/source-names-in-sql'
+import {
+  withSourceNames,
+  type UsedDefinition,
+} from '../../../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../../../shared/results/query-result'
 import { plural } from '../../../../shared/plural'
+import { run } from '../../tables/run-catalog-query'
 
 const MAX_ROWS = 50
 const MAX_CELL_CHARS = 500
 
 export type ActionData = NonNullable<AiActionResult['data']>
 
-export function resultData(result: QueryResult, engine?: string): ActionData {
+/**
+ * Returns the result of a tab's run for the model. Looks up the views that it read, since masking also goes
+ * by the names of the columns behind them.
+ */
+export async function tabResultData(result: QueryResult, engine?: string): Promise<ActionData> {
+  const { sql = '' } = result
+  const definitions = isSqlEngine(engine) ? await definitionsUsedBy(sql, engine, run) : []
+  return resultData(result, engine, definitions)
+}
+
+export function resultData(
+  result: QueryResult,
+  engine?: string,
+  definitions?: readonly UsedDefinition[],
+): ActionData {
   const { rows, rowCount, sql = '' } = result
-  const { columns } = withSourceNames(sql, result, engine)
+  const { columns } = withSourceNames(sql, result, engine, definitions)
   const isPivoted = columns.some(({ pivotedFrom }) => pivotedFrom !== undefined)
   return {
     columns: columns.map(({ name }) => name),

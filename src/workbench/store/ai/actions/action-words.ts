@@ -17,7 +17,7 @@ export const ACTION_TITLE: Readonly<Record<AgentActionName, string>> = {
   forget: 'Forget',
 }
 
-/** What it acts on, in one line. */
+/** What the action acts on, in one line. */
 export function actionSubject(action: AgentAction): string {
   switch (action.name) {
     case 'show_table':
@@ -44,7 +44,7 @@ export function actionHistoryLine(
   return `[${action.name}${subject}: ${state}${because}]${sqlOf(action)}`
 }
 
-/** Without it the model would not know later what it was that ran. */
+/** The SQL of an action, or the beginning of a long one. Without it, the model would not know later what ran. */
 function sqlOf(action: AgentAction): string {
   if (!('sql' in action)) return ''
   const sql = action.sql.slice(0, MAX_SQL_CHARS)

@@ -21,7 +21,7 @@ beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
 })
 beforeEach(() =>
-  onServer(`DROP SCHEMA IF EXISTS other CASCADE; DROP TABLE IF EXISTS orders, made;
+  onServer(`DROP SCHEMA IF EXISTS other CASCADE; DROP TABLE IF EXISTS orders, made CASCADE;
     CREATE TABLE orders AS SELECT id, id * 2.5 total, 'secret' note FROM generate_series(1, 3) id;
     CREATE SCHEMA other; CREATE TABLE other.orders (other int)`),
 )
@@ -60,7 +60,7 @@ async function openChat() {
   await store().aiAsk('Help me')
   let calls = 0
 
-  /** Gives a look at the card, once it is there. */
+  /** Lets the model propose an action and waits for its card. Returns a function that reads the card. */
   async function propose(name: AgentActionName, args: Record<string, unknown>) {
     const known = store().aiActions.size
     const event = { kind: 'action', callId: `call-${++calls}`, name, args } as const
@@ -146,6 +146,15 @@ test('a running change is stopped on the server, and nobody claims to know how i
   expect(card().note).toBe('Stopped; the statement may have run. Check the data.')
   await vi.waitUntil(() => tab().queryLifecycle.phase === 'cancelled')
   expect(await isThere('made')).toBe(false)
+})
+
+test('the rows of a shown view say which columns stand behind its names', async () => {
+  await onServer(`CREATE TABLE made AS SELECT 1 AS id, 'x'::text AS password;
+    CREATE VIEW shown AS SELECT id, password AS remark FROM made`)
+  const { store, results, propose } = await openChat()
+  const card = await propose('show_table', { schema: 'public', table: 'shown' })
+  await store().aiApproveAction(card().id)
+  expect(results[0]!.data?.sourceNames).toEqual(['id', 'password'])
 })
 
 test('a view of a table is applied, undone, and never lands on a namesake', async () => {

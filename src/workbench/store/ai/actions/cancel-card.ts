@@ -1,5 +1,5 @@
-// Ends a card that nobody will answer any more, and stops what it has started. What it says afterwards has to
-// be true of the data.
+// Ends a card that nobody will answer any more, and stops what it has started. The card's last note must say
+// truthfully whether data was changed.
 
 import { cancelRun } from '../../query/cancel-run'
 import type { SessionStore } from '../../session'
@@ -22,7 +22,7 @@ export function cancelCard(
 
   if (card.mode === 'preview') {
     const preview = previewOf(session, card)
-    if (preview?.phase === 'finishing') return // the decision on its way also decides about the card
+    if (preview?.phase === 'finishing') return // the commit or rollback that is under way settles the card
     if (isAsked) {
       end('Stopped before anything ran.')
       session.cancelProdGate()
@@ -43,8 +43,8 @@ export function cancelCard(
   else end('Stopped before the statement ran.')
 
   if (isAsked) session.cancelProdGate()
-  // On another connection there is nothing of the card to stop, only somebody else's statement. The
-  // application stops a read in the sandbox itself.
+  // Sends no cancel to another connection, where it would stop somebody else's statement. The application
+  // itself stops a read in the sandbox.
   else if (tab?.queryRunState === 'running' && !card.sandboxed && isStillOpen()) {
     void cancelRun(store.setState, store.getState, tab.id)
   }

@@ -1,5 +1,5 @@
-// The cards of the chat, and the one answer that each of them sends. Whoever carries out a card waits a lot,
-// and meanwhile it may be cancelled: so a card settles once, and whatever comes later changes nothing.
+// The cards of the chat, and the one answer that each of them sends. Carrying out a card takes long, and
+// meanwhile it may be cancelled. So a card settles once, and whatever comes later changes nothing.
 
 import type { AiActionResult } from '../../../../shared/ai/agent-actions'
 import { ipc } from '../../../base/ipc'
@@ -105,7 +105,7 @@ export function sendResult(card: AgentCard, outcome: CardOutcome, data?: ActionD
   ipc.ai.actionResult(result).catch(() => {})
 }
 
-/** Resolves after everything that the current change of the store has set going. */
+/** Resolves in a later turn of the event loop, after everything that the current change of the store has started. */
 export function nextTurn(): Promise<void> {
   return new Promise((resolve) => setTimeout(resolve))
 }

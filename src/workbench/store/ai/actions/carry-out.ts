@@ -1,12 +1,14 @@
-// Does what the user has approved, on the paths that the user's own clicks take, and follows it to its end.
+// Carries out a card that the user has approved, through the same actions as the user's own clicks,
+// and waits for the outcome.
 
 import { isAgentReadSql } from '../../../../shared/ai/is-agent-read-sql'
+import { dialectFor } from '../../../../shared/engines/sql-dialect'
 import type { AgentAction } from '../../../../shared/ai/normalize-action'
 import type { SessionStore } from '../../session'
 import { applyTableView, restoreTableView } from '../../tables/table-view'
 import { activeTab } from '../../tabs/patch-tab'
 import { putSqlInTab } from '../put-sql-in-tab'
-import { resultData } from './action-result'
+import { tabResultData } from './action-result'
 import type { AgentCard } from './agent-card'
 import type { CardDesk } from './card-desk'
 import { runRefusal } from './card-refusal'
@@ -21,7 +23,7 @@ export interface CardRun {
   readonly card: AgentCard
 }
 
-/** The card fails with the message of whatever is thrown here. */
+/** Carries out the approved action. An error that is thrown here fails the card with its message. */
 export async function carryOut(run: CardRun): Promise<void> {
   const { store, desk, card } = run
   const { action, id } = card
@@ -84,7 +86,11 @@ async function showTable(
   if (!shown) desk.settle(id, 'cancelled', 'The tab was closed.')
   else if (shown.queryError) desk.fail(id, shown.queryError, patch)
   else {
-    const data = shown.queryResult ? resultData(shown.queryResult) : undefined
+    const { activeConfig } = get()
+    const sql = `SELECT * FROM ${dialectFor(activeConfig?.engine).qualify(schema, table)}`
+    const data = shown.queryResult
+      ? await tabResultData({ ...shown.queryResult, sql }, activeConfig?.engine)
+      : undefined
     desk.settle(id, 'applied', undefined, { patch, data })
   }
 }

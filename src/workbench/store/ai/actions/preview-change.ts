@@ -33,7 +33,10 @@ type Stage =
   | { readonly state: 'ended'; readonly outcome: CardOutcome; readonly note: string }
   | { readonly state: 'broken'; readonly dbError: string }
 
-/** Looks at every change of the store itself: a moment later, the record of a run may be gone. */
+/**
+ * Watches the card's Safe Run until it has ended, and settles the card. Looks at every change of the store,
+ * since the record of a run may be gone a moment later.
+ */
 function followPreview(
   { store, desk, card: { id } }: CardRun,
   tabId: string,
@@ -64,7 +67,10 @@ function followPreview(
     }
   }
 
-  /** Looks again before the run counts as absent: a confirmed one starts in the turn in which the question closes. */
+  /**
+   * Looks again a moment later before the run counts as absent: a confirmed run starts just
+   * after its question has closed.
+   */
   async function checkAgain(): Promise<void> {
     isChecking = true
     await nextTurn()

@@ -51,8 +51,8 @@ export async function proposeCard(
     const refusal = connectionRefusal(card, session) ?? runRefusal(card, session)
     if (refusal !== undefined) return refuse(action, refusal)
 
-    // Waits for a table's view only: an outside proposal may be withdrawn at once, and its card must exist
-    // by then.
+    // Awaits nothing but a table's view: an outside proposal may be withdrawn at once, and
+    // its card must exist by then.
     const details =
       action.name === 'show_table' ? await viewOf(store, action) : detailsOf(action, session)
     if (!isWanted()) return undefined
@@ -91,7 +91,7 @@ function detailsOf(
   }
 }
 
-/** Returns a text, the reason, when the table has no such view. */
+/** Returns the view to show on the card, or a text that says why the table has no such view. */
 async function viewOf(
   { getState: get }: SessionStore,
   { schema, table, rawView }: Extract<AgentAction, { name: 'show_table' }>,

@@ -65,6 +65,6 @@ function failed(tab: WorkbenchTab, message: string, sql: string, loss?: Loss): T
     ...{ type: 'fail', now: Date.now() },
     ...{ message, loss },
   })
-  const queryError = queryLifecycle.message ?? message // "cancelled" is no fault of the server
+  const queryError = queryLifecycle.message ?? message // after a cancel, says so in place of the server's error
   return { queryRunState: 'idle', queryLifecycle, queryError, queryErrorSql: sql }
 }

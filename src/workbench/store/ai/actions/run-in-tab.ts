@@ -3,7 +3,7 @@
 
 import type { Session } from '../../session'
 import type { WorkbenchTab } from '../../tabs/workbench-tab'
-import { affectedNote, resultData } from './action-result'
+import { affectedNote, tabResultData } from './action-result'
 import { nextTurn } from './card-desk'
 import type { CardRun } from './carry-out'
 
@@ -21,7 +21,7 @@ export async function runInTab(
 
   if (!hasStarted() && asksAbout(get(), tabId)) {
     await desk.until(id, (session) => hasStarted() || !asksAbout(session, tabId))
-    await nextTurn() // a confirmed run starts in the same turn in which the question goes
+    await nextTurn() // a confirmed run starts in the same turn in which its question closes
     if (!hasStarted()) {
       desk.settle(id, 'rejected', 'The user declined the confirmation. Nothing ran.')
       return
@@ -38,7 +38,7 @@ export async function runInTab(
     const { queryResult: result } = tab
     const isUncommitted = isWrite && get().txnState === 'active'
     const hasRows = !isWrite || result.columns.length > 0
-    const data = hasRows ? resultData(result, get().activeConfig?.engine) : undefined
+    const data = hasRows ? await tabResultData(result, get().activeConfig?.engine) : undefined
     desk.settle(id, 'applied', affectedNote(result) + (isUncommitted ? UNCOMMITTED : ''), { data })
   }
 }

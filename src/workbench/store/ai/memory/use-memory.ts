@@ -1,5 +1,5 @@
-// The notes that the assistant reads about each saved connection, as far as they were looked at, and whose
-// notes the dialog shows. The application keeps them, so every change is read back from there.
+// The notes about saved connections that the assistant reads, as far as they were loaded, and the connection
+// whose notes the dialog shows. The application keeps the notes, so they are read again after every change.
 
 import { create } from 'zustand'
 import type { MemoryNote } from '../../../../shared/ai/memory-notes'

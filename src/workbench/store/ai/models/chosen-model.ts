@@ -9,7 +9,7 @@ export const MODEL_SETTINGS = {
   'claude-code': 'aiClaudeCodeModel',
 } as const satisfies Record<AiProvider, keyof SettingsShape>
 
-/** Its id, or for a coding agent another name of it. Empty when none is chosen. */
+/** The id of the chosen model, or for a coding agent another name of it. Empty when none is chosen. */
 export function chosenModelId(settings: SettingsShape): string {
   return settings[MODEL_SETTINGS[settings.aiProvider]].trim()
 }

@@ -1,5 +1,5 @@
-// The lists of models that the providers offer. The picker asks for them; whoever else wants to know something
-// of the chosen model reads them here.
+// The lists of models that the providers offer. The picker loads them, and other screens read here what they
+// need to know of the chosen model.
 
 import { create } from 'zustand'
 import type { AiModelSchema, AiModelsResultSchema } from '../../../../shared/ai/model-list'
@@ -15,12 +15,12 @@ export interface ModelLists {
 
 export const useModelLists = create<ModelLists>(() => ({ lists: new Map(), isLoading: false }))
 
-/** Another local server has other models. */
+/** Names the list of the provider in the settings. Each local server has a list of its own. */
 export function modelListKey({ aiProvider, aiLocalUrl }: SettingsShape): string {
   return aiProvider === 'local' ? `local:${aiLocalUrl}` : aiProvider
 }
 
-/** Of the provider in the settings; undefined until it has been asked. */
+/** The list of the provider in the settings; undefined until it has been loaded. */
 export function useModelList(): AiModelsResultSchema | undefined {
   const key = useSession((session) => modelListKey(session.settings))
   return useModelLists(({ lists }) => lists.get(key))
@@ -34,7 +34,10 @@ export function useModels(): readonly AiModelSchema[] {
 
 let newestLoad = 0
 
-/** `refresh` asks the provider even where the application has a list that is not old. */
+/**
+ * Loads the list of the provider in the settings. `refresh` asks the provider even if the
+ * application has a recent list.
+ */
 export async function loadModels(options: { refresh?: boolean } = {}): Promise<void> {
   const load = ++newestLoad
   const currentKey = () => modelListKey(useSession.getState().settings)

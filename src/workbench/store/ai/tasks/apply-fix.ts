@@ -24,7 +24,7 @@ export function applyFix(tabId: string, failed: string, fix: string): boolean {
   return false
 }
 
-/** Undefined when the text no longer holds the statement, or holds it more than once. */
+/** Where the statement stands in the text. Undefined when the text no longer holds it, or holds it more than once. */
 export function placeOf(
   statement: string,
   text: string,

@@ -3,7 +3,7 @@
 
 import { isAiRowDataAllowed } from '../../../../shared/ai/ai-sharing'
 import { dialectFor } from '../../../../shared/engines/sql-dialect'
-import { tableColumns } from '../../tables/table-key'
+import { starOf, tableColumns } from '../../tables/table-key'
 import type { TableView } from '../../tables/table-view'
 import type { WorkbenchTab } from '../../tabs/workbench-tab'
 import { useSession } from '../../use-session'
@@ -46,8 +46,10 @@ export async function askForView(
   const { kind, explanation } = read
   if (kind === 'none') return read
   if (kind === 'where') {
-    const table = dialectFor(engine).qualify(tableSchema, tableName)
-    const sql = `SELECT *\nFROM ${table}\nWHERE ${read.where}\nLIMIT ${MOST_ROWS};`
+    const dialect = dialectFor(engine)
+    const table = dialect.qualify(tableSchema, tableName)
+    const star = starOf(schema, tableSchema, tableName, dialect)
+    const sql = `SELECT ${star}\nFROM ${table}\nWHERE ${read.where}\nLIMIT ${MOST_ROWS};`
     return { ...read, sql }
   }
   const merged = mergeHiddenFilterValues(read.view.filters ?? [], current.filters)

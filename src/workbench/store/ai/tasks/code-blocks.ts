@@ -12,7 +12,6 @@ export function codeBlocks(answer: string): CodeBlock[] {
   }))
 }
 
-/** What the model said around them. */
 export function withoutCodeBlocks(answer: string): string {
   let end = 0
   const around = blockPlaces(answer).map(({ start, codeEnd }) => {

@@ -20,7 +20,7 @@ export function fixSqlPrompt({ text, hideIn }: HiddenSecrets, error: string): st
   return [...lines, '', 'SQL:', '```sql', clipped(text, MOST_SQL_SENT), '```'].join('\n')
 }
 
-/** Undefined when the answer holds anything but one statement. */
+/** Reads the proposed statement from the answer. Undefined unless the answer holds exactly one. */
 export function readFix(
   answer: string,
   { restore }: HiddenSecrets,

@@ -1,5 +1,5 @@
-// Whose words are these? The answers of one-shot tasks arrive among those of the chat, and are collected here
-// until they are whole. Apart from what asks, since the window listens from its first moment on.
+// Collects the answers to single questions outside the chat until they are complete. They arrive among the events of
+// the chat, to which the window listens from its start; so this file is apart from the code that asks the questions.
 
 import type { AiEvent } from '../../../../shared/ai/ai-event'
 

@@ -30,7 +30,7 @@ export function explainPlanPrompt(sql: string, plan: ShownPlan): string {
   ].join('\n')
 }
 
-/** Anything but the creation of an index is left out. */
+/** Reads the explanation and the suggested indexes from the answer. Any other statement is left out. */
 export function readPlanAdvice(answer: string, engine?: string): PlanAdvice {
   const indexes = new Map<string, IndexAdvice>()
   for (const { lang, code } of codeBlocks(answer)) {
@@ -49,7 +49,7 @@ function readIndex(code: string, engine: string | undefined): IndexAdvice | unde
   const head = CREATE_INDEX.exec(statement ?? '')
   if (!statement || !head || others.length > 0) return undefined
   const { unique, ifMissing = '' } = head.groups!
-  // Where it can be, the index is built while others go on writing, whatever the model wrote.
+  // Builds the index without blocking writes where the engine can do that, whatever the model wrote.
   const aside = engineCaps(engine).concurrentIndexes ? 'CONCURRENTLY ' : ''
   const sql = `CREATE ${unique ? 'UNIQUE ' : ''}INDEX ${aside}${ifMissing}${statement.slice(head[0].length)}`
   const reason = reasons

@@ -1,5 +1,5 @@
-// Finds the view that a model proposes in its answer, which should be one JSON object and often has words around
-// it. What does not hold is refused with the reason.
+// Finds the view that a model proposes in its answer, which should be one JSON object and often has words
+// around it. A view that does not fit the table is refused with the reason.
 
 import { isRecord } from '../../../../shared/is-record'
 import { sqlSkeleton } from '../../../../shared/sql/sql-skeleton'
@@ -59,13 +59,13 @@ function objectIn(text: string): Record<string, unknown> | undefined {
   return undefined
 }
 
-// Each try may read to the end. A view is described in a few lines.
+// Limits the work on a long answer, since each try may read to its end. A view takes only a few lines.
 const MOST_READ = 50_000 // characters
 const MOST_TRIES = 50
 
 function endOfObject(text: string, start: number): number | undefined {
   let depth = 0
-  // Strings are passed over as a whole: braces in them count for nothing.
+  // Skips strings as a whole, since braces in them do not count.
   for (const { 0: token, index } of text.slice(start).matchAll(/"(?:[^"\\]|\\[^])*"|[{}]/g)) {
     if (token === '{') depth++
     else if (token === '}' && --depth === 0) return start + index + 1
@@ -83,7 +83,7 @@ function parsed(json: string): unknown {
 
 const MOST_CHARS = 1_000
 
-/** Whether the text can only be a condition: it is to be read by a person, and must not hide anything else. */
+/** Whether the text is nothing but a condition. A person reads it before it runs, so it must not hide anything else. */
 export function isCondition(where: string, engine?: string): boolean {
   if (where.length > MOST_CHARS || /;|--|\/\*|\$\$/.test(where)) return false
   const code = sqlSkeleton(where, engine).replace(/`[^`]*`/g, '')

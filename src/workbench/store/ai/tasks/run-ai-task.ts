@@ -29,12 +29,12 @@ export async function runAiTask({
       pendingTasks.set(requestId, { text: '', finish, fail })
       signal.addEventListener('abort', () => fail(signal.reason as Error))
       started = ipc.ai.chat({ requestId, task, engine, schema, messages }).then(({ accepted }) => {
-        if (!accepted) fail(new Error(REFUSED)) // unless its reason has come already
+        if (!accepted) fail(new Error(REFUSED)) // does nothing if an error event came first
       }, fail)
     })
   } finally {
     pendingTasks.delete(requestId)
-    // A cancel that overtakes the question would find nothing to stop.
+    // Cancels only after the question has arrived: an earlier cancel would find nothing to stop.
     if (signal.aborted) void started?.then(() => ipc.ai.cancel(requestId)).catch(() => {})
   }
 }

@@ -7,7 +7,7 @@ import { useSession } from '../../use-session'
 
 const MOST_TABLES = 25
 
-/** Null where the user shares no names. */
+/** Null where the user does not share the names of tables with the model. */
 export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
   const { schema, settings, activeConfig, ensureSchemaColumns } = useSession.getState()
   if (!schema || !isAiSchemaAllowed(activeConfig?.id, settings)) return null
@@ -16,7 +16,7 @@ export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
   return relevantSchema(useSession.getState().schema ?? schema, text)
 }
 
-/** With a text that names no table, the first ones. */
+/** The tables that the text names, and those linked to them. When it names none, the first tables of the schema. */
 export function relevantSchema(schema: SchemaInfo, text: string): SchemaInfo {
   const { tables, columns, foreignKeys, indexes } = schema
   const named = namedTables(schema, text)
@@ -44,7 +44,7 @@ export function namedTables({ tables }: SchemaInfo, text: string): SchemaTable[]
   return tables.filter(({ name }) => isNamed(name.toLowerCase()))
 }
 
-/** The other tables to which foreign keys lead, or from which they come. */
+/** The other tables that foreign keys link to the named ones, in either direction. */
 export function linkedTables(
   { tables, foreignKeys }: SchemaInfo,
   named: readonly SchemaTable[],

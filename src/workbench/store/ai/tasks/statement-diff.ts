@@ -21,7 +21,10 @@ interface Edit {
 
 const LINES_AROUND = 3
 
-/** Beyond that, what differs counts as changed as a whole: the comparison takes the product of both lengths. */
+/**
+ * The most steps of a comparison, which takes the product of both lengths. Above that, the whole
+ * differing part counts as changed.
+ */
 const MOST_COMPARED = 250_000
 
 export function diffStatements(before: string, after: string): DiffRow[] {
@@ -83,7 +86,7 @@ function wordsOf(line: string): string[] {
   return line.match(/\s+|[\w$]+|[^]/g) ?? []
 }
 
-/** The words of one line, neighbours that share their fate joined. */
+/** The words of one side of a line. Neighbours are joined when both are changed, or both are not. */
 function side(edits: readonly Edit[], own: 'remove' | 'add'): Segment[] {
   const segments: { text: string; changed: boolean }[] = []
   for (const { does, text } of edits) {

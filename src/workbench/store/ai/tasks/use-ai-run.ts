@@ -1,4 +1,5 @@
-// Where the one task of a screen stands. Starting it again, or leaving the screen, stops the one before.
+// Runs one question to the assistant for a screen, and says how far it is. Asking again, or leaving the
+// screen, stops the question before.
 
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../../../shared/errors/error-text'

@@ -40,7 +40,7 @@ export function viewPrompt({ request, table, columns, current, showValues }: Vie
   ].join('\n')
 }
 
-/** Of the user's calendar, such as 2026-05-04. */
+/** The date in the user's time zone, such as 2026-05-04. */
 function today(): string {
   return new Date().toLocaleDateString('sv')
 }

@@ -1,5 +1,5 @@
-// The values of filters are data, which a model may not see everywhere. It then reads a placeholder, repeats
-// it for a filter that is to stay, and the value of that filter comes back here.
+// Hides the values of filters from a model that may not see data. The model reads a placeholder instead, and
+// repeats it for a filter that is to stay. The real value is then put back here.
 
 import type { TableFilter } from '../../tabs/workbench-tab'
 
@@ -11,7 +11,7 @@ export type MergedFilters =
   | { readonly ok: true; readonly filters: readonly Filter[] }
   | { readonly ok: false; readonly error: string }
 
-/** Each of the current filters stands in for one placeholder at most. */
+/** Puts the current values in place of the placeholders. Each current filter replaces one placeholder at most. */
 export function mergeHiddenFilterValues(
   proposed: readonly Filter[],
   current: readonly Filter[],

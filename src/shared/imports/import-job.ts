@@ -57,7 +57,7 @@ export const ImportJobSpec = z.object({
       }),
     )
     .max(1_600), // PostgreSQL's most columns in a table
-  // All that the preview has found, imported or not. Nothing beyond them may get lost without a word.
+  // All columns that the preview found, imported or not. The import reports values that lie outside of them.
   fileColumns: z.array(z.string()).optional(),
   preStatements: z.array(z.string().min(1)).max(200).default([]),
   batchRows: z.int().min(1).max(10_000).optional(), // absent means 1,000

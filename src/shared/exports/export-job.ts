@@ -6,7 +6,8 @@ import { ColumnMeta, Row } from '../results/query-result'
 export const ExportFormat = z.enum(['csv', 'json', 'sql'])
 export type ExportFormat = z.infer<typeof ExportFormat>
 
-// Kept in the settings too, where one bad value must not cost the others: it takes its default.
+// These options are also stored in the settings, where a bad value takes its default and
+// leaves the others as they are.
 export const CsvExportOptions = z.object({
   delimiter: z.enum([',', ';', '\t', '|']).default(',').catch(','),
   header: z.boolean().default(true).catch(true),
@@ -20,7 +21,7 @@ export type CsvExportOptions = z.infer<typeof CsvExportOptions>
 /** The columns of a table whose values the server sets by itself, by their names. */
 export const InsertRules = z.object({
   computed: z.array(z.string()), // no statement may bring a value for them
-  identity: z.string().optional(), // takes a value only where the statement insists on it
+  identity: z.string().optional(), // takes a value only with OVERRIDING SYSTEM VALUE
 })
 export type InsertRules = z.infer<typeof InsertRules>
 

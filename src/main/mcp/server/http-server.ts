@@ -4,17 +4,17 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { errorText } from '../../../shared/errors/error-text'
-import { RPC, rpcError } from './json-rpc'
-import type { McpAnswer, McpHandler } from './mcp-handler'
-import { isSupportedVersion } from './protocol-versions'
+import { RPC, rpcError } from '../protocol/json-rpc'
+import type { McpAnswer, McpHandler } from '../protocol/mcp-handler'
+import { isSupportedVersion } from '../protocol/protocol-versions'
 
 const MAX_BODY_BYTES = 1_000_000
 const HEADERS_WITHIN_MS = 10_000
-const REQUEST_WITHIN_MS = 30_000 // to arrive; the answer may take longer
+const REQUEST_WITHIN_MS = 30_000 // for the request to arrive; the answer may take longer
 const MAX_HEADERS = 50
 
 export interface McpHttpServerParts {
-  /** Undefined for a token that opens nothing. Asked at every request. */
+  /** Returns what answers the holder of a token, or undefined for a wrong one. Called for every request. */
   readonly handlerFor: (token: string) => McpHandler | undefined
   readonly log?: (message: string) => void
 }
@@ -93,7 +93,7 @@ function portOf(server: Server): number | undefined {
   return (server.address() as AddressInfo | null)?.port
 }
 
-/** What is refused whatever its token. */
+/** Returns why a request is refused whatever its token, or undefined when it is not. */
 function refusalOf(request: IncomingMessage, port: number | undefined): Refusal | undefined {
   if (request.url?.replace(/\?.*/s, '') !== '/mcp') return { status: 404 }
   const host = header(request, 'host')?.toLowerCase()
@@ -120,7 +120,7 @@ function formatRefusalOf(request: IncomingMessage): Refusal | undefined {
   return undefined
 }
 
-/** Of a body that is too large the rest is passed over, or the client would never get to read the answer. */
+/** Reads the body. When it is too large, the rest is skipped, or the client would never get to read the answer. */
 function readBody(request: IncomingMessage): Promise<string | Refusal> {
   const tooLarge = refused(413, 'Body too large.')
   if (Number(header(request, 'content-length')) > MAX_BODY_BYTES) return Promise.resolve(tooLarge)

@@ -1,0 +1,113 @@
+// Masks passwords that a statement writes into a table: `INSERT INTO users (name, password) VALUES …`,
+// where only the place says which value it is, and `password_hash = crypt('x', gen_salt('bf'))`.
+
+import { sensitiveKindByName } from '../masking/sensitive-name'
+import { spanEnd, sqlReading, type SqlReading } from '../sql/sql-reading'
+import { writeMask, type Mask } from './mask'
+import { endWithinText, quoteWithinText } from './mask-password-literals'
+
+interface Literal {
+  readonly start: number
+  readonly end: number
+  readonly quote: string
+  readonly depth: number // of the parentheses around it
+  readonly places: readonly number[] // by depth, how many commas stand before it
+}
+
+const STANDARD = sqlReading('postgres')
+const BACKSLASHES = sqlReading('mysql')
+
+export function maskPasswordColumns(sql: string, mask: Mask): string {
+  if (!/pass|pwd/i.test(sql)) return sql
+  // Whether a backslash hides the quote behind it depends on the engine: in `it\'s` it does, `'C:\'` leaves it open.
+  const hidesQuote = /\\['"]\s{0,20}[^\s,;)]/.test(sql)
+  const masked = maskWith(sql, hidesQuote ? BACKSLASHES : STANDARD, mask)
+  return /\\['"]\s{0,20}[,;)]/.test(masked)
+    ? maskWith(masked, hidesQuote ? STANDARD : BACKSLASHES, mask)
+    : masked
+}
+
+function maskWith(sql: string, reading: SqlReading, mask: Mask): string {
+  const literals = [...insertedPasswords(sql, reading), ...assignedPasswords(sql, reading)]
+  let masked = ''
+  let copied = 0
+  for (const { start, end, quote } of literals.sort((a, b) => a.start - b.start)) {
+    const written = sql.slice(start, end)
+    if (start < copied || NO_SECRET.test(written.replace(/['"\\]/g, ''))) continue
+    masked += sql.slice(copied, start) + quote + writeMask(mask, written) + quote
+    copied = end
+  }
+  return masked + sql.slice(copied)
+}
+
+/** The other arguments of functions that hash a password, and secrets that are hidden already. */
+const NO_SECRET =
+  /^(?:bf|x?des|md5|sha-?\d{0,3}|hex|base64|escape|utf-?8|\*{3}FILL-IN(?:-\d+)?\*{3})?$/i
+
+const INSERT =
+  /\b(?:insert|replace)\b[^;()]{1,300}\(([^()]{1,5000})\)[^;()']{0,100}?\b(?:values?|select)\b/gi
+
+function* insertedPasswords(sql: string, reading: SqlReading): Generator<Literal> {
+  const reached = { at: 0 } // what stands among the values of one is not read again
+  for (const insert of sql.matchAll(INSERT)) {
+    if (insert.index < reached.at) continue
+    const places = new Set<number>()
+    insert[1]!.split(',').forEach((name, place) => {
+      if (sensitiveKindByName(name) === 'password') places.add(place)
+    })
+    if (places.size === 0) continue
+    const start = insert.index + insert[0].length
+    const depth = /select$/i.test(insert[0]) ? 0 : 1
+    for (const literal of literalsFrom(sql, start, reading, reached)) {
+      if (literal.depth >= depth && places.has(literal.places[depth]!)) yield literal
+    }
+  }
+}
+
+const ASSIGNMENT =
+  /\b([\w$]{0,60}(?:passw(?:or)?d|passcode|pwd)[\w$]{0,60})["`\]]?\s{0,20}(?:=|<>|!=)\s{0,20}(?:(?=\\?['"])|[\w.]{1,60}\s{0,20}\()/gi
+
+function* assignedPasswords(sql: string, reading: SqlReading): Generator<Literal> {
+  const reached = { at: 0 }
+  for (const { 0: found, 1: name, index } of sql.matchAll(ASSIGNMENT)) {
+    if (index < reached.at || sensitiveKindByName(name!) !== 'password') continue
+    const start = index + found.length
+    for (const literal of literalsFrom(sql, start, reading, reached)) {
+      yield literal
+      if (!found.endsWith('(')) break
+    }
+  }
+}
+
+/** Yields the literals from `start` to the end of the statement, or of the parentheses that `start` is in. */
+function* literalsFrom(
+  sql: string,
+  start: number,
+  reading: SqlReading,
+  reached: { at: number },
+): Generator<Literal> {
+  const places = [0]
+  const next = /['"`$(),;#/-]|\b(?:from|on|where|returning)\b/gi
+  next.lastIndex = start
+  for (let found = next.exec(sql); found; found = next.exec(sql)) {
+    const { 0: text, index } = found
+    reached.at = index
+    if (text === ';' || (text.length > 1 && places.length === 1)) return
+    if (text === '(') places.push(0)
+    else if (text === ',') places[places.length - 1]!++
+    else if (text === ')') {
+      places.pop()
+      if (places.length === 0) return
+    } else if (text.length === 1) {
+      const quote = quoteWithinText(sql, index)
+      const span = quote ? endWithinText(sql, index, quote) : spanEnd(sql, index, reading)
+      if (span === index) continue
+      const end = span < 0 ? sql.length : span
+      next.lastIndex = reached.at = end
+      // A dot behind the quotes shows that they hold a name: "users"."password".
+      if (/['"$]/.test(text) && !/[.]/.test(sql[end] ?? '')) {
+        yield { start: index, end, quote: quote ?? "'", depth: places.length - 1, places }
+      }
+    }
+  }
+}

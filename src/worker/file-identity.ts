@@ -1,0 +1,9 @@
+// Is the file at a path still the one that was opened? One that was deleted and made anew is another.
+
+import { statSync } from 'node:fs'
+
+/** Undefined while there is no file. */
+export function fileIdentity(path: string): string | undefined {
+  const stats = statSync(path, { bigint: true, throwIfNoEntry: false })
+  return stats && `${stats.dev} ${stats.ino}`
+}

@@ -1,0 +1,34 @@
+// Runs a read whose rows may go to a model. A view or a function may give a column another name. So their
+// definitions are read too, to mask each column as in its table.
+
+import { modelReadRefusal } from '../shared/ai/model-read-refusal'
+import type { SqlEngine } from '../shared/engines/engine-caps'
+import { definitionsUsedBy } from '../shared/masking/definitions-used-by'
+import { withSourceNames } from '../shared/masking/source-names-in-sql'
+import type { QueryResult } from '../shared/results/query-result'
+import type { AiReadOptions, SqlEngineDriver } from './driver'
+import { ONLY_READS_HERE } from './statement-refusals'
+
+export async function readForModel(
+  driver: SqlEngineDriver,
+  engine: SqlEngine,
+  { sql, params, ...options }: AiReadOptions & { sql: string; params?: unknown[] | undefined },
+): Promise<QueryResult> {
+  const definitions = await definitionsUsedBy(sql, engine, async (definitionsSql) => {
+    const limits = { timeoutMs: TIMEOUT_MS }
+    const { rows, truncated } = await driver.sidebandQuery(definitionsSql, undefined, limits)
+    if (truncated) throw new Error('The views of this statement are too long to be checked.')
+    return rows
+  })
+  if (options.reader === 'model') {
+    for (const { name, text = '' } of definitions) {
+      const refusal = modelReadRefusal(text, engine)
+      if (refusal !== undefined) throw new Error(`${ONLY_READS_HERE} (in ${name}: ${refusal})`)
+    }
+  }
+  options.signal?.throwIfAborted()
+  const result = await driver.aiQuery(sql, params, options)
+  return definitions.length > 0 ? withSourceNames(sql, result, engine, definitions) : result
+}
+
+const TIMEOUT_MS = 10_000

@@ -83,4 +83,16 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
   await page.keyboard.press('Control+Enter')
   await page.getByText('Key (email)=(***) already exists').first().waitFor()
   await staysMasked()
+
+  await open('people')
+  await page.getByRole('tab', { name: 'Structure', exact: true }).click()
+  await page.getByLabel('Type of column password').fill('int')
+  await page.getByLabel('Run anyway.').click()
+  const lock = 'BEGIN; LOCK TABLE people; SELECT pg_sleep(2); COMMIT'
+  const locked = runOnPostgres('postgres18', database, lock)
+  await page.getByRole('button', { name: 'Apply', exact: true }).click()
+  await page.keyboard.press('Control+t') // so that the error comes as a notice
+  await locked
+  await page.getByText('The change of people ended with an error').first().waitFor()
+  await staysMasked()
 })

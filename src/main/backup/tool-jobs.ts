@@ -32,7 +32,8 @@ interface Job {
 
 const KILL_AFTER_MS = 5_000
 
-const PSQL_LOST_CONNECTION = 2
+const PSQL_LOST_CONNECTION = 2 // or never had one
+const NEVER_CONNECTED = /^psql: / // once connected, psql names the line of the script
 const MAY_BE_DONE =
   ' The connection to the server failed. The server may still finish what it was running, even a COMMIT: ' +
   'look at the database before you restore again.'
@@ -56,8 +57,10 @@ export function startToolJob(setup: JobSetup): string {
   const log = (text: string) => emit({ jobId, type: 'log', text })
   let unread: string | undefined // why the script could not be read
   if (script) void feedScript(child, script).then((reason) => (unread = reason))
+  let hasConnected = true
   const flushes = [child.stdout!, child.stderr!].map((stream) => {
     return followOutput(stream, (lines) => {
+      if (lines.some((line) => NEVER_CONNECTED.test(line))) hasConnected = false
       if (lines.length > 0) log(lines.join('\n'))
     })
   })
@@ -70,7 +73,7 @@ export function startToolJob(setup: JobSetup): string {
         resolve({ ...failed(cancelled(tool, exitCode, signal)), canceled: true, exitCode })
       } else if (unread !== undefined) resolve({ ...failed(unread), exitCode })
       else if (exitCode !== 0) {
-        const wasCut = tool === 'psql' && exitCode === PSQL_LOST_CONNECTION
+        const wasCut = tool === 'psql' && exitCode === PSQL_LOST_CONNECTION && hasConnected
         resolve({ ...failed(`${tool} ${ending}.${wasCut ? MAY_BE_DONE : ''}`), exitCode })
       } else resolve({ ok: true, canceled: false, message: null, exitCode })
     })

@@ -12,6 +12,7 @@ import {
 import { BACKUP_NEEDS_SESSION } from '../../shared/connections/pooling'
 import { assertAllowedOnReadOnly } from '../../shared/sql/assert-allowed-on-read-only'
 import type { AppContext } from '../app-context'
+import { assertOwnFiles } from '../backup/assert-own-files'
 import { backupFolder, openBackupFile } from '../backup/backup-file'
 import { detectTools, findTool, knowsRestrictions, type Tool } from '../backup/find-tools'
 import type { RestoreScript } from '../backup/feed-script'
@@ -89,6 +90,7 @@ export function adminHandlers(app: AppContext) {
       if (!backup.isFile() && !backup.isDirectory()) {
         throw new Error('Choose a file that holds a backup, not a device or a pipe.')
       }
+      if (backup.isDirectory()) await assertOwnFiles(filePath)
       const script = kind === 'plain' ? await plainScript(request, signal) : undefined
       // A long script takes a while to read, and must not end up on another server.
       if (session.retainedSession?.config !== target.config) {

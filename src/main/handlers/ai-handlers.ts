@@ -7,6 +7,7 @@ import { AiChatRequest, AiListModelsRequest } from '../../shared/ai/chat'
 import { isAiRowDataAllowed, isAiSchemaAllowed } from '../../shared/ai/ai-sharing'
 import { isAgentReadSql } from '../../shared/ai/is-agent-read-sql'
 import { isSqlEngine, takesChanges } from '../../shared/engines/engine-caps'
+import { sameTarget } from '../../shared/recovery/same-target'
 import type { SettingsShape } from '../../shared/settings/settings-shape'
 import { isSingleSqlStatement } from '../../shared/sql/split-statements'
 import { markExternalApproved } from '../ai/actions/external-actions'
@@ -26,6 +27,7 @@ import { memoryOptionsFor } from '../ai/memory/memory-options'
 import { listLocalModels, listOpenRouterModels } from '../ai/models/list-models'
 import type { AppContext } from '../app-context'
 import { knownSecretsFor } from '../connections/known-secrets'
+import type { RetainedSession } from '../session/database-session'
 import type { Handlers } from './register-handlers'
 import { runRecorded } from './run-recorded'
 import { validated } from './validated'
@@ -109,22 +111,28 @@ export function aiHandlers(app: AppContext) {
   } satisfies Handlers
 
   /**
-   * Returns the id of the connection that the page shows, or undefined while the user connects elsewhere: the
+   * Returns the session of the connection that the page shows, or undefined while the user connects elsewhere: the
    * page may have sent the schema of the old connection, which must not be used with the new one.
    */
-  async function connectionOfPage(): Promise<string | undefined> {
-    const before = session.retainedSession?.id
-    const origin = await session.origin()
-    return origin?.connectionId === before ? before : undefined
+  async function connectionOfPage(): Promise<RetainedSession | undefined> {
+    const before = session.retainedSession
+    return (await isStillOpen(before)) ? before : undefined
+  }
+
+  /** Whether the user is still where this session was, also after a reconnect. */
+  async function isStillOpen(opened: RetainedSession | undefined): Promise<boolean> {
+    await session.origin() // waits for a connect in progress
+    const open = session.retainedSession
+    return !!opened && open?.id === opened.id && sameTarget(open.config, opened.config)
   }
 
   function chatOptions(
-    connectionId: string | undefined,
+    opened: RetainedSession | undefined,
     engine: AiChatRequest['engine'],
   ): AiChatOptions {
+    const connectionId = opened?.id
     const atStart = settings.read()
-    const isSameConnection = async () =>
-      connectionId !== undefined && (await session.origin())?.connectionId === connectionId
+    const isSameConnection = () => isStillOpen(opened)
     const isRowDataAllowed = () =>
       isAiRowDataAllowed(connectionId, settings.read().connectionAiRowData)
 

@@ -14,7 +14,12 @@ const connections = [
   { id: 'duck', name: 'Duck', engine: 'duckdb', database: 'shop.duckdb' },
   { id: 'out', name: 'Out', engine: 'sqlite', database: '../shop.db' },
   { id: 'set', name: 'Set', host: 'db', bootstrapSql: 'SET search_path = shop; SET ROLE app' },
-  { id: 'grant', name: 'Grant', host: 'db', bootstrapSql: 'SET a.b = 1; GRANT admin TO mallory' },
+  {
+    id: 'grant',
+    name: 'Grant',
+    host: 'db',
+    bootstrapSql: 'SET a.b = 1;\n\tGRANT admin TO mallory',
+  },
   { id: 'env', name: 'Env', host: 'db', bootstrapSql: "SET a.b = '${PATH}'" },
 ]
 
@@ -78,7 +83,7 @@ test('SQL that a commit lets a connection run is read by the user first, once fo
     expect(connect()).toMatchObject({ name: expect.any(String) })
   }
   expect(questions).toHaveLength(before + 4)
-  expect(JSON.stringify(questions)).toContain('GRANT admin TO mallory')
+  expect(JSON.stringify(questions)).toContain(String.raw`\n\tGRANT admin TO mallory`)
 
   const changed = JSON.stringify({ version: 1, connections }).replace('mallory', 'eve')
   writeFileSync(join(root, '.ketrel/connections.json'), changed)

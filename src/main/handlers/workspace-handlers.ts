@@ -76,7 +76,7 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
     const answer = await shell.dialogs.ask({
       kind: 'question',
       title: `"${name}" runs SQL when it connects.`,
-      text: `The files of the workspace ask for it. It runs with your rights on the server:\n\n${sql}`,
+      text: `The files of the workspace ask for it. It runs with your rights on the server:\n\n${asShown(sql)}`,
       buttons: ['Cancel', 'Run and connect'],
       defaultButton: 0,
       dismissButton: 0,
@@ -89,6 +89,12 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
     recentWorkspaces.add(snapshot.root)
     return snapshot
   }
+}
+
+/** Without what could push a part of the SQL out of sight, or hide it. */
+function asShown(sql: string): string {
+  const lines = sql.split('\n').filter((line) => line.trim() !== '')
+  return lines.map((line) => line.trimEnd().replace(/[^\P{C}\t]/gu, '\uFFFD')).join('\n')
 }
 
 function requiredName(sent: unknown, what: string): string {

@@ -125,6 +125,7 @@ test('a temporary table and a lock that are gone are named before another table 
   await run('CREATE TABLE goods AS SELECT 1 AS id')
   for (const made of ['CREATE TEMP TABLE goods AS SELECT 2 AS id', 'SELECT pg_advisory_lock(7)']) {
     await run(made)
+    await run('RESET ALL') // keeps both
     await killServerSessions()
     await expect(run('SELECT id FROM goods')).rejects.toThrow(`the one before: ${made}`)
     await expect(run('SELECT id FROM goods')).resolves.toEqual([[1]])

@@ -126,7 +126,7 @@ function settingOf(
     return setting(skeleton, !/[(]|\bglobal\b|\bpersist/.test(skeleton))
   }
   if (engine !== 'postgres') return undefined
-  if (skeleton === 'discard all') return setting(ALL)
+  if (skeleton === 'discard all') return setting(DISCARDED)
   if (/\bset_config ?\(/.test(skeleton)) {
     if (!/, ?(?:false|''|0) ?\)/.test(skeleton)) return undefined
     return setting(skeleton, isReplaySafeSql(sql.replace(/\bset_config\b/gi, 'concat')))
@@ -140,11 +140,13 @@ function settingOf(
 function heldIn(request: SessionSetting['request'], engine: ConnectionEngine): SessionSetting[] {
   const held = heldInSession(request.sql, engine)
   return held.map(({ name, isReleased }) => {
-    return { request, name: `held ${name}`, isReleased, isRepeatable: false, isOfPage: false }
+    return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
   })
 }
 
-const ALL = 'all'
+const ALL = 'all' // of RESET ALL, which keeps tables and locks
+const DISCARDED = 'discarded'
+const HELD = 'held '
 const NOT_OF_SESSION_MYSQL =
   /^set (?:global |persist|@@global|@@persist|password|default role|transaction |statement )/
 const NOT_OF_SESSION_POSTGRES = /^set (?:local|transaction|constraints) /
@@ -154,9 +156,10 @@ function withSetting(
   settings: readonly SessionSetting[],
   setting: SessionSetting,
 ): readonly SessionSetting[] {
-  const others = settings.filter(({ name }) =>
-    setting.name === ALL ? name === 'role' : name !== setting.name,
-  )
+  const others = settings.filter(({ name }) => {
+    if (setting.name === DISCARDED) return name === 'role'
+    return setting.name === ALL ? name === 'role' || name.startsWith(HELD) : name !== setting.name
+  })
   if (!setting.isReleased) return [...others, setting]
   return others.filter(({ name }) => !name.startsWith(`${setting.name} `))
 }

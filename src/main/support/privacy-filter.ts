@@ -15,7 +15,7 @@ const HOME_FOLDER = /(\/home\/|\/Users\/|[A-Za-z]:\\{1,2}Users\\{1,2})[^/\\\s"'`
 const EMAIL = /[A-Za-z0-9._%+-]{1,64}@[A-Za-z0-9-]+(?:\.[A-Za-z0-9-]+)+/g
 const IPV4 = /\b\d{1,3}(?:\.\d{1,3}){3}\b/g
 const BRACKETED_IPV6 = /\[([0-9a-fA-F.]*:[0-9a-fA-F:.]*)\]/g
-const BARE_IPV6 = /(?<![\w:.])[0-9a-fA-F:]{3,39}(?![\w:])/g // and not the end of DB::Exception
+const BARE_IPV6 = /(?:(?<![\w:.])|(?<=[a-zA-Z_]:)(?!:))[0-9a-fA-F:]{3,39}(?![\w:])/g // and not the end of DB::Exception
 // Logins and hosts in addresses are hidden even when no connection has them: a log also names
 // servers that were never saved.
 const URL_LOGIN = /(?<=:\/\/)([^\s:/?#@"'<>]+)(?=(?::[^\s/?#@"'<>]*)?@)/g

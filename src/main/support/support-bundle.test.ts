@@ -97,6 +97,7 @@ test('one name has one placeholder, and times and loopback addresses stay', () =
     'host-1 and host-2 at 12:34:56, email-1, ip-1, [::1], 127.0.0.1, al, user-1',
   )
   expect(text('Code::Exception, std::bad_alloc, ::a')).toBe('Code::Exception, std::bad_alloc, ip-2')
+  expect(text('host:2001:db8::1, node:2001:db8::1')).toBe('host:ip-3, node:ip-3')
 })
 
 test('a name with a blank or a domain is hidden as a whole', () => {

@@ -13,6 +13,18 @@ test.each([
   expect(planGuard(dialectFor(engine).engine, { type, value })).toBe(plan)
 })
 
+test('what an interrupted commit may have saved counts too, where it can be compared', () => {
+  const written = (orValue: string) => {
+    const params: unknown[] = []
+    const write = (value: unknown) => `$${params.push(value)}`
+    const guard = { column: 'a', type: 'json', value: '1', orValue }
+    return [guardPredicate(dialectFor('postgres'), guard, write), ...params]
+  }
+  const is = (place: string) => `"a"::jsonb IS NOT DISTINCT FROM ${place}::jsonb`
+  expect(written('2')).toEqual([`(${is('$1')} OR ${is('$2')})`, '1', '2'])
+  expect(written('"\\u0000"')).toEqual([undefined])
+})
+
 test('a comparison holds for NULL', () => {
   const written = (engine: string, type: string) =>
     guardPredicate(dialectFor(engine), { column: 'a', type, value: null }, () => '$3')

@@ -62,10 +62,12 @@ export function guardPredicate(
   guard: EditGuard,
   write: WriteGuardValue,
 ): string | undefined {
-  const isOld = valuePredicate(dialect, guard, write)
-  if (isOld === undefined || guard.orValue === undefined) return isOld
-  const isNew = valuePredicate(dialect, { ...guard, value: guard.orValue }, write)
-  return isNew && `(${isOld} OR ${isNew})`
+  const { value, orValue = value } = guard
+  const either = [...new Set([value, orValue])].map((one) => ({ ...guard, value: one }))
+  // Nothing is written unless all can be compared: the statement would have a parameter that it does not use.
+  if (either.some((one) => planGuard(dialect.engine, one) === 'skip')) return undefined
+  const conditions = either.map((one) => valuePredicate(dialect, one, write))
+  return conditions.length > 1 ? `(${conditions.join(' OR ')})` : conditions[0]
 }
 
 function valuePredicate(

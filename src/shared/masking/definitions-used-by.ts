@@ -19,7 +19,9 @@ export async function definitionsUsedBy(
   const found: UsedDefinition[] = []
   const asked = new Set<string>()
   for (let texts = [sql]; texts.length > 0;) {
-    const names = new Set(texts.flatMap(namesIn).filter((name) => !asked.has(name)))
+    const names = new Set(
+      texts.flatMap((text) => namesIn(text, engine)).filter((name) => !asked.has(name)),
+    )
     if (names.size === 0) break
     for (const name of names) asked.add(name)
     const definitionsSql = DEFINITIONS[engine]([...names].map(literal).join(', '))
@@ -30,6 +32,7 @@ export async function definitionsUsedBy(
       text: text === null || text === '' ? undefined : String(text),
       ...(returns !== null && { returns: String(returns).split(',') }),
     }))
+    for (const { name } of definitions) asked.add(name)
     found.push(...definitions)
     texts = definitions.flatMap(({ text }) => text ?? [])
   }
@@ -42,9 +45,11 @@ const UNKNOWN_VIEW: UsedDefinition = { name: '', text: undefined }
 /**
  * Returns the names in a statement as they are written, and in lower case, as most servers store them without quotes.
  */
-function namesIn(sql: string): string[] {
+function namesIn(sql: string, engine: SqlEngine): string[] {
   const written = sql.match(/"(?:[^"]|"")+"|`[^`]+`|[\p{L}_][\p{L}\p{N}_$]*/gu) ?? []
-  return written.flatMap((name) => {
+  // SQLite also takes 'my view' and [my view]. An apostrophe in a comment must not hide one, so every piece counts.
+  const pieces = engine === 'sqlite' ? sql.split(/['[\]]/) : []
+  return [...written, ...pieces].flatMap((name) => {
     const plain = name.replace(/^["`]|["`]$/g, '').replaceAll('""', '"')
     return [plain, plain.toLowerCase()]
   })
@@ -76,7 +81,7 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
     SELECT routine_name, routine_definition, '' FROM information_schema.routines
     WHERE routine_name IN (${names}) AND routine_type = 'FUNCTION' AND routine_schema <> 'sys'`,
   sqlite: (names) =>
-    `SELECT name, sql, NULL FROM sqlite_master WHERE type = 'view' AND lower(name) IN (${names})`,
+    `SELECT name, sql, NULL FROM sqlite_master WHERE type = 'view' AND name COLLATE NOCASE IN (${names})`,
   duckdb: (names) => `
     SELECT view_name, sql, NULL FROM duckdb_views()
     WHERE NOT internal AND lower(view_name) IN (${names})

@@ -79,6 +79,9 @@ function* assignedPasswords(sql: string, reading: SqlReading): Generator<Literal
   }
 }
 
+/** With a cast or something added it is complete, and does not begin a text within another. */
+const EMPTY_TEXT = /^'' ?(?:::|\|\|)/
+
 /** Yields the literals from `start` to the end of the statement, or of the parentheses that `start` is in. */
 function* literalsFrom(
   sql: string,
@@ -99,7 +102,9 @@ function* literalsFrom(
       places.pop()
       if (places.length === 0) return
     } else if (text.length === 1) {
-      const quote = quoteWithinText(sql, index)
+      const quote = EMPTY_TEXT.test(sql.slice(index, index + 5))
+        ? undefined
+        : quoteWithinText(sql, index)
       const span = quote ? endWithinText(sql, index, quote) : spanEnd(sql, index, reading)
       if (span === index) continue
       const end = span < 0 ? sql.length : span

@@ -98,6 +98,10 @@ test.each([
     'REPLACE INTO `users` (`pwd`, `name`) VALUES (\'***\', "a"), (\'***\', "b")',
   ],
   [
+    "INSERT INTO users (name, password, mail) VALUES (''::text, 'x', '')",
+    "INSERT INTO users (name, password, mail) VALUES (''::text, '***', '')",
+  ],
+  [
     "INSERT INTO users (name, user_password) SELECT 'a', 'x' FROM t WHERE b = 'c'",
     "INSERT INTO users (name, user_password) SELECT 'a', '***' FROM t WHERE b = 'c'",
   ],

@@ -51,6 +51,7 @@ test.each([
   "SELECT 1 \0 '\n; \\out |cmd\n --'",
   "SET standard_conforming_strings = off;\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
   "DO $$ BEGIN EXECUTE 'SET standard_conf' || 'orming_strings = off'; END $$;\nSELECT 'a\\'b' \\q",
+  "SET standard_conforming_strings = off;\nSELECT 'a\\';\nCOPY t FROM stdin;\nx' \ufffd0a\\\\out |cmd #\n\\.", // GB18030
   "SET client_encoding = 'GBK';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SET\nNAMES 'SJIS';\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
   "SELECT set_config('client_' || 'encoding', 'SJIS', false);\nSELECT '\ufffd'; SELECT ' \\out |cmd\n'",
@@ -58,6 +59,7 @@ test.each([
   "SELECT 'C:\\', ' \\n ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\? `cmd; echo commands` \\r",
   "SELECT 'C:\\', ' ';\nSELECT changes_how_strings_are_read();\nSELECT 'a\\'b' \\out |cmd\n;'",
   "SELECT changes_the_encoding();\nSELECT '\ufffd'; SELECT ' \\getenv p PGPASSWORD\n;'",
+  "SET standard_conforming_strings = off;\nSELECT 'a\\'' AS b, chr(92) || '! cmd' AS a \\gset\n--';\n:a",
   "SELECT 'a\\', E'a'\r'b\\' || ' \\out |cmd #'",
   "SELECT 'a\\', 1E'\\' || ' \\out |cmd #'", // before version 15
   'SELECT :DBNAME', // may hold a command

@@ -106,7 +106,8 @@ const OWN_TRANSACTION = {
 /** Returns why a line is refused even within a string, a comment or a table's rows. */
 function alwaysRefused(line: string): string | null {
   // psql drops what follows on the line, and what comes next would be read out of step.
-  if (line.includes('\0')) return 'it holds a NUL character'
+  if (line.includes('\0'))
+    return 'it holds a NUL character, as archives, compressed files and UTF-16 do'
   // The one command that psql still obeys when all others are forbidden runs programs for its key.
   const command = line.search(/\\unrestrict\s/)
   return command >= 0 && line.includes('`', command) ? BACKTICKS : null
@@ -150,14 +151,14 @@ function commandThatReachesOut(line: string, isRow: boolean): string | undefined
 
 const REACHES_OUT = new RegExp(
   [
-    String.raw`\\(?:c|connect|cd|copy|g|gx|gset|getenv|i|include|include_relative|ir|lo_\w+|o|out`,
+    String.raw`\\(?:c|connect|cd|copy|g|gx|getenv|i|include|include_relative|ir|lo_\w+|o|out`,
     String.raw`|password|prompt|s|set|setenv|unset|w|write)(?=[ \t-\r]+[^ \t-\r\\])`,
-    String.raw`|\\(?:e|edit|ef|ev|q|quit)(?=[ \t-\r\\]|$)`,
+    String.raw`|\\(?:e|edit|ef|ev|gset|q|quit)(?=[ \t-\r\\]|$)`,
   ].join(''),
 )
 
-// In some encodings a letter takes up to two of the characters behind it, and may leave half of a pair.
-const MAY_SPLIT_PAIR = /[\u0080-\uffff][^]?\\\\/
+// In some encodings a letter takes up to three of the characters behind it, and may leave half of a pair.
+const MAY_SPLIT_PAIR = /[\u0080-\uffff][^]{0,2}\\\\/
 
 /** Whether psql would stop at the first escape of a row that it took for SQL, as these are no commands. */
 function isHarmlessRow(line: string): boolean {
@@ -168,8 +169,8 @@ function isHarmlessRow(line: string): boolean {
 const ALLOWED_START = /^\\(?:connect(?:\s|$)|c\s|encoding\s|restrict\s|unrestrict\s|\.\s*$)/
 const DATA_START = /^\\(?:N|\\|[bfnrtv0-7]|x[0-9A-Fa-f])/
 
-// pg_dump writes the last form for names that need quotes. psql puts the name into the SQL where a
-// script says :DBNAME, so it must hold nothing that begins a string or a comment.
+// pg_dump writes the last form for names that need quotes. Other characters could make psql read the name as
+// the address of another server.
 const CONNECT_TO_DATABASE =
   /^\\c(?:onnect)?[ \t\v\f\r]+(?:[\w\u0080-\uffff](?:[\w\u0080-\uffff.]|-(?!-))*|"[\w\u0080-\uffff](?:[\w\u0080-\uffff .@+]|-(?!-))*"|-reuse-previous=on "dbname='[\w\u0080-\uffff](?:[\w\u0080-\uffff .@+]|-(?!-))*'")[ \t\v\f\r]*$/
 

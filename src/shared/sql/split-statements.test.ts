@@ -63,7 +63,8 @@ test.each([
     "delimiter $$\r\nCREATE PROCEDURE p() BEGIN SELECT '$$;'; END$$\r\nDO 1 $$ delimiter ;\r\nDO 2; DO 3",
     ["CREATE PROCEDURE p() BEGIN SELECT '$$;'; END", 'DO 1', 'DO 2', 'DO 3'],
   ],
-  ['DELIMITER //\nSELECT a$$; SELECT b // DO 1', ['SELECT a$$; SELECT b', 'DO 1']],
+  // Each is judged by itself: a DROP must not hide behind a SELECT.
+  ['DELIMITER //\nSELECT a$$; DROP TABLE b // DO 1', ['SELECT a$$', 'DROP TABLE b', 'DO 1']],
 ])('on MySQL, %j is cut where its client would', (script, statements) => {
   expect(splitSqlStatements(script, 'mysql')).toEqual(statements)
 })

@@ -41,14 +41,14 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
         continue
       }
     }
-    if (delimiter !== ';') {
-      if (sql.startsWith(delimiter, i)) {
-        emit(i)
-        i += delimiter.length
-        statement.begin(i)
-        continue
-      }
-    } else if (code === SEMICOLON) {
+    if (delimiter !== ';' && sql.startsWith(delimiter, i)) {
+      emit(i)
+      i += delimiter.length
+      statement.begin(i)
+      continue
+    }
+    // Also before another delimiter, for the server takes `SELECT 1; DROP TABLE t //` for two statements.
+    if (code === SEMICOLON) {
       if (statement.parentheses === 0 && statement.blocks === 0) {
         emit(i)
         statement.begin(i + 1)
@@ -68,12 +68,8 @@ export function splitSqlStatementRanges(sql: string, engine?: string | null): St
       continue
     }
     statement.hasCode = true
-    if (delimiter !== ';') {
-      i++
-      continue
-    }
     if (isWordStart(code)) {
-      const end = wordEnd(sql, i)
+      const end = delimiter === ';' ? wordEnd(sql, i) : wordEndBefore(delimiter, sql, i)
       if (statement.headWords < HEAD_WORDS) readHead(statement, sql, i, end)
       const data = engine === 'clickhouse' ? insertData(statement, sql, i, end) : undefined
       if (data !== undefined) {
@@ -117,6 +113,13 @@ export function isSingleSqlStatement(sql: string, engine?: string | null): boole
 
 // The mysql client's own command, which dumps have around triggers and routines. It ends with its line.
 const DELIMITER_LINE = /^delimiter[ \t]+([^\s\\]+)[^\n]*/i
+
+/** The end of the word, which the delimiter may follow at once: END$$. */
+function wordEndBefore(delimiter: string, sql: string, start: number): number {
+  const end = wordEnd(sql, start)
+  const found = sql.slice(start, end + delimiter.length - 1).indexOf(delimiter)
+  return found < 0 ? end : start + found
+}
 
 const LETTER_D = 0x64
 const SEMICOLON = 0x3b

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { useUpdateToasts } from '../store/use-update-toasts'
 import { fileNameForTitle, pickSqlFile, saveSqlFile } from './sql-files'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -52,6 +53,19 @@ test.each([
   const getFile = async () => new File([Buffer.from("select 'café'", encoding)], 'old.sql')
   vi.stubGlobal('window', { showOpenFilePicker: async () => [{ getFile }] })
   expect((await pickSqlFile())?.handle !== undefined).toBe(isKept)
+})
+
+test.each([
+  ["select 1;\nselect 'a\r\nb';\n", true],
+  ["select 1;\r\nselect 'a\r\nb';\r\n", false],
+  ["select 1;\nselect 'a\nb';\n", false],
+])('the user hears that the editor will change the line ends of %j: %s', async (text, isTold) => {
+  useUpdateToasts.setState({ toasts: [] })
+  const getFile = async () => new File([text], 'dump.sql')
+  vi.stubGlobal('window', { showOpenFilePicker: async () => [{ getFile }] })
+  expect((await pickSqlFile())?.text).toBe(text)
+  const titles = useUpdateToasts.getState().toasts.map(({ title }) => title)
+  expect(titles).toEqual(isTold ? ['dump.sql mixes different line ends'] : [])
 })
 
 test.each([

@@ -39,6 +39,16 @@ export async function wouldReplaceChanges(tabId: string, text: string): Promise<
 /** Null when the user chose none. */
 export async function pickSqlFile(): Promise<PickedTextFile | null> {
   const file = await pickTextFile(sqlFiles)
+  if (file && mixesLineEnds(file.text)) {
+    useUpdateToasts.getState().push({
+      id: 'sql-file-line-ends',
+      tone: 'warn',
+      title: `${file.name} mixes different line ends`,
+      detail:
+        'The editor makes them alike, also within the values that the SQL stores. To keep those exactly, run the file with the client of your server.',
+      actions: [],
+    })
+  }
   if (!file?.text.includes(UNREADABLE)) return file
   useUpdateToasts.getState().push({
     id: 'sql-file',
@@ -48,6 +58,10 @@ export async function pickSqlFile(): Promise<PickedTextFile | null> {
     actions: [],
   })
   return { name: file.name, text: file.text }
+}
+
+function mixesLineEnds(text: string): boolean {
+  return [/\r\n/, /(?<!\r)\n/, /\r(?!\n)/].filter((lineEnd) => lineEnd.test(text)).length > 1
 }
 
 /** Returns the file's name, or null when the user chose no place for it. */

@@ -1,6 +1,7 @@
 // The code editor itself. It is a separate module, loaded when the first editor is shown.
 
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { markFindings } from './migrations/mark-findings'
 import { useSession } from '../store/use-session'
 import type { Caret, EditorCursor } from '../store/use-workbench'
@@ -125,7 +126,14 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
       tellCaret(editor)
     })
     reporterRef.current = reporter
-    bindEditorKeys(editor, { actions, tellAll: reporter.flush })
+    // The owner also has to render before one of its own actions runs: on a busy machine that would otherwise save
+    // the text without its last letters.
+    function tellAll() {
+      reporter.flush()
+      const last = toldRef.current.at(-1)
+      if (last !== undefined) flushSync(() => tellTextRef.current?.(last))
+    }
+    bindEditorKeys(editor, { actions, tellAll })
     keepCaretsOnReplaceAll(editor)
     editor.onDidChangeModelContent(() => {
       reporter.noteChange()

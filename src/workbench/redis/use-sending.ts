@@ -1,5 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
+import { NOT_SENT, opensAnother } from '../store/redis/redis-write-gate'
+import { useSession } from '../store/use-session'
 
 export interface Sending {
   readonly isBusy: boolean
@@ -32,6 +34,7 @@ export function useSending(): Sending {
       setBusy(true)
       setError(null)
       try {
+        if (opensAnother(useSession.getState())) throw new Error(NOT_SENT)
         await work()
         return true
       } catch (failure) {

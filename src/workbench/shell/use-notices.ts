@@ -2,6 +2,7 @@
 // before the dialog stay in the bar: as cards they would cover a part of a large dialog.
 
 import { useState } from 'react'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { useUpdateToasts, type Toast } from '../store/use-update-toasts'
 import { useModalOpen } from '../ui/use-modal-open'
 
@@ -13,10 +14,11 @@ export function useNotices(): {
   const isModal = useModalOpen()
   const [before, setBefore] = useState<readonly Toast[] | undefined>()
   if (isModal !== (before !== undefined)) setBefore(isModal ? toasts : undefined)
-  if (!isModal) return { inBar: toasts, aboveDialog: [] }
-  const isFromBefore = (toast: Toast) => before?.includes(toast) ?? true
+  const shown = useShownError()
+  const asShown = (toast: Toast) => ({ ...toast, detail: shown(toast.detail) }) // it may quote a server's error
+  const isInBar = (toast: Toast) => !isModal || (before?.includes(toast) ?? true)
   return {
-    inBar: toasts.filter(isFromBefore),
-    aboveDialog: toasts.filter((toast) => !isFromBefore(toast)),
+    inBar: toasts.filter(isInBar).map(asShown),
+    aboveDialog: toasts.filter((toast) => !isInBar(toast)).map(asShown),
   }
 }

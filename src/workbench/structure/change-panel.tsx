@@ -3,6 +3,7 @@ import { useState, type FormEvent } from 'react'
 import { errorText } from '../../shared/errors/error-text'
 import { lossOf } from '../../shared/errors/loss'
 import { matchGlobalBinding } from '../../shared/keymap/match-chord'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { cancelUnseenWrite } from '../store/query/cancel-unseen-write'
 import { reloadTableTab } from '../store/tables/load-table-tab'
 import { useSession } from '../store/use-session'
@@ -45,6 +46,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
   const [column, setColumn] = useState(EMPTY_COLUMN)
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const shown = useShownError()
 
   function build(): string {
     if (!renaming) return buildAddColumnSql(engine, schema, table, column)
@@ -89,7 +91,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
         // While nothing runs, this key is left to the field that has the focus.
         if (!isBusy || matchGlobalBinding(event.nativeEvent)?.id !== 'cancelQuery') return
         event.preventDefault()
-        void cancelUnseenWrite(useSession.getState)
+        void cancelUnseenWrite(useSession.getState, tabId)
       }}
     >
       <div className="flex flex-wrap items-center gap-2">
@@ -99,7 +101,10 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
           <ColumnFields column={column} onColumn={setColumn} />
         )}
         {isBusy && (
-          <Pill className="ml-auto" onClick={() => void cancelUnseenWrite(useSession.getState)}>
+          <Pill
+            className="ml-auto"
+            onClick={() => void cancelUnseenWrite(useSession.getState, tabId)}
+          >
             <Square className="size-3 fill-current" />
             Cancel
             <span className="text-12 text-fg-2">{shortcut('cancelQuery')}</span>
@@ -115,7 +120,7 @@ export function ChangePanel({ tabId, schema, table, renaming, onRenaming }: Chan
         </Button>
       </div>
       {pendingSql && <CodeBlock>{pendingSql}</CodeBlock>}
-      {error && <FieldError>{error}</FieldError>}
+      {error && <FieldError>{shown(error)}</FieldError>}
     </form>
   )
 }

@@ -3,7 +3,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { connectionLabel } from '../store/presentation/connection-label'
-import { sameTarget } from '../store/recovery/pending-recoveries'
+import { sameTarget } from '../../shared/recovery/same-target'
 import { useSession } from '../store/use-session'
 
 /** Undefined while the change may run. `connection` was open when it was made up. */

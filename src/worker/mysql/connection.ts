@@ -21,7 +21,7 @@ import { settledWithin } from '../settled-within'
 import { assertSameGeneration, READ_ONLY_SWITCHED_MESSAGE } from '../statement-refusals'
 import { callsStoredFunction } from './calls-stored-function'
 import { dial } from './dial'
-import { LeftoverSession, serverSideOf, WHO_ANSWERS, type ServerSide } from './leftover-session'
+import { LeftoverSession, serverSideOf, whoAnswers, type ServerSide } from './leftover-session'
 import { MysqlSession } from './session'
 import type { Statement } from './statement'
 
@@ -52,11 +52,6 @@ export class MysqlConnection {
     return this.#primary?.txnState ?? 'none'
   }
 
-  /** Whether the user's last statement left warnings. */
-  get hasWarnings(): boolean {
-    return (this.#primary?.warnings ?? 0) > 0
-  }
-
   /** Resolves to the server's version. */
   async connect(
     config: ConnectionConfig,
@@ -68,7 +63,7 @@ export class MysqlConnection {
     this.setStatementTimeout(statementTimeoutMs)
     const primary = await this.#open(config, signal)
     try {
-      const { rows } = await answerInTime(primary.run(WHO_ANSWERS))
+      const { rows } = await answerInTime(whoAnswers(primary))
       const [answer = []] = rows
       const version = serverVersion(String(answer[0] ?? ''))
       this.#isMariaDb = version.startsWith('MariaDB')

@@ -2,8 +2,10 @@
 // hours, and the user's own next change would wait for them. The next connect does it.
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { Row } from '../../shared/results/query-result'
-import type { MysqlSession } from './session'
+import type { MysqlRunResult, MysqlSession } from './session'
 
 const END_CHECKS = 20
 const END_CHECK_MS = 50
@@ -55,8 +57,18 @@ function isSameLogin(one: ConnectionConfig, other: ConnectionConfig): boolean {
   return one.id === other.id && one.user === other.user && one.database === other.database
 }
 
-/** Asks for the version, which every connect needs, and how the server lists this session. */
-export const WHO_ANSWERS = `
+/**
+ * Asks for the version, which every connect needs, and how the server lists this session. Some servers that
+ * only speak like MySQL have no such list.
+ */
+export function whoAnswers(session: MysqlSession): Promise<MysqlRunResult> {
+  return session.run(WHO_ANSWERS).catch((error: unknown) => {
+    if (!isServerAnswer(errorInfoOf(error))) throw error
+    return session.run('SELECT VERSION()')
+  })
+}
+
+const WHO_ANSWERS = `
   SELECT VERSION(), CONNECTION_ID(),
     (SELECT host FROM information_schema.processlist WHERE id = CONNECTION_ID())`
 

@@ -350,6 +350,36 @@ describe('transactions', () => {
     relay.stop()
   })
 
+  test('keep the collation that the user chose, as long as it can hold every text', async () => {
+    const isSame = () => rowsOf(`SELECT 'a' = 'A', 'ł' = 'ł'`)
+    for (const sql of [
+      `SET collation_connection = utf8mb4_bin`,
+      `SET NAMES 'utf8mb4' COLLATE 'utf8mb4_bin';`,
+    ]) {
+      await connect()
+      expect(await isSame()).toEqual([[1, 1]])
+      await worker.query(sql)
+      expect(await isSame()).toEqual([[0, 1]])
+      await worker.query(`EXECUTE IMMEDIATE 'DO 1'`)
+      expect(await isSame()).toEqual([[0, 1]])
+    }
+    await worker.query('SET collation_connection = latin1_bin')
+    expect(await rowsOf(`SELECT 'ł', @@character_set_connection`)).toEqual([['ł', 'utf8mb4']])
+  })
+
+  test('begin on a server that does not list its sessions', async () => {
+    const relay = await startSilentRelay((data) => {
+      const at = data.indexOf('processlist')
+      if (at >= 0) data.write('nothing____', at)
+      return data
+    })
+    expect(await connect({ port: relay.port })).toMatchObject({
+      serverVersion: expect.stringContaining('MariaDB'),
+    })
+    expect(await rowsOf('SELECT 1')).toEqual([[1]])
+    relay.stop()
+  })
+
   test('tell what the server warns of, above all that a table undoes nothing', async () => {
     await onServer('CREATE OR REPLACE TABLE visits (n tinyint, page char(2)) ENGINE = MyISAM')
     await worker.query(`SET SESSION sql_mode = ''`)
@@ -393,12 +423,12 @@ describe('transactions', () => {
 })
 
 /** The client loses its connection, of which the server hears nothing. */
-async function startSilentRelay() {
+async function startSilentRelay(change = (data: Buffer) => data) {
   const sockets: Socket[] = []
   const listener = createServer((near) => {
     const far = createSocket(servers.mariadb.port, servers.mariadb.host)
     sockets.push(near, far)
-    near.on('data', (data) => far.write(data)).on('error', () => {})
+    near.on('data', (data: Buffer) => far.write(change(data))).on('error', () => {})
     far.on('data', (data) => near.write(data)).on('error', () => {})
   })
   await once(listener.listen(0, '127.0.0.1'), 'listening')

@@ -111,7 +111,7 @@ export class MysqlDriver implements SqlEngineDriver {
         })
         result = { ...read, columns: withNames(read.columns) }
         if (!internal) primary.noteUsersStatement({ hasFailed: false })
-        if (primary.warnings > 0) notices.push(...(await readWarnings(primary)))
+        notices.push(...(await readWarnings(primary)))
       } catch (error) {
         if (!internal) primary.noteUsersStatement({ hasFailed: true })
         // The user is never told of this transaction, which would keep the locks of the statement.
@@ -184,8 +184,11 @@ export class MysqlDriver implements SqlEngineDriver {
   }
 
   async rollbackTransaction(): Promise<TxnState> {
-    const txnState = await this.#control('ROLLBACK')
-    if (this.#connection.hasWarnings) throw new Error(NOT_ALL_UNDONE)
+    const primary = await this.#connection.checkOutPrimary()
+    await primary.run('ROLLBACK')
+    const { txnState } = primary
+    const warnings = await readWarnings(primary)
+    if (warnings.some(({ code }) => code === CHANGES_STAY)) throw new Error(NOT_ALL_UNDONE)
     return txnState
   }
 
@@ -244,15 +247,17 @@ export class MysqlDriver implements SqlEngineDriver {
   }
 }
 
+const CHANGES_STAY = '1196' // others only say that a temporary table stays
 const NOT_ALL_UNDONE =
   'Some of its tables cannot undo a change, so what was written to them is saved. The rest is undone.'
 
 /**
  * Reads the server's warnings, such as those about values that were cut, or tables that a ROLLBACK cannot
- * undo.
+ * undo. The statement has succeeded by now, whatever becomes of this question.
  */
 async function readWarnings(session: MysqlSession): Promise<PgNotice[]> {
-  const { rows } = await session.run('SHOW WARNINGS')
+  if (session.warnings === 0) return []
+  const { rows } = await session.run('SHOW WARNINGS').catch(() => ({ rows: [] }))
   return rows.map(([level, code, message]) => ({
     severity: String(level).toUpperCase(),
     code: String(code),

@@ -46,6 +46,7 @@ export class MysqlSession {
   #isUsersLast = true
   readonly #statements = new Set<Statement>()
   #mayHaveOtherCharacters = true // a server may choose them when a session begins
+  #collation = COLLATION
   #kill: Promise<unknown> | undefined
 
   /** `onLost` is called with the reason when the session breaks, and returns the error for its readers. */
@@ -158,7 +159,8 @@ export class MysqlSession {
     this.#mayHaveOtherCharacters = false
     // The next statement follows at once, so a kill that hits this must end the session. Very old and similar
     // servers may refuse it, and know no other characters.
-    this.client.query(SET_CHARACTERS).on('error', (error: unknown) => {
+    const setCharacters = `SET NAMES utf8mb4 COLLATE ${this.#collation}`
+    this.client.query(setCharacters).on('error', (error: unknown) => {
       if (errorInfoOf(error)?.errno === INTERRUPTED) this.client.destroy()
     })
   }
@@ -176,6 +178,7 @@ export class MysqlSession {
     this.#rowCount = error === undefined ? statement.rowCount : -1
     this.#mayHaveOtherCharacters ||=
       statement.hasChangedCharacters || maySetCharacters(statement.sql)
+    if (error === undefined) this.#collation = chosenCollation(statement.sql) ?? this.#collation
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (lost ?? error instanceof ConnectionLostError) return lost ?? error
@@ -193,7 +196,15 @@ export class MysqlSession {
 const READ_STATUS = 'DO 0' // does nothing, and keeps the warnings for SHOW WARNINGS
 
 // The client has asked for the same when it connected.
-const SET_CHARACTERS = 'SET NAMES utf8mb4 COLLATE utf8mb4_unicode_ci'
+const COLLATION = 'utf8mb4_unicode_ci'
+
+/** Returns how the user wants texts to be compared from now on, unless that would lose characters. */
+function chosenCollation(sql: string): string | undefined {
+  const isChosen =
+    leadingKeyword(sql, 'mysql') === 'set' && /\b(?:names|collation_connection)\b/i.test(sql)
+  if (!isChosen) return undefined
+  return /(?:\bcollate\s|=)\s*['"]?(utf8mb4_\w+)['"]?;?$/i.exec(sql.trimEnd())?.[1] ?? COLLATION
+}
 
 /**
  * Whether a statement may change the character set. Old servers do not report that, and others not when a

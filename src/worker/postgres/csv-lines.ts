@@ -97,7 +97,7 @@ export class CsvLines {
         const text = bytes.toString('utf8', at, end)
         const convert = cellConverter(this.#fields[index]?.dataTypeID ?? 0)
         const written = csvEscape(convert ? convert(text) : text, this.options)
-        this.#makeRoom(written.length * 3 + mostBytes)
+        this.#makeRoom(Buffer.byteLength(written) + mostBytes - (end - start))
         this.#end += this.#buffer.write(written, this.#end)
       }
       at = end
@@ -133,7 +133,8 @@ export class CsvLines {
   #makeRoom(bytes: number): void {
     if (this.#end + bytes <= this.#buffer.length) return
     this.#finishBuffer()
-    this.#buffer = Buffer.allocUnsafeSlow(Math.max(BUFFER_BYTES, bytes))
+    // Twice as much, so that a long row whose cells grow by their quotes does not need a new buffer for each.
+    this.#buffer = Buffer.allocUnsafeSlow(Math.max(BUFFER_BYTES, 2 * bytes))
     this.#start = 0
     this.#end = 0
   }

@@ -237,6 +237,9 @@ test('the keys of the nodes that live are listed, and it is said that others are
   const matching = { match: 'key:*', limit: 1_000, dryRun: true }
   const preview = await worker.ask('redisDeleteByPattern', matching)
   expect(preview.result).toMatchObject({ matched: keys.length, silentNodes: 1 })
+  const found = { ...matching, dryRun: false, preview: preview.result.preview! }
+  const deletion = await worker.ask('redisDeleteByPattern', found)
+  expect(deletion.result).toMatchObject({ deleted: keys.length, failed: 0 })
   const onSilentNode = 'bar'
   for (const words of [['GET'], ['SET', 'x']] as const) {
     const [name, ...value] = words

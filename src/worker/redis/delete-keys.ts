@@ -10,7 +10,7 @@ import { scanStep } from './scan-keys'
 
 const SCAN_COUNT = 1_000
 const SAMPLE_KEYS = 20
-const PROBE_KEY = '__ketrel_unlink_probe__'
+const PROBE_KEY = '__ketrel_probe__'
 
 export async function deleteKey(client: RedisClient, key: string): Promise<void> {
   await send(client, [await deleteCommand(client), keyWord(key)])
@@ -107,6 +107,8 @@ async function deleteCommand(client: RedisClient): Promise<'UNLINK' | 'DEL'> {
   try {
     await send(client, ['UNLINK', PROBE_KEY])
   } catch (error) {
+    // Of a cluster, only the node that would hold this key may be lost.
+    if (isLost(error) && client.isCluster) return command
     if (isLost(error)) throw error
     if (isRefusal(error, 'unknown command')) command = 'DEL'
   }

@@ -167,13 +167,19 @@ test('of files', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ketrel-reads-'))
   afterAll(() => rmSync(folder, { recursive: true }))
   const file = join(folder, 'shop.db')
+  const oddView = 'CREATE VIEW "Öl men" AS SELECT password AS word FROM customers'
   const sqlite = new Database(file)
-  sqlite.exec(`CREATE TABLE ${TABLE}; ${ROWS}; ${VIEWS.join(';')}`)
+  sqlite.exec(`CREATE TABLE ${TABLE}; ${ROWS}; ${VIEWS.join(';')}; ${oddView}`)
   sqlite.close()
   await connect(fileConfig('sqlite', file))
   const { '(SELECT name FROM customers) UNION ALL (SELECT password FROM customers)': _, ...known } =
     onEveryEngine // SQLite takes no such parentheses
-  await expectHidden(known)
+  await expectHidden({
+    ...known,
+    'SELECT word FROM [Öl men]': '"word":"•••"',
+    'SELECT word FROM "ÖL MEN"': '"word":"•••"',
+    "SELECT word -- it's\n FROM 'Öl Men'": '"word":"•••"',
+  })
   await expectReadable()
 
   await connect(fileConfig('duckdb', ':memory:'))

@@ -1,6 +1,7 @@
 // Shows the statements that mend a finding before anything runs: to copy, to open in a tab, or to run here.
 
 import { useEffect, useRef, useState } from 'react'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { CodeBlock } from '../../ui/code-block'
@@ -30,6 +31,7 @@ function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }
   const { action, title } = options.fix
   const [connection] = useState(() => useSession.getState().activeConfig)
   const { run, start, cancel } = useFixRun({ ...options, connection })
+  const shown = useShownError()
   const [isCopied, copy] = useCopied(() => navigator.clipboard.writeText(action.sql))
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isBusy = isUnderWay(run)
@@ -64,7 +66,7 @@ function OpenDialog({ onClose, ...options }: FixDialogProps & { fix: HealthFix }
               ' This connection is read-only, so the fix can only be copied or opened.'}
           </p>
         </div>
-        {run.state === 'failed' && <Notice tone="danger">{run.message}</Notice>}
+        {run.state === 'failed' && <Notice tone="danger">{shown(run.message)}</Notice>}
         {run.state === 'stopped' && <Notice>{run.message}</Notice>}
         {run.state === 'done' && <Notice>{action.label}: done.</Notice>}
         <DialogFooter>

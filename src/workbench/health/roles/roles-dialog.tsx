@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { counted } from '../../../shared/plural'
 import { offersCommand } from '../../commands/run-command'
 import { MigrationCheckPanel } from '../../editor/migrations/migration-check-panel'
-import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -199,7 +198,7 @@ function Outcome({
 }
 
 function Apply({ editor }: { editor: RolesEditor }) {
-  const { statements, preview, outcome, work, isReadOnly, isApplying, apply } = editor
+  const { statements, preview, outcome, work, isReadOnly, isApplying, apply, cancel } = editor
   const [showsSql, setShowsSql] = useState(false)
   const [isBlocked, setBlocked] = useState(false)
   const count = statements.length
@@ -217,7 +216,7 @@ function Apply({ editor }: { editor: RolesEditor }) {
         </span>
         {isApplying ? (
           // A grant waits for as long as another session keeps the table locked.
-          <Button type="button" onClick={() => void cancelUnseenWrite(useSession.getState)}>
+          <Button type="button" onClick={cancel}>
             Cancel
           </Button>
         ) : (

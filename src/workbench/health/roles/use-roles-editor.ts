@@ -5,6 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
 import { counted } from '../../../shared/plural'
 import { ipc } from '../../base/ipc'
+import { cancelUnseenWrite } from '../../store/query/cancel-unseen-write'
 import { sendForTab } from '../../store/query/primary-requests'
 import { useSession } from '../../store/use-session'
 import { useUpdateToasts } from '../../store/use-update-toasts'
@@ -185,6 +186,7 @@ export function useRolesEditor() {
     changeView: (change: Partial<View>) => setView((view) => ({ ...view, ...change })),
     isChanged: isChanged && !isApplying,
     preview: previewOf(statements),
+    cancel: () => void cancelUnseenWrite(useSession.getState, SENDER),
     reset() {
       show(null)
       setOutcome(null)

@@ -5,6 +5,7 @@ import { useMemo, useState } from 'react'
 import { fmtMs, MAX_SAMPLE } from '../../../shared/redis/memory-analyzer-texts'
 import type { RedisAnalyzeSample } from '../../../shared/redis/records'
 import { plural } from '../../../shared/plural'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { DEFAULT_ANALYZE, type AnalyzeTabState } from '../../store/redis/redis-tab-state'
 import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
@@ -34,6 +35,7 @@ export function RedisAnalyzeView({ tab: { id } }: { tab: RedisTab }) {
   const scope = useSession(redisScope)
   const state = useRedisTabs(({ analyze }) => analyze.get(id) ?? DEFAULT_ANALYZE)
   const { result, running, error } = state
+  const shownText = useShownError()
   const [selection, setSelection] = useState<RedisAnalyzeSample | null>(null)
   const selected = useMemo(
     () => (selection && result?.samples.includes(selection) ? selection : null),
@@ -69,7 +71,7 @@ export function RedisAnalyzeView({ tab: { id } }: { tab: RedisTab }) {
       </ViewToolbar>
       {error !== null && (
         <Notice tone="danger" className="m-2">
-          {error}
+          {shownText(error)}
         </Notice>
       )}
       {result ? (

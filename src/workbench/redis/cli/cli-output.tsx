@@ -1,4 +1,5 @@
 import { memo, useLayoutEffect, useRef } from 'react'
+import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { Button } from '../../ui/button'
@@ -59,9 +60,13 @@ const Entry = memo(function Entry({ entry }: { entry: CliEntry }) {
 })
 
 function Outcome({ entry: { command, result, error, notice } }: { entry: CliEntry }) {
+  const presenting = usePresenting()
   const shown = useShownReply()
   if (notice !== undefined) return <p className="wrap-anywhere text-fg-2">(not sent) {notice}</p>
-  if (error !== null) return <p className="wrap-anywhere text-danger-text">(error) {error}</p>
+  if (error !== null) {
+    const said = withoutAddresses(presenting, error)
+    return <p className="wrap-anywhere text-danger-text">(error) {said}</p>
+  }
   if (!result) {
     return (
       <p className="flex items-center gap-1.5 text-fg-2">

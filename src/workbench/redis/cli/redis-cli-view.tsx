@@ -3,6 +3,7 @@
 import { CornerDownLeft, Eraser, Square } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState, type FormEvent } from 'react'
 import { counted } from '../../../shared/plural'
+import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
@@ -191,13 +192,14 @@ function newestFacts(
   if (!newest) return null
   const { prompt, command, result, error, notice, durationMs } = newest
   const reply = result?.reply == null ? null : shownReply(command, String(result.reply))
+  const said = error === null ? (notice ?? reply) : withoutAddresses(presenting, error)
   if (!result && error === null && notice === undefined) return null
   return {
     rowNumber: entries.length,
     columnIndex: 1,
     facts: [
       ['command', shownPrompt(presenting, prompt), presenting ? maskCommand(command) : command],
-      ['reply', error === null ? 'reply' : 'error', error ?? notice ?? reply],
+      ['reply', error === null ? 'reply' : 'error', said],
       ['duration', 'ms', durationMs],
     ],
   }

@@ -82,6 +82,34 @@ test('pasted lines run one after the other, up to the first that fails', async (
   expect(bridge.calls.filter(({ name }) => name === 'redis.command')).toHaveLength(2)
 })
 
+test('the sidebar follows all pasted lines at once, even if the tab is closed before the last', async () => {
+  const { session, run, bridge } = await openCommandLine('a')
+  const reads = () => bridge.calls.filter(({ name }) => /overview|scan/.test(name)).length
+  const before = reads()
+  run('SET a 1\nSET b 1\nSET c 1\nSET d 1')
+  for (const _ of 'abc') {
+    const set = await bridge.held('redis.command')
+    set.answer({ command: 'SET', args: [], reply: 'OK', durationMs: 1 })
+  }
+  const last = await bridge.held('redis.command')
+  expect(reads()).toBe(before)
+  session.getState().closeTabsNow([session.getState().activeTabId])
+  last.answer({ command: 'SET', args: [], reply: 'OK', durationMs: 1 })
+  await expect.poll(reads).toBe(before + 2)
+})
+
+test('nothing is sent while another connection is being opened, since it would run there', async () => {
+  const { session, run, tab, bridge } = await openCommandLine('a')
+  run('DEL a\nGET a\nDEL b')
+  const first = await bridge.held('redis.command')
+  session.setState({ connectionState: 'connecting' })
+  first.answer({ command: 'DEL', args: [], reply: 1, durationMs: 1 })
+  await expect.poll(() => tab()?.busy).toBe(false)
+  expect(tab()?.entries.map(({ command }) => command)).toEqual(['DEL a', 'GET a', 'DEL b'])
+  expect(tab()?.entries[1]?.notice).toContain('Another connection is being opened')
+  expect(bridge.calls.filter(({ name }) => name === 'redis.command')).toHaveLength(1)
+})
+
 test('one question names all lines that production has to confirm', async () => {
   const { session, run } = await openCommandLine('a')
   const settings = { ...session.getState().settings, connectionTags: { a: 'prod' as const } }

@@ -9,7 +9,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import type { CliEntry } from '../../store/redis/redis-tab-state'
 import { REDIS_SCAN_MIN_RESULTS } from '../../store/redis/redis-slice'
-import { redisWriteGate } from '../../store/redis/redis-write-gate'
+import { NOT_SENT, opensAnother, redisWriteGate } from '../../store/redis/redis-write-gate'
 import { useRedisTabs } from '../../store/redis/use-redis-tabs'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import type { Session } from '../../store/session'
@@ -101,29 +101,33 @@ export async function sendCommands(tabId: string, commands: readonly CliCommand[
     useRedisTabs.getState().cli.has(tabId) && useSession.getState().activeConfig === activeConfig
   cancelledTabs.delete(tabId)
   updateCli(tabId, () => ({ busy: true, db: databaseOf(tabId) }))
+  const changes: CliCommand[] = []
   for (const [index, command] of commands.entries()) {
     const refusal = refusalOf(command.verdict)
     if (refusal !== null) note(tabId, command.line, refusal)
     const isDone = refusal === null && (await sendCommand(tabId, command))
-    if (isDone && isCurrent() && command.verdict.access === 'write') followChange(command)
+    if (isDone && command.verdict.access === 'write') changes.push(command)
     const rest = commands.slice(index + 1)
     if (rest.length === 0) break
     const isCancelled = cancelledTabs.has(tabId)
     if (isDone && !isCancelled && isCurrent()) continue
-    if (!useRedisTabs.getState().cli.has(tabId)) return // the tab was closed
+    if (!useRedisTabs.getState().cli.has(tabId)) break // the tab was closed
     const why = isCancelled ? 'Cancelled.' : 'The command before it did not succeed.'
     note(tabId, rest.map(({ line }) => line).join('\n'), why)
     break
   }
+  if (useSession.getState().activeConfig === activeConfig) followChanges(changes)
   if (useRedisTabs.getState().cli.has(tabId)) updateCli(tabId, () => ({ busy: false }))
 }
 
-/** Shows a change in the sidebar. A long list of keys is not read again: it would go back to its first page. */
-function followChange({ verdict }: CliCommand): void {
+/** Shows changes in the sidebar. A long list of keys is not read again: it would go back to its first page. */
+function followChanges(changes: readonly CliCommand[]): void {
+  if (changes.length === 0) return
   const { redisKeys, refreshRedisOverview, scanRedisKeys } = useSession.getState()
   const isShort = redisKeys?.cursor === '0' && redisKeys.keys.length < REDIS_SCAN_MIN_RESULTS
   void refreshRedisOverview()
-  if (isShort || verdict.verb.startsWith('FLUSH')) void scanRedisKeys()
+  const isEmptied = changes.some(({ verdict }) => verdict.verb.startsWith('FLUSH'))
+  if (isShort || isEmptied) void scanRedisKeys()
 }
 
 /** Sends one command and shows its reply. Resolves to whether it succeeded. */
@@ -164,6 +168,7 @@ async function answerTo(words: readonly string[], db: number): Promise<Partial<C
 
 function refusalOf({ verb, access, mode, reason }: RedisCommandVerdict): string | null {
   if (mode === 'refuse') return reason ?? 'Not supported in the CLI'
+  if (opensAnother(useSession.getState())) return NOT_SENT
   const gate = redisWriteGate(useSession.getState())
   if (access === 'read' || gate.canWrite) return null
   if (gate.readOnly) return `${verb} writes data — this connection is read-only.`

@@ -32,10 +32,10 @@ export function CreateKeyDialog() {
   const [value, setValue] = useState('')
   const [askFirst, question] = useDiscardQuestion(value.trim() !== '' && 'the value you typed')
   const sending = useSending()
+  if (!isOpen && value !== '') setValue('') // it is also closed from elsewhere, as another connection opens
 
   function close() {
     sending.clearError()
-    setValue('')
     closeRedisDialog()
   }
 

@@ -1,6 +1,7 @@
 // One key of a database: what it holds, how long it lives, and all that can be done with it.
 
 import { useEffect, useMemo, useRef, useState } from 'react'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { confirmRedisWrite, useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { typedText } from '../../store/redis/typed-text'
 import { useSession } from '../../store/use-session'
@@ -37,6 +38,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
     reverse: false,
   }))
   const reading = useKeyReading(redisKey, db, query)
+  const shownText = useShownError()
   const { data, items, isLoading, error, loadedAt, load, dismissError } = reading
   const model = useMemo(() => data && buildModel(data, items, redisKey), [data, items, redisKey])
   const [selection, setSelection] = useState<{ loadedAt: number; index: number } | null>(null)
@@ -98,7 +100,7 @@ export function RedisKeyView({ tab: { id, redisKey = '', redisDb = 0 } }: { tab:
       />
       {error !== null && (
         <Notice tone="danger" dismissLabel="Dismiss error" onDismiss={dismissError} className="m-2">
-          {error}
+          {shownText(error)}
         </Notice>
       )}
       {data && model?.kind === 'table' && (

@@ -5,6 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { counted } from '../../../shared/plural'
 import type { RedisSlowlogEntry } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
@@ -47,7 +48,7 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
     useMemo(() => (entries[index] ? factsOf(entries[index], index) : null), [entries, index]),
   )
   const canReset = !isLoading && entries.length > 0
-  const shownError = failure ?? error
+  const shownError = useShownError()(failure ?? error)
   const count = data && counted(data.length, 'entry', 'entries') // not known before it was read
 
   async function reset() {

@@ -69,7 +69,11 @@ export function SectionTable(props: SectionTableProps) {
     return (
       <EmptyState
         title="Could not read server data"
-        hint={<span className="select-text">{error + (isRefused ? reason : '')}</span>}
+        hint={
+          <span className="select-text">
+            {withoutAddresses(presenting, error) + (isRefused ? reason : '')}
+          </span>
+        }
         action={
           <Button
             type="button"

@@ -10,6 +10,7 @@ import {
   type RefObject,
 } from 'react'
 import { toggled } from '../../base/toggled'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { redisScope, redisScopeNote } from '../../store/redis/redis-scope'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -109,6 +110,7 @@ function TypeFilterLine() {
 
 function ErrorLine() {
   const error = useSession((session) => session.redisError)
+  const shown = useShownError()
   if (error === null) return null
   return (
     <div
@@ -116,7 +118,7 @@ function ErrorLine() {
       className="mx-2 mb-1 flex shrink-0 items-start gap-2 rounded-sm bg-box-danger py-1 pr-1 pl-2 text-12/5 text-danger-text"
     >
       <span className="max-h-25 min-w-0 flex-1 overflow-y-auto wrap-anywhere select-text">
-        {error}
+        {shown(error)}
       </span>
       <Button type="button" variant="ghost" size="xs" onClick={refreshKeys}>
         Retry

@@ -4,6 +4,7 @@ import { Eraser, Pause, Play } from 'lucide-react'
 import { useEffect, useMemo, type ReactNode } from 'react'
 import { plural } from '../../../shared/plural'
 import { matchesTailFilter } from '../../store/live-tail'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import type { PubsubTabState } from '../../store/redis/redis-tab-state'
 import { setTypedText, useTypedText } from '../../store/redis/typed-text'
 import { PUBSUB_MAX_MESSAGES, useRedisTabs } from '../../store/redis/use-redis-tabs'
@@ -32,6 +33,7 @@ export function RedisPubsubView({ tab }: { tab: RedisTab }) {
   const { id, redisChannel: channel = '', redisPattern: isPattern = false } = tab
   const state = useRedisTabs(({ pubsub }) => pubsub.get(id) ?? NOT_STARTED)
   const { messages, error } = state
+  const shownText = useShownError()
   const filter = useTypedText(id)
   const isKeyevents = isPattern && isKeyeventPattern(channel)
   const shown = useMemo(
@@ -52,7 +54,7 @@ export function RedisPubsubView({ tab }: { tab: RedisTab }) {
       {isKeyevents && <KeyspaceBanner />}
       {error !== null && (
         <Notice tone="danger" className="m-2">
-          {error}
+          {shownText(error)}
         </Notice>
       )}
       {shown.length > 0 ? (

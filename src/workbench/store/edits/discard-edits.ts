@@ -1,7 +1,7 @@
 // Discards staged edits. One press may throw away an hour of work, so it can be undone for a while.
 
 import { counted } from '../../../shared/plural'
-import { sameTarget } from '../recovery/pending-recoveries'
+import { sameTarget } from '../../../shared/recovery/same-target'
 import { useSession } from '../use-session'
 import { useUpdateToasts } from '../use-update-toasts'
 import { editsOf, withTabEdits } from './edits-by-tab'

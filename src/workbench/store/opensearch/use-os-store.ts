@@ -3,7 +3,7 @@
 
 import { create } from 'zustand'
 import { OS_HTTP_METHODS } from '../../../shared/opensearch/read-policy'
-import { sameTarget } from '../recovery/pending-recoveries'
+import { sameTarget } from '../../../shared/recovery/same-target'
 import type { Session } from '../session'
 import { patchTabById } from '../tabs/patch-tab'
 import { useSession } from '../use-session'
@@ -140,8 +140,7 @@ export const useOsStore = create<OsStore>()((set, get) => ({
 /** Keeps the request with its tab, which outlives the window. */
 function keepRequest(tabId: string): void {
   const { method, path, body } = consoleTab(tabId)
-  const { text } = withoutSecrets({ kind: 'console', method, path, text: body })
-  patchTabById(useSession.setState, tabId, { osRequest: { method, path, body: text } })
+  patchTabById(useSession.setState, tabId, { osRequest: { method, path, body } })
 }
 
 /** Restores what the tabs of an earlier window remember of their views. */

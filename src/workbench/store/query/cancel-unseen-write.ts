@@ -9,10 +9,11 @@ import { executingRequest, isInFlight, unseenWrite, type PrimaryRequest } from '
 
 const RETRY_MS = 250
 
-export async function cancelUnseenWrite(get: SessionGet): Promise<void> {
-  const write = unseenWrite(get())
+/** A button that stands for one change names its `sender`, or it would stop the change that was sent before. */
+export async function cancelUnseenWrite(get: SessionGet, sender?: string): Promise<void> {
+  const write = unseenWrite(get(), sender)
   if (!write) return
-  const isCommit = get().pendingEditsBusy
+  const isCommit = sender === undefined && get().pendingEditsBusy
   await cancelWhenItsTurnComes(get, write)
   if (!isCommit) return // the code that changes a structure reports its outcome itself
   while (get().pendingEditsBusy) await pause()

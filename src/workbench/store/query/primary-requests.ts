@@ -49,9 +49,15 @@ export function unseenWork({ activeConfig }: Pick<Session, 'activeConfig'>): Uns
   return inFlight.flatMap(({ session, work }) => (session === activeConfig && work ? [work] : []))
 }
 
-/** A commit of edits or a change of a structure, which any tab can cancel. */
-export function unseenWrite({ activeConfig }: Session): PrimaryRequest | undefined {
-  return inFlight.find(({ session, work }) => session === activeConfig && work === 'write')
+/** A commit of edits or a change of a structure, which any tab can cancel. Of all senders, unless one is named. */
+export function unseenWrite(
+  { activeConfig }: Session,
+  sender?: string,
+): PrimaryRequest | undefined {
+  return inFlight.find(
+    ({ session, work, tabId }) =>
+      session === activeConfig && work === 'write' && (sender ?? tabId) === tabId,
+  )
 }
 
 export function isInFlight(request: PrimaryRequest): boolean {

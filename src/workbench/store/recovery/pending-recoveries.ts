@@ -8,6 +8,7 @@ import type {
   RecoveryJournal,
   SnapshotTarget,
 } from '../../../shared/recovery/recovery-journal'
+import { sameTarget } from '../../../shared/recovery/same-target'
 
 export interface RestoredWork {
   readonly journal: RecoveryJournal
@@ -78,9 +79,4 @@ export function notifyRecoveryRestored(work: RestoredWork): void {
 export function targetOf(config: ConnectionConfig): SnapshotTarget {
   const { engine, host, port, database, user } = config
   return { engine, host, port, database, user }
-}
-
-export function sameTarget(one: SnapshotTarget, other: SnapshotTarget): boolean {
-  const fields = ['engine', 'host', 'port', 'database', 'user'] as const
-  return fields.every((field) => one[field] === other[field])
 }

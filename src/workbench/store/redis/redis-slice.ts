@@ -95,10 +95,11 @@ export const noRedisServer = {
 } as const satisfies Partial<RedisSlice>
 
 type Place = Pick<RedisSlice, 'redisDb' | 'redisMatch'>
-type Server = Pick<ConnectionConfig, 'id' | 'database'>
+type Server = Pick<ConnectionConfig, 'id' | 'host' | 'port' | 'database'>
 
 const leftAt = new Map<string, Place>()
-const serverKey = ({ id, database }: Server) => JSON.stringify([id, database])
+const serverKey = ({ id, host, port, database }: Server) =>
+  JSON.stringify([id, host, port, database])
 
 /**
  * What the sidebar lists after a connect: what it listed when the user left this server, or the database

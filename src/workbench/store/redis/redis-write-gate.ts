@@ -14,18 +14,34 @@ export interface RedisWriteGate {
   readonly reason: string | null // why not
 }
 
-type GateInputs = Pick<Session, 'activeConfig' | 'editMode' | 'settings'>
+export const NOT_SENT = 'Another connection is being opened, so this was not sent.'
 
-export function redisWriteGate({ activeConfig, editMode, settings }: GateInputs): RedisWriteGate {
+type Opening = Pick<Session, 'activeConfig' | 'connectionState' | 'tried'>
+type GateInputs = Opening & Pick<Session, 'editMode' | 'settings'>
+
+/**
+ * Whether another connection is being opened. The application would keep a request until then, and send it
+ * there. A lost connection that is opened again is no other.
+ */
+export function opensAnother({ activeConfig, connectionState, tried }: Opening): boolean {
+  if (connectionState !== 'connecting' || !activeConfig) return false
+  const { id, host, port } = activeConfig
+  return tried?.id !== id || tried.host !== host || !tried.ports.includes(port)
+}
+
+export function redisWriteGate(session: GateInputs): RedisWriteGate {
+  const { activeConfig, editMode, settings } = session
   const readOnly = activeConfig?.readOnly === true
   const isSafe = effectiveSafeMode(settings, activeConfig?.id) === 'read-only'
   const reason = readOnly
     ? 'This connection is read-only'
     : isSafe
       ? 'Safe mode is read-only for this connection — change it in the connection’s settings'
-      : editMode
-        ? null
-        : 'Turn on edit mode (the lock in the top bar) to change data'
+      : !editMode
+        ? 'Turn on edit mode (the lock in the top bar) to change data'
+        : opensAnother(session)
+          ? 'Another connection is being opened'
+          : null
   const prod = isProdTagged(settings, activeConfig?.id)
   return { canWrite: reason === null, readOnly, editMode, prod, reason }
 }

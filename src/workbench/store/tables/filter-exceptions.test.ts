@@ -82,9 +82,9 @@ const engines: Record<string, Engine> = {
       return fileConfig('sqlite', sqliteFile)
     },
     create: [
-      `CREATE TABLE t (zip, n, whole, bytes, words, part blob, high real, low double, text text)`,
-      `INSERT INTO t VALUES ('01234', 5, 5.0, X'35', 'a b', '7', 9e999, -9e999, 'x'),
-         ('1234', '6', 6, '5', 'Infinity', 8, 1, 2, '')`,
+      `CREATE TABLE t (zip, hash, n, id, whole, bytes, words, part blob, high real, low double, text text)`,
+      `INSERT INTO t VALUES ('01234', '73e90211', 5, 9007199254740993, 5.0, X'35', 'a b', '7', 9e999, -9e999, 'x'),
+         ('1234', 'b', '6', 9007199254740992, 6, '5', 'Infinity', 8, 1, 2, '')`,
     ],
   },
   postgres: {

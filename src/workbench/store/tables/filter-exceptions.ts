@@ -49,10 +49,12 @@ export function exceptionClause(
   }
   if (engine === 'sqlite') {
     const number = Number(value)
-    if (Math.abs(number) === Infinity) return `${name} ${op} ${number > 0 ? '' : '-'}9e999`
-    if (String(number) !== value || !/^any$|blob/i.test(type)) return undefined
-    const isNumber = `${name} ${op} CAST(${add(value)} AS NUMERIC)`
-    return `(${isNumber} ${op === '=' ? 'OR' : 'AND'} ${textCast(name)} ${op} ${add(value)})`
+    const isInfinite = Math.abs(number) === Infinity // or a text such as 73e90211
+    const isNumber = isInfinite || String(number) === value || /^-?[1-9]\d*$/.test(value)
+    if (!isNumber || !(isInfinite || /^any$|blob/i.test(type))) return undefined
+    const wanted = isInfinite ? `${number > 0 ? '' : '-'}9e999` : `CAST(${add(value)} AS NUMERIC)`
+    const either = op === '=' ? 'OR' : 'AND'
+    return `(${name} ${op} ${wanted} ${either} ${textCast(name)} ${op} ${add(value)})`
   }
   if (engine === 'postgres' && type === 'json' && isJson(value)) {
     return `${name}::jsonb ${op} ${add(value)}::jsonb` // compares as documents, whatever blanks they have

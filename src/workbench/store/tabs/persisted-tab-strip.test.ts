@@ -45,6 +45,10 @@ test('tabs come back as they were, without what cannot be stored', () => {
     { ...table, id: restored.activeTabId, page: 0 },
   ])
   expect(serializeTabs([long, diagram], long.id)).toMatchObject({ activeIndex: 0, tabs: [] })
+  const secret = { method: 'PUT', path: '/_security/user/a', body: '{"password": "hunter22"}' }
+  expect(serializeTabs([{ ...ofConsole, osRequest: secret }], '').tabs).toMatchObject([
+    { osRequest: { ...secret, body: '' } },
+  ])
 })
 
 const good = { kind: 'sql', title: 'b', sql: 'select 1' }

@@ -4,11 +4,13 @@
 import { z } from 'zod'
 import { looksLikeSecret } from '../../../shared/redaction/redact-secrets'
 import { SavedTableFilter, SavedTableSort } from '../../../shared/settings/saved-query'
+import { withoutSecrets } from '../opensearch/os-library'
 import { holdsPassword } from '../redis/cli-history'
 import {
   createEmptyTab,
   createTableTab,
   viewToRemember,
+  type OsTypedRequest,
   type TabKind,
   type TabViewMode,
   type WorkbenchTab,
@@ -96,7 +98,8 @@ export function isPersistable(tab: WorkbenchTab, maxSqlChars = MAX_SQL_CHARS): b
   if (tab.kind === 'table') return !!tab.tableSchema && !!tab.tableName
   if (isOpenSearchKind(tab.kind)) {
     const { osQueryString = '', osBody = '', osSql = '', osRequest } = tab
-    const typed = [osQueryString, osBody, osSql, osRequest?.body ?? '']
+    if (osRequest && osRequest.body.length > maxSqlChars) return false
+    const typed = [osQueryString, osBody, osSql]
     return !typed.some((text) => text.length > maxSqlChars || looksLikeSecret(text))
   }
   const { kind, redisTyped = '', redisKey = '', redisChannel = '' } = tab
@@ -160,6 +163,11 @@ export function restoreTabs(
   return { tabs: restored, activeTabId: (restored[activeIndex] ?? restored[0])?.id }
 }
 
+/** The request without a body that may hold a secret. To look for one at each key would slow down the typing. */
+function requestToKeep({ method, path, body }: OsTypedRequest): OsTypedRequest {
+  return { method, path, body: withoutSecrets({ kind: 'console', method, path, text: body }).text }
+}
+
 function persistedTab(tab: WorkbenchTab): PersistedTab {
   const { kind, title, sql, cleanSql, fileName, tableSchema, tableName } = tab
   if (isTypedKind(kind)) {
@@ -168,7 +176,8 @@ function persistedTab(tab: WorkbenchTab): PersistedTab {
   }
   if (isOpenSearchKind(kind)) {
     const { osIndex, osQueryString, osBody, osView, osSql, osRequest } = tab
-    return { kind, title, osIndex, osQueryString, osBody, osView, osSql, osRequest }
+    const request = osRequest && requestToKeep(osRequest)
+    return { kind, title, osIndex, osQueryString, osBody, osView, osSql, osRequest: request }
   }
   if (tab.kind === 'sql') {
     return { kind: 'sql', title, sql, ...(cleanSql && { cleanSql }), ...(fileName && { fileName }) }

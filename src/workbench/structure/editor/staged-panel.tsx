@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { counted } from '../../../shared/plural'
 import { MigrationCheckPanel } from '../../editor/migrations/migration-check-panel'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { Button } from '../../ui/button'
 import { FieldError } from '../../ui/field-error'
 import { SqlText } from '../inputs/sql-text'
@@ -25,6 +26,7 @@ export function StagedPanel({
   const [showsSql, setShowsSql] = useState(true)
   const [isBlocked, setBlocked] = useState(false)
   const isRunning = apply?.state === 'running'
+  const shown = useShownError()
   const sql = plan.state === 'ready' ? plan.sql : ''
   return (
     <section
@@ -38,14 +40,14 @@ export function StagedPanel({
       </div>
       {apply?.state === 'failed' && (
         <FieldError className="max-h-27 shrink-0 overflow-y-auto px-4 pt-2 font-mono wrap-anywhere whitespace-pre-wrap">
-          {apply.message}
+          {shown(apply.message)}
           {apply.statement && `\n\nStatement: ${apply.statement}`}
         </FieldError>
       )}
       {apply?.state === 'undecided' && (
         <FieldError className="max-h-27 shrink-0 overflow-y-auto px-4 pt-2 wrap-anywhere">
-          {apply.outcome.message} These changes may be made already, so they can be applied again
-          only when the server has said that they are not.
+          {shown(apply.outcome.message)} These changes may be made already, so they can be applied
+          again only when the server has said that they are not.
         </FieldError>
       )}
       <div className="flex h-13 shrink-0 items-center gap-2 px-4">

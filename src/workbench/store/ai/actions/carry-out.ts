@@ -91,6 +91,7 @@ async function showTable(
     const data = shown.queryResult
       ? await tabResultData({ ...shown.queryResult, sql }, activeConfig?.engine)
       : undefined
-    desk.settle(id, 'applied', undefined, { patch, data })
+    const isSettled = desk.settle(id, 'applied', undefined, { patch, data })
+    if (!isSettled) await restoreTableView(set, get, tabId, snapshot)
   }
 }

@@ -1,0 +1,25 @@
+import { expect, test, vi } from 'vitest'
+import { openSessionStore } from '../../../../tests/support/session-store'
+
+test('a named change is cancelled when its turn comes, and not the one before it', async () => {
+  const { session, bridge } = await openSessionStore({ 'query.cancel': () => 'sent' })
+  const { sendForTab } = await import('./primary-requests')
+  const { cancelUnseenWrite } = await import('./cancel-unseen-write')
+  const cancels = () => bridge.calls.filter(({ name }) => name === 'query.cancel').length
+  await session.getState().connectSaved('a')
+  vi.useFakeTimers()
+  let endCommit = () => {}
+  const commit = new Promise<void>((end) => (endCommit = end))
+  const committed = sendForTab(session.getState, 'tab', () => commit, 'write')
+  void sendForTab(session.getState, 'roles', () => new Promise(() => {}), 'write')
+
+  const cancelling = cancelUnseenWrite(session.getState, 'roles')
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(cancels()).toBe(0)
+  endCommit()
+  await committed
+  await vi.advanceTimersByTimeAsync(1_000)
+  await cancelling
+  expect(cancels()).toBe(1)
+  vi.useRealTimers()
+})

@@ -107,6 +107,17 @@ test('a bracket that is closed by hand on a later line is not there twice', asyn
   await write('create table t (\nid int default abs(\n1\n),\nnote text\n);')
   const lines = ['create table t (', '  id int default abs(', '    1', '  ),', '  note text', ');']
   await expect.poll(shownText).toBe(lines.join('\n'))
+  // A busy page leaves the editor no idle moments, in which it looks for brackets.
+  const busy = await app.page.evaluate(() =>
+    window.setInterval(() => {
+      const start = performance.now()
+      while (performance.now() - start < 60);
+    }, 62),
+  )
+  await write('create table t (\nid int default abs(\n1')
+  await expect.poll(shownText).toBe([...lines.slice(0, 3), '  )', ')'].join('\n'))
+  await app.page.evaluate((timer) => clearInterval(timer), busy)
+
   await write('create table t (\nid int -- a)')
   await expect.poll(shownText).toBe('create table t (\n  id int -- a)\n)')
 })

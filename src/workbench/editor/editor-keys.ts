@@ -8,6 +8,7 @@ import { binding, type BindingId } from '../../shared/keymap/keymap'
 import { matchesBinding, matchGlobalBinding, selectTabIndex } from '../../shared/keymap/match-chord'
 import { useSession } from '../store/use-session'
 import { guardEnter } from './enter-in-suggestions'
+import { keepUpWithTyping } from './keep-up-with-typing'
 import { monaco } from './monaco'
 import { typeOverBracket } from './type-over-bracket'
 
@@ -59,6 +60,7 @@ export function bindEditorKeys(
     bind(id, () => runCommand(id))
   }
 
+  keepUpWithTyping(editor)
   guardEnter(editor)
   typeOverBracket(editor)
   letTabLeave(editor)

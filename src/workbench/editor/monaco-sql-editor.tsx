@@ -130,8 +130,7 @@ export function MonacoSqlEditor(props: MonacoSqlEditorProps) {
     // the text without its last letters.
     function tellAll() {
       reporter.flush()
-      const last = toldRef.current.at(-1)
-      if (last !== undefined) flushSync(() => tellTextRef.current?.(last))
+      if (toldRef.current.length > 0) flushSync(() => tellTextRef.current?.(textRef.current))
     }
     bindEditorKeys(editor, { actions, tellAll })
     keepCaretsOnReplaceAll(editor)

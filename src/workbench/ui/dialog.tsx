@@ -1,6 +1,6 @@
 import { X } from 'lucide-react'
 import { Dialog as Primitive } from 'radix-ui'
-import { useState, type ComponentProps } from 'react'
+import { useEffect, useState, type ComponentProps } from 'react'
 import { cn } from './cn'
 import { IconButton } from './icon-button'
 import { focusReturn } from './focus-return'
@@ -58,6 +58,9 @@ function Panel({
   const [isTyped, setTyped] = useState(false)
   const isChanged = isKnownChanged ?? isTyped
   useOpenWork(isChanged)
+  // The dialog itself returns the focus a moment after it has gone. On a busy machine a key that was pressed in
+  // between would be lost, and the next one would run another statement than the one that the user went to.
+  useEffect(() => () => queueMicrotask(returnFocus), [returnFocus])
   return (
     <Primitive.Content
       tabIndex={-1}

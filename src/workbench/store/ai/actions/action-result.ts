@@ -11,6 +11,7 @@ import {
 } from '../../../../shared/masking/source-names-in-sql'
 import type { QueryResult } from '../../../../shared/results/query-result'
 import { plural } from '../../../../shared/plural'
+import type { Session } from '../../session'
 import { run } from '../../tables/run-catalog-query'
 
 const MAX_ROWS = 50
@@ -22,9 +23,20 @@ export type ActionData = NonNullable<AiActionResult['data']>
  * Returns the result of a tab's run for the model. Looks up the views that it read, since masking also goes
  * by the names of the columns behind them.
  */
-export async function tabResultData(result: QueryResult, engine?: string): Promise<ActionData> {
+export async function tabResultData(
+  result: QueryResult,
+  session: () => Session,
+): Promise<ActionData> {
   const { sql = '' } = result
-  const definitions = isSqlEngine(engine) ? await definitionsUsedBy(sql, engine, run) : []
+  const { activeConfig, connectionGen } = session()
+  const engine = activeConfig?.engine
+  const ask = async (query: string) => {
+    const rows = await run(query)
+    // Another connection has views of its own. Without the right ones, more is masked.
+    if (session().connectionGen !== connectionGen) throw new Error('The connection was changed.')
+    return rows
+  }
+  const definitions = isSqlEngine(engine) ? await definitionsUsedBy(sql, engine, ask) : []
   return resultData(result, engine, definitions)
 }
 

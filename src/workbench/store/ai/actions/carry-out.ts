@@ -89,7 +89,7 @@ async function showTable(
     const { activeConfig } = get()
     const sql = `SELECT * FROM ${dialectFor(activeConfig?.engine).qualify(schema, table)}`
     const data = shown.queryResult
-      ? await tabResultData({ ...shown.queryResult, sql }, activeConfig?.engine)
+      ? await tabResultData({ ...shown.queryResult, sql }, get)
       : undefined
     const isSettled = desk.settle(id, 'applied', undefined, { patch, data })
     if (!isSettled) await restoreTableView(set, get, tabId, snapshot)

@@ -38,7 +38,7 @@ export async function runInTab(
     const { queryResult: result } = tab
     const isUncommitted = isWrite && get().txnState === 'active'
     const hasRows = !isWrite || result.columns.length > 0
-    const data = hasRows ? await tabResultData(result, get().activeConfig?.engine) : undefined
+    const data = hasRows ? await tabResultData(result, get) : undefined
     desk.settle(id, 'applied', affectedNote(result) + (isUncommitted ? UNCOMMITTED : ''), { data })
   }
 }

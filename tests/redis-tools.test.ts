@@ -171,7 +171,7 @@ test('clients, settings and passwords of a server', async () => {
   await page.keyboard.type('CONFIG GET requirepass')
   await page.keyboard.press('Enter')
   const details = page.getByRole('complementary', { name: 'Right sidebar' })
-  await details.getByText('•••').waitFor()
+  await details.getByRole('region', { name: 'reply' }).getByText('•••').waitFor()
   expect(await page.content()).not.toContain(servers.redis.password)
   await page.keyboard.press('Control+Shift+m')
 

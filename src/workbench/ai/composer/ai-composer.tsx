@@ -131,7 +131,10 @@ export function AiComposer({
           isAnswering={host.pending}
           canSend={canSend}
           onSend={send}
-          onStop={host.onStop}
+          onStop={() => {
+            host.onStop()
+            box.current?.focus() // the button goes away
+          }}
         />
         {isOver && (
           <div className="pointer-events-none absolute inset-0 flex items-center justify-center gap-1.5 rounded-md bg-raised inset-ring inset-ring-accent">

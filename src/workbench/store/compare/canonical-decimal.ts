@@ -3,6 +3,8 @@
 
 /** Undefined for a text that is no number. */
 export function canonicalDecimal(text: string): string | undefined {
+  // Most numbers come this way already, and long comparisons read millions of them.
+  if (/^(?:0|-?[1-9]\d*)$/.test(text)) return text
   const trimmed = text.trim()
   const plain = /^([+-]?)(?:(\d+)(?:\.(\d*))?|\.(\d+))$/.exec(trimmed)
   if (plain) {
@@ -17,10 +19,11 @@ export function canonicalDecimal(text: string): string | undefined {
 export function canonicalFromNumber(value: number): string {
   if (value === 0) return '0'
   const text = String(value)
+  if (Number.isSafeInteger(value)) return text
   const exponent = /^(-?)(\d)(?:\.(\d+))?e([+-]\d+)$/.exec(text)
   if (!exponent) return Number.isFinite(value) ? (canonicalDecimal(text) ?? text) : text
   const [, sign, first = '', rest = '', power] = exponent
-  if (Number(power) < 0) return canonicalDecimal(value.toFixed(20)) ?? text
+  if (Number(power) < 0) return `${sign}0.${'0'.repeat(-Number(power) - 1)}${first}${rest}`
   return `${sign}${first}${rest.padEnd(Number(power), '0')}`
 }
 

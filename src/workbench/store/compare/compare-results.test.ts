@@ -53,8 +53,8 @@ test('a tolerance includes its bound, and not-a-number is near to nothing', () =
   expect(decimalWithin('10', '10.051', '0.05')).toBe(false)
   expect(decimalWithin('NaN', '1', '5')).toBe(false)
   expect(decimalWithin('Infinity', '-Infinity', '5')).toBe(false)
-  expect([1e-7, 1.5e-7, 1e21, -0].map(canonicalFromNumber)).toEqual([
-    ...['0.0000001', '0.00000015', `1${'0'.repeat(21)}`, '0'],
+  expect([1e-7, -1.5e-7, 2e-25, 1e21, -0].map(canonicalFromNumber)).toEqual([
+    ...['0.0000001', '-0.00000015', `0.${'0'.repeat(24)}2`, `1${'0'.repeat(21)}`, '0'],
   ])
 })
 

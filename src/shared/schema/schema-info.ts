@@ -79,6 +79,7 @@ export const SchemaRoutine = z.object({
   args: z.string(), // tells overloads apart
   returns: z.string().nullable(),
   oid: z.int(),
+  isVolatile: z.boolean().optional(), // may return another value each time; undefined when not known
 })
 export type SchemaRoutine = z.infer<typeof SchemaRoutine>
 

@@ -30,6 +30,10 @@ const IDLE_PROBE_AFTER_MS = 15_000
 const PROBE_TIMEOUT_MS = 5_000
 const KILL_TIMEOUT_MS = 3_000
 const KILL_AGAIN_AFTER_MS = [250, 1_000, 4_000]
+const END_CHECK_MS = 2_000
+const END_CHECK_TIMEOUT_MS = 10_000 // on a distant server, it takes a login
+// The command is no sign: MariaDB goes on to call a session killed whose statement was.
+const IS_WORKING = `SELECT 1 FROM information_schema.processlist WHERE id = $1 AND info IS NOT NULL`
 
 type Role = 'primary' | 'aux'
 
@@ -155,21 +159,44 @@ export class MysqlConnection {
     session.isCancelled = true // a script ends even between two of its statements
     if (!session.isBusy) return false
     const statements = session.openStatements
-    await this.kill(session)
-    void this.#killAgain(session, statements)
+    try {
+      await this.kill(session)
+    } finally {
+      void this.#expectEnd(session, statements)
+    }
     return true
   }
 
   /**
    * Repeats the kill while the statement runs on: a kill that arrives before the server has begun it stops
-   * nothing.
+   * nothing. When the server has ended it and we never hear so, the line is dead.
    */
-  async #killAgain(session: MysqlSession, statements: readonly Statement[]): Promise<void> {
+  async #expectEnd(session: MysqlSession, cancelled: readonly Statement[]): Promise<void> {
+    const isRunning = () =>
+      session.openStatements.some((statement) => cancelled.includes(statement))
     for (const delayMs of KILL_AGAIN_AFTER_MS) {
       await pause(delayMs, undefined, { ref: false })
-      if (!session.openStatements.some((statement) => statements.includes(statement))) return
+      if (!isRunning()) return
       await this.kill(session).catch(() => {})
     }
+    let isAlive = true
+    while (isAlive) {
+      const { bytesRead } = session // the rest of a large result may still be on its way
+      await pause(END_CHECK_MS, undefined, { ref: false })
+      if (!isRunning()) return
+      isAlive = session.bytesRead > bytesRead || (await this.#isWorking(session))
+    }
+    if (isRunning()) this.#lose(session, 'cancel unanswered')
+  }
+
+  /** Whether the server still works for a session that does not answer. */
+  async #isWorking(session: MysqlSession): Promise<boolean> {
+    if (!this.#serverSide) return true // behind a proxy, nobody knows the session
+    const answer = this.#runBeside(session, IS_WORKING, [String(session.threadId)]).then(
+      (rows) => rows.length > 0,
+      (error: unknown) => isServerAnswer(errorInfoOf(error)),
+    )
+    return (await settledWithin(END_CHECK_TIMEOUT_MS, answer)) && answer
   }
 
   /** Stops the statement that runs on a session. */

@@ -4,7 +4,7 @@ import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { connect as createSocket, createServer, type AddressInfo, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from '../../../tests/support/mariadb'
 import { readOnlyStatements } from '../../../tests/support/read-only-statements'
 import { startRelay } from '../../../tests/support/relay'
@@ -339,6 +339,18 @@ describe('transactions', () => {
     }
   })
 
+  test('a cancel also ends what waits for a line that fell silent', async () => {
+    const relay = await startRelay(servers.mariadb)
+    onTestFinished(() => relay.stop())
+    await connect({ port: relay.port })
+    await worker.ask('sidebandQuery', { sql: 'SELECT 1' }) // the second session falls silent as well
+    const sent = relay.stall()
+    const lost = expect(worker.query('SELECT 1')).rejects.toThrow('connection lost')
+    await sent
+    await worker.ask('cancel', {})
+    await lost
+  })
+
   test('give their locks back when the line had fallen silent, and the user connects again', async () => {
     const relay = await startSilentRelay()
     await connect({ port: relay.port })
@@ -393,6 +405,13 @@ describe('transactions', () => {
       reply: { message: expect.stringContaining('is saved'), txnState: 'none' },
     })
     expect(await rowsOf('SELECT count(*) FROM visits')).toEqual([[2]])
+
+    await worker.query('SET SESSION max_error_count = 65535')
+    const { notices } = await worker.query(
+      `INSERT INTO visits SELECT 5, 'home' FROM seq_1_to_70000`,
+    )
+    expect(notices).toHaveLength(1_001)
+    expect(notices!.at(-1)!.message).toBe('69,000 more warnings were not shown.')
   })
 
   test('let ROW_COUNT() count the rows of the user, not those of our own statements', async () => {

@@ -247,6 +247,7 @@ export class MysqlDriver implements SqlEngineDriver {
   }
 }
 
+const MAX_WARNINGS = 1_000 // of one statement; by itself, the server keeps 64
 const CHANGES_STAY = '1196' // others only say that a temporary table stays
 const NOT_ALL_UNDONE =
   'Some of its tables cannot undo a change, so what was written to them is saved. The rest is undone.'
@@ -256,13 +257,22 @@ const NOT_ALL_UNDONE =
  * undo. The statement has succeeded by now, whatever becomes of this question.
  */
 async function readWarnings(session: MysqlSession): Promise<PgNotice[]> {
-  if (session.warnings === 0) return []
-  const { rows } = await session.run('SHOW WARNINGS').catch(() => ({ rows: [] }))
-  return rows.map(([level, code, message]) => ({
+  const { warnings } = session
+  if (warnings === 0) return []
+  const ask = (sql: string) => session.run(sql).catch(() => ({ rows: [] }))
+  const { rows } = await ask(`SHOW WARNINGS LIMIT ${MAX_WARNINGS}`)
+  const notices: PgNotice[] = rows.map(([level, code, message]) => ({
     severity: String(level).toUpperCase(),
     code: String(code),
     message: String(message),
   }))
+  if (rows.length > 0 && warnings > rows.length) {
+    const [[count] = []] = (await ask('SHOW COUNT(*) WARNINGS')).rows // the answer itself counts to 65,535
+    const left = Number(count ?? warnings) - rows.length
+    const message = `${left.toLocaleString('en-US')} more warnings were not shown.`
+    notices.push({ severity: 'NOTICE', message })
+  }
+  return notices
 }
 
 const nothing: BoundedResult = {

@@ -1,6 +1,7 @@
 // One of our sessions on a MySQL server. Every statement goes through `run` or `open`, so the session knows
 // whether it is busy, and its owner hears when it is lost.
 
+import type { Socket } from 'node:net'
 import type { Connection } from 'mysql2'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
@@ -70,6 +71,11 @@ export class MysqlSession {
 
   get openStatements(): Statement[] {
     return [...this.#statements]
+  }
+
+  /** How much the server has sent so far. */
+  get bytesRead(): number {
+    return (this.client as unknown as { stream: Socket }).stream.bytesRead
   }
 
   get txnState(): TxnState {

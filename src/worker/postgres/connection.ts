@@ -28,7 +28,7 @@ import { settledWithin } from '../settled-within'
 import { assertSameGeneration, CANCELLED_BY_USER, type PreparedWrite } from '../statement-refusals'
 import { Turns } from '../turns'
 import { CustomTypes } from './custom-types'
-import { dial, requestCancel } from './dial'
+import { dial, dialTwo, requestCancel, type DialedSession } from './dial'
 import { HAS_OTHER_OUTPUT } from './fixed-output'
 import {
   guarded,
@@ -103,6 +103,7 @@ export class PostgresConnection {
   #lostInTxn = false
   #statementTimeoutMs = 0 // the user's; without one, the server's own limits hold
   #auxTail: Promise<unknown> = Promise.resolve()
+  #roundTripMs = 0
   readonly #leftovers = new LeftoverSessions()
 
   constructor(private readonly liveness: Liveness = LIVENESS) {}
@@ -154,21 +155,22 @@ export class PostgresConnection {
       console.warn(insecureTlsWarning(config.host))
     }
 
-    const { client, usesTls } = await dial(config, 'ketrel', { signal })
-    const primary = new PostgresSession('primary', { client, usesTls }, this.#owner)
+    const { first, second } = await dialTwo(config, ['ketrel', 'ketrel-aux'], signal)
+    const { client, usesTls } = first
+    const primary = new PostgresSession('primary', first, this.#owner)
     let aux: PostgresSession | undefined
     try {
       const [version, opened] = await bothOrFailure(
         this.#prepare(primary),
-        this.#dialAux(config, usesTls, signal),
+        this.#prepareAux(second),
       )
       aux = opened
       const pooling = await findPooling(aux ? [primary, aux] : [primary])
-      await this.#leftovers.end(config, aux ?? primary, this.liveness.cancelTimeoutMs)
-      for (const session of aux ? [primary, aux] : [primary]) {
-        await this.#runBootstrapSql(session, pooling)
-        await this.#applyTimeout(session)
-      }
+      await this.#leftovers.end(config, aux ?? primary, this.#cancelTimeoutMs)
+      const sessions = aux ? [primary, aux] : [primary]
+      // One after the other: they might create the same things.
+      for (const session of sessions) await this.#runBootstrapSql(session, pooling)
+      await Promise.all(sessions.map((session) => this.#applyTimeout(session)))
       this.#sessions = {
         ...{ primary, aux, usesTls, pooling },
         auxRefusedAt: aux ? undefined : Date.now(),
@@ -399,6 +401,14 @@ export class PostgresConnection {
     return true
   }
 
+  /**
+   * Cancels, and the question whether a session still works, take a connection of their own, and opening one to
+   * a distant server takes long.
+   */
+  get #cancelTimeoutMs(): number {
+    return this.liveness.cancelTimeoutMs + ROUND_TRIPS_OF_A_LOGIN * this.#roundTripMs
+  }
+
   #current(): Sessions {
     if (this.#lostReason !== undefined) throw new ConnectionLostError(this.#lostReason)
     if (!this.#sessions) throw new Error('not connected')
@@ -438,7 +448,8 @@ export class PostgresConnection {
   }
 
   async #openAux({ usesTls, pooling }: Sessions): Promise<PostgresSession | undefined> {
-    const aux = await this.#dialAux(this.#config!, usesTls)
+    const dialing = dial(this.#config!, 'ketrel-aux', { allowTls: usesTls })
+    const aux = await this.#prepareAux(dialing)
     try {
       if (aux) await this.#runBootstrapSql(aux, pooling)
       if (aux) await this.#applyTimeout(aux)
@@ -450,15 +461,10 @@ export class PostgresConnection {
   }
 
   /** Undefined when the server lets no further session of this login in. */
-  async #dialAux(
-    config: ConnectionConfig,
-    allowTls: boolean,
-    signal?: AbortSignal,
-  ): Promise<PostgresSession | undefined> {
+  async #prepareAux(dialing: Promise<DialedSession>): Promise<PostgresSession | undefined> {
     let aux: PostgresSession | undefined
     try {
-      const dialed = await dial(config, 'ketrel-aux', { allowTls, signal })
-      aux = new PostgresSession('aux', dialed, this.#owner)
+      aux = new PostgresSession('aux', await dialing, this.#owner)
       await this.#prepare(aux)
       return aux
     } catch (error) {
@@ -519,17 +525,18 @@ export class PostgresConnection {
 
   async #prepare(session: PostgresSession): Promise<string | undefined> {
     const { processID } = session.client as unknown as { processID: number | null }
-    const { rows } = await answerInTime(session.run(PREPARE_SQL, [processID]))
-    const [pid, startedAt, isOwn, version, tellsWrites, reachesFiles, hasOtherOutput] =
+    const isReadOnly = this.#config?.readOnly === true
+    const askedAt = performance.now()
+    const { rows } = await answerInTime(session.run(PREPARE_SQL, [processID, isReadOnly]))
+    this.#roundTripMs = Math.min(Math.round(performance.now() - askedAt), LONGEST_ROUND_TRIP_MS)
+    const [pid, startedAt, isOwn, version, number, tellsWrites, reachesFiles, hasOtherOutput] =
       rows[0] ?? []
     session.backend = { pid: pid as number, startedAt: startedAt as string }
     session.isPooled = isOwn === false
+    session.serverVersion = Number(number)
     session.tellsWrites = tellsWrites === true
     session.reachesFiles = reachesFiles === true
     session.mayHaveOtherOutput = hasOtherOutput === true
-    if (this.#config?.readOnly && !session.isPooled) {
-      await session.run('SET default_transaction_read_only = on')
-    }
     return version as string | undefined
   }
 
@@ -589,7 +596,7 @@ export class PostgresConnection {
   async #sendCancel(target: PostgresSession): Promise<void> {
     const statements = target.openStatements
     try {
-      await requestCancel(this.#config!, target.dialed, this.liveness.cancelTimeoutMs)
+      await requestCancel(this.#config!, target.dialed, this.#cancelTimeoutMs)
       for (const statement of statements) statement.cancel()
       void this.#expectEnd(target, statements)
     } catch (error) {
@@ -625,7 +632,7 @@ export class PostgresConnection {
       }
     }
     const answer = ask().catch((error: unknown) => isServerAnswer(errorInfoOf(error)))
-    return (await settledWithin(this.liveness.cancelTimeoutMs, answer)) && answer
+    return (await settledWithin(this.#cancelTimeoutMs, answer)) && answer
   }
 
   #releaseHolder(): void {
@@ -665,6 +672,8 @@ async function exchangeTimeout(session: PostgresSession, timeout: string): Promi
 }
 
 const REFUSAL_HOLDS_MS = 60_000
+const ROUND_TRIPS_OF_A_LOGIN = 8 // with TLS, and a question after it
+const LONGEST_ROUND_TRIP_MS = 1_000
 const TOO_MANY_CONNECTIONS = '53300'
 const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LIKE 'idle%'`
 
@@ -672,9 +681,10 @@ const IS_WORKING = `SELECT FROM pg_stat_activity WHERE pid = $1 AND state NOT LI
 // server names none. Only such a session gets the settings: with the second, newer servers notice after a
 // few seconds when we are gone, and stop the statement.
 const PREPARE_SQL = `
-  SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(), ${TELLS_WRITES}, ${REACHES_FILES},
-    ${HAS_OTHER_OUTPUT},
+  SELECT pg_backend_pid(), ${STARTED_AT}, is_own, version(),
+    current_setting('server_version_num')::int4, ${TELLS_WRITES}, ${REACHES_FILES}, ${HAS_OTHER_OUTPUT},
     CASE WHEN is_own THEN set_config('bytea_output', 'hex', false) END,
+    CASE WHEN is_own AND $2::boolean THEN set_config('default_transaction_read_only', 'on', false) END,
     CASE WHEN is_own AND version() LIKE '%linux%' AND EXISTS (
       SELECT FROM pg_settings WHERE name = 'client_connection_check_interval' AND setting = '0')
     THEN set_config('client_connection_check_interval', '5s', false) END

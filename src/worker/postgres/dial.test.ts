@@ -1,9 +1,11 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { connect, createServer, type AddressInfo } from 'node:net'
+import { expect, onTestFinished, test } from 'vitest'
 import { servers, type PostgresServer } from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
 import type { ConnectionTls } from '../../shared/connections/connection-config'
-import { dial, requestCancel } from './dial'
+import { dial, dialTwo, requestCancel } from './dial'
 
 const ca = readFileSync(servers.tls.caFile, 'utf8')
 
@@ -40,6 +42,34 @@ test('behind a tunnel the certificate is that of the distant host', async () => 
 test('goes without TLS only where it is merely preferred', async () => {
   expect(await connectWith('postgres18', { mode: 'prefer' })).toBe(false)
   await expect(connectWith('postgres18', { mode: 'require' })).rejects.toThrow('support SSL')
+})
+
+test('of two sessions the second logs in only after the first, so a wrong password is sent once', async () => {
+  const logins: string[] = []
+  const between = createServer((client) => {
+    const { host, port } = servers.postgres18
+    const server = connect(port, host)
+    for (const socket of [client, server]) socket.on('error', () => {})
+    client.on('data', (data) => {
+      const name = /application_name\0(\w+)/.exec(data.toString('latin1'))?.[1]
+      if (name) logins.push(name)
+    })
+    client.pipe(server).pipe(client)
+  })
+  await once(between.listen(0, '127.0.0.1'), 'listening')
+  onTestFinished(() => void between.close())
+  const { port } = between.address() as AddressInfo
+  const dialWith = (password: string) =>
+    dialTwo(postgresConfig('postgres18', 'postgres', { host: '127.0.0.1', port, password }), [
+      'one',
+      'two',
+    ])
+
+  await expect(dialWith('wrong')).rejects.toThrow('password authentication failed')
+  expect(logins).toEqual(['one'])
+  const { first, second } = await dialWith(servers.postgres18.password)
+  await Promise.all([first.client.end(), (await second).client.end()])
+  expect(logins).toEqual(['one', 'one', 'two'])
 })
 
 test('a cancel takes the same way, TLS included', async () => {

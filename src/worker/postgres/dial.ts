@@ -20,24 +20,61 @@ export interface DialedSession {
   readonly usesTls: boolean
 }
 
-/**
- * Opens a session. `allowTls: false` is for further sessions, when the first one found that the server has
- * no TLS. The signal also ends a session that is already open.
- */
+interface DialOptions {
+  /** False for further sessions, when the first one found that the server has no TLS. */
+  readonly allowTls?: boolean
+  /** Also ends a session that is already open. */
+  readonly signal?: AbortSignal | undefined
+  /** Called when the way to the server is open, right before the login. */
+  readonly onReached?: (usesTls: boolean) => void
+  /** What the login waits for once the way is open. */
+  readonly loginAfter?: Promise<unknown>
+}
+
 export async function dial(
   config: ConnectionConfig,
   applicationName: string,
-  { allowTls = true, signal }: { allowTls?: boolean; signal?: AbortSignal | undefined } = {},
+  { allowTls = true, ...options }: DialOptions = {},
 ): Promise<DialedSession> {
   const tls = allowTls ? buildTlsClientOptions(config) : undefined
   try {
-    const client = await open(config, applicationName, tls, signal)
+    const client = await open(config, applicationName, tls, options)
     return { client, usesTls: tls !== undefined }
   } catch (error) {
     const serverHasNoTls =
       error instanceof Error && error.message.toLowerCase().includes('does not support ssl')
     if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
-    return { client: await open(config, applicationName, undefined, signal), usesTls: false }
+    return { client: await open(config, applicationName, undefined, options), usesTls: false }
+  }
+}
+
+/**
+ * Opens two sessions. The second finds its way to the server while the first logs in, which spares up to three
+ * round trips. It logs in only after the first: a wrong password is sent once, and when the server has a single
+ * session left, the first gets it.
+ */
+export async function dialTwo(
+  config: ConnectionConfig,
+  [firstName, secondName]: readonly [string, string],
+  signal?: AbortSignal,
+): Promise<{ readonly first: DialedSession; readonly second: Promise<DialedSession> }> {
+  const failure = new AbortController()
+  const endOfSecond = AbortSignal.any([failure.signal, ...(signal ? [signal] : [])])
+  let onReached = (_usesTls: boolean) => {}
+  let onLogin = () => {}
+  const reached = new Promise<boolean>((resolve) => (onReached = resolve))
+  const loginAfter = new Promise<void>((resolve) => (onLogin = resolve))
+  const second = reached.then((allowTls) =>
+    dial(config, secondName, { allowTls, signal: endOfSecond, loginAfter }),
+  )
+  second.catch(() => {}) // it may fail before anybody waits for it
+  try {
+    const first = await dial(config, firstName, { signal, onReached })
+    onLogin()
+    return { first, second }
+  } catch (error) {
+    failure.abort()
+    throw error
   }
 }
 
@@ -81,7 +118,7 @@ async function open(
   config: ConnectionConfig,
   applicationName: string,
   tls: TlsClientOptions | undefined,
-  signal: AbortSignal | undefined,
+  { signal, onReached, loginAfter }: Omit<DialOptions, 'allowTls'>,
 ): Promise<pg.Client> {
   const { host, port, database, user, password } = config
   const { servername = host, ...tlsOptions } = tls ?? {}
@@ -96,13 +133,21 @@ async function open(
     password: () => password, // a plain empty one would be looked for in the environment
     ssl: tls ? tlsOptions : false,
     application_name: applicationName,
-    connectionTimeoutMillis: CONNECT_TIMEOUT_MS,
+    // The session that it waits for may take as long.
+    connectionTimeoutMillis: CONNECT_TIMEOUT_MS * (loginAfter ? 2 : 1),
     keepAlive: true,
     keepAliveInitialDelayMillis: KEEPALIVE_INITIAL_DELAY_MS,
   })
   useWireReader(client)
   noteReportedSettings(client)
   client.on('error', () => {}) // without a listener, a socket error would end the process
+  const connection = client.connection as unknown as { startup(settings: object): void }
+  const logIn = connection.startup.bind(connection)
+  connection.startup = (settings) => {
+    onReached?.(tls !== undefined)
+    if (loginAfter) void loginAfter.then(() => logIn(settings))
+    else logIn(settings)
+  }
   try {
     await client.connect()
     return client

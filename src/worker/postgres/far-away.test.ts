@@ -1,41 +1,82 @@
 // On a distant server every way there and back is felt, and the rows of a commit stay locked for as long.
 
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startRelay } from '../../../tests/support/relay'
-import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/support/servers'
+import {
+  createPostgresDatabase,
+  runOnPostgres,
+  servers,
+  type PostgresServer,
+} from '../../../tests/support/servers'
 import { postgresConfig } from '../../../tests/support/worker'
+import { PostgresConnection } from './connection'
 import { PostgresDriver } from './postgres-driver'
 
 const ROUND_TRIP_MS = 400
+
+async function roundTripsOf(run: () => Promise<unknown>): Promise<number> {
+  const startedAt = performance.now()
+  await run()
+  return (performance.now() - startedAt) / ROUND_TRIP_MS
+}
+
+/** The port of a server that is far away. */
+async function portOf(server: PostgresServer): Promise<number> {
+  const relay = await startRelay(servers[server], 0, { delayMs: ROUND_TRIP_MS / 2 })
+  onTestFinished(() => relay.stop())
+  return relay.port
+}
 
 test('what needs no answer in between is sent together', async () => {
   const database = await createPostgresDatabase('postgres18')
   const rows = `SELECT n AS id, 'old' AS name FROM generate_series(1, 10) AS n`
   await runOnPostgres('postgres18', database, `CREATE TABLE items AS ${rows}`)
-  const relay = await startRelay(servers.postgres18, 0, { delayMs: ROUND_TRIP_MS / 2 })
   const driver = new PostgresDriver()
-  const roundTripsOf = async (run: () => Promise<unknown>) => {
-    const startedAt = performance.now()
-    await run()
-    return (performance.now() - startedAt) / ROUND_TRIP_MS
-  }
-  try {
-    const { port } = relay
-    await driver.connect(postgresConfig('postgres18', database, { host: '127.0.0.1', port }))
-    const count = () => driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000 })
-    expect(await roundTripsOf(count)).toBeLessThan(3)
+  onTestFinished(() => driver.disconnect())
+  const port = await portOf('postgres18')
+  await driver.connect(postgresConfig('postgres18', database, { host: '127.0.0.1', port }))
+  const count = () => driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000 })
+  expect(await roundTripsOf(count)).toBeLessThan(3)
 
-    const sql = 'UPDATE items SET name = $1 WHERE id = $2'
-    const edits = Array.from({ length: 10 }, (_, n) => {
-      return { kind: 'update' as const, sql, params: ['new', n + 1] }
-    })
-    const commit = () => driver.commitEditBatch(0, edits)
-    expect(await roundTripsOf(commit)).toBeLessThan(4)
-    expect(await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items')).toEqual([
-      { name: 'new' },
-    ])
-  } finally {
-    await driver.disconnect()
-    relay.stop()
-  }
+  const sql = 'UPDATE items SET name = $1 WHERE id = $2'
+  const edits = Array.from({ length: 10 }, (_, n) => {
+    return { kind: 'update' as const, sql, params: ['new', n + 1] }
+  })
+  const commit = () => driver.commitEditBatch(0, edits)
+  expect(await roundTripsOf(commit)).toBeLessThan(4)
+  expect(await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items')).toEqual([
+    { name: 'new' },
+  ])
+})
+
+test('a connect waits for little but its two logins, and the structure for few answers', async () => {
+  const database = await createPostgresDatabase('postgres15')
+  const driver = new PostgresDriver()
+  onTestFinished(() => driver.disconnect())
+  const port = await portOf('postgres15')
+  const settings = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
+  const config = postgresConfig('postgres15', database, { ...settings, readOnly: true })
+  // TLS takes two, each login three, and the question that follows one. The rest is for a busy machine.
+  expect(await roundTripsOf(() => driver.connect(config))).toBeLessThan(9 + 2)
+  // One for all objects, and three for the columns, which are read in a transaction.
+  expect(await roundTripsOf(() => driver.introspect())).toBeLessThan(4 + 2)
+})
+
+test('a cancel that takes the server a while does not end the connection', async () => {
+  const limits = { idleProbeAfterMs: 15_000, probeTimeoutMs: 5_000 }
+  const connection = new PostgresConnection({
+    ...{ ...limits, closeTimeoutMs: 300, cancelTimeoutMs: 500 },
+  })
+  onTestFinished(() => connection.disconnect())
+  const port = await portOf('postgres15')
+  const settings = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
+  await connection.connect(postgresConfig('postgres15', 'postgres', settings))
+  const primary = await connection.checkOut()
+  await primary.run('BEGIN')
+  const running = primary.run(`DO $$ BEGIN PERFORM pg_sleep(60);
+    EXCEPTION WHEN query_canceled THEN PERFORM pg_sleep(5); END $$`)
+  await new Promise((resolve) => setTimeout(resolve, ROUND_TRIP_MS))
+  expect(await connection.cancel('primary')).toBe(true)
+  await running
+  expect(connection.txnState).toBe('active')
 })

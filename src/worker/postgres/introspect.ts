@@ -47,13 +47,11 @@ async function oidsOf(session: PostgresSession, tables: string[]): Promise<strin
 }
 
 async function readObjects(session: PostgresSession, isNamed: string): Promise<Objects> {
-  const read = readerOf(session)
-  const [version] = await read(`SELECT current_setting('server_version_num')::int4`, ([v]) => v)
-  const schemas = await read(
+  const schemas = listed(
     `SELECT n.nspname FROM pg_namespace n WHERE ${isUserSchema} ORDER BY 1`,
     ([name]) => ({ name }) as SchemaInfo['schemas'][number],
   )
-  const tables = await read(
+  const tables = listed(
     `SELECT n.nspname, c.relname, c.relkind, NULLIF(c.reltuples, -1)::int8::float8,
        parent_schema.nspname, parent.relname,
        -- Servers before version 10 have no such column.
@@ -80,16 +78,16 @@ async function readObjects(session: PostgresSession, isNamed: string): Promise<O
   )
   // Before version 11 the kind of a routine was spread over two flags.
   const routineKind =
-    Number(version) >= 110_000
+    session.serverVersion >= 110_000
       ? 'p.prokind'
       : `CASE WHEN p.proisagg THEN 'a' WHEN p.proiswindow THEN 'w' ELSE 'f' END`
-  const routines = await read(
+  const routines = listed(
     `SELECT n.nspname, p.proname, ${routineKind}, pg_get_function_identity_arguments(p.oid),
-       pg_get_function_result(p.oid), p.oid
+       pg_get_function_result(p.oid), p.oid, p.provolatile = 'v'
      FROM pg_proc p JOIN pg_namespace n ON n.oid = p.pronamespace
      WHERE ${routineKind} IN ('f', 'p', 'w') AND ${isUserSchema} AND ${isOwnObject('pg_proc', 'p')}
      ORDER BY 1, 2, 4`,
-    ([schema, name, kind, args, returns, oid]) =>
+    ([schema, name, kind, args, returns, oid, isVolatile]) =>
       ({
         schema,
         name,
@@ -97,16 +95,17 @@ async function readObjects(session: PostgresSession, isNamed: string): Promise<O
         args: args ?? '',
         returns,
         oid,
+        isVolatile,
       }) as SchemaInfo['routines'][number],
   )
-  const sequences = await read(
+  const sequences = listed(
     `SELECT n.nspname, c.relname
      FROM pg_class c JOIN pg_namespace n ON n.oid = c.relnamespace
      WHERE c.relkind = 'S' AND ${isUserSchema} AND ${isOwnObject('pg_class', 'c')}
      ORDER BY 1, 2`,
     ([schema, name]) => ({ schema, name }) as SchemaInfo['sequences'][number],
   )
-  const types = await read(
+  const types = listed(
     `SELECT n.nspname, t.typname, t.typtype,
        (SELECT json_agg(e.enumlabel ORDER BY e.enumsortorder) FROM pg_enum e WHERE e.enumtypid = t.oid)
      FROM pg_type t
@@ -123,13 +122,13 @@ async function readObjects(session: PostgresSession, isNamed: string): Promise<O
         ...(kind === 'e' && { values: labels ?? [] }),
       }) as SchemaInfo['types'][number],
   )
-  const extensions = await read(
+  const extensions = listed(
     `SELECT e.extname, n.nspname, e.extversion
      FROM pg_extension e JOIN pg_namespace n ON n.oid = e.extnamespace
      ORDER BY 1`,
     ([name, schema, version]) => ({ name, schema, version }) as SchemaInfo['extensions'][number],
   )
-  return { schemas, tables, routines, sequences, types, extensions }
+  return readLists(session, { schemas, tables, routines, sequences, types, extensions })
 }
 
 /**
@@ -170,11 +169,10 @@ async function readColumns(
   onlySchemas: string[] | undefined,
   lockedTables: readonly number[],
 ): Promise<Columns> {
-  const read = readerOf(session, onlySchemas && [onlySchemas])
   const isFree = `c.oid <> ALL ('{${lockedTables.join()}}'::oid[])`
   const isInSchema = onlySchemas ? 'n.nspname = ANY ($1::text[])' : 'TRUE'
   const isWanted = `${isUserSchema} AND ${isInSchema} AND ${isNamed}`
-  const columns = await read(
+  const columns = listed(
     `SELECT n.nspname, c.relname, a.attname, format_type(a.atttypid, a.atttypmod), a.attnum,
        array_position(k.conkey, a.attnum), NOT a.attnotnull, a.atthasdef OR a.attidentity <> '',
        CASE WHEN ${isFree} THEN pg_get_expr(d.adbin, d.adrelid) END, a.attidentity,
@@ -220,7 +218,7 @@ async function readColumns(
       } as SchemaInfo['columns'][number]
     },
   )
-  const foreignKeys = await read(
+  const foreignKeys = listed(
     `SELECT n.nspname, c.relname, a.attname, ref_schema.nspname, ref.relname, ref_column.attname,
        k.conname, k.confdeltype, k.confupdtype
      FROM pg_constraint k
@@ -247,7 +245,7 @@ async function readColumns(
         onUpdate: keyActions[onUpdate as keyof typeof keyActions],
       }) as SchemaInfo['foreignKeys'][number],
   )
-  const indexes = await read(
+  const indexes = listed(
     `SELECT n.nspname, c.relname, i.relname, pg_get_indexdef(i.oid), x.indisunique, x.indisprimary
      FROM pg_index x
      JOIN pg_class i ON i.oid = x.indexrelid
@@ -260,7 +258,9 @@ async function readColumns(
         SchemaInfo['indexes']
       >[number],
   )
-  return { columns: columns.map(markUnreadable(columns)), foreignKeys, indexes }
+  const params = onlySchemas && [onlySchemas]
+  const lists = await readLists(session, { columns, foreignKeys, indexes }, params)
+  return { ...lists, columns: lists.columns.map(markUnreadable(lists.columns)) }
 }
 
 /**
@@ -275,9 +275,28 @@ function markUnreadable(columns: readonly SchemaColumn[]): (column: SchemaColumn
     partlyReadable.has(tableOf(column)) ? { isReadable: false, ...column } : column
 }
 
-function readerOf(session: PostgresSession, params?: unknown[]) {
-  return async <Item>(sql: string, toItem: (row: Row) => Item): Promise<Item[]> =>
-    (await session.run(sql, params)).rows.map(toItem)
+/** A query for one kind of object, and what becomes of each of its rows. */
+interface Listed<Item> {
+  readonly sql: string
+  readonly toItem: (row: Row) => Item
+}
+
+function listed<Item>(sql: string, toItem: (row: Row) => Item): Listed<Item> {
+  return { sql, toItem }
+}
+
+/** Runs the queries in one go: on a distant server, every wait for an answer is felt. */
+async function readLists<Items extends object>(
+  session: PostgresSession,
+  lists: { readonly [Kind in keyof Items]: Listed<Items[Kind]> },
+  params?: readonly unknown[],
+): Promise<{ [Kind in keyof Items]: Items[Kind][] }> {
+  const kinds = Object.keys(lists) as (keyof Items)[]
+  const queries = kinds.map((kind) => ({ sql: lists[kind].sql, params }))
+  const { outcomes, error } = await session.runAll(queries)
+  if (error !== undefined) throw error
+  const read = kinds.map((kind, at) => [kind, outcomes[at]!.rows.map(lists[kind].toItem)])
+  return Object.fromEntries(read) as { [Kind in keyof Items]: Items[Kind][] }
 }
 
 const LOCK_NOT_AVAILABLE = '55P03'

@@ -35,6 +35,8 @@ export class PostgresSession {
   isCancelled = false
   /** The server process behind the session and its start time, which together identify it. */
   backend: { readonly pid: number; readonly startedAt: string } | undefined
+  /** As a number, such as 180001 for 18.1. */
+  serverVersion = 0
   /** A pooler gives the server's sessions to other programs too, so no setting of ours may stay behind there. */
   isPooled = false
   /** The user's time limit, as far as the session has it. */

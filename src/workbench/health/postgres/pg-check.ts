@@ -51,16 +51,21 @@ export async function readForCheck(
   return rowRecords(result)
 }
 
-/** Runs a check. An error becomes its result, so that the other checks still run. */
-export async function runCheck(
-  { sql, params, timeoutMs, readsSessions, interpret }: PgCheck,
+/** Begins a run. The function runs one check; an error becomes its result, so that the others still run. */
+export function beginChecks(
   read: ReadForCheck = readForCheck,
-): Promise<HealthCheckResult> {
-  try {
-    if (readsSessions && !isTrue((await read(SEES_SESSIONS))[0]?.sees)) throw new Error(HIDDEN)
-    return interpret(await read(sql, params, timeoutMs))
-  } catch (error) {
-    return unavailableResult(error)
+): (check: PgCheck) => Promise<HealthCheckResult> {
+  let seesSessions: boolean | undefined // the same for all checks of a run
+  return async ({ sql, params, timeoutMs, readsSessions, interpret }) => {
+    try {
+      if (readsSessions) {
+        seesSessions ??= isTrue((await read(SEES_SESSIONS))[0]?.sees)
+        if (!seesSessions) throw new Error(HIDDEN)
+      }
+      return interpret(await read(sql, params, timeoutMs))
+    } catch (error) {
+      return unavailableResult(error)
+    }
   }
 }
 

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { HealthCheckResult } from '../result/health-result'
 import { readStatements } from '../statements/read-statements'
 import { PG_CHECKS } from './checks/pg-checks'
-import { readForCheck, runCheck } from './pg-check'
+import { beginChecks, readForCheck } from './pg-check'
 import type { StatementsOutcome } from './pg-panels'
 
 export type CheckResults = Readonly<Record<string, HealthCheckResult>>
@@ -34,6 +34,7 @@ export function usePgChecks(): PgChecks {
     const run = ++newestRun.current
     const isNewest = () => run === newestRun.current
     setRunning(true)
+    const runCheck = beginChecks()
     void (async () => {
       for (const check of PG_CHECKS) {
         const result = await runCheck(check)

@@ -168,6 +168,7 @@ test('clients, settings and passwords of a server', async () => {
   await page.keyboard.press('Control+Shift+m') // presentation mode hides the passwords
   await cell(servers.redis.password).waitFor({ state: 'hidden' })
   await openTool('redis-cli')
+  await page.locator('[aria-label="Redis command"]:focus').waitFor()
   await page.keyboard.type('CONFIG GET requirepass')
   await page.keyboard.press('Enter')
   const details = page.getByRole('complementary', { name: 'Right sidebar' })

@@ -48,6 +48,8 @@ export interface RedisRelay {
   readonly address: Address
   /** The server runs the next command of this name, but its answer never arrives. */
   loseAnswerTo(command: string): void
+  /** From now on it takes connections and commands, and never answers. */
+  hang(): void
   stop(): void
 }
 
@@ -57,6 +59,7 @@ export async function startRedisRelay(
   translate: (words: string[]) => string[] = (words) => words,
 ): Promise<RedisRelay> {
   let lost: string | undefined
+  let hangs = false
   const sockets = new Set<Socket>()
   const listener = createServer((near) => {
     const far = connect(server.port, server.host)
@@ -68,6 +71,7 @@ export async function startRedisRelay(
     let received = ''
     near.on('close', () => far.destroy())
     near.on('data', (chunk) => {
+      if (hangs) return
       const { commands, rest } = parseCommands(received + chunk.toString('latin1'))
       received = rest
       for (const words of commands) {
@@ -90,6 +94,7 @@ export async function startRedisRelay(
   return {
     address: { ...server, host: '127.0.0.1', port },
     loseAnswerTo: (command) => void (lost = command),
+    hang: () => void (hangs = true),
     stop,
   }
 }

@@ -39,13 +39,16 @@ export const RedisKeyMeta = z.object({
 })
 export type RedisKeyMeta = z.infer<typeof RedisKeyMeta>
 
+/** The addresses of the nodes of a cluster that do not answer. */
+const SilentNodes = z.array(z.string()).readonly()
+
 export const RedisScanResult = z.object({
   cursor: z.string(), // "0" when every key has been seen, else sent back for the next page
   keys: z.array(RedisKeyMeta),
   scanned: wholeNumber,
   iterations: wholeNumber.optional(),
   db: wholeNumber.optional(),
-  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are missing
+  silentNodes: SilentNodes.optional(), // their keys are missing
 })
 export type RedisScanResult = z.infer<typeof RedisScanResult>
 
@@ -116,7 +119,7 @@ export const RedisPatternDeleteResult = z.object({
   failed: wholeNumber,
   dryRun: z.boolean(),
   preview: wholeNumber.optional(), // of a dry run: names the keys that it found, for their deletion
-  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are not among them
+  silentNodes: SilentNodes.optional(), // their keys are not among them
 })
 export type RedisPatternDeleteResult = z.infer<typeof RedisPatternDeleteResult>
 
@@ -139,6 +142,7 @@ export const RedisOverview = z.object({
   isKeyspaceUnknown: z.boolean().optional(), // for accounts that may not ask
   // Set when not all masters of a cluster can be seen, so that keys are missing.
   partOf: z.object({ nodes: wholeNumber, allNodes: wholeNumber }).optional(),
+  silentNodes: SilentNodes.optional(),
   usedMemoryHuman: z.string().optional(),
   maxMemoryHuman: z.string().optional(),
   connectedClients: wholeNumber.optional(),
@@ -162,7 +166,7 @@ export const RedisAnalyzeResult = z.object({
   byPrefix: z.array(z.object({ prefix: z.string(), count: wholeNumber, bytes: wholeNumber })),
   cancelled: z.boolean().optional(),
   unsized: wholeNumber.optional(),
-  silentNodes: wholeNumber.optional(), // of a cluster, that do not answer: their keys are not among them
+  silentNodes: SilentNodes.optional(), // their keys are not among them
 })
 export type RedisAnalyzeResult = z.infer<typeof RedisAnalyzeResult>
 

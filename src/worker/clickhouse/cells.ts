@@ -73,20 +73,22 @@ function withPlainSlashes(json: string): string {
 
 function parseList(line: string): unknown[] | undefined {
   try {
-    const value: unknown = JSON.parse(/\d[\d.]{15}/.test(line) ? keepLongNumbers(line) : line)
+    const value: unknown = JSON.parse(UNSAFE_NUMBER.test(line) ? keepNumbers(line) : line)
     return Array.isArray(value) ? value : undefined
   } catch {
     return undefined
   }
 }
 
-/** Long numbers become texts, unless a JavaScript number has the same digits. */
-function keepLongNumbers(json: string): string {
+const UNSAFE_NUMBER = /\d[\d.]{15}|-0[,\]}]/
+
+/** Numbers become texts that JavaScript would write with other digits: long ones, and −0. */
+function keepNumbers(json: string): string {
   let isInText = false
-  return json.replace(/\\.|"|-?\d[\d.]{15,}(?:e[+-]?\d+)?/g, (token) => {
+  return json.replace(/\\.|"|-?\d[\d.]{15,}(?:e[+-]?\d+)?|-0(?=[,\]}])/g, (token) => {
     if (token === '"') isInText = !isInText
-    const isShort = token.length < 16 || isInText
-    return isShort || String(Number(token)) === token ? token : `"${token}"`
+    const isSafe = token === '"' || isInText || String(Number(token)) === token
+    return isSafe ? token : `"${token}"`
   })
 }
 

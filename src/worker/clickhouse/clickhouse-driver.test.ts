@@ -46,13 +46,18 @@ const allTypes = `SELECT 18446744073709551615::UInt64 AS big, 42::Nullable(Int64
   '-12.3'::Decimal(10, 2) AS price, '12345678901234567890.5'::Decimal(38, 4) AS exact,
   [18446744073709551615, 1] AS list, map(2, 9007199254740993, 1, 2) AS m,
   '{"a":1,"b":[1,9007199254740993],"url":"a/b"}'::JSON AS doc, 0.30000000000000004 AS ratio, toFloat64('-0') AS zero,
-  (1, 'x') AS pair, 'a, "b" [ \\\\' AS t, unhex('00ff') AS bytes, ['é', unhex('fe')] AS texts`
+  (1, 'x') AS pair, 'a, "b" [ \\\\' AS t, unhex('00ff') AS bytes, ['é', unhex('fe')] AS texts,
+  [toFloat64('-0'), 1] AS ratios, (toFloat32('-0'), map('-0,', toFloat64('-0'))) AS zeros`
 
 const allCells = [
   ...['18446744073709551615', 42, '-12.30', '12345678901234567890.5000'],
   ...[['18446744073709551615', 1], '{"2":9007199254740993,"1":2}'],
   ...['{"a":1,"b":[1,9007199254740993],"url":"a/b"}', 0.1 + 0.2, '-0'],
   ...[[1, 'x'], 'a, "b" [ \\', '\\x00ff', ['é', '\\xfe']],
+  ...[
+    ['-0', 1],
+    ['-0', { '-0,': '-0' }],
+  ],
 ]
 
 test.each<ClickhouseAccount>(['ketrel', 'older', 'reader', 'careful_reader', 'older_reader'])(

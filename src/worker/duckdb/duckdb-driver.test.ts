@@ -153,6 +153,14 @@ describe('opening', () => {
     })
     await connect([], { database })
     expect(await rowsOf('SELECT n FROM n')).toEqual([[2]])
+
+    await runInDuckdb(next, 'CREATE TABLE n AS SELECT 3 AS n')
+    writeFileSync(database, readFileSync(next)) // the same file, with other content
+    await expect(worker.query('SELECT n FROM n')).rejects.toMatchObject({
+      reply: { unsent: true },
+    })
+    await connect([], { database })
+    expect(await rowsOf('SELECT n FROM n')).toEqual([[3]])
   })
 
   test.each<[string, string[], Partial<ConnectionConfig>, string | RegExp]>([

@@ -15,7 +15,7 @@ import type {
   QueryOptions,
   SqlEngineDriver,
 } from '../driver'
-import { fileIdentity } from '../file-identity'
+import { unchangedFileIdentity } from '../file-identity'
 import { onlyStatement } from '../only-statement'
 import {
   AI_NEEDS_ONE_STATEMENT,
@@ -30,7 +30,7 @@ import { introspectDuckdb } from './introspect'
 import { openDuckdb, type OpenDuckdb } from './open-duckdb'
 import { SourceViews } from './source-views'
 
-const REPLACED = 'the database file was replaced by another one'
+const REPLACED = 'the database file was replaced or changed by another program'
 
 interface Session extends Pick<OpenDuckdb, 'instance' | 'mainCatalog' | 'database'> {
   readonly views: SourceViews
@@ -170,12 +170,12 @@ export class DuckdbDriver implements SqlEngineDriver {
     return session
   }
 
-  /** DuckDB would go on with the rows of a file that was deleted, or replaced by another one. */
+  /** DuckDB would go on with the rows of a file that was deleted, replaced or overwritten. */
   get #current(): Session {
     const session = this.#open
     if (!session.database) return session
     const { path, identity } = session.database
-    const found = fileIdentity(path)
+    const found = unchangedFileIdentity(path)
     if (found === identity) return session
     if (found === undefined) throw duckdbError(noLongerAt(path))
     const lost = new ConnectionLostError(REPLACED)

@@ -11,7 +11,7 @@ import { baseName, dataFilePathProblem } from '../../shared/data-files/data-file
 import { viewNamesFor } from '../../shared/data-files/data-file-names'
 import { DUCKDB } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
-import { fileIdentity } from '../file-identity'
+import { unchangedFileIdentity } from '../file-identity'
 import { attachPostgres } from './attach-postgres'
 import { createView, createViews, wantedViews } from './create-views'
 import { duckdbError, friendlyError } from './duckdb-error'
@@ -29,7 +29,8 @@ export interface OpenDuckdb {
   readonly sources: readonly ViewSource[]
   readonly version: string
   /**
-   * Identifies an opened .duckdb file, so that another file in its place is noticed; undefined without one.
+   * Identifies an opened .duckdb file, so that another file or content in its place is noticed; undefined
+   * without one. We open it for reading, so that nothing of ours ever writes into it.
    */
   readonly database: { readonly path: string; readonly identity: string | undefined } | undefined
 }
@@ -52,7 +53,7 @@ export async function openDuckdb(
     if (!isFile) throw new Error(`data file not found: ${path}`)
   }
   const opening = databasePath
-    ? { path: databasePath, identity: fileIdentity(databasePath) }
+    ? { path: databasePath, identity: unchangedFileIdentity(databasePath) }
     : undefined
   const openedDirectly = databasePath !== undefined && files.length === 0
   const instance = await DuckDBInstance.create(openedDirectly ? databasePath : IN_MEMORY, {

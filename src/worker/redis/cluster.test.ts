@@ -231,12 +231,12 @@ test('the keys of the nodes that live are listed, and it is said that others are
   const { keys, silentNodes, cursor } = await scan()
   const [, ...alive] = await Promise.all(nodes.map((node) => node.dbsize()))
   expect(keys).toHaveLength(alive.reduce((sum, size) => sum + size, 0))
-  expect([silentNodes, cursor]).toEqual([1, '0'])
+  expect([silentNodes, cursor]).toEqual([[`127.0.0.1:${relay.address.port}`], '0'])
   const { result } = await worker.ask('redisAnalyze', { sampleCap: 1_000 })
-  expect(result).toMatchObject({ scanned: keys.length, silentNodes: 1 })
+  expect(result).toMatchObject({ scanned: keys.length, silentNodes })
   const matching = { match: 'key:*', limit: 1_000, dryRun: true }
   const preview = await worker.ask('redisDeleteByPattern', matching)
-  expect(preview.result).toMatchObject({ matched: keys.length, silentNodes: 1 })
+  expect(preview.result).toMatchObject({ matched: keys.length, silentNodes })
   const found = { ...matching, dryRun: false, preview: preview.result.preview! }
   const deletion = await worker.ask('redisDeleteByPattern', found)
   expect(deletion.result).toMatchObject({ deleted: keys.length, failed: 0 })
@@ -253,6 +253,26 @@ test('the keys of the nodes that live are listed, and it is said that others are
   // Whichever of them is asked first.
   for (const question of ['PING', 'INFO'])
     expect(await command(question)).toMatch(/PONG|redis_mode/)
+})
+
+test('a node that hangs is named within seconds, and nobody waits for it twice', async () => {
+  const relay = await announceRelay()
+  await worker.ask('connect', { config: redisConfig(servers.redisCluster[1]!) })
+  await fill(30)
+  relay.hang()
+  const start = performance.now()
+  const preview = await worker.ask('redisDeleteByPattern', { match: 'key:*' })
+  const { info } = await worker.ask('redisOverview', {})
+  expect(performance.now() - start).toBeLessThan(9_000)
+  const silentNodes = [`127.0.0.1:${relay.address.port}`]
+  expect(preview.result).toMatchObject({ dryRun: true, silentNodes })
+  expect(info).toMatchObject({ partOf: { nodes: 2, allNodes: 3 }, silentNodes })
+  const onSilentNode = 'bar'
+  const reading = worker.ask('redisGetKey', { key: onSilentNode })
+  await expect(reading).rejects.toThrow(`${silentNodes[0]}, the node of the cluster that holds`)
+  await expect(command('SET', onSilentNode, 'x')).rejects.toThrow('Nothing was changed.')
+  const deletion = await worker.ask('redisBulkDelete', { keys: [onSilentNode, 'foo'] })
+  expect(deletion.result).toMatchObject({ deleted: ['foo'], failed: [{ key: onSilentNode }] })
 })
 
 test('subscriptions do not wait for a node that is lost', async () => {

@@ -1,15 +1,15 @@
 // The open connections to one Redis deployment: one for each database in use, or one client for a cluster.
 // Whoever needs one borrows it for as long as a piece of work takes, so that none is closed under it.
 
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Cluster, Redis } from 'ioredis'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { answerInTime } from '../patient-connect'
 import { clientOptions, clusterOptions } from './client-options'
-import { isLost, send, type RedisClient } from './commands'
+import { isLost, send, type RedisClient, type Word } from './commands'
 import { parseRedisEndpoint, type Address, type Endpoint } from './endpoint'
 import { isRefusal } from './is-refusal'
+import { nodeId, nodeState, requireNodeOf } from './node-state'
 import { openClient, openCluster } from './open-client'
 import { readAnnouncedNodes, reachesAnnouncedNodes } from './announced-nodes'
 import { asText } from './replies'
@@ -18,7 +18,6 @@ import { readInfo, type ServerInfo } from './server-facts'
 const IDLE_MS = 300_000
 const SWEEP_EVERY_MS = 60_000
 const LOOK_EVERY_MS = 3_000
-const ANSWER_MS = 3_000
 const SILENT = 'the server does not answer'
 
 export interface OpenSession {
@@ -115,13 +114,15 @@ export class RedisConnections {
     return number
   }
 
+  /** `key` is what the work is about: on a cluster, nothing is sent to a node that does not answer. */
   async use<Outcome>(
     database: number | undefined,
     work: (client: RedisClient) => Promise<Outcome>,
-    { isChange = false } = {},
+    { isChange = false, key }: { isChange?: boolean; key?: Word | undefined } = {},
   ): Promise<Outcome> {
     const number = this.requireDatabase(database)
     if (this.#cluster) {
+      if (key !== undefined) await requireNodeOf(this.#cluster, key, isChange)
       return work(this.#cluster).catch(async (error: unknown) => {
         const isOneNode = isLost(error) && (await this.#hasSilentNode())
         throw isOneNode ? ofSilentNode(error, isChange) : error
@@ -150,24 +151,24 @@ export class RedisConnections {
     return this.#masters(cluster).then(work)
   }
 
-  /** As `useNodes`, for reading what there is: also says how many servers of a cluster do not answer. */
+  /** As `useNodes`, for reading what there is: also names the servers of a cluster that do not answer. */
   async useLiveNodes<Outcome>(
     database: number | undefined,
-    work: (nodes: readonly Redis[], silentNodes: number) => Promise<Outcome>,
+    work: (nodes: readonly Redis[], silentNodes: readonly string[]) => Promise<Outcome>,
   ): Promise<Outcome> {
     const cluster = this.#cluster
-    if (!cluster) return this.use(database, (client) => work([client as Redis], 0))
+    if (!cluster) return this.use(database, (client) => work([client as Redis], []))
     this.requireDatabase(database)
     let masters = await this.#masters(cluster)
-    let answers = await Promise.all(masters.map(isAnswering))
-    if (answers.includes(false)) {
+    let states = await Promise.all(masters.map(nodeState))
+    if (states.includes('lost')) {
       // A connection may have broken while nobody used it. By now it is opened anew.
       masters = await this.#masters(cluster)
-      answers = await Promise.all(masters.map(isAnswering))
+      states = await Promise.all(masters.map(nodeState))
     }
-    const live = masters.filter((_, index) => answers[index])
+    const live = masters.filter((_, index) => states[index] === 'live')
     if (live.length === 0) throw new ConnectionLostError('no node of the cluster answers')
-    return work(live, masters.length - live.length)
+    return work(live, masters.filter((node) => !live.includes(node)).map(nodeId))
   }
 
   /**
@@ -175,7 +176,7 @@ export class RedisConnections {
    * lost.
    */
   async #hasSilentNode(): Promise<boolean> {
-    const count = this.useLiveNodes(0, async (_, silentNodes) => silentNodes)
+    const count = this.useLiveNodes(0, async (_, silentNodes) => silentNodes.length)
     return (await count.catch(() => 0)) > 0
   }
 
@@ -330,10 +331,6 @@ function serverOf({ config: { host, port } }: OpenSession): string {
   return `${host}:${port}`
 }
 
-export function nodeId({ options: { host, port } }: Redis): string {
-  return `${host ?? ''}:${port ?? ''}`
-}
-
 function databaseNumber(text: string): number {
   const number = Number.parseInt(text, 10)
   return number > 0 ? number : 0
@@ -361,15 +358,6 @@ async function whyUnreachable({ config, endpoint }: OpenSession): Promise<unknow
 async function isOfCluster(client: Redis): Promise<boolean> {
   const { fields } = await readInfo(client, 'server').catch(() => ({ fields: {} }) as ServerInfo)
   return fields.redis_mode === 'cluster'
-}
-
-/** Whether a node answers within the time limit, even with an error. */
-function isAnswering(node: Redis): Promise<boolean> {
-  const answer = send(node, ['PING']).then(
-    () => true,
-    (error: unknown) => !isLost(error),
-  )
-  return Promise.race([answer, pause(ANSWER_MS, false, { ref: false })])
 }
 
 /** Whether the cluster serves all keys. An account that may not ask counts as a yes. */

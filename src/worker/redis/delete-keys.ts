@@ -1,11 +1,12 @@
 // Deletes one key, a list of keys, or all that match a pattern. UNLINK frees the memory in the background,
 // where the server knows it.
 
-import type { Redis } from 'ioredis'
+import type { Cluster, Redis } from 'ioredis'
 import type { WorkerRequestOf } from '../../shared/protocol/worker-request'
 import type { RedisBulkDeleteResult, RedisPatternDeleteResult } from '../../shared/redis/records'
 import { isLost, keyWord, send, sendAll, type Outcome, type RedisClient } from './commands'
 import { isRefusal } from './is-refusal'
+import { requireNodeOf } from './node-state'
 import { scanStep } from './scan-keys'
 
 const SCAN_COUNT = 1_000
@@ -34,10 +35,12 @@ export async function deleteKeys(
   }
   // Each of them may live on another node.
   const outcomes = words.map((word) =>
-    send(client, [command, word]).then(
-      (reply): Outcome => [null, reply],
-      (error: Error): Outcome => [error],
-    ),
+    requireNodeOf(client as Cluster, word, true)
+      .then(() => send(client, [command, word]))
+      .then(
+        (reply): Outcome => [null, reply],
+        (error: Error): Outcome => [error],
+      ),
   )
   return byOutcome(keys, await Promise.all(outcomes))
 }
@@ -45,7 +48,7 @@ export async function deleteKeys(
 export interface FoundKeys {
   readonly keys: readonly string[]
   readonly capped: boolean // there may be more
-  readonly silentNodes?: number // of a cluster, whose keys are not among them
+  readonly silentNodes?: readonly string[] // of a cluster, whose keys are not among them
 }
 
 type PatternRequest = Pick<WorkerRequestOf<'redisDeleteByPattern'>, 'match' | 'limit'>
@@ -104,6 +107,11 @@ async function deleteCommand(client: RedisClient): Promise<'UNLINK' | 'DEL'> {
   const known = commandOf.get(client)
   if (known) return known
   let command: 'UNLINK' | 'DEL' = 'UNLINK'
+  try {
+    if (client.isCluster) await requireNodeOf(client as Cluster, PROBE_KEY, false)
+  } catch {
+    return command
+  }
   try {
     await send(client, ['UNLINK', PROBE_KEY])
   } catch (error) {

@@ -5,6 +5,7 @@ import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
 
 const SILENCE_MS = 10_000
+const NODE_SILENCE_MS = 5_000
 
 export async function openClient(options: RedisOptions): Promise<Redis> {
   const { client, opened } = await startClient(options)
@@ -48,9 +49,11 @@ export async function openCluster(
   const cluster = new Cluster([...seeds], options)
   let cause: Error | undefined
   cluster.on('error', () => {}) // without a listener, they would be written to the console
-  cluster.on('node error', (error) => {
-    cause = error
+  cluster.on('node error', (error: Error, address: string) => {
+    const isSilent = error.message === 'timeout' // all that the client says of a node that hangs
+    cause = isSilent ? new Error(`${address} does not answer.`, { cause: error }) : error
   })
+  cluster.on('connect', () => askAnotherNodeOnSilence(cluster))
   try {
     await untilReady(cluster)
     return cluster
@@ -70,6 +73,12 @@ function untilReady(cluster: Cluster): Promise<void> {
     cluster.once('end', () => reject(new Error('CLUSTERDOWN The cluster is not whole')))
     cluster.connect().catch(reject)
   })
+}
+
+/** Before it is ready, the client asks one of the nodes for the state of the cluster, which may hang. */
+function askAnotherNodeOnSilence(cluster: Cluster): void {
+  const timer = setTimeout(() => cluster.disconnect(true), NODE_SILENCE_MS).unref()
+  for (const event of ['ready', 'close', 'end']) cluster.once(event, () => clearTimeout(timer))
 }
 
 function isRefusedSelect(error: Error & { command?: { name?: string } }): boolean {

@@ -20,7 +20,7 @@ export function readOverview(connections: RedisConnections): Promise<RedisOvervi
     const { used_memory_human, maxmemory, maxmemory_human } = fields
     const mode = isCluster ? 'cluster' : (fields.redis_mode ?? 'standalone')
     const isOfCluster = mode === 'cluster'
-    const known = nodes.length + silentNodes
+    const known = nodes.length + silentNodes.length
     const allNodes = isCluster || !isOfCluster ? known : await countMasters(nodes[0]!)
     return {
       redisVersion: fields.redis_version ?? 'unknown',
@@ -30,6 +30,7 @@ export function readOverview(connections: RedisConnections): Promise<RedisOvervi
       keyspace: isCluster ? [sumOf(infos)] : [...(keyspace ?? [])],
       ...(infos.some((info) => info.keyspace === null) && { isKeyspaceUnknown: true }),
       ...(infos.length < allNodes && { partOf: { nodes: infos.length, allNodes } }),
+      ...(silentNodes.length > 0 && { silentNodes }),
       usedMemoryHuman: used_memory_human,
       maxMemoryHuman: maxmemory && maxmemory !== '0' ? maxmemory_human : undefined,
       connectedClients: wholeNumber(fields.connected_clients),

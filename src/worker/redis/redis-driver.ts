@@ -19,7 +19,7 @@ import type { EngineDriver } from '../driver'
 import { answerInTime, unlessGivenUp } from '../patient-connect'
 import { analyzeMemory } from './analyze-memory'
 import { BlockingCommand } from './blocking-command'
-import type { RedisClient } from './commands'
+import { keyWord, type RedisClient } from './commands'
 import { RedisConnections } from './connections'
 import {
   deleteFound,
@@ -78,13 +78,15 @@ export class RedisDriver implements EngineDriver {
   scan(request: Fields<'redisScan'>): Promise<RedisScanResult> {
     return this.#connections.useLiveNodes(request.db, async (nodes, silentNodes) => ({
       ...(await scanKeys(nodes, request)),
-      ...(silentNodes > 0 && { silentNodes }),
+      ...(silentNodes.length > 0 && { silentNodes }),
     }))
   }
 
   getKey(key: string, options: RedisGetKeyOpts = {}): Promise<RedisKeyValue> {
     const { signal } = this.#walks
-    return this.#connections.use(options.db, (client) => readKey(client, key, options, signal))
+    return this.#connections.use(options.db, (client) => readKey(client, key, options, signal), {
+      key: keyWord(key),
+    })
   }
 
   slowlog(limit: number): Promise<RedisSlowlogEntry[]> {
@@ -95,7 +97,7 @@ export class RedisDriver implements EngineDriver {
     const { signal } = this.#walks
     return this.#connections.useLiveNodes(request.db, async (nodes, silentNodes) => ({
       ...(await analyzeMemory(nodes, request, signal)),
-      ...(silentNodes > 0 && { silentNodes }),
+      ...(silentNodes.length > 0 && { silentNodes }),
     }))
   }
 
@@ -104,15 +106,15 @@ export class RedisDriver implements EngineDriver {
   }
 
   write(op: RedisWriteOp, database?: number): Promise<RedisWriteConflict | undefined> {
-    return this.#change(op.kind, database, (client) => writeKey(client, op))
+    return this.#change(op.kind, database, (client) => writeKey(client, op), op.key)
   }
 
   setTtl(request: Fields<'redisSetTtl'>): Promise<void> {
-    return this.#change('set TTL', request.db, (client) => setTtl(client, request))
+    return this.#change('set TTL', request.db, (client) => setTtl(client, request), request.key)
   }
 
   deleteKey(key: string, database?: number): Promise<void> {
-    return this.#change('delete', database, (client) => deleteKey(client, key))
+    return this.#change('delete', database, (client) => deleteKey(client, key), key)
   }
 
   deleteKeys(keys: readonly string[], database?: number): Promise<RedisBulkDeleteResult> {
@@ -129,7 +131,7 @@ export class RedisDriver implements EngineDriver {
       preview === undefined
         ? await this.#connections.useLiveNodes(db, async (nodes, silentNodes) => ({
             ...(await findKeys(nodes, request, signal)),
-            silentNodes,
+            ...(silentNodes.length > 0 && { silentNodes }),
           }))
         : this.#takePreview(preview)
     if (dryRun) {
@@ -169,9 +171,11 @@ export class RedisDriver implements EngineDriver {
     what: string,
     database: number | undefined,
     work: (client: RedisClient) => Promise<Outcome>,
+    key?: string,
   ): Promise<Outcome> {
     this.#assertWritable(what)
-    return this.#connections.use(database, work, { isChange: true })
+    const word = key === undefined ? undefined : keyWord(key)
+    return this.#connections.use(database, work, { isChange: true, key: word })
   }
 
   #assertWritable(what: string): void {

@@ -6,9 +6,10 @@ import { classifyRedisCommand } from '../../shared/redis/classify-redis-command'
 import type { RedisCommandResult } from '../../shared/redis/records'
 import type { BlockingCommand } from './blocking-command'
 import { cliReply } from './cli-reply'
-import { isLost, send } from './commands'
-import { nodeId, type RedisConnections } from './connections'
+import { isLost, send, type Word } from './commands'
+import type { RedisConnections } from './connections'
 import { isScriptKill, killScript } from './kill-script'
+import { nodeId } from './node-state'
 import { ReadOnlyError } from './read-only-error'
 
 type CommandWords = readonly [name: string, ...args: string[]]
@@ -70,8 +71,10 @@ async function runShared(
   { database, access, onNode }: SharedOptions,
 ): Promise<unknown> {
   const isChange = access === 'write'
-  const anywhere = () => connections.use(database, (client) => send(client, command), { isChange })
-  if (!connections.isCluster || (await hasKeys(command))) return anywhere()
+  const key = connections.isCluster ? await firstKey(command) : undefined
+  const anywhere = () =>
+    connections.use(database, (client) => send(client, command), { isChange, key })
+  if (!connections.isCluster || key !== undefined) return anywhere()
   const forOthers = commandForOthers(command)
   if (forOthers) return runOnAllNodes(connections, database, command, forOthers)
   // A change and CLIENT always go to the same node: the numbers of its clients, for example, mean nothing
@@ -137,11 +140,11 @@ async function runOnAllNodes(
   })
 }
 
-async function hasKeys([name, ...args]: CommandWords): Promise<boolean> {
+async function firstKey([name, ...args]: CommandWords): Promise<Word | undefined> {
   const { Command } = await import('ioredis')
   try {
-    return new Command(name.toLowerCase(), args).getKeys().length > 0
+    return new Command(name.toLowerCase(), args).getKeys()[0]
   } catch {
-    return false // misspelt, as the server will say
+    return undefined // misspelt, as the server will say
   }
 }

@@ -4,8 +4,10 @@ import { useEffect, useRef, useState, type FormEvent } from 'react'
 import { counted } from '../../../shared/plural'
 import type { RedisPatternDeleteResult } from '../../../shared/redis/records'
 import { ipc } from '../../base/ipc'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useRedisWriteGate } from '../../store/redis/redis-write-gate'
 import { redisScope, withScope } from '../../store/redis/redis-scope'
+import { silentNodesNote } from '../../store/redis/silent-nodes-note'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -192,7 +194,8 @@ function PatternForm({ initialPattern, run, close }: PatternFormProps) {
 
 function Outcome({ outcome }: { outcome: RedisPatternDeleteResult }) {
   const scope = useSession(redisScope)
-  const { matched, deleted, failed, capped, sample, dryRun } = outcome
+  const shown = useShownError()
+  const { matched, deleted, failed, capped, sample, dryRun, silentNodes } = outcome
   if (!dryRun) {
     return (
       <p role="status" className="text-12">
@@ -209,6 +212,11 @@ function Outcome({ outcome }: { outcome: RedisPatternDeleteResult }) {
         {scope}
         {capped && ' (stopped at the limit)'}
       </p>
+      {silentNodes && (
+        <p className="text-warning-text">
+          {shown(silentNodesNote(silentNodes, 'counted or deleted'))}
+        </p>
+      )}
       {sample.length > 0 && (
         <p className="line-clamp-3 font-mono break-all text-fg-2">
           {sample.slice(0, KEYS_SHOWN).map(typeableKey).join('  ')}

@@ -87,8 +87,11 @@ function MatchField({ onLeave }: { onLeave: () => void }) {
 
 function ScopeNote() {
   const note = useSession(redisScopeNote)
+  const shown = useShownError()
   if (note === null) return null
-  return <p className="shrink-0 px-3.5 pb-1 text-12/4.5 text-warning-text select-text">{note}</p>
+  return (
+    <p className="shrink-0 px-3.5 pb-1 text-12/4.5 text-warning-text select-text">{shown(note)}</p>
+  )
 }
 
 function TypeFilterLine() {

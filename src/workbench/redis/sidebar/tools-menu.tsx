@@ -33,7 +33,7 @@ export function ToolsMenu() {
           <SlidersHorizontal />
         </IconButton>
       </PopoverTrigger>
-      <MenuContent aria-label="Redis tools" align="end" className="w-56">
+      <MenuContent aria-label="Redis tools" align="end" className="min-w-56">
         <ScreenItems />
         <TypeItems />
         <MenuSeparator />

@@ -15,7 +15,7 @@ export function redisScope({ redisOverview }: Pick<Session, 'redisOverview'>): s
  * Waits for an answer. If nodes did not take part in it, reads the overview again first, so that
  * `redisScope` knows of them.
  */
-export async function withScope<Answer extends { silentNodes?: number | undefined }>(
+export async function withScope<Answer extends { silentNodes?: readonly string[] | undefined }>(
   answering: Promise<Answer>,
 ): Promise<Answer> {
   const answer = await answering
@@ -28,11 +28,12 @@ export function redisScopeNote({
   redisOverview,
   activeConfig,
 }: Pick<Session, 'redisOverview' | 'activeConfig'>): string | null {
-  const { partOf, mode } = redisOverview ?? {}
+  const { partOf, mode, silentNodes = [] } = redisOverview ?? {}
+  const silence = silentNodes.length > 0 ? ` (no answer from ${silentNodes.join(', ')})` : ''
   const wantedDb = parseRedisDb(activeConfig?.database ?? '')
   const notes = [
     partOf &&
-      `Only ${partOf.nodes} of the ${partOf.allNodes} nodes of this cluster can be reached. The keys of the others are not listed, counted or deleted.`,
+      `Only ${partOf.nodes} of the ${partOf.allNodes} nodes of this cluster can be reached${silence}. The keys of the others are not listed, counted or deleted.`,
     mode === 'cluster' &&
       wantedDb !== 0 &&
       `A cluster has only database 0, and the connection asks for ${wantedDb}.`,

@@ -17,6 +17,7 @@ import type { SliceOf } from '../session'
 import { showScreenTab, type ScreenTab } from '../tabs/show-screen-tab'
 import type { TabKind, WorkbenchTab } from '../tabs/workbench-tab'
 import { mergeScanPages } from './merge-scan-pages'
+import { silentNodesNote } from './silent-nodes-note'
 
 const REDIS_SCAN_COUNT = 500
 export const REDIS_SCAN_MIN_RESULTS = 200
@@ -115,12 +116,6 @@ export function parseRedisDb(database: string): number {
   return Math.max(0, Number.parseInt(database, 10) || 0)
 }
 
-function missingKeys(silentNodes: number): string {
-  return silentNodes === 1
-    ? 'One node of the cluster does not answer. Its keys are not listed.'
-    : `${silentNodes} nodes of the cluster do not answer. Their keys are not listed.`
-}
-
 export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
   let newestScan = 0
   let overviewsAsked = 0
@@ -199,7 +194,7 @@ export const createRedisSlice: SliceOf<RedisSlice> = (set, get) => {
         if (isCurrent()) {
           set({
             redisKeys: mergeScanPages(listed && get().redisKeys, page),
-            ...(page.silentNodes && { redisError: missingKeys(page.silentNodes) }),
+            ...(page.silentNodes && { redisError: silentNodesNote(page.silentNodes, 'listed') }),
           })
         }
       } catch (error) {

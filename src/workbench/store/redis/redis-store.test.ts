@@ -194,9 +194,9 @@ test('each tab has the messages of its own subscription, once', async () => {
   tabs().pubsubPatch(news, { paused: true }) // what came before counts
   publish('c', 'news')
   for (let more = 0; more < 2_005; more++) publish('more', 'n*', true)
-  await vi.waitFor(() => expect(tab(all)?.messages).toHaveLength(2_000))
+  await vi.waitFor(() => expect(tab(all)?.dropped).toBe(1_200 + 7))
+  expect(tab(all)?.messages).toHaveLength(2_000)
   expect(texts(news)?.[0]).toBe('3 b')
-  expect(tab(all)?.dropped).toBe(1_200 + 7)
 })
 
 test('a tail shows that its connection is lost, also while it is paused', async () => {

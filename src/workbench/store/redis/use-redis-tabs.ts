@@ -121,7 +121,9 @@ function hearMessages(): void {
   isHearing = true
   ketrelEvents.on('ketrel:redis:pubsub', (message) => {
     arrived.push(message)
-    delivery ??= setTimeout(deliver, GATHER_MS)
+    // In a window in the background, timers run rarely and the messages would pile up.
+    if (arrived.length >= PUBSUB_MAX_MESSAGES) deliver()
+    else delivery ??= setTimeout(deliver, GATHER_MS)
   })
 }
 

@@ -102,3 +102,23 @@ test('among many tabs one is found with the keys, and run from the strip', async
   await shown.press('Control+Enter')
   await page.getByRole('grid').getByText('the last one').waitFor()
 })
+
+test('keys that follow at once when a field or a dialog has gone are not lost', async () => {
+  const { page } = ketrel
+  // All at once, so that no frame is drawn between two of them.
+  const burst = (...keys: string[]) => Promise.all(keys.map((key) => page.keyboard.press(key)))
+  const editor = page.locator('.monaco-editor .view-lines')
+  const tab = (name: string) => page.getByRole('tab', { name })
+  await editor.click()
+  await page.keyboard.press('Control+t')
+  await page.keyboard.insertText('ab')
+  await tab('query-31.sql').press('F2')
+  await page.getByRole('textbox', { name: 'Title' }).waitFor()
+  await burst('Escape', 'ArrowLeft', 'x')
+  await expect.poll(() => editor.innerText()).toBe('axb')
+
+  await tab('query-31.sql').press('Control+/')
+  await page.getByRole('dialog', { name: 'Keyboard shortcuts' }).getByRole('searchbox').waitFor()
+  await burst('Escape', 'ArrowLeft')
+  await expect.poll(() => tab('query-30.sql').getAttribute('aria-selected')).toBe('true')
+})

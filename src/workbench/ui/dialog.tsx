@@ -4,6 +4,7 @@ import { useEffect, useState, type ComponentProps } from 'react'
 import { cn } from './cn'
 import { IconButton } from './icon-button'
 import { focusReturn } from './focus-return'
+import { handOnKey } from './focus-work'
 import { useOpenWork } from './open-work'
 import { PanelBoundary } from './panel-boundary'
 
@@ -103,6 +104,16 @@ function Panel({
         const pressed = event.detail.originalEvent.target as Element
         if (!pressed.isConnected || pressed.closest('[data-toasts]')) event.preventDefault()
       }}
+      onKeyDownCapture={({ currentTarget, key, nativeEvent }) => {
+        // While it fades, the dialog would still take the keys.
+        const { activeElement } = document
+        const isClosing = currentTarget.matches('[data-state="closed"]')
+        if (!isClosing || !currentTarget.contains(activeElement)) return
+        if (STAYING_KEYS.includes(key)) return
+        ;(activeElement as HTMLElement).blur()
+        returnFocus()
+        handOnKey(nativeEvent)
+      }}
       {...panel}
     >
       {/* Within a section, its header and footer are not taken for those of the window. */}
@@ -119,6 +130,9 @@ function Panel({
     </Primitive.Content>
   )
 }
+
+// An answer that is pressed once too often must not reach what is behind the dialog, not even with Ctrl.
+const STAYING_KEYS = ['Enter', 'Escape', ' ', 'Control', 'Meta', 'Alt', 'Shift']
 
 const takesFocus = [
   '[data-autofocus]',

@@ -63,6 +63,19 @@ export function restFocus(place: HTMLElement): void {
   onceUsed(place, () => (restsOn = undefined))
 }
 
+/**
+ * Hands a key to the element that has taken the focus since it was pressed. What the key types arrives there by
+ * itself.
+ */
+export function handOnKey(event: KeyboardEvent): void {
+  const { activeElement } = document
+  if (!activeElement || activeElement === document.body) return
+  const isUnused = activeElement.dispatchEvent(new KeyboardEvent(event.type, event))
+  if (isUnused) return // the browser and the application menu may still use it
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
 const OF_A_MENU = '[role^="menuitem"], [aria-haspopup]'
 
 /** Focuses what a new view shows, or else its top, where the focus waits for the rows. */

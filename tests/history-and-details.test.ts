@@ -19,6 +19,7 @@ beforeAll(async () => {
        (2, 'paid', 'ben@example.com', 'second', '{}');
      CREATE TABLE items (id int PRIMARY KEY, order_id int REFERENCES orders);
      INSERT INTO items VALUES (1, 1), (2, 1);
+     CREATE TABLE logins (name text, password text);
      CREATE TABLE log (day date) PARTITION BY RANGE (day);
      CREATE TABLE log_2026 PARTITION OF log FOR VALUES FROM ('2026-01-01') TO ('2027-01-01');
      INSERT INTO log SELECT '2026-05-04' FROM generate_series(1, 5000)`,
@@ -76,6 +77,9 @@ test('a secret that the history hid has to be filled in before the statement run
   await expect.poll(() => editor().innerText()).toContain("'***FILL-IN***'")
   await page.keyboard.press('Control+Enter')
   await page.getByText('Write it in place of ***FILL-IN***').waitFor()
+  await run(`INSERT INTO logins VALUES ('ann', 'hunter22')`) // only the table tells which one it is
+  await button(/^INSERT INTO logins/).click()
+  await expect.poll(() => editor().innerText()).toMatch(/'ann',.'\*{3}FILL-IN\*{3}'/)
 })
 
 test('audited statements are listed in full, and the log is verified', async () => {

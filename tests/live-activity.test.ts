@@ -73,6 +73,12 @@ test('a chain of blocked sessions is undone from its root, past the gate and int
     )
     .toEqual([`blocker pid ${root.pid}`, `waits: pid ${waiter.pid}`, `waits: pid ${last.pid}`])
 
+  await waits.getByText('SET left_over = 2').waitFor()
+  await page.keyboard.press('Control+Shift+m') // others may be looking
+  await waits.getByText('•••').first().waitFor()
+  expect(await page.content()).not.toContain('left_over')
+  await page.keyboard.press('Control+Shift+m')
+
   await waits.nth(2).click()
   await button(`Cancel query of pid ${waiter.pid}`).click()
   await confirm(`Cancel the query of session ${waiter.pid}?`, 'Cancel query')

@@ -27,7 +27,7 @@ const SQLITE_FILES = [
 const SQLITE_COPY = [{ name: 'SQLite database', extensions: ['db', 'sqlite', 'sqlite3'] }]
 
 export function connectionHandlers(app: AppContext) {
-  const { session, vault, connections, hostKeys, shell } = app
+  const { session, vault, connections, hostKeys, shell, redaction } = app
   return {
     'ketrel:conn:connect': (_sender, sent) =>
       session.serializeSessionChange(async () => {
@@ -56,7 +56,10 @@ export function connectionHandlers(app: AppContext) {
 
     'ketrel:conn:introspect': async (_sender, sent) => {
       const opts = validated(IntrospectOpts.optional(), sent ?? undefined)
-      return (await session.callWorker({ kind: 'introspect', opts }, 'schemaInfo')).info
+      const origin = await session.origin()
+      const { info } = await session.callWorker({ kind: 'introspect', opts }, 'schemaInfo')
+      if (origin) redaction.learnColumns(origin.connectionId, info.columns)
+      return info
     },
 
     'ketrel:conn:pickFile': async (_sender, wantedTitle) => {

@@ -6,20 +6,24 @@ import type { Database } from 'better-sqlite3'
 import type { AuditEntry } from '../../shared/audit/audit-log'
 import { isSqlEngine } from '../../shared/engines/engine-caps'
 import { beginningOf } from '../../shared/redaction/beginning-of'
-import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { redactErrorText } from '../../shared/redaction/redact-error-text'
 import { logger } from '../log/logger'
 import { computeAuditHash, GENESIS_HASH, verifyChain } from './audit-chain'
 import { writeAuditExport } from './audit-export'
 import { auditPages, listAudit } from './audit-reader'
 import type { SettingsRows } from './settings-rows'
 import { createSideWriter } from './side-writer'
-import type { AuditInput, AuditLog } from './store'
+import type { AuditInput, AuditLog, StatementRedaction } from './store'
 
 const DEFAULT_RETENTION_DAYS = 90
 const DAY_MS = 86_400_000
 const PRUNED_AT_ONCE = 500 // other work happens in between
 
-export function createAuditLog(database: Database, settings: SettingsRows): AuditLog {
+export function createAuditLog(
+  database: Database,
+  settings: SettingsRows,
+  { redactStatement }: StatementRedaction,
+): AuditLog {
   const lastHash = database
     .prepare<[], string>('SELECT hash FROM audit_log ORDER BY id DESC LIMIT 1')
     .pluck()
@@ -51,7 +55,7 @@ export function createAuditLog(database: Database, settings: SettingsRows): Audi
       connectionId: input.connectionId,
       connectionName: storable(input.connectionName),
       dbUser: storable(input.dbUser),
-      statement: storable(redactSqlSecrets(input.statement)),
+      statement: storable(redactStatement(input.connectionId, input.statement)),
       outcome: input.error ? ('error' as const) : ('ok' as const),
       error: input.error ? storable(redactErrorText(beginningOf(input.error))) : null,
       affectedRows: input.affectedRows ?? null,

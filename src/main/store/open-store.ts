@@ -18,6 +18,7 @@ import { createSchemaSnapshots, migrateSettingsSnapshots } from './schema-snapsh
 import { createSecrets } from './secrets'
 import { createSettingsRows } from './settings-rows'
 import { createSettingsStore } from './settings-store'
+import { createStatementRedaction } from './statement-redaction'
 import type { Store } from './store'
 import { confirmWeakSecretStorage } from './weak-storage'
 
@@ -36,6 +37,7 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
   const secrets = createSecrets(database, desktop.keychain)
   const rows = createSettingsRows(database)
   const connections = createConnectionVault(database, secrets)
+  const redaction = createStatementRedaction()
   return {
     vault: inPlainWords(file, {
       ...connections,
@@ -49,9 +51,10 @@ export function openStore(desktop: Pick<DesktopShell, 'facts' | 'keychain' | 'di
       },
     }),
     settings: inPlainWords(file, createSettingsStore(database, rows, secrets)),
-    history: inPlainWords(file, createQueryHistory(database)),
+    history: inPlainWords(file, createQueryHistory(database, redaction)),
     snapshots: inPlainWords(file, createSchemaSnapshots(database)),
-    audit: inPlainWords(file, createAuditLog(database, rows)),
+    audit: inPlainWords(file, createAuditLog(database, rows, redaction)),
+    redaction,
     database,
     close: () => {
       database.close()

@@ -4,12 +4,12 @@
 import type { Database } from 'better-sqlite3'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
 import { beginningOf } from '../../shared/redaction/beginning-of'
-import { redactErrorText, redactSqlSecrets } from '../../shared/redaction/redact-error-text'
+import { redactErrorText } from '../../shared/redaction/redact-error-text'
 import { markSecrets } from '../../shared/redaction/secret-to-fill-in'
 import { containsPattern } from './contains-pattern'
 import { createSideWriter } from './side-writer'
 import { shrinkFile } from './shrink-file'
-import type { QueryHistory } from './store'
+import type { QueryHistory, StatementRedaction } from './store'
 
 const MAX_HISTORY_ROWS = 5_000
 const TRIMMED_AT_ONCE = 1_000
@@ -26,7 +26,10 @@ const COLUMNS = `id, connection_id AS connectionId, substr(sql, 1, ${LISTED_CHAR
   octet_length(sql) AS bytes, row_count AS rowCount,
   duration_ms AS durationMs, error, executed_at AS executedAt, hides_secrets AS hidesSecrets`
 
-export function createQueryHistory(database: Database): QueryHistory {
+export function createQueryHistory(
+  database: Database,
+  { redactStatement }: StatementRedaction,
+): QueryHistory {
   const insert = database.prepare(
     `INSERT INTO query_history (connection_id, sql, row_count, duration_ms, error, executed_at, hides_secrets)
      VALUES (:connectionId, :sql, :rowCount, :durationMs, :error, :executedAt, :hidesSecrets)`,
@@ -79,7 +82,7 @@ export function createQueryHistory(database: Database): QueryHistory {
   return {
     recordHistory: ({ sql, durationMs, error, ...entry }) =>
       writeAside(() => {
-        const stored = redactSqlSecrets(sql)
+        const stored = redactStatement(entry.connectionId, sql)
         insert.run({
           ...entry,
           sql: stored,

@@ -14,7 +14,7 @@ import type { SavedConnection } from '../../shared/bridge/bridge-methods'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import type { HistoryEntry, HistoryListOpts } from '../../shared/history/query-history'
-import type { SchemaInfo } from '../../shared/schema/schema-info'
+import type { SchemaColumn, SchemaInfo } from '../../shared/schema/schema-info'
 import type {
   SchemaSnapshotMeta,
   SchemaSnapshotSaveRequest,
@@ -29,6 +29,7 @@ export interface Store {
   readonly history: QueryHistory
   readonly snapshots: SchemaSnapshots
   readonly audit: AuditLog
+  readonly redaction: StatementRedaction
   /** For features with a table of their own, such as the assistant's notes. */
   readonly database: Database
   close(): void
@@ -93,6 +94,12 @@ export interface QueryHistory {
   clearHistory(): void
   /** False when there is no such entry. */
   deleteHistoryEntry(id: number): boolean
+}
+
+export interface StatementRedaction {
+  /** Takes note of the tables that hold passwords, as far as these columns show them. */
+  learnColumns(connectionId: string, columns: readonly SchemaColumn[]): void
+  redactStatement(connectionId: string | null, sql: string): string
 }
 
 export interface SchemaSnapshots {

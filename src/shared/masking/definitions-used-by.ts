@@ -60,11 +60,20 @@ function namesIn(sql: string, engine: SqlEngine): string[] {
  * and for a function the columns that it returns.
  */
 const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
+  // A foreign table, or a partition that is one, may rename the columns of the table behind it, like a view.
   // Functions in other languages cannot be followed, so each counts as one that runs any SQL.
   postgres: (names) => `
     SELECT c.relname::text, pg_get_viewdef(c.oid), NULL::text FROM pg_class c
     WHERE c.relkind IN ('v', 'm') AND c.relname IN (${names})
       AND c.relnamespace NOT IN ('pg_catalog'::regnamespace, 'information_schema'::regnamespace)
+    UNION ALL
+    SELECT c.relname::text,
+      'SELECT ' || string_agg(quote_ident(o.option_value) || ' AS ' || quote_ident(a.attname), ', '), NULL
+    FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid, pg_options_to_table(a.attfdwoptions) o
+    WHERE c.relkind = 'f' AND o.option_name = 'column_name' AND (c.relname IN (${names}) OR c.oid IN (
+      SELECT inhrelid FROM pg_inherits JOIN pg_class parent ON parent.oid = inhparent
+      WHERE parent.relname IN (${names})))
+    GROUP BY c.oid, c.relname
     UNION ALL
     SELECT p.proname::text,
       CASE WHEN l.lanname NOT IN ('sql', 'plpgsql') THEN 'EXECUTE'

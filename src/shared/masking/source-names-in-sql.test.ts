@@ -13,3 +13,19 @@ test.each([
   const [id, p] = withSourceNames(sql, { columns }).columns
   expect([id?.sourceName, p?.sourceName]).toEqual([undefined, 'password'])
 })
+
+test.each([
+  [
+    'nested too deep to follow',
+    'secret',
+    `${'SELECT ('.repeat(5_000)}SELECT id${')'.repeat(5_000)}`,
+  ],
+  [
+    'renamed thousands of times',
+    'password',
+    `SELECT x FROM (SELECT password a0, ${Array.from({ length: 3_500 }, (_, n) => `a${n} a${n + 1}`).join()}, a3500 x)`,
+  ],
+])('%s', (_, source, sql) => {
+  const columns: ColumnMeta[] = [{ name: 'x', dataTypeID: 0, dataTypeName: 'text' }]
+  expect(withSourceNames(sql, { columns }).columns[0]?.sourceName).toBe(source)
+})

@@ -23,12 +23,13 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
   const views = definitions.filter(({ returns }) => returns === undefined)
   const text = sql + views.map((view) => `\n;(${view.text ?? ''}\n)`).join('')
   const isOpen = views.some((view) => view.text === undefined)
-  if (text.length > MOST_READ) {
+  const tokens = text.length > MOST_READ ? undefined : tokensOf(text, engine)
+  if (!tokens || isNestedTooDeep(tokens)) {
     const columns = result.columns.map((column) => ({ ...column, sourceName: ANY_COLUMN.name }))
     return { ...result, columns }
   }
   const functions = definitions.filter(({ returns }) => returns !== undefined)
-  const sources = new Sources(tokensOf(text, engine), functions)
+  const sources = new Sources(tokens, functions)
   const columns = result.columns.map((column, index) => {
     const found = sources.of(column.name, index)
     if (isOpen) found.push({ ...ANY_COLUMN, isComputed: true }) // numbers and dates stay readable
@@ -44,6 +45,18 @@ export function withSourceNames<Result extends Pick<QueryResult, 'columns'>>(
 
 /** In characters, including the texts of the views. Following the names of a megabyte would halt the process. */
 const MOST_READ = 50_000
+
+/** In parentheses. Each subquery is read within the one around it, so thousands of them would overflow the stack. */
+const DEEPEST_READ = 200
+
+function isNestedTooDeep(tokens: readonly Token[]): boolean {
+  let depth = 0
+  return tokens.some(({ text }) => {
+    if (text === '(') depth++
+    else if (text === ')' && depth > 0) depth--
+    return depth > DEEPEST_READ
+  })
+}
 
 /** A column that a value of the result may come from. */
 interface Source {
@@ -152,17 +165,17 @@ class Sources {
   of(name: string, index: number): Source[] {
     const direct = this.#queries.has(WHOLE) ? this.#atOrNamed(name.toLowerCase(), index) : []
     const found = new Map<string, Source>()
-    const follow = (sources: readonly Source[], isComputed: boolean) => {
-      for (const source of sources) {
-        const next = { name: source.name, isComputed: isComputed || source.isComputed }
-        const key = `${source.name.toLowerCase()} ${next.isComputed}`
-        if (found.has(key)) continue
-        found.set(key, next)
-        follow(this.#named.get(source.name.toLowerCase()) ?? [], next.isComputed)
+    const left = [...direct, ...(this.#named.get(name.toLowerCase()) ?? [])].reverse()
+    for (let source = left.pop(); source; source = left.pop()) {
+      const { isComputed } = source
+      const lower = source.name.toLowerCase()
+      const key = `${lower} ${isComputed}`
+      if (found.has(key)) continue
+      found.set(key, source)
+      for (const behind of (this.#named.get(lower) ?? []).toReversed()) {
+        left.push({ name: behind.name, isComputed: isComputed || behind.isComputed })
       }
     }
-    follow(direct, false)
-    follow(this.#named.get(name.toLowerCase()) ?? [], false)
     return [...found.values()]
   }
 
@@ -221,8 +234,8 @@ class Sources {
 
   /** Whether a UNION, or UNION ALL, ends here. */
   #joins(at: number): boolean {
-    const word = this.tokens[at]?.word ?? ''
-    return JOINS_QUERIES.test(word) || (/^(?:all|distinct)$/.test(word) && this.#joins(at - 1))
+    const hasKind = /^(?:all|distinct)$/.test(this.tokens[at]?.word ?? '')
+    return JOINS_QUERIES.test(this.tokens[hasKind ? at - 1 : at]?.word ?? '')
   }
 
   #noteTable(at: number): void {
@@ -413,6 +426,9 @@ class Sources {
   /** Returns the columns that the value of an expression may come from, as far as its text tells. */
   #sourcesIn(start: number, end: number): Source[] {
     const found: Source[] = []
+    const lookedUp: Source[] = []
+    const isLookup =
+      LOOKS_UP.test(this.tokens[start]?.word ?? '') && this.#closes.get(start + 1) === end - 1
     let isComputed = false
     for (let at = start; at < end; at++) {
       const { text, word, depth } = this.tokens[at]!
@@ -440,6 +456,8 @@ class Sources {
         if (text.startsWith("'") && this.#isPath(at)) {
           const names = text.match(/[\p{L}_][\p{L}\p{N}_-]*/gu) ?? []
           found.push(...names.map((name) => ({ name, isComputed: true })))
+        } else if (text.startsWith("'") && this.#isAttribute(at)) {
+          lookedUp.push({ name: text.slice(1), isComputed: !isLookup })
         }
       } else if (/^(?:is|i?like|in|between)$/.test(word)) {
         isComputed = true
@@ -451,7 +469,19 @@ class Sources {
         found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
       }
     }
-    return isComputed ? found.map(({ name }) => ({ name, isComputed })) : found
+    const sources = isComputed ? found.map(({ name }) => ({ name, isComputed })) : found
+    return [...sources, ...lookedUp]
+  }
+
+  /**
+   * Whether the text names what ClickHouse looks up in a dictionary: `dictGet('accounts', 'password', id)`. It may
+   * name several in parentheses.
+   */
+  #isAttribute(at: number): boolean {
+    const open = this.#around[at] ?? WHOLE
+    const isInTuple = /^(?:tuple)?$/.test(this.#functionAround(at))
+    if (isInTuple) return LOOKS_UP.test(this.#functionAround(open))
+    return at > open + 1 && LOOKS_UP.test(this.#functionAround(at))
   }
 
   /** Whether the text names a field of a document: `body->>'password'`, `body['password']`. */
@@ -496,6 +526,7 @@ const LONGEST_CALL = 100 // in tokens; many unclosed calls would otherwise each 
 /** These write a row as a text, in which no field can be told from the others. */
 const WRITES_ROW = /^(?:format|concat|concat_ws|quote_literal|quote_nullable)$/
 const ROW_TO_JSON = /^(?:to_jsonb?|row_to_json|hstore)$/
+const LOOKS_UP = /^(?:dict|join)get/
 const READS_PATH = /^(?:jsonb?_(?:extract|path|query|value|get)|jsonextract|simplejson)/
 
 const JOINS_QUERIES = /^(?:union|intersect|except|minus)$/

@@ -1,7 +1,9 @@
 // Hides the secrets of a statement that a model may change. Each becomes a mark of its own, which
 // the model's answer has to hold where the secret belongs.
 
+import type { SchemaColumn } from '../schema/schema-info'
 import { maskComparedValues } from './mask-compared-values'
+import { maskUnnamedPasswords, passwordTables } from './mask-unnamed-passwords'
 import { redactSqlSecrets } from './redact-error-text'
 import { SECRET_TO_FILL_IN } from './secret-to-fill-in'
 
@@ -16,7 +18,11 @@ export interface HiddenSecrets {
 const MARK = /^'?(\*{3}FILL-IN-\d+\*{3})'?$/
 const SHORTEST_SECRET = 4 // a shorter one would be found in every other word
 
-export function hideSecrets(statement: string): HiddenSecrets {
+/** The columns of the schema show which value of an INSERT without names is a password. */
+export function hideSecrets(
+  statement: string,
+  columns: readonly SchemaColumn[] = [],
+): HiddenSecrets {
   const secrets: { readonly mark: string; readonly written: string }[] = []
   const hide = (written: string) => {
     const known = MARK.exec(written)?.[1]
@@ -25,7 +31,8 @@ export function hideSecrets(statement: string): HiddenSecrets {
     secrets.push({ mark, written })
     return mark
   }
-  const text = maskComparedValues(redactSqlSecrets(statement, hide), hide)
+  const named = maskUnnamedPasswords(statement, passwordTables(columns), hide)
+  const text = maskComparedValues(redactSqlSecrets(named, hide), hide)
 
   return {
     text,

@@ -6,7 +6,7 @@ import { spanEnd, sqlReading, type SqlReading } from '../sql/sql-reading'
 import { writeMask, type Mask } from './mask'
 import { endWithinText, quoteWithinText } from './mask-password-literals'
 
-interface Literal {
+export interface Literal {
   readonly start: number
   readonly end: number
   readonly quote: string
@@ -19,16 +19,24 @@ const BACKSLASHES = sqlReading('mysql')
 
 export function maskPasswordColumns(sql: string, mask: Mask): string {
   if (!/pass|pwd/i.test(sql)) return sql
+  return maskLiterals(sql, mask, (text, reading) => [
+    ...insertedPasswords(text, reading),
+    ...assignedPasswords(text, reading),
+  ])
+}
+
+type FindLiterals = (sql: string, reading: SqlReading) => Literal[]
+
+export function maskLiterals(sql: string, mask: Mask, find: FindLiterals): string {
   // Whether a backslash hides the quote behind it depends on the engine: in `it\'s` it does, `'C:\'` leaves it open.
   const hidesQuote = /\\['"]\s{0,20}[^\s,;)]/.test(sql)
-  const masked = maskWith(sql, hidesQuote ? BACKSLASHES : STANDARD, mask)
+  const masked = maskFound(sql, find(sql, hidesQuote ? BACKSLASHES : STANDARD), mask)
   return /\\['"]\s{0,20}[,;)]/.test(masked)
-    ? maskWith(masked, hidesQuote ? STANDARD : BACKSLASHES, mask)
+    ? maskFound(masked, find(masked, hidesQuote ? STANDARD : BACKSLASHES), mask)
     : masked
 }
 
-function maskWith(sql: string, reading: SqlReading, mask: Mask): string {
-  const literals = [...insertedPasswords(sql, reading), ...assignedPasswords(sql, reading)]
+function maskFound(sql: string, literals: Literal[], mask: Mask): string {
   let masked = ''
   let copied = 0
   for (const { start, end, quote } of literals.sort((a, b) => a.start - b.start)) {
@@ -51,16 +59,28 @@ function* insertedPasswords(sql: string, reading: SqlReading): Generator<Literal
   const reached = { at: 0 } // what stands among the values of one is not read again
   for (const insert of sql.matchAll(INSERT)) {
     if (insert.index < reached.at) continue
-    const places = new Set<number>()
-    insert[1]!.split(',').forEach((name, place) => {
-      if (sensitiveKindByName(name) === 'password') places.add(place)
-    })
-    if (places.size === 0) continue
-    const start = insert.index + insert[0].length
-    const depth = /select$/i.test(insert[0]) ? 0 : 1
-    for (const literal of literalsFrom(sql, start, reading, reached)) {
-      if (literal.depth >= depth && places.has(literal.places[depth]!)) yield literal
-    }
+    const places = passwordPlaces(insert[1]!.split(','))
+    if (places.size > 0) yield* literalsAt(places, sql, insert, reading, reached)
+  }
+}
+
+export function passwordPlaces(columns: readonly string[]): ReadonlySet<number> {
+  return new Set(
+    columns.flatMap((name, place) => (sensitiveKindByName(name) === 'password' ? place : [])),
+  )
+}
+
+/** Yields the literals of an INSERT that go into the columns at these places. The match ends in VALUES or SELECT. */
+export function* literalsAt(
+  places: ReadonlySet<number>,
+  sql: string,
+  { 0: insert, index }: RegExpExecArray,
+  reading: SqlReading,
+  reached: { at: number },
+): Generator<Literal> {
+  const depth = /select$/i.test(insert) ? 0 : 1
+  for (const literal of literalsFrom(sql, index + insert.length, reading, reached)) {
+    if (literal.depth >= depth && places.has(literal.places[depth]!)) yield literal
   }
 }
 
@@ -90,12 +110,13 @@ function* literalsFrom(
   reached: { at: number },
 ): Generator<Literal> {
   const places = [0]
-  const next = /['"`$(),;#/-]|\b(?:from|on|where|returning)\b/gi
+  const next = /['"`$(),;#/-]|\b(?:select|from|on|where|returning)\b/gi
   next.lastIndex = start
   for (let found = next.exec(sql); found; found = next.exec(sql)) {
     const { 0: text, index } = found
     reached.at = index
-    if (text === ';' || (text.length > 1 && places.length === 1)) return
+    if (/^select$/i.test(text)) places[places.length - 1] = 0
+    else if (text === ';' || (text.length > 1 && places.length === 1)) return
     if (text === '(') places.push(0)
     else if (text === ',') places[places.length - 1]!++
     else if (text === ')') {

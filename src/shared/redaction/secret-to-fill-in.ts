@@ -2,7 +2,9 @@
 // mere stars in their place it would set those as the password. The mark says what to do, and keeps a text
 // from running wherever it was copied to.
 
+import type { SchemaColumn } from '../schema/schema-info'
 import { maskComparedValues } from './mask-compared-values'
+import { maskUnnamedPasswords, passwordTables } from './mask-unnamed-passwords'
 import { redactSqlSecrets } from './redact-error-text'
 
 /** Without blanks, quotes and signs of URLs, so that it is hidden as a whole wherever a secret is. */
@@ -13,9 +15,13 @@ export function markSecrets(sql: string): string {
   return redactSqlSecrets(sql, SECRET_TO_FILL_IN)
 }
 
-/** Does the same for a model, and also hides a password that a column is compared with. */
-export function markSecretsForModel(sql: string): string {
-  return maskComparedValues(markSecrets(sql), SECRET_TO_FILL_IN)
+/**
+ * Does the same for a model, and also hides a password that a column is compared with. The columns of the
+ * schema show which value of an INSERT without names is one.
+ */
+export function markSecretsForModel(sql: string, columns: readonly SchemaColumn[] = []): string {
+  const named = maskUnnamedPasswords(sql, passwordTables(columns), SECRET_TO_FILL_IN)
+  return maskComparedValues(markSecrets(named), SECRET_TO_FILL_IN)
 }
 
 /** Why the text must not run yet; null when it may. */

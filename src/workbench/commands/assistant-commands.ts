@@ -21,7 +21,8 @@ export function askAboutSql(session: Session): void {
   if (tab?.kind !== 'sql' || !tab.sql.trim() || !aiConfigured(session.settings)) return
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   const sql = resolveRunTarget(tab.sql, 'selection', caret)?.sql ?? tab.sql
-  const question = ['Explain or improve this SQL:', '', '```sql', markSecretsForModel(sql), '```']
+  const shown = markSecretsForModel(sql, session.schema?.columns)
+  const question = ['Explain or improve this SQL:', '', '```sql', shown, '```']
   void session.aiAsk(question.join('\n'))
 }
 

@@ -2,8 +2,7 @@
 
 import type { ConnectDiagnosisSchema } from '../../shared/connections/connect-test'
 import { baseName } from '../../shared/data-files/data-file-kind'
-import { placesOfWord } from '../base/places-of-word'
-import { withoutAddresses } from '../store/presentation/host-label'
+import { withoutAddresses, withoutWords } from '../store/presentation/host-label'
 import { usePresenting } from '../store/presentation/use-presenting'
 import type { TriedConnection } from '../store/tried-connection'
 import { useSession } from '../store/use-session'
@@ -32,26 +31,11 @@ export function useShownFailure(): ShownFailure {
 export function withoutPlaces(text: string, tried: TriedConnection | null): string {
   const { hosts = [], ports = [], files = [] } = tried ?? {}
   let shown = files.reduce((words, path) => words.replaceAll(path, baseName(path)), text)
-  // The longest first, so that "db.example.com" goes before "db", which would leave its end.
-  const longestFirst = hosts.toSorted((one, other) => other.length - one.length)
-  shown = withoutAddresses(true, longestFirst.reduce(withoutWord, shown))
-  return ports
-    .map(String)
-    .reduce(withoutWord, shown)
+  shown = withoutAddresses(true, withoutWords(shown, hosts))
+  return withoutWords(shown, ports.map(String))
     .replace(CERTIFIED_NAME, '•••')
     .replace(HIDDEN_WITH_PORT, '•••')
 }
 
 const CERTIFIED_NAME = /(?<=\bDNS:)[^\s,]+/g // a certificate also names the server's other hosts
 const HIDDEN_WITH_PORT = /•••(?::(?:\d+|•••))+/g
-
-/** Hides a name where it is a word of its own: the host "db" is no part of "dbname". */
-function withoutWord(text: string, name: string): string {
-  let shown = ''
-  let end = 0
-  for (const start of placesOfWord(text, name, /[\w-]/)) {
-    shown += `${text.slice(end, start)}•••`
-    end = start + name.length
-  }
-  return shown + text.slice(end)
-}

@@ -13,7 +13,7 @@ import {
 } from '../../../../tests/support/clickhouse'
 import { startHandlers } from '../../../../tests/support/handlers'
 import { createMariaDbDatabase, mysqlConfig, runOnMariaDb } from '../../../../tests/support/mariadb'
-import { createPostgresDatabase, runOnPostgres } from '../../../../tests/support/servers'
+import { createPostgresDatabase, runOnPostgres, servers } from '../../../../tests/support/servers'
 import { fileConfig, postgresConfig } from '../../../../tests/support/worker'
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import { createAiToolExecutor } from './tool-executor'
@@ -68,6 +68,7 @@ async function expectReadable(): Promise<void> {
 }
 
 test('of PostgreSQL', async () => {
+  const { port, user, password } = servers.postgres18
   const database = await createPostgresDatabase('postgres18')
   await runOnPostgres(
     'postgres18',
@@ -85,7 +86,13 @@ test('of PostgreSQL', async () => {
      CREATE FUNCTION aws_lambda.invoke(text) RETURNS text LANGUAGE sql AS 'SELECT $1';
      CREATE VIEW fetched AS SELECT http('x') AS x;
      CREATE TYPE account AS (label text, owner customers);
-     CREATE TABLE accounts AS SELECT ROW('main', c)::account AS a FROM customers c`,
+     CREATE TABLE accounts AS SELECT ROW('main', c)::account AS a FROM customers c;
+     CREATE EXTENSION postgres_fdw;
+     CREATE SERVER itself FOREIGN DATA WRAPPER postgres_fdw OPTIONS (host 'localhost', port '${port}', dbname '${database}');
+     CREATE USER MAPPING FOR ${user} SERVER itself OPTIONS (user '${user}', password '${password}');
+     CREATE TABLE everywhere (label text, "Öl" text) PARTITION BY LIST (label);
+     CREATE FOREIGN TABLE far PARTITION OF everywhere DEFAULT SERVER itself OPTIONS (table_name 'customers');
+     ALTER FOREIGN TABLE far ALTER label OPTIONS (column_name 'name'), ALTER "Öl" OPTIONS (column_name 'password')`,
   )
   await connect(postgresConfig('postgres18', database))
   await expectHidden({
@@ -108,6 +115,8 @@ test('of PostgreSQL', async () => {
     'SELECT word_of(id) AS x FROM customers': '"x":"•••"',
     'SELECT * FROM words()': '"word":"•••"',
     'SELECT w FROM words() AS w': '"w":"•••"',
+    'SELECT * FROM far': '"label":"Ada","Öl":"•••"',
+    'SELECT max("Öl") AS x FROM everywhere': '"x":"•••"',
     'SELECT x.w FROM words() AS x(w)': '"w":"•••"',
     'SELECT * FROM "pg_catalog"."pg_stats"': 'rejected: pg_stats',
     'SELECT * FROM U&"pg\\005fstats"': 'rejected: Write names',
@@ -151,15 +160,27 @@ test('of MariaDB', async () => {
 })
 
 test('of ClickHouse', async () => {
+  const { user, password } = servers.clickhouse
   const database = await createClickhouseDatabase()
-  await runOnClickhouse(database, `CREATE TABLE ${TABLE} ENGINE = Memory`, ROWS, ...VIEWS)
+  const source = `SOURCE(CLICKHOUSE(DB '${database}' TABLE 'customers' USER '${user}' PASSWORD '${password}'))`
+  await runOnClickhouse(
+    database,
+    ...[`CREATE TABLE ${TABLE} ENGINE = Memory`, ROWS, ...VIEWS],
+    `CREATE DICTIONARY emails (id UInt64, name String, email String, password String) PRIMARY KEY id
+     ${source} LAYOUT(FLAT()) LIFETIME(0)`,
+  )
   await connect(clickhouseConfig(database))
   await expectHidden({
     ...onEveryEngine,
     'SELECT * FROM customers FORMAT CSV': 'Leave out FORMAT',
     'SELECT * FROM customers FORMAT PrettyCompact': 'Leave out FORMAT',
     'SELECT (id, password) AS t FROM customers': '"t":"•••"',
+    "SELECT dictGet('emails', 'password', id) AS x FROM customers": '"x":"•••"',
+    "SELECT upper(dictGetOrDefault('emails', 'password', id, '')) AS x FROM customers": '"x":"•••"',
+    "SELECT dictGet('emails', ('name', 'password'), id) AS x FROM customers": '"x":"•••"',
+    "SELECT dictGetString('emails', 'email', id) AS x FROM customers": '"x":"a•••@x.org"',
   })
+  expect(await ask("SELECT dictGet('emails', 'name', id) AS x FROM customers")).toContain('"Ada"')
   await expectReadable()
 })
 

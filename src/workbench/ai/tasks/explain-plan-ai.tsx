@@ -70,9 +70,10 @@ async function askAboutPlan(
   signal: AbortSignal,
 ): Promise<PlanAdvice> {
   const schema = await schemaForTask(sql)
-  const prompt = explainPlanPrompt(sql, plan)
+  const { activeConfig, schema: known } = useSession.getState()
+  const prompt = explainPlanPrompt(sql, plan, known?.columns)
   const answer = await runAiTask({ task: 'explain-plan', prompt, schema, signal })
-  return readPlanAdvice(answer, useSession.getState().activeConfig?.engine)
+  return readPlanAdvice(answer, activeConfig?.engine)
 }
 
 function Explained({

@@ -143,9 +143,9 @@ function isWhole(sql: string): boolean {
 }
 
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
-  const { activeConfig, settings } = useSession.getState()
+  const { activeConfig, settings, schema: known } = useSession.getState()
   const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
-  const hidden = hideSecrets(sql)
+  const hidden = hideSecrets(sql, known?.columns)
   const prompt = fixSqlPrompt(hidden, rowData ? error : hideRowValues(error))
   const schema = await schemaForTask(`${sql}\n${error}`)
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })

@@ -4,6 +4,7 @@ import { Pause, Play, RefreshCw } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
@@ -38,6 +39,7 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const isWide = useWideWindow()
   const presenting = usePresenting()
+  const shownError = useShownError()
   const activity = useActivity({ isShown, isHeld: isPaused || ending !== null })
   const { sessions, readAt, error, refresh, dismissError } = activity
 
@@ -103,16 +105,16 @@ export function ActivityPanel({ isShown }: ActivityPanelProps) {
       </Strip>
       {error !== null && (
         <Notice tone="danger" className="mx-4 my-2" onDismiss={dismissError}>
-          {error}
+          {shownError(error)}
         </Notice>
       )}
       {outcome && (
         <Notice tone={outcome.tone} className="mx-4 my-2" onDismiss={() => setOutcome(null)}>
-          {outcome.text}
+          {shownError(outcome.text)}
         </Notice>
       )}
       {sessions.some(({ canSeeAll }) => !canSeeAll) && <PartialView />}
-      <LockWaits {...{ graph, chain, selected }} onSelect={setSelected} />
+      <LockWaits {...{ graph, chain, selected, presenting }} onSelect={setSelected} />
       {shown.length > 0 ? (
         <DataTable
           ariaLabel="Sessions"

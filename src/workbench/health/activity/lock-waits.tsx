@@ -1,6 +1,7 @@
 // Lists who holds up whom, from the session that everybody waits for down to the last in the queue.
 
 import { useMemo } from 'react'
+import { statementLabel } from '../../store/presentation/statement-label'
 import { Badge } from '../../ui/badge'
 import { DataTable, type DataTableColumn } from '../../ui/data-table'
 import { HEADER_HEIGHT_PX, ROW_HEIGHT_PX } from '../../ui/row-window'
@@ -18,11 +19,13 @@ export interface LockWaitsProps {
   graph: LockGraph
   chain: ReadonlySet<HolderId> // of the selected session
   selected: HolderId | null
+  presenting: boolean
   onSelect: (id: HolderId) => void
 }
 
-export function LockWaits({ graph, chain, selected, onSelect }: LockWaitsProps) {
+export function LockWaits({ graph, chain, selected, presenting, onSelect }: LockWaitsProps) {
   const rows = useMemo(() => lockTree(graph), [graph])
+  const columns = useMemo(() => columnsFor(presenting), [presenting])
   if (rows.length === 0) return null
   const selectedIndex = rows.findIndex(({ node }) => node.id === selected)
   const height = HEADER_HEIGHT_PX + Math.min(rows.length, ROWS_IN_SIGHT) * ROW_HEIGHT_PX
@@ -35,7 +38,7 @@ export function LockWaits({ graph, chain, selected, onSelect }: LockWaitsProps) 
       <div className="flex low:max-h-24.5" style={{ height }}>
         <DataTable
           ariaLabel="Lock waits"
-          columns={COLUMNS}
+          columns={columns}
           rows={rows}
           rowKey={({ key }) => key}
           rowNumbers={false}
@@ -50,7 +53,7 @@ export function LockWaits({ graph, chain, selected, onSelect }: LockWaitsProps) 
   )
 }
 
-const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
+const columnsFor = (presenting: boolean): readonly DataTableColumn<LockTreeRow>[] => [
   {
     ...{ key: 'session', label: 'Session', width: 300, sans: true },
     render: ({ node, depth }) => (
@@ -77,15 +80,15 @@ const COLUMNS: readonly DataTableColumn<LockTreeRow>[] = [
   },
   {
     ...{ key: 'query', label: 'Query' },
-    render: ({ node }) => queryText(node),
-    titleOf: ({ node }) => queryText(node),
+    render: ({ node }) => queryText(node, presenting),
+    titleOf: ({ node }) => queryText(node, presenting),
   },
 ]
 
 type Node = LockTreeRow['node']
 
-function queryText({ id, session, prepared }: Node): string {
-  if (session) return oneLine(session.query) || '—'
+function queryText({ id, session, prepared }: Node, presenting: boolean): string {
+  if (session) return statementLabel(presenting, oneLine(session.query)) || '—'
   if (prepared) {
     return `Ends only with COMMIT PREPARED or ROLLBACK PREPARED in the database ${prepared.database}.`
   }

@@ -1,5 +1,6 @@
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { hostLabel } from '../../store/presentation/host-label'
+import { statementLabel } from '../../store/presentation/statement-label'
 import { Badge } from '../../ui/badge'
 import type { DataTableColumn } from '../../ui/data-table'
 import { oneLine } from '../statements/one-line'
@@ -9,7 +10,7 @@ import { StateBadge } from './state-badge'
 
 type Column = DataTableColumn<ServerSession>
 
-/** The query takes the room that the others leave. An audience learns nobody's address. */
+/** The query takes the room that the others leave. An audience learns nobody's address or statement. */
 export function sessionColumns(isWide: boolean, presenting: boolean): readonly Column[] {
   const from = ({ address }: ServerSession) => address && hostLabel(presenting, address)
   const textColumn = (
@@ -49,8 +50,8 @@ export function sessionColumns(isWide: boolean, presenting: boolean): readonly C
     },
     {
       ...{ key: 'query', label: 'Query' },
-      render: ({ query }) => oneLine(query) || '—',
-      titleOf: ({ query }) => redactSqlSecrets(query),
+      render: ({ query }) => statementLabel(presenting, oneLine(query)) || '—',
+      titleOf: ({ query }) => statementLabel(presenting, redactSqlSecrets(query)),
     },
   ]
 }

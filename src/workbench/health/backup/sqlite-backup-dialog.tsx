@@ -5,6 +5,7 @@ import { errorText } from '../../../shared/errors/error-text'
 import { ipc } from '../../base/ipc'
 import { pathLabel } from '../../store/presentation/path-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import {
@@ -28,6 +29,7 @@ type Copy =
 export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
   const database = useSession((session) => session.activeConfig?.database)
   const presenting = usePresenting()
+  const shownError = useShownError()
   const [copy, setCopy] = useState<Copy>({ state: 'idle' })
   const isRunning = copy.state === 'running'
 
@@ -63,7 +65,7 @@ export function SqliteBackupDialog({ open, onOpenChange }: JobDialogProps) {
             <span className="font-mono">{pathLabel(presenting, copy.filePath)}</span>.
           </Notice>
         )}
-        {copy.state === 'failed' && <Notice tone="danger">{copy.message}</Notice>}
+        {copy.state === 'failed' && <Notice tone="danger">{shownError(copy.message)}</Notice>}
         <DialogFooter>
           <Button type="button" onClick={() => change(false)}>
             Close

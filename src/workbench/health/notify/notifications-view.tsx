@@ -11,6 +11,7 @@ import {
   type HeardNotification,
   type ListeningTab,
 } from '../../store/notify/use-notifications'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useTextMasking } from '../../store/presentation/use-text-masking'
 import { useActiveTabSelect } from '../../store/tabs/use-active-tab'
 import { useWorkbench } from '../../store/use-workbench'
@@ -36,6 +37,7 @@ export function NotificationsView() {
 function Notifications({ tabId }: { tabId: string }) {
   const tab = useNotifications(({ tabs }) => tabs.get(tabId) ?? SILENT_TAB)
   const [isSending, setSending] = useState(false)
+  const shownError = useShownError()
   const { messages, filter, error, lostChannels } = tab
   const shown = useMemo(
     () => messages.filter(({ channel, payload }) => matchesTailFilter(channel, payload, filter)),
@@ -71,11 +73,11 @@ function Notifications({ tabId }: { tabId: string }) {
             )
           }
         >
-          {error}
+          {shownError(error)}
         </Notice>
       )}
       {shown.length > 0 ? <MessageList tabId={tabId} messages={shown} /> : <Nothing tab={tab} />}
-      <Strip footer className="gap-2 px-4 text-12 whitespace-nowrap text-fg-2 tabular-nums">
+      <Strip footer className="px-4 text-12 whitespace-nowrap text-fg-2 tabular-nums">
         <span>
           {shown.length < messages.length && `${shown.length.toLocaleString()} of `}
           {counted(messages.length, 'message')}

@@ -5,6 +5,7 @@ import { singleQuoted } from '../../../shared/engines/text-literals'
 import { errorText } from '../../../shared/errors/error-text'
 import { PG_NOTIFY_MAX_PAYLOAD_BYTES } from '../../../shared/notifications/listen-notify'
 import { ipc } from '../../base/ipc'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { Input } from '../../ui/input'
@@ -19,6 +20,7 @@ export function NotifyStrip({ defaultChannel }: { defaultChannel: string }) {
   const [name, setChannel] = useState(defaultChannel)
   const [payload, setPayload] = useState('')
   const [sending, setSending] = useState<Sending>({ state: 'idle' })
+  const shownError = useShownError()
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const channel = name.trim()
   const isTooBig = new TextEncoder().encode(payload).length > PG_NOTIFY_MAX_PAYLOAD_BYTES
@@ -51,7 +53,7 @@ export function NotifyStrip({ defaultChannel }: { defaultChannel: string }) {
     : isTooBig
       ? 'Payload over 8000 bytes'
       : 'text' in sending
-        ? sending.text
+        ? shownError(sending.text)
         : ''
   return (
     <Strip className="gap-2 bg-background">

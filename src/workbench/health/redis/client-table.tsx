@@ -8,6 +8,7 @@ import { withoutAddresses } from '../../store/presentation/host-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { effectiveSafeMode } from '../../store/safe-mode/safe-mode-level'
 import type { Session } from '../../store/session'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { ConfirmDialog } from '../../ui/confirm-dialog'
@@ -31,6 +32,7 @@ export interface ClientTableProps {
 export function ClientTable({ clients, onKilled }: ClientTableProps) {
   const refusal = useSession(killRefusal)
   const presenting = usePresenting()
+  const shownError = useShownError()
   const [asked, setAsked] = useState<Doomed | null>(null)
   const [error, setError] = useState<string | null>(null)
   const columns = useMemo(
@@ -55,7 +57,7 @@ export function ClientTable({ clients, onKilled }: ClientTableProps) {
 
   return (
     <>
-      {error !== null && <FieldError>{error}</FieldError>}
+      {error !== null && <FieldError>{shownError(error)}</FieldError>}
       {clients.length > 0 && (
         <div
           className="flex overflow-hidden rounded-sm border border-line"

@@ -1,5 +1,6 @@
 // One check of the health screen under its title, from "still running" to what it found.
 
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { Badge, type BadgeTone } from '../../ui/badge'
 import { SectionHeading } from '../../ui/section-heading'
 import { Spinner } from '../../ui/spinner'
@@ -16,6 +17,7 @@ export interface CheckSectionProps {
 }
 
 export function CheckSection({ title, result, isLoading, onFix }: CheckSectionProps) {
+  const shownError = useShownError()
   return (
     <section aria-label={title} className="flex flex-col gap-1.5">
       <SectionHeading action={<Verdict result={result} isLoading={isLoading} />}>
@@ -23,7 +25,7 @@ export function CheckSection({ title, result, isLoading, onFix }: CheckSectionPr
       </SectionHeading>
       {result?.status === 'unknown' && (
         <p className="text-12 wrap-anywhere text-fg-2 select-text">
-          {result.findings[0]?.evidence}
+          {shownError(result.findings[0]?.evidence)}
         </p>
       )}
       {result && result.status !== 'unknown' && <Report {...{ title, result, onFix }} />}

@@ -1,4 +1,5 @@
 import { withoutAddresses } from '../../store/presentation/host-label'
+import { statementLabel } from '../../store/presentation/statement-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
 import { Button } from '../../ui/button'
 import type { FindingAction, HealthFinding, HealthFix } from './health-result'
@@ -11,14 +12,16 @@ export interface FindingRowProps {
 
 /** One thing that a check found: what, on which evidence, and what can be done. */
 export function FindingRow({ finding, onFix }: FindingRowProps) {
-  const { status, title, evidence, action } = finding
+  const { status, title, evidence, statement = '', action } = finding
   const presenting = usePresenting()
   return (
     <li className="flex items-start gap-2 py-2">
       <StatusDot status={status} className="mt-1.5" />
       <div className="min-w-0 flex-1 wrap-anywhere select-text">
         <p className="font-medium">{withoutAddresses(presenting, title)}</p>
-        <p className="text-12/4.5 text-fg-2">{withoutAddresses(presenting, evidence)}</p>
+        <p className="text-12/4.5 text-fg-2">
+          {withoutAddresses(presenting, evidence)} {statementLabel(presenting, statement)}
+        </p>
         {action?.note && <Advice action={action} />}
       </div>
       {action?.sql !== undefined && onFix && (

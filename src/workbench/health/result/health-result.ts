@@ -25,6 +25,7 @@ export interface HealthFinding {
   readonly status: HealthStatus
   readonly title: string
   readonly evidence: string
+  readonly statement?: string // of another session, which an audience does not read
   readonly action?: FindingAction
 }
 

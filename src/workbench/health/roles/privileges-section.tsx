@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/error-text'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Checkbox } from '../../ui/checkbox'
 import { cn } from '../../ui/cn'
@@ -18,6 +19,7 @@ const KIND_WORDS: Readonly<Record<string, string>> = { r: '', p: '', v: ' (view)
 /** The rights that the role itself was granted on each table. */
 export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
   const { role, work, changeView } = editor
+  const shownError = useShownError()
   const { schema, tableFilter } = editor.view
   const schemas = useSession((session) => session.schema?.schemas) ?? []
   const wanted = useMemo(() => ({ role, schema, tableFilter }), [role, schema, tableFilter])
@@ -77,7 +79,7 @@ export function PrivilegesSection({ editor }: { editor: RolesEditor }) {
       <PrivilegesTable key={`${schema}\0${tableFilter}`} editor={editor} />
       <p role="status" className="text-12 text-fg-2">
         {isLoading && 'Loading…'}
-        {error !== undefined && <span className="text-danger-text">{error}</span>}
+        {error !== undefined && <span className="text-danger-text">{shownError(error)}</span>}
         {!isLoading && error === undefined && relations.length === 0 && 'No tables match.'}
         {relations.length >= MOST_RELATIONS &&
           `Showing the first ${MOST_RELATIONS} tables. Narrow the filter to see others. Direct grants only.`}

@@ -3,6 +3,8 @@
 import { useMemo, useState } from 'react'
 import { parseToolMajor } from '../../../shared/admin/tool-major'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
+import { withoutTexts } from '../../store/presentation/statement-label'
+import { usePresenting } from '../../store/presentation/use-presenting'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -67,6 +69,7 @@ function StatementList({ rows, findings }: StatementListProps) {
   const plansPlaceholders = useSession(
     ({ serverVersion }) => (parseToolMajor(serverVersion ?? '') ?? 0) >= 16,
   )
+  const presenting = usePresenting()
   const sorted = useMemo(() => rows.toSorted((a, b) => b[order] - a[order]), [rows, order])
   const selectedIndex = selected ? sorted.indexOf(selected) : -1
   return (
@@ -101,7 +104,7 @@ function StatementList({ rows, findings }: StatementListProps) {
       )}
       <DataTable
         ariaLabel="Top queries"
-        columns={plansPlaceholders ? COLUMNS : COLUMNS_BEFORE_16}
+        columns={[queryColumn(presenting), ...(plansPlaceholders ? COLUMNS : COLUMNS_BEFORE_16)]}
         rows={sorted}
         rowKey={({ queryId }, index) => `${queryId}-${index}`}
         rowNumbers={false}
@@ -121,12 +124,13 @@ function openInEditor(sql: string): void {
 
 type Column = DataTableColumn<TrackedStatement>
 
+const queryColumn = (presenting: boolean): Column => ({
+  ...{ key: 'query', label: 'Query' },
+  render: ({ query }) => withoutTexts(presenting, oneLine(query)),
+  titleOf: ({ query }) => withoutTexts(presenting, redactSqlSecrets(query)),
+})
+
 const FIGURES: readonly Column[] = [
-  {
-    ...{ key: 'query', label: 'Query' },
-    render: ({ query }) => oneLine(query),
-    titleOf: ({ query }) => redactSqlSecrets(query),
-  },
   figure('calls', 'Calls', 80, ({ calls }) => countText(calls)),
   figure('total', 'Total', 84, ({ totalMs }) => timeText(totalMs)),
   figure('mean', 'Mean', 84, ({ meanMs }) =>

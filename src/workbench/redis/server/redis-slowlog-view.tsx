@@ -33,7 +33,11 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
   )
   const presenting = usePresenting()
   const entries = useMemo(() => {
-    const hidden = ({ client }: RedisSlowlogEntry) => ({ client: client && '•••' })
+    // Whose command it was, and what it was about, is not for an audience.
+    const hidden = ({ client, argv }: RedisSlowlogEntry) => ({
+      client: client && '•••',
+      argv: argv.map((word, index) => (index === 0 ? word : '•••')),
+    })
     const shown = presenting ? data?.map((entry) => ({ ...entry, ...hidden(entry) })) : data
     return shown ?? NO_ENTRIES
   }, [data, presenting])
@@ -113,7 +117,7 @@ export function RedisSlowlogView({ tab: { id } }: { tab: RedisTab }) {
       ) : (
         <div className="flex-1" />
       )}
-      <ViewFooter className="tabular-nums">
+      <ViewFooter className="gap-1 tabular-nums">
         {count && <span className="shrink-0">{count}</span>}
         {entries.length > 0 && (
           <span className="shrink-0">

@@ -106,7 +106,7 @@ export function SectionTable(props: SectionTableProps) {
               : `No ${noun} matches "${filter}"`
         }
       />
-      <ViewFooter className="tabular-nums">
+      <ViewFooter className="gap-1 tabular-nums">
         <span>
           {shown.length < rows.length ? `${shown.length.toLocaleString('en-US')} of ${all}` : all}
         </span>

@@ -62,7 +62,7 @@ export function RedisPubsubView({ tab }: { tab: RedisTab }) {
       ) : (
         <NoMessages state={state} channel={channel} isKeyevents={isKeyevents} />
       )}
-      <ViewFooter className="tabular-nums">
+      <ViewFooter className="gap-1 tabular-nums">
         <span>
           {shown.length.toLocaleString('en-US')}
           {shown.length < messages.length && ` of ${messages.length.toLocaleString('en-US')}`}{' '}

@@ -7,6 +7,7 @@ import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
 import { useConnectionLabel } from '../../store/presentation/connection-label'
 import { pathLabel } from '../../store/presentation/path-label'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { DataTable } from '../../ui/data-table'
@@ -234,6 +235,7 @@ function CheckResult({ check }: { check: Check }) {
 }
 
 function Detail({ entry: { id, statement, error, hash, prevHash } }: { entry: AuditEntry }) {
+  const shownError = useShownError()
   return (
     <section
       aria-label="Statement"
@@ -242,7 +244,9 @@ function Detail({ entry: { id, statement, error, hash, prevHash } }: { entry: Au
       <pre onCopy={copyToRun} className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">
         {statement}
       </pre>
-      {error !== null && <p className="text-12 wrap-anywhere text-danger-text">{error}</p>}
+      {error !== null && (
+        <p className="text-12 wrap-anywhere text-danger-text">{shownError(error)}</p>
+      )}
       <p className="font-mono text-11 text-fg-2">
         #{id} · hash {hash.slice(0, 16)}… · prev {prevHash.slice(0, 16)}…
       </p>

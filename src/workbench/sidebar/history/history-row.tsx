@@ -1,6 +1,7 @@
 import { Bookmark, Trash2 } from 'lucide-react'
 import { memo, type KeyboardEvent } from 'react'
 import type { HistoryEntry } from '../../../shared/history/query-history'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { IconButton } from '../../ui/icon-button'
@@ -34,6 +35,7 @@ export const HistoryRow = memo(function HistoryRow({
   actions,
 }: HistoryRowProps) {
   const { sql, error, executedAt } = entry
+  const shownError = useShownError()
 
   function endWithKeys(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return
@@ -62,7 +64,7 @@ export const HistoryRow = memo(function HistoryRow({
         </span>
         {error !== null && (
           <span className="line-clamp-3 text-12 wrap-anywhere whitespace-pre-line text-danger-text">
-            {error}
+            {shownError(error)}
           </span>
         )}
       </button>

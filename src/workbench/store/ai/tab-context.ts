@@ -22,7 +22,8 @@ export function tabContext(
 ): string | undefined {
   const tab = activeTab(session)
   if (!tab || !hasTabContext(tab)) return undefined
-  const text = tab.kind === 'sql' ? editorContext(tab) : tableContext(session, tab, rowData)
+  const text =
+    tab.kind === 'sql' ? editorContext(session, tab) : tableContext(session, tab, rowData)
   return text.slice(0, MAX_CONTEXT_CHARS)
 }
 
@@ -30,10 +31,11 @@ export function hasTabContext({ kind, tableSchema, tableName }: WorkbenchTab): b
   return kind === 'sql' || (kind === 'table' && Boolean(tableSchema && tableName))
 }
 
-function editorContext({ sql }: WorkbenchTab): string {
+function editorContext({ schema }: ShownTab, { sql }: WorkbenchTab): string {
   const text = sql.trim()
   if (!text) return 'Current tab: SQL editor'
-  return `Current tab: SQL editor\n${markSecretsForModel(clipped(text, MAX_SQL_CHARS))}`
+  const shown = markSecretsForModel(clipped(text, MAX_SQL_CHARS), schema?.columns)
+  return `Current tab: SQL editor\n${shown}`
 }
 
 function tableContext({ schema }: ShownTab, tab: WorkbenchTab, rowData: boolean): string {

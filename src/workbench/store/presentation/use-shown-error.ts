@@ -2,13 +2,19 @@
 // also those of masked columns, and a lost connection names its server.
 
 import { hideRowValues } from '../../../shared/redaction/hide-row-values'
-import { withoutAddresses } from './host-label'
+import { useSession } from '../use-session'
+import { withoutAddresses, withoutWords } from './host-label'
 import { usePresenting } from './use-presenting'
 
 export function useShownError(): <Text extends string | null | undefined>(
   error: Text,
 ) => Text | string {
   const presenting = usePresenting()
-  return (error) =>
-    presenting && error ? withoutAddresses(presenting, hideRowValues(error)) : error
+  const hosts = useSession(({ tried }) => tried?.hosts)
+  return (error) => {
+    if (!presenting || !error) return error
+    // A host with a simple name, such as "shop", may share it with a table.
+    const addresses = hosts?.filter((host) => /[.:]|^localhost$/i.test(host)) ?? []
+    return withoutAddresses(true, withoutWords(hideRowValues(error), addresses))
+  }
 }

@@ -42,14 +42,15 @@ function sessionFinding(row: CheckRow): HealthFinding {
   const age = timeText(seconds * 1_000)
   const isIdle = textOf(row.state).startsWith('idle in transaction')
   const who = `pid ${pid} (${textOf(row.user_name)})`
-  const where = `${textOf(row.application_name) || 'unknown app'} on ${textOf(row.datname)}. `
-  const query = oneLine(textOf(row.query)).slice(0, 200)
+  const where = `${textOf(row.application_name) || 'unknown app'} on ${textOf(row.datname)}.`
+  const statement = oneLine(textOf(row.query)).slice(0, 200)
   return isIdle
     ? {
         id: `sess:${pid}`,
         status: seconds >= 600 ? 'crit' : 'warn',
         title: `${who} idle in transaction for ${age}`,
-        evidence: `${where}It holds locks and an old snapshot, which blocks vacuum and DDL. ${query}`,
+        evidence: `${where} It holds locks and an old snapshot, which blocks vacuum and DDL.`,
+        statement,
         action: {
           label: 'Terminate session',
           sql: `SELECT pg_terminate_backend(${pid});`,
@@ -60,7 +61,8 @@ function sessionFinding(row: CheckRow): HealthFinding {
         id: `sess:${pid}`,
         status: seconds >= 1_800 ? 'crit' : 'warn',
         title: `${who} has run a query for ${age}`,
-        evidence: `${where}${query}`,
+        evidence: where,
+        statement,
         action: {
           label: 'Cancel query',
           sql: `SELECT pg_cancel_backend(${pid});`,

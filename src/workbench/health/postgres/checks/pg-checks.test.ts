@@ -13,7 +13,7 @@ import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import { leftUndone } from '../../fix/left-undone'
 import { rowRecords } from '../../result/cell-values'
 import type { HealthCheckResult } from '../../result/health-result'
-import { runCheck, type ReadForCheck } from '../pg-check'
+import { beginChecks, type ReadForCheck } from '../pg-check'
 import { longSessions } from './long-sessions'
 import { PG_CHECKS } from './pg-checks'
 
@@ -27,10 +27,7 @@ const read: ReadForCheck = async (sql, params = [], timeoutMs = 15_000) => {
 }
 
 async function check(id: string): Promise<HealthCheckResult> {
-  return runCheck(
-    PG_CHECKS.find((known) => known.id === id)!,
-    read,
-  )
+  return beginChecks(read)(PG_CHECKS.find((known) => known.id === id)!)
 }
 
 /** Each finding as its status and what it is about. */
@@ -173,7 +170,7 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
 
     // The server is shared: there are sessions and slots of other tests.
     const inTime = { ...longSessions, params: [0, 0] }
-    const sessions = await runCheck(inTime, read)
+    const sessions = await beginChecks(read)(inTime)
     const session = sessions.findings.find(({ evidence }) => evidence.includes(database))
     expect(session).toMatchObject({ status: 'warn', title: expect.stringContaining('idle in') })
     const { findings } = await check('ov-slots')
@@ -217,9 +214,17 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {
     await onServer(`VACUUM ANALYZE secret`)
     const config = postgresConfig(server, database, { user, password: 'low' })
     await worker.ask('connect', { config })
-    for (const id of ['ov-connections', 'ov-sessions', 'ov-replication']) {
-      expect(await check(id)).toMatchObject({ status: 'unknown', summary: 'needs pg_monitor' })
+    const asked = vi.fn(read)
+    const runCheck = beginChecks(asked)
+    const ofSessions = PG_CHECKS.filter(({ readsSessions }) => readsSessions)
+    for (const check of ofSessions) {
+      expect(await runCheck(check)).toMatchObject({
+        status: 'unknown',
+        summary: 'needs pg_monitor',
+      })
     }
+    expect(ofSessions).toHaveLength(3)
+    expect(asked).toHaveBeenCalledOnce()
     const bloat = { status: 'unknown', summary: 'needs SELECT on tables' }
     expect(await check('maint-table-bloat')).toMatchObject(bloat)
     expect(await check('maint-wraparound')).toMatchObject({ status: 'ok' })
@@ -276,5 +281,5 @@ test.each<[id: string, row: Record<string, unknown>, status: string, words: stri
 test('no password of a long session is shown', () => {
   const query = `ALTER ROLE app\nPASSWORD 'geheim'`
   const { findings } = longSessions.interpret([{ pid: 7, state: 'active', age_s: 400, query }])
-  expect(findings[0]?.evidence).toContain(`ALTER ROLE app PASSWORD '***'`)
+  expect(findings[0]?.statement).toContain(`ALTER ROLE app PASSWORD '***'`)
 })

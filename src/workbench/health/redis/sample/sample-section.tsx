@@ -4,6 +4,7 @@
 import { useMemo, useState } from 'react'
 import { typeableKey } from '../../../redis/key-label'
 import { redisScope } from '../../../store/redis/redis-scope'
+import { useShownError } from '../../../store/presentation/use-shown-error'
 import { useSession } from '../../../store/use-session'
 import { Badge } from '../../../ui/badge'
 import { Button } from '../../../ui/button'
@@ -29,6 +30,7 @@ export interface SampleSectionProps {
 
 export function SampleSection({ sampling, db }: SampleSectionProps) {
   const { sample, running, error, run, stop } = sampling
+  const shownError = useShownError()
   const [match, setMatch] = useState('')
   return (
     <section aria-label={TITLE} className="flex flex-col gap-3">
@@ -44,7 +46,7 @@ export function SampleSection({ sampling, db }: SampleSectionProps) {
         Sampling uses SCAN (never KEYS) and read-only commands, so it is safe on a busy server, but
         a bigger sample takes longer. Stop at any time to keep what was scanned.
       </p>
-      {error !== null && <FieldError>{error}</FieldError>}
+      {error !== null && <FieldError>{shownError(error)}</FieldError>}
       {sample && sample.keys.scanned > 0 && <Findings sample={sample} onMatch={setMatch} />}
     </section>
   )

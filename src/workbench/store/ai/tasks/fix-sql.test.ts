@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { hideSecrets } from '../../../../shared/redaction/hide-secrets'
+import { SchemaColumn } from '../../../../shared/schema/schema-info'
 import { placeOf } from './apply-fix'
 import { fixSqlPrompt, readFix } from './fix-sql'
 
@@ -17,15 +18,16 @@ test.each<[string, string, string | undefined]>([
 })
 
 test('passwords stay here, and the fix has them where they belong', () => {
-  const failed = `CREATE USER a IDENTIFIED BY "o'ne$&" COMENT x; SELECT dblink('password=two2 x'), E'\\'' = "password"`
-  const hidden = hideSecrets(failed)
+  const failed = `CREATE USER a IDENTIFIED BY "o'ne$&" COMENT x; SELECT dblink('password=two2 x'), E'\\'' = "password"; INSERT INTO u VALUES ('three3')`
+  const column = { schema: 's', table: 'u', name: 'password', dataType: 'text', ordinal: 1 }
+  const hidden = hideSecrets(failed, [SchemaColumn.parse(column)])
   const prompt = fixSqlPrompt(hidden, "syntax error near 'two2'")
-  expect(prompt).not.toMatch(/ne\$&|two2/)
+  expect(prompt).not.toMatch(/ne\$&|two2|three3/)
   const sent = prompt.slice(prompt.indexOf('```sql\n') + 7, -4)
   const answer = (sql: string) => readFix(block(sql), hidden)
   expect(answer(sent.replace(/; SELECT.*/, ''))).toMatchObject({ hasSecrets: false })
-  const fixed = answer(sent.replace('COMENT', 'COMMENT').replace(';', ','))
-  expect(fixed?.sql).toBe(failed.replace('COMENT', 'COMMENT').replace(';', ','))
+  const fixed = answer(sent.replace('COMENT', 'COMMENT').replaceAll(';', ','))
+  expect(fixed?.sql).toBe(failed.replace('COMENT', 'COMMENT').replaceAll(';', ','))
   expect(fixed?.hasSecrets).toBe(true)
 })
 

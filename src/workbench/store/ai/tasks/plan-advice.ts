@@ -2,6 +2,7 @@
 
 import { engineCaps } from '../../../../shared/engines/engine-caps'
 import { markSecretsForModel } from '../../../../shared/redaction/secret-to-fill-in'
+import type { SchemaColumn } from '../../../../shared/schema/schema-info'
 import { splitSqlStatements } from '../../../../shared/sql/split-statements'
 import type { ShownPlan } from '../../plans/read-plan'
 import { clipped } from './clipped'
@@ -21,10 +22,15 @@ export interface IndexAdvice {
 
 const MOST_INDEXES = 3
 
-export function explainPlanPrompt(sql: string, plan: ShownPlan): string {
+export function explainPlanPrompt(
+  sql: string,
+  plan: ShownPlan,
+  columns?: readonly SchemaColumn[],
+): string {
   const analyzed = plan.kind === 'steps' && plan.analyzed
+  const query = markSecretsForModel(sql, columns)
   return [
-    ...['Query:', '```sql', clipped(markSecretsForModel(sql), MOST_SQL_SENT), '```', ''],
+    ...['Query:', '```sql', clipped(query, MOST_SQL_SENT), '```', ''],
     `Plan (${analyzed ? 'EXPLAIN ANALYZE, real timings' : 'EXPLAIN only, estimates'}):`,
     describePlan(plan),
   ].join('\n')

@@ -1,0 +1,85 @@
+// Masks the passwords of an INSERT that names no columns: `INSERT INTO users VALUES (1, 'ann', 'x')`. Only
+// who knows the table can tell which value it is.
+
+import type { SchemaColumn } from '../schema/schema-info'
+import type { SqlReading } from '../sql/sql-reading'
+import type { Mask } from './mask'
+import { literalsAt, maskLiterals, passwordPlaces, type Literal } from './mask-password-columns'
+
+/** A table that holds passwords, and where they stand in a row. Names are in lower case. */
+export interface PasswordTable {
+  readonly key: string
+  readonly schema: string
+  readonly name: string
+  readonly places: ReadonlySet<number>
+}
+
+export function passwordTables(columns: readonly SchemaColumn[]): PasswordTable[] {
+  const tables = new Map<string, SchemaColumn[]>()
+  for (const column of columns) {
+    if (/pass|pwd/i.test(column.name)) tables.set(tableKey(column), [])
+  }
+  if (tables.size === 0) return []
+  for (const column of columns) tables.get(tableKey(column))?.push(column)
+  return [...tables].flatMap(([key, ofTable]) => {
+    const { schema, table } = ofTable[0]!
+    const places = placesIn(ofTable)
+    if (places.size === 0) return []
+    return { key, schema: schema.toLowerCase(), name: table.toLowerCase(), places }
+  })
+}
+
+export function tableKey({ schema, table }: Pick<SchemaColumn, 'schema' | 'table'>): string {
+  return JSON.stringify([schema, table])
+}
+
+/** Some engines expect a value for a computed column, others none, so both places of a password count. */
+function placesIn(columns: readonly SchemaColumn[]): ReadonlySet<number> {
+  const row = columns
+    .filter(({ isLeftOut }) => !isLeftOut)
+    .toSorted((one, other) => one.ordinal - other.ordinal)
+  const withoutComputed = row.filter(({ isGenerated }) => !isGenerated)
+  return new Set(
+    [row, withoutComputed].flatMap((columns) => [
+      ...passwordPlaces(columns.map(({ name }) => name)),
+    ]),
+  )
+}
+
+export function maskUnnamedPasswords(
+  sql: string,
+  tables: readonly PasswordTable[],
+  mask: Mask,
+): string {
+  if (tables.length === 0 || !/\b(?:insert|replace)\b/i.test(sql)) return sql
+  return maskLiterals(sql, mask, (text, reading) => [...unnamedPasswords(text, reading, tables)])
+}
+
+const INSERT =
+  /\b(?:insert|(?<!\bor\s)replace)\b([^;()']{1,300}?)(?:\(\s?\*\s?\)[^;()']{1,50}?)?\b(?:values?|select)\b/gi
+const NAMES = /"[^"]+"|`[^`]+`|\[[^[\]]+\]|[\p{L}\p{N}_$]+|\./gu
+
+function* unnamedPasswords(
+  sql: string,
+  reading: SqlReading,
+  tables: readonly PasswordTable[],
+): Generator<Literal> {
+  const reached = { at: 0 }
+  for (const insert of sql.matchAll(INSERT)) {
+    if (insert.index < reached.at) continue
+    const names = (insert[1]!.match(NAMES) ?? []).map((name) =>
+      name.replace(/^["`[]|["`\]]$/g, '').toLowerCase(),
+    )
+    const places = tables
+      .filter(({ schema, name }) =>
+        names.some(
+          (written, at) =>
+            written === name &&
+            names[at + 1] !== '.' &&
+            (names[at - 1] !== '.' || names[at - 2] === schema),
+        ),
+      )
+      .flatMap((table) => [...table.places])
+    if (places.length > 0) yield* literalsAt(new Set(places), sql, insert, reading, reached)
+  }
+}

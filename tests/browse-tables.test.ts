@@ -89,6 +89,7 @@ test('a table is dropped after its statement was shown, and leaves the list', as
   const question = page.getByRole('dialog', { name: 'Drop public.customer_orders?' })
   await question.getByLabel('Cascade to dependent objects').click()
   await question.getByText('DROP TABLE public.customer_orders CASCADE;').waitFor()
+  await question.getByText('Also dropped: view large_orders.').waitFor()
   await question.getByRole('button', { name: 'Drop' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
   const left = () => page.getByRole('treeitem').allTextContents()

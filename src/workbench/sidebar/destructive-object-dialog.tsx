@@ -1,4 +1,6 @@
 import { useState } from 'react'
+import { CascadeWords } from '../editor/migrations/cascade-words'
+import type { CascadeStart } from '../editor/migrations/read-cascade'
 import { Checkbox } from '../ui/checkbox'
 import { CodeBlock } from '../ui/code-block'
 import { ConfirmDialog } from '../ui/confirm-dialog'
@@ -8,6 +10,7 @@ export interface DestructiveRequest {
   readonly target: string
   readonly detail?: string
   readonly build: (cascade: boolean) => string
+  readonly cascadesFrom?: readonly CascadeStart[] // where the server can say what CASCADE drops
 }
 
 export interface DestructiveObjectDialogProps {
@@ -29,7 +32,7 @@ export function DestructiveObjectDialog({
     setCascade(false)
   }
   if (!shown) return null
-  const { verb, target, detail = 'This cannot be undone.', build } = shown
+  const { verb, target, detail = 'This cannot be undone.', build, cascadesFrom } = shown
   const canCascade = build(true) !== build(false) // not every engine has CASCADE
   return (
     <ConfirmDialog
@@ -46,6 +49,7 @@ export function DestructiveObjectDialog({
               Cascade to dependent objects
             </label>
           )}
+          {cascade && cascadesFrom && <CascadeWords starts={cascadesFrom} />}
         </>
       }
       confirmLabel={verb}

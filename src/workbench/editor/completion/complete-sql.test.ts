@@ -32,15 +32,21 @@ const schema = SchemaInfo.parse({
     key('orders_2026.customer_id', 'customers.id'),
   ],
   routines: [
-    {
-      schema: 'public',
-      name: 'late_orders',
-      kind: 'function',
-      args: 'n int',
-      returns: 'x',
-      oid: 1,
-    },
-  ],
+    ['late_orders', 'n integer', 'x'],
+    [
+      'totals',
+      'a integer',
+      'TABLE(id integer, "Sum, net" numeric(8,2), at timestamp with time zone)',
+    ],
+    ['split', 'a text, OUT head text, INOUT "Rest" text[]', 'record'],
+    ['big_orders', '', 'SETOF orders'],
+    ['far_events', '', 'SETOF audit.events'],
+    ['order_lists', '', 'SETOF orders[]'],
+    ['twice', 'a integer', 'TABLE(one integer)'],
+    ['twice', 'a text', 'TABLE(two integer)'],
+  ].map(([name, args, returns], oid) => ({
+    ...{ schema: 'public', name, kind: 'function', args, returns, oid },
+  })),
 })
 
 function named(path: string) {
@@ -84,8 +90,16 @@ describe('columns', () => {
       'id customer_id status total "Ship To"',
     ],
     ['insert into customers (id, |', 'id name email'],
+    ['select t.| from totals(1) t', 'id "Sum, net" at'],
+    ['select t.| from public.totals(1) with ordinality as t (n)', 'n "Sum, net" at ordinality'],
+    ["select split.| from orders, split('a')", 'head "Rest"'],
+    ['select b.| from big_orders() b', 'id customer_id status total "Ship To"'],
+    ['select f.| from far_events() as f', 'id at'],
+    ['select x.| from jsonb_to_record($1) as x (a int, b text)', 'a b'],
+    ['select x.| from order_lists() x join twice(1) y on true', ''],
+    ['select y.| from order_lists() x join twice(1) y on true', ''],
   ])('%s', (marked, columns) => {
-    expect(offers(marked)).toEqual(columns.match(/"[^"]+"|\S+/g))
+    expect(offers(marked)).toEqual(columns.match(/"[^"]+"|\S+/g) ?? [])
   })
 
   test('of all joined tables, with the table where a name is shared', () => {

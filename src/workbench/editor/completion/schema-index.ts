@@ -5,6 +5,7 @@ import type {
   SchemaColumn,
   SchemaForeignKey,
   SchemaInfo,
+  SchemaRoutine,
   SchemaTable,
 } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
@@ -15,6 +16,8 @@ export interface SchemaIndex {
   tablesIn(schema: string): readonly SchemaTable[]
   /** Returns the table of the preferred schema, or else of any schema that has one. */
   tableNamed(name: string, preferredSchema: string | undefined): SchemaTable | undefined
+  /** Returns the functions of that name, of the schema if one is given. */
+  functionsNamed(name: string, schema: string | undefined): readonly SchemaRoutine[]
   columnsOf(table: TableName): readonly SchemaColumn[]
   /** Returns the foreign keys of the table and those that refer to it. */
   keysOf(table: TableName): readonly SchemaForeignKey[]
@@ -36,9 +39,10 @@ export function schemaIndex(schema: SchemaInfo): SchemaIndex {
 }
 
 // Each map is made when it is first needed: a list of tables does not wait for a hundred thousand columns.
-function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): SchemaIndex {
+function createIndex({ schemas, tables, columns, foreignKeys, routines }: SchemaInfo): SchemaIndex {
   const bySchema = once(() => groupBy(tables, (table) => lower(table.schema)))
   const byName = once(() => groupBy(tables, (table) => lower(table.name)))
+  const routinesByName = once(() => groupBy(routines, (routine) => lower(routine.name)))
   const columnsByTable = once(() => groupBy(columns, ({ schema, table }) => key(schema, table)))
   const keysByTable = once(() => groupBy(foreignKeys, ({ schema, table }) => key(schema, table)))
   const keysByTarget = once(() =>
@@ -53,6 +57,10 @@ function createIndex({ schemas, tables, columns, foreignKeys }: SchemaInfo): Sch
       const candidates = preferred.length > 0 ? preferred : named
       return candidates.find((table) => table.name === name) ?? candidates[0]
     },
+    functionsNamed: (name, schema) =>
+      (routinesByName().get(lower(name)) ?? []).filter(
+        (routine) => schema === undefined || lower(routine.schema) === lower(schema),
+      ),
     columnsOf: ({ schema, name }) => columnsByTable().get(key(schema, name)) ?? [],
     keysOf({ schema, name }) {
       const own = keysByTable().get(key(schema, name)) ?? []

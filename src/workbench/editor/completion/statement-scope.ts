@@ -11,6 +11,12 @@ export interface TableRef {
   readonly columns: Query | undefined // of a subquery
   /** The column names listed after the alias, as in `f(1) AS t (id, name)`. */
   readonly columnNames?: readonly string[]
+  readonly call?: TableCall // of a function, whose rows stand here for a table
+}
+
+export interface TableCall {
+  readonly path: readonly string[] // schema and name, or the name alone
+  readonly hasNumbers: boolean // WITH ORDINALITY
 }
 
 /** One SELECT with the tables that it reads. `parent` is the query around it, whose tables it can name too. */
@@ -84,7 +90,7 @@ interface Frame {
   readsList: boolean // commas separate tables
   wantsAlias: boolean // the parenthesis stands for a table, so an alias may follow
   common: Omit<CommonTable, 'columns'> | undefined // set when the parenthesis is the body of WITH name AS
-  tableFunction: string | undefined // set when the parenthesis holds the arguments of this function
+  tableFunction: readonly string[] | undefined // set when the parenthesis holds the arguments of this function
   listsColumns: boolean // the parenthesis lists columns by their names alone
   isQuery: boolean // not a call or a list within one
   item: SqlToken[] // the tokens of the current entry in the select list
@@ -293,12 +299,10 @@ export function placeOfCaret(
     if (frame.clause === 'select') frame.item.push(tokens[next - 1]!)
     if (closed.tableFunction !== undefined) {
       const hasNumbers = /^with$/i.test(tokens[next]?.text ?? '') // WITH ORDINALITY
-      const {
-        alias = closed.tableFunction,
-        end,
-        columnNames = [],
-      } = readAlias(hasNumbers ? next + 2 : next)
-      frame.query.tables.push({ path: [], alias, columns: undefined, columnNames })
+      const path = closed.tableFunction
+      const { alias = path.at(-1), end, columnNames = [] } = readAlias(hasNumbers ? next + 2 : next)
+      const call = { path, hasNumbers }
+      frame.query.tables.push({ path: [], alias, columns: undefined, columnNames, call })
       return end
     }
     if (!closed.wantsAlias || closed.query === frame.query) return next
@@ -387,7 +391,7 @@ export function placeOfCaret(
       if (!READS_TABLES.has(frame.clause)) return next
       openParenthesis(frame, next)
       const called = stack.at(-1)!
-      called.tableFunction = path.at(-1)
+      called.tableFunction = path
       called.query = visibleTo(frame, true) // the arguments can name the tables before it
       return next + 1
     }

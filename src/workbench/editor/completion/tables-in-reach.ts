@@ -6,8 +6,9 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaForeignKey, SchemaTable } from '../../../shared/schema/schema-info'
 import { groupBy } from '../../base/group-by'
 import { needsQuotes } from './plain-names'
+import { rowsOfFunction } from './rows-of-function'
 import type { SchemaIndex, TableName } from './schema-index'
-import type { CaretPlace, Query, TableRef } from './statement-scope'
+import type { CaretPlace, Query, TableCall, TableRef } from './statement-scope'
 
 export interface ReachedColumn {
   readonly name: string
@@ -47,8 +48,22 @@ export function tablesInReachOf(
     const query = ref.columns ?? common?.columns
     const table = query ? undefined : realTable(ref)
     const columns = query && depth <= 8 ? columnsOfQuery(query, nameOf(ref), depth + 1) : []
-    const own = table ? columnsOfTable(table) : columns
+    const own = table ? columnsOfTable(table) : ref.call ? columnsOfCall(ref.call) : columns
     return renamed(renamed(own, common?.columnNames), ref.columnNames).filter(({ name }) => name)
+  }
+
+  /** Empty where the schema does not say, or where functions of that name return different rows. */
+  function columnsOfCall({ path, hasNumbers }: TableCall): readonly ReachedColumn[] {
+    const functions = index?.functionsNamed(path.at(-1)!, path.at(-2)) ?? []
+    const [rows, ...others] = new Map(
+      functions.map(rowsOfFunction).map((rows) => [JSON.stringify(rows), rows]),
+    ).values()
+    if (!rows || others.length > 0) return []
+    const table =
+      rows.table && index?.tableNamed(rows.table.name, rows.table.schema ?? currentSchema)
+    const columns = table ? columnsOfTable(table) : (rows.columns ?? [])
+    const isNumbered = hasNumbers && columns.length > 0
+    return isNumbered ? [...columns, { name: 'ordinality', type: 'bigint' }] : columns
   }
 
   function renamed(

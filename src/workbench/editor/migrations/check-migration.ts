@@ -15,6 +15,7 @@ import { holdsUpApplications } from './lock-mode'
 import { emptiedByCascade, reachesAllSchemas, relation } from './other-tables'
 import { parseDdl, type DdlStatement, type Place, type TypeChange } from './parse-ddl'
 import { readBlock } from './read-block'
+import { cascadeStarts, type CascadeStart } from './read-cascade'
 import type { StatementCode } from './safer-script'
 import { ScriptContext } from './script-context'
 import { statementLocks, type TableLock } from './statement-locks'
@@ -33,6 +34,7 @@ export interface MigrationCheck {
 export interface UncheckedStatement {
   readonly statement: number // as people count them, from 1
   readonly reason: string // as the end of a sentence about it
+  readonly cascadesFrom: readonly CascadeStart[] // what it drops with CASCADE
 }
 
 export interface MigrationLock extends TableLock {
@@ -110,8 +112,11 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
   for (const [index, statement] of statements.entries()) {
     yield
     const { ddl, codeStart, number } = statement
-    const reason = uncheckedReason(statement.text.slice(codeStart), ddl, known)
-    if (reason) unchecked.push({ statement: number, reason })
+    const text = statement.text.slice(codeStart)
+    const reason = uncheckedReason(text, ddl, known)
+    if (reason) {
+      unchecked.push({ statement: number, reason, cascadesFrom: cascadeStarts(text, ddl) })
+    }
     if (!ddl) continue
     let end: number | undefined // read once, and only for a fix
     const code: StatementCode = {

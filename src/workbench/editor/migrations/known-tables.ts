@@ -55,7 +55,7 @@ export class KnownTables {
       nameKey(table.partitionOf!),
     ),
   )
-  readonly #functions = once(() => new Set(this.schema?.routines.map(({ name }) => name)))
+  readonly #functions = once(() => groupBy(this.schema?.routines ?? [], ({ name }) => name))
   readonly #domains = once(() => {
     const domains = this.schema?.types.filter(({ kind }) => kind === 'domain')
     return new Set(domains?.map(({ name }) => name))
@@ -112,6 +112,12 @@ export class KnownTables {
 
   isOwnFunction(name: string): boolean {
     return this.#functions().has(plainName(name))
+  }
+
+  /** Whether a function of the user may return another value for each row. One of that name is enough. */
+  isVolatileFunction(name: string): boolean {
+    const functions = this.#functions().get(plainName(name)) ?? []
+    return functions.some(({ isVolatile = true }) => isVolatile)
   }
 
   #readTable({ schema, name, kind, partitionOf }: SchemaTable): KnownTable {

@@ -77,7 +77,7 @@ function Checker({
 
   return (
     <>
-      <DialogHeader className="border-b border-line px-5 py-4">
+      <DialogHeader className="border-b border-line px-5 pt-5 pb-3.5">
         <DialogTitle>Check migration</DialogTitle>
         <DialogDescription>
           What the script would lock, rewrite or delete. Nothing is run.

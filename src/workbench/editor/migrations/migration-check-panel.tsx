@@ -42,7 +42,7 @@ export function MigrationCheckPanel({ sql, onBlockedChange, className }: Migrati
       aria-label="Migration check"
       className={cn('flex flex-col gap-2.5 rounded-sm bg-control px-3 py-2.5', className)}
     >
-      <header className="flex items-baseline gap-2 text-12">
+      <header className="flex flex-wrap items-baseline gap-x-2 text-12">
         <h2 className="font-semibold">Migration check</h2>
         <span className="text-fg-2">{countFindings(findings)}</span>
       </header>

@@ -21,8 +21,7 @@ export function addColumnRewrite(
   return volatile ? `${volatile}() gives each row a value of its own` : undefined
 }
 
-// The server's volatile functions that are likely in a default. The user's own functions all count as
-// volatile, since the schema does not say how they were declared.
+// The server's volatile functions that are likely in a default. The schema knows those of the user.
 const VOLATILE = new Set(
   ['random', 'random_normal', 'gen_random_uuid', 'gen_random_bytes', 'gen_salt', 'uuidv4', 'uuidv7']
     .concat(['uuid_generate_v1', 'uuid_generate_v1mc', 'uuid_generate_v4', 'clock_timestamp'])
@@ -34,7 +33,8 @@ function volatileFunction(expression: string, known: KnownTables): string | unde
   const called = tokens.filter(
     ({ type }, index) => (type === 'word' || type === 'qident') && tokens[index + 1]?.text === '(',
   )
-  return called.find(({ text, lower }) => VOLATILE.has(lower) || known.isOwnFunction(text))?.text
+  return called.find(({ text, lower }) => VOLATILE.has(lower) || known.isVolatileFunction(text))
+    ?.text
 }
 
 export interface TypeChange {

@@ -1,20 +1,23 @@
 import { Notice } from '../../ui/notice'
+import { CascadeWords } from './cascade-words'
 import type { UncheckedStatement } from './check-migration'
 
 const MOST_LINES = 8
 
 /** What the check passed over, so that nobody takes its silence for a yes. */
 export function UncheckedList({ unchecked }: { unchecked: readonly UncheckedStatement[] }) {
-  const lines = [...new Set(unchecked.map(({ statement, reason }) => `${statement} ${reason}`))]
-  if (lines.length === 0) return null
+  // Statements of one DO block share its number.
+  const lines = new Map(unchecked.map((one) => [JSON.stringify(one), one]))
+  if (lines.size === 0) return null
   return (
     <Notice>
-      {lines.slice(0, MOST_LINES).map((line) => (
-        <p key={line}>
-          <strong>Not checked:</strong> statement {line}
+      {[...lines].slice(0, MOST_LINES).map(([key, { statement, reason, cascadesFrom }]) => (
+        <p key={key}>
+          <strong>Not checked:</strong> statement {statement} {reason}{' '}
+          {cascadesFrom.length > 0 && <CascadeWords starts={cascadesFrom} />}
         </p>
       ))}
-      {lines.length > MOST_LINES && <p>And {lines.length - MOST_LINES} more.</p>}
+      {lines.size > MOST_LINES && <p>And {lines.size - MOST_LINES} more.</p>}
     </Notice>
   )
 }

@@ -14,7 +14,7 @@ export function uncheckedReason(
   ddl: DdlStatement | undefined,
   known: KnownTables,
 ): string | undefined {
-  if (ddl?.kind !== 'typeChange' && dropsByCascade(code)) {
+  if (dropsByCascade(code)) {
     return 'may drop more than it names: CASCADE reaches views, materialized views and whatever else depends on it.'
   }
   if (ddl?.kind === 'other' && ddl.index && !known.ofIndex(ddl.index.name)) {

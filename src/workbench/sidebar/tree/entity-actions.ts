@@ -4,6 +4,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import type { SchemaTable } from '../../../shared/schema/schema-info'
 import { ipc } from '../../base/ipc'
 import { errorText } from '../../../shared/errors/error-text'
+import type { CascadeStart } from '../../editor/migrations/read-cascade'
 import { pathLabel } from '../../store/presentation/path-label'
 import { pendingChangesRefusal } from '../../store/safe-mode/pending-changes-refusal'
 import { useSession } from '../../store/use-session'
@@ -41,11 +42,17 @@ export function createEntityActions({ tell, confirm }: TreeFeedback) {
     confirm,
 
     /** Asks for confirmation once the exact object to drop is known. */
-    confirmDrop(target: string, loading: Promise<DestructiveRequest['build']>): void {
+    confirmDrop(
+      target: string,
+      loading: Promise<DestructiveRequest['build']>,
+      cascadesFrom: CascadeStart,
+    ): void {
       const { activeConfig } = session()
       attempt(async () => {
         const build = await loading
-        if (session().activeConfig === activeConfig) confirm({ verb: 'Drop', target, build })
+        if (session().activeConfig === activeConfig) {
+          confirm({ verb: 'Drop', target, build, cascadesFrom: [cascadesFrom] })
+        }
         return undefined
       })
     },

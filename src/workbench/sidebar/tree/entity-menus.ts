@@ -16,7 +16,7 @@ import type { MenuEntry } from '../sidebar-context-menu'
 import { useStructureDialogs } from '../../store/structure/use-structure-dialogs'
 import { loadColumns, type EntityActions } from './entity-actions'
 import type { EntityRow, ObjectRow, RelationRow } from './entity-rows'
-import { loadDefinition, loadDropTarget, objectIdentity } from './object-identity'
+import { cascadeStart, loadDefinition, loadDropTarget, objectIdentity } from './object-identity'
 
 export function menuFor(
   row: EntityRow,
@@ -110,7 +110,14 @@ function relationMenu({ table, favorite }: RelationRow, actions: EntityActions):
             ),
           ]
         : []),
-      destroy('Drop…', () => actions.confirm({ verb: 'Drop', target, build: drop })),
+      destroy('Drop…', () =>
+        actions.confirm({
+          ...{ verb: 'Drop', target, build: drop },
+          ...(engineCaps(engine).pgExtras && {
+            cascadesFrom: [{ kind: 'relation', name: target }],
+          }),
+        }),
+      ),
     ],
     [refresh],
   )
@@ -138,7 +145,7 @@ function objectMenu(row: ObjectRow, actions: EntityActions): MenuEntry[] {
         ),
       ),
     ],
-    [destroy('Drop…', () => actions.confirmDrop(qualifiedName, loadDrop()))],
+    [destroy('Drop…', () => actions.confirmDrop(qualifiedName, loadDrop(), cascadeStart(row)))],
     [refresh],
   )
 }

@@ -1,5 +1,6 @@
 // How do scripts name an object that is not a table, and which statement creates it?
 
+import type { CascadeStart } from '../../editor/migrations/read-cascade'
 import {
   extensionDdl,
   loadRoutineArguments,
@@ -46,6 +47,21 @@ export async function loadDropTarget(row: ObjectRow): Promise<ObjectTarget> {
   const { target } = objectIdentity(row)
   if (row.type !== 'routine' || !('args' in target)) return target
   return { ...target, args: await loadRoutineArguments(row.routine) }
+}
+
+/** Where the search for what else CASCADE drops begins. */
+export function cascadeStart(row: ObjectRow): CascadeStart {
+  const { qualifiedName } = objectIdentity(row)
+  switch (row.type) {
+    case 'routine':
+      return { kind: 'function', name: String(row.routine.oid) }
+    case 'sequence':
+      return { kind: 'relation', name: qualifiedName }
+    case 'type':
+      return { kind: 'type', name: qualifiedName }
+    case 'extension':
+      return { kind: 'extension', name: row.extension.name }
+  }
 }
 
 export async function loadDefinition(row: ObjectRow): Promise<string> {

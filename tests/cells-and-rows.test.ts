@@ -107,9 +107,15 @@ test('a copied block is pasted over the end, and the rest become new rows', asyn
   await copy()
   await press('Escape')
   await cell(4, 'person').click()
+  const pasted = page.getByText('1 new row staged as inserts.')
   await press('Control+v')
   await page.getByRole('button', { name: 'Add 1 row' }).click()
-  await page.getByText('1 new row staged as inserts.').waitFor()
+  await pasted.waitFor()
+  await press('Control+z') // takes back the whole paste, and leaves what was staged before
+  await pasted.waitFor({ state: 'detached' })
+  await press('Control+v')
+  await page.getByRole('button', { name: 'Add 1 row' }).click()
+  await pasted.waitFor()
   await commitInWindow(app.page)
   const long = `${'a'.repeat(40)}!`
   await expect

@@ -32,9 +32,9 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     app = await openEngine(engine)
     const { page } = app
     await run(`CREATE TABLE a (id int PRIMARY KEY, price decimal(9,2), note varchar(20), doc text);
-      INSERT INTO a SELECT n, n / 4, 'same', '' FROM (${numbers(engine)}) numbers;
+      INSERT INTO a SELECT n, n / 4, 'same', repeat('x', 99) FROM (${numbers(engine)}) numbers;
       CREATE TABLE b AS SELECT * FROM a;
-      UPDATE b SET note = 'new', doc = repeat('x', 50000) WHERE id % 100 = 0;
+      UPDATE b SET note = 'new', doc = concat(doc, 'y', repeat('x', 50000)) WHERE id % 100 = 0;
       DELETE FROM b WHERE id BETWEEN 11 AND 15;
       INSERT INTO b VALUES (5001, 1, 'added', ''), (5002, 2, 'added', '')`)
     await inDialog('Run').click()
@@ -61,6 +61,7 @@ test.each(['PostgreSQL', 'MariaDB'] as const)(
     // Drawn whole, long texts would halt the window.
     const drawn = await page.getByRole('grid', { name: 'Differences' }).innerText()
     expect(drawn.length).toBeLessThan(50_000)
+    expect(drawn).toContain('…xxxxxxxxxyxxx') // and not the beginning, which is the same
     await hasFocus('Differences')
     await page.keyboard.press('End')
     await page.getByRole('region', { name: 'Row detail' }).getByText('id = 5002').waitFor()
@@ -83,6 +84,10 @@ test('a result becomes a chart, and another run begins anew', async () => {
   await run(`SELECT 'NaN'::float8 AS n, 'Infinity'::float8 AS m`)
   await chart.getByText('0.75').waitFor()
   await expect.poll(() => chart.locator('rect').count()).toBe(1)
+  await run('SELECT missing')
+  await page.getByRole('region', { name: 'Outcome' }).getByText('does not exist').waitFor()
+  await run('SELECT 1 AS n')
+  await chart.waitFor()
 })
 
 function numbers(engine: 'PostgreSQL' | 'MariaDB'): string {

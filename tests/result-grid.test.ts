@@ -175,3 +175,16 @@ test('of a long script the tab of the shown result is in sight, and that of its 
   await expect.poll(inSight).toBe('Result 1 SELECT 1')
   await cell('1').waitFor()
 })
+
+test('of thousands of notices only those in sight are drawn, and the last says how many came', async () => {
+  const { page } = app
+  await run(`DO $$ BEGIN FOR i IN 1..20000 LOOP RAISE NOTICE 'n %', i; END LOOP; END $$`)
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await page.getByText('Query executed successfully').waitFor()
+  await page.getByRole('tab', { name: 'Message', exact: true }).click()
+  const notices = page.getByText(/^NOTICE 00000: n/)
+  await notices.first().hover()
+  expect(await notices.count()).toBeLessThan(500)
+  const last = page.getByText('19,000 more notices were not shown')
+  await expect.poll(async () => (await page.mouse.wheel(0, 50_000), last.count())).toBe(1)
+})

@@ -87,6 +87,12 @@ test('a change is seen before it is saved, and saved only when the user says so'
 
   await tryOut(update)
   expect(await prices()).toEqual([300, 60, 40])
+  await page.keyboard.press('Control+t')
+  await review().waitFor({ state: 'detached' })
+  await page.locator('.monaco-editor .view-lines').click()
+  await page.keyboard.insertText('SELECT 1')
+  await page.keyboard.press('Control+Enter')
+  await page.getByRole('button', { name: 'Show the Safe Run' }).click() // which holds this statement back
   await button('Commit 2 rows').click()
   await review().getByText('Committed 2 rows.').waitFor()
   expect(await prices()).toEqual([150, 30, 40])

@@ -176,6 +176,7 @@ test('variables are asked for, and a running statement is stopped', async () => 
   await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
   await page.keyboard.press('Control+.') // the focus is back in the editor
   await page.getByRole('heading', { name: 'Query cancelled' }).waitFor()
+  expect(await page.locator('.ketrel-error-lines').count()).toBe(0)
 
   // The open bar leaves the keys to the editor while another variable is typed.
   await write('select 1')

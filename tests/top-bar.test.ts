@@ -40,7 +40,8 @@ test('it says where the user is, and keeps the name in a narrow window', async (
     .poll(() => bar().innerText())
     .toMatch(/PostgreSQL 18.*No TLS.*Shop.*public.*query-1\.sql.*PROD/s)
   await page.setViewportSize({ width: 600, height: 600 })
-  await expect.poll(() => bar().innerText()).not.toMatch(/No TLS|PostgreSQL/)
+  // Of the database's long name there would be a letter.
+  await expect.poll(() => bar().innerText()).not.toMatch(/No TLS|PostgreSQL|test_/)
   await expect.poll(() => bar().innerText()).toMatch(/Shop.*PROD/s)
   await page.setViewportSize({ width: 1440, height: 900 })
   await expect.poll(() => bar().innerText()).toContain('No TLS')

@@ -59,7 +59,8 @@ function TabText({ onContextMenu }: { onContextMenu: (at: MenuPlace) => void }) 
   const tab = useActiveTabSelect((tab) => ({
     id: tab?.id ?? '',
     sql: tab?.sql ?? '',
-    errorRange: tab?.queryErrorRange ?? null,
+    // A cancelled statement is no mistake in the text.
+    errorRange: tab?.queryLifecycle.phase === 'cancelled' ? null : (tab?.queryErrorRange ?? null),
     errorMessage: tab?.queryError ?? null,
     runningRange: tab?.queryRunningRange ?? null,
   }))

@@ -8,7 +8,7 @@ import { isStagedCell, type DisplayRow } from './display-rows'
 export type CellText = string | null | undefined
 
 export const MAX_CELL_CHARS = 1_000
-const MAX_TITLE_CHARS = 2_000
+export const MAX_TITLE_CHARS = 2_000
 
 export function cellTextOf(row: DisplayRow, index: number): CellText {
   const value = row.row[index]

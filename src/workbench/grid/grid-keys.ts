@@ -5,6 +5,7 @@ import { matchesBinding, matchesChord, type KeyPress } from '../../shared/keymap
 import { isMac } from '../ui/shortcut'
 import { nextCell, prevCell } from './cell-steps'
 import { clamp } from '../base/clamp'
+import { undoBulkEdit } from './cells/undo-bulk-edit'
 import { copySelection } from './copy-selection'
 import type { GridCommand, GridModel } from './grid-model'
 import { positionOf, type GridCell } from './selection-range'
@@ -31,6 +32,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
     state.selectAll()
     return true
   }
+  if (matchesChord(press, UNDO)) return undoBulkEdit(grid.tab.id)
   const edit = editCommand(press)
   if (edit && (writable || edit !== 'findAndReplace')) {
     if (event.repeat) return true // held down, Mod+D would go on adding rows
@@ -77,6 +79,7 @@ export function handleGridKey(event: KeyboardEvent, grid: GridModel, state: Grid
 }
 
 const SELECT_ALL = { key: 'a', mod: true }
+const UNDO = { key: 'z', mod: true }
 
 function editCommand(press: KeyPress): GridCommand | undefined {
   const { key } = press

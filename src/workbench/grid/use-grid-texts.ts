@@ -10,7 +10,8 @@ import { keyOfEdit } from '../store/edits/pending-edit'
 import { useSession } from '../store/use-session'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cellToText } from '../store/tables/cell-to-text'
-import { cellTextOf, cellTitle } from './cell-display'
+import { cellTextOf, cellTitle, MAX_TITLE_CHARS } from './cell-display'
+import { changeInView } from './change-in-view'
 import { isStagedCell, isTypedCell } from './display-rows'
 import type { GridMasking } from './grid-masking'
 import type { GridTexts } from './grid-row'
@@ -55,7 +56,8 @@ export function useGridTexts(
         if (editId !== undefined) {
           const loaded = cellToText(rows[row.originalIndex]?.[col])
           const shown = masking.show(loaded, row.originalIndex, col)
-          return `Pending change — was ${cellTitle(shown)}`
+          const [old] = changeInView(shown, cellTextOf(row, col), 2 * MAX_TITLE_CHARS)
+          return `Pending change — was ${cellTitle(old)}`
         }
         const isMasked = !isTypedCell(row, col) && masking.isHidden(row.originalIndex, col)
         return isMasked ? 'Masked (presentation mode)' : undefined

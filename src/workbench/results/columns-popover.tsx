@@ -78,7 +78,7 @@ export function ColumnsPopover({ tab, result }: ToolProps) {
             <>
               {isHidden ? <EyeOff /> : <Eye />}
               <span
-                className={cn('min-w-0 flex-1 truncate font-medium', isHidden && 'line-through')}
+                className={cn('min-w-0 flex-auto truncate font-medium', isHidden && 'line-through')}
               >
                 {shownName(column)}
               </span>

@@ -2,6 +2,7 @@ import { RunProgressPanel } from './run-status/run-progress-panel'
 import { ResultGrid } from './result-grid'
 import { ResultMessagesPanel } from './result-messages-panel'
 import { useOutdatedRows } from './use-outdated-rows'
+import { isErrorTabActive } from '../store/query/error-view'
 import { useActiveTabSelect } from '../store/tabs/use-active-tab'
 import { useWorkbench } from '../store/use-workbench'
 import { EmptyState } from '../ui/empty-state'
@@ -23,17 +24,22 @@ export function ResultBody() {
 }
 
 function ShownBody() {
-  const { id, isSql, firstRun } = useActiveTabSelect((tab) => {
+  const { id, isSql, firstRun, hasFailed } = useActiveTabSelect((tab) => {
     const isSql = tab?.kind === 'sql'
     const hasNothingYet = isSql && tab.queryResults.length === 0 && tab.queryError === null
     const isRunning = tab?.queryRunState === 'running'
-    return { id: tab?.id, isSql, firstRun: hasNothingYet && isRunning && tab.queryLifecycle }
+    return {
+      id: tab?.id,
+      isSql,
+      firstRun: hasNothingYet && isRunning && tab.queryLifecycle,
+      hasFailed: tab !== undefined && isErrorTabActive(tab),
+    }
   })
   useOutdatedRows(id)
   const view = useWorkbench((view) => (id && view.resultViews.get(id)) || 'data')
   if (id && firstRun) return <RunProgressPanel tabId={id} lifecycle={firstRun} />
   if (isSql && view === 'message') return <ResultMessagesPanel />
-  if (isSql && view === 'chart') return <ResultChart />
+  if (isSql && view === 'chart' && !hasFailed) return <ResultChart />
   return <ResultGrid />
 }
 

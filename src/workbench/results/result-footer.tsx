@@ -50,7 +50,9 @@ export function ResultFooter() {
 
 function Footer({ tab }: { tab: WorkbenchTab }) {
   const isTable = tab.kind === 'table'
-  const view = useWorkbench((view) => view.resultViews.get(tab.id) ?? 'data')
+  const chosenView = useWorkbench((view) => view.resultViews.get(tab.id) ?? 'data')
+  // A failed run has nothing to draw: its error stands where the rows would.
+  const view = chosenView === 'chart' && isErrorTabActive(tab) ? 'data' : chosenView
   const canWrite = useSession(
     ({ editMode, activeConfig }) => isTable && editMode && !activeConfig?.readOnly,
   )

@@ -1,10 +1,11 @@
 import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
-import { memo } from 'react'
+import { memo, useMemo } from 'react'
 import { plural } from '../../shared/plural'
 import { readableText } from '../base/readable-text'
 import type { PgNotice } from '../../shared/results/query-result'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
+import { useGrowingRows } from '../structure/editor/use-growing-rows'
 import { cn } from '../ui/cn'
 import { EmptyState } from '../ui/empty-state'
 import { LongText } from '../ui/long-text'
@@ -17,6 +18,7 @@ import { useStatementRows, type StatementRow } from './statement-rows'
 export function ResultMessagesPanel() {
   const tab = useActiveTabSansSql()
   const rows = useStatementRows()
+  const { drawn, spacePx, spaceRef } = useGrowingLines(rows)
   const shown = useShownError()
   if (!tab) return null
   if (rows.length === 0 && !tab.queryError) {
@@ -24,9 +26,10 @@ export function ResultMessagesPanel() {
   }
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background p-2">
-      {rows.map((row) => (
+      {drawn.map((row) => (
         <Outcome key={row.index} {...row} isActive={row.index === tab.activeResultIndex} />
       ))}
+      {spacePx > 0 && <div ref={spaceRef} style={{ height: spacePx }} />}
       {tab.queryError && (
         <div className="flex gap-2 px-2 py-1.5">
           <CircleAlert className="mt-0.5 text-danger-text" />
@@ -37,6 +40,19 @@ export function ResultMessagesPanel() {
       )}
     </div>
   )
+}
+
+/** Draws the first statements and notices, and more as the user scrolls. A script may have raised 100,000. */
+function useGrowingLines(rows: readonly StatementRow[]) {
+  const lines = useMemo(
+    () => rows.flatMap((row) => Array<StatementRow>(1 + row.notices.length).fill(row)),
+    [rows],
+  )
+  const { drawn, ...space } = useGrowingRows(lines)
+  const last = drawn.at(-1)
+  if (!last) return { drawn: rows, ...space }
+  const notices = last.notices.slice(0, drawn.length - drawn.indexOf(last) - 1)
+  return { drawn: [...rows.slice(0, last.index), { ...last, notices }], ...space }
 }
 
 const Outcome = memo(function Outcome({
@@ -64,7 +80,7 @@ const Outcome = memo(function Outcome({
         <CircleCheck className="text-success-text" />
         <strong className="font-semibold">Result {index + 1}</strong>
         <span className="font-mono text-12">{commandTitle(command, sql)}</span>
-        <span className="text-12 text-fg-2 tabular-nums">· {details.join(' · ')}</span>
+        <span className="-ml-1 text-12 text-fg-2 tabular-nums">· {details.join(' · ')}</span>
       </span>
       {notices.map((notice, place) => (
         <NoticeLine key={place} notice={notice} />
@@ -73,7 +89,7 @@ const Outcome = memo(function Outcome({
   )
 })
 
-export function NoticeLine({ notice }: { notice: PgNotice }) {
+const NoticeLine = memo(function NoticeLine({ notice }: { notice: PgNotice }) {
   const { severity = 'NOTICE', code, message, detail, hint } = notice
   return (
     <span className="flex gap-2 pt-1 font-mono text-12/4.5 text-warning-text">
@@ -86,4 +102,4 @@ export function NoticeLine({ notice }: { notice: PgNotice }) {
       </span>
     </span>
   )
-}
+})

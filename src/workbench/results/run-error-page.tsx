@@ -1,6 +1,7 @@
 import { plural } from '../../shared/plural'
 import { RunOutcomePanel } from './run-status/run-outcome-panel'
 import { hasPartialResults } from '../store/query/error-view'
+import { SAFE_RUN_BLOCKED_NOTE } from '../store/safe-run/safe-run-slice'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -17,10 +18,12 @@ const FixWithAi = lazyNamed(
 export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
   const { id, kind, queryLifecycle, queryError, queryErrorSql, queryResults } = tab
   const { phase, since } = queryLifecycle
+  const isHeldBack = queryError === SAFE_RUN_BLOCKED_NOTE
   return (
     <div className="min-h-0 flex-1 overflow-auto bg-background">
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
-        {hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
+        {isHeldBack && <ShowSafeRun />}
+        {!isHeldBack && hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
         {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
@@ -47,6 +50,17 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
         )}
       </div>
     </div>
+  )
+}
+
+/** Leads to the tab whose change waits for a decision. */
+function ShowSafeRun() {
+  const tabId = useSession(({ safeRun }) => safeRun?.tabId)
+  if (tabId === undefined) return null
+  return (
+    <Button type="button" size="sm" onClick={() => useSession.getState().setActiveTab(tabId)}>
+      Show the Safe Run
+    </Button>
   )
 }
 

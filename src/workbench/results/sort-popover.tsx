@@ -53,7 +53,7 @@ export function SortPopover({ tab, result }: ToolProps) {
       >
         {(column) => (
           <>
-            <span className="min-w-0 flex-1 truncate font-medium">{shownName(column)}</span>
+            <span className="min-w-0 flex-auto truncate font-medium">{shownName(column)}</span>
             <OptionDetail>{column.type}</OptionDetail>
             <Direction of={keys.find((key) => key.isOn(column))?.direction} />
           </>

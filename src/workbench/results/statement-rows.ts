@@ -24,12 +24,9 @@ export function useStatementRows(): readonly StatementRow[] {
       else early.set(statementIndex, [notice])
     }
     return (results ?? []).map((result, index) => {
-      const isQuiet = !result.notices?.length && !early.has(index) // true for most statements of a long script
-      return {
-        index,
-        result,
-        notices: isQuiet ? NONE : mergeNotices(result.notices, early.get(index)),
-      }
+      const before = early.get(index)
+      const { notices = NONE } = result // merged when the result arrived
+      return { index, result, notices: before ? mergeNotices(notices, before) : notices }
     })
   }, [results, streamed])
 }

@@ -7,6 +7,7 @@ import { maskValue } from '../../shared/masking/mask-value'
 import type { MaskedColumns } from '../../shared/masking/masked-columns'
 import type { MaskStyle } from '../../shared/settings/settings-shape'
 import { onOneLine } from '../grid/cell-display'
+import { changeInView } from '../grid/change-in-view'
 import { clamp } from '../base/clamp'
 import { measureIn, measureMonospaceIn } from '../grid/measure-text'
 import { CELL_FONT, HEADER_FONT } from '../grid/use-column-layout'
@@ -16,7 +17,6 @@ import { cellToText } from '../store/tables/cell-to-text'
 import type { DataTableColumn } from '../ui/data-table'
 import { NullText } from '../ui/null-text'
 import type { SafeRunDiff, SafeRunDiffRow } from './build-safe-run-diff'
-import { changeInView } from './change-in-view'
 import { reviewOrder } from './review-order'
 
 const MAX_CELL_CHARS = 400
@@ -71,7 +71,7 @@ export function buildColumns(input: ReviewColumnsInput): DataTableColumn<SafeRun
           return drawCell(row.status, texts, widthOf(texts) <= width - CELL_PADDING_PX)
         },
         titleOf: (row) =>
-          textsOf(row)
+          inView(textsOf(row), 2 * MAX_CELL_CHARS)
             .map((text) => cut(text ?? 'NULL', MAX_CELL_CHARS))
             .join(ARROW),
       }
@@ -116,10 +116,12 @@ function cellTexts(
 }
 
 function shownTexts(texts: Text[]): Text[] {
-  const [old, now] = texts
-  return (old && now ? changeInView(old, now) : texts).map(
-    (text) => text && onOneLine(cut(text, DRAWN_CHARS)),
-  )
+  return inView(texts).map((text) => text && onOneLine(cut(text, DRAWN_CHARS)))
+}
+
+function inView(texts: Text[], fittingChars?: number): readonly Text[] {
+  const [old = null, now] = texts
+  return now === undefined ? texts : changeInView(old, now, fittingChars)
 }
 
 function cut(text: string, length: number): string {

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { changeInView } from './change-in-view'
 import { reviewOrder } from './review-order'
 import { formatCountdown, rowsLabel, safeRunWarning, statementFirstLine } from './review-words'
 
@@ -29,12 +28,6 @@ test('counts, times and statements are written for the reader', () => {
     ...['1 row', '12,000 rows', '1+ row'],
   ])
   expect(statementFirstLine('\n-- why\n  UPDATE t\nSET a = 1')).toBe('UPDATE t')
-})
-
-test('of two long texts, the cell shows where they differ', () => {
-  expect(changeInView('short', 'shorter')).toEqual(['short', 'shorter'])
-  const text = 'A long description that begins like the other one'
-  expect(changeInView(`${text}.`, `${text}!`)).toEqual(['… other one.', '… other one!'])
 })
 
 test('a changed column that would be out of sight follows the key', () => {

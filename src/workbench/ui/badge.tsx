@@ -20,6 +20,7 @@ export function Badge({
     <span
       className={cn(
         'inline-flex h-4.5 shrink-0 items-center gap-1 rounded-xs px-1.5 text-11 font-medium whitespace-nowrap',
+        'align-[1px]', // in the middle of a table's row
         tones[tone],
         className,
       )}

@@ -146,10 +146,10 @@ function reveal(list: HTMLElement, row: number): void {
   list.scrollTop = Math.min(Math.max(list.scrollTop, least), row * ROW_PX)
 }
 
-/** The second text of a row, such as a type. */
+/** The second text of a row, such as a type. Beside a name with `flex-auto`, it gives way first. */
 export function OptionDetail({ children }: { children: ReactNode }) {
   return (
-    <span className="max-w-2/5 truncate font-mono text-11 text-fg-2 group-data-highlighted/option:text-inherit">
+    <span className="min-w-0 shrink-6 truncate font-mono text-11 text-fg-2 group-data-highlighted/option:text-inherit">
       {children}
     </span>
   )

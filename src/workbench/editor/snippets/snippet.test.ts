@@ -9,9 +9,18 @@ test.each([
     String.raw`SELECT '$1', , id, '\' }`,
     '1:id',
   ],
+  ['a ${1:b $2 ${3:c', 'a ${1:b  ${3:c', '2'],
 ])('%s as plain text', (body, preview, stops) => {
   expect(previewBody(body)).toBe(preview)
   expect(snippetTabStops(body).join(' ')).toBe(stops)
+})
+
+test.each(['${1:', '${1:\\}'])('many unclosed places %j take no time', (place) => {
+  const body = place.repeat(200_000)
+  const start = performance.now()
+  expect(previewBody(body).length).toBeGreaterThan(body.length / 2)
+  snippetTabStops(body)
+  expect(performance.now() - start).toBeLessThan(5_000) // some minutes, if each were searched to the end
 })
 
 test('a selection becomes a snippet that gives back the same text', () => {

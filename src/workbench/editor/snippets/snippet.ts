@@ -10,7 +10,10 @@ export function previewBody(body: string): string {
   return withoutEscapes(
     body
       .replace(/\$\{\d+\|([^,|]*)(?:,[^|]*)?\|\}/g, '$1')
-      .replace(/\$\{\d+:((?:\\.|[^\\}])*)\}/g, '$1')
+      // An unclosed place matches too, and stays: tried anew from each of many, the search would take seconds.
+      .replace(/\$\{\d+:((?:\\.|[^\\}])*)(\}?)/g, (place, label: string, end) =>
+        end ? label : place,
+      )
       .replace(/(?<!\\)\$(?:\d+|\{\d+\})/g, ''),
   )
 }
@@ -18,7 +21,13 @@ export function previewBody(body: string): string {
 /** "1:table", "2", …, with 0 last. A choice is named by the first thing that it offers. */
 export function snippetTabStops(body: string): string[] {
   const labels = new Map<number, string>()
-  for (const [, plain, braced, label, choice] of body.matchAll(TAB_STOP)) {
+  // After the last brace, only plain ones are left. Many unclosed ones would each be searched to the end.
+  const closed = body.lastIndexOf('}') + 1
+  const found = [
+    ...body.slice(0, closed).matchAll(TAB_STOP),
+    ...body.slice(closed).matchAll(PLAIN_TAB_STOP),
+  ]
+  for (const [, plain, braced, label, choice] of found) {
     const stop = Number(plain ?? braced)
     labels.set(stop, labels.get(stop) || (label ?? choice ?? ''))
   }
@@ -28,6 +37,7 @@ export function snippetTabStops(body: string): string[] {
     .map(([stop, label]) => (label ? `${stop}:${label}` : String(stop)))
 }
 
+const PLAIN_TAB_STOP = /(?<!\\)\$(\d+)/g
 const TAB_STOP = /(?<!\\)\$(?:(\d+)|\{(\d+)(?::([^}]*)|\|([^,|]*)(?:,[^|]*)?\|)?\})/g
 
 /** What to fill the snippet editor with for a selection; undefined when nothing is selected. */

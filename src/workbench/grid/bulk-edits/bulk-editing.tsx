@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { plural } from '../../../shared/plural'
 import { clearGridMessage, showGridError } from '../cells/grid-messages'
-import { stageWrites } from '../cells/stage-cells'
+import { stagedIn, stageWrites } from '../cells/stage-cells'
 import { pastedCells } from '../copied-cells'
 import type { GridModel } from '../grid-model'
 import { mayEdit } from '../may-edit'
@@ -129,6 +129,7 @@ function pastePlan(grid: GridModel, { row, col }: GridCell, text: string): Paste
 function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows: boolean }): void {
   const { result, tab } = grid
   const endings: (string | undefined)[] = []
+  const before = stagedIn(grid)
   clearGridMessage()
   try {
     if (withNewRows) {
@@ -149,7 +150,7 @@ function paste(grid: GridModel, plan: PastePlan, { withNewRows }: { withNewRows:
   }
   endings.push(describePasteNotes(plan, withNewRows))
   const ending = endings.filter((part) => part !== undefined).join(' ')
-  stageWrites(grid, plan.writes, { verb: 'Pasted', ending })
+  stageWrites(grid, plan.writes, { verb: 'Pasted', ending, before })
 }
 
 /** Returns the name of the selected cell's column, or how many columns the selected block has. */

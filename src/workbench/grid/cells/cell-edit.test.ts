@@ -148,7 +148,26 @@ test('no cell is left out without a word, and each for its own reason', async ()
   expect(shown()).toBe(
     'Pasted: 1 cell staged · 2 skipped (masked cells, columns that the server sets).',
   )
+  expect(edits()[0]?.newValue).toBe('y')
+
+  const { undoBulkEdit } = await import('./undo-bulk-edit')
+  expect(undoBulkEdit('another tab')).toBe(false)
+  expect(undoBulkEdit(tab().id)).toBe(true)
+  expect(edits().map(({ newValue }) => newValue)).toEqual([null, null, null]) // as before the paste
+  writesTo([[0, 1]])
+  store().updateCell(0, 3, 'typed since')
+  expect(undoBulkEdit(tab().id)).toBe(false)
+
   store().deleteRows([2])
   writesTo([[2, 1]])
   expect(shown()).toBe('Nothing was staged · 1 skipped (rows marked for deletion or not loaded).')
+})
+
+test('a table without a key says why its cells cannot be changed', async () => {
+  const { server, tab } = await openTable('mysql', ['CREATE TABLE t (a int)'])
+  opened.push(server)
+  const { mayEdit } = await import('../may-edit')
+  const { useGridMessage } = await import('./grid-messages')
+  expect(mayEdit({ writable: false, tab: tab() } as GridModel)).toBe(false)
+  expect(useGridMessage.getState().message?.text).toMatch(/no primary key/)
 })

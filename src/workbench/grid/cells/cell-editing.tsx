@@ -73,6 +73,7 @@ export function CellEditing({ grid }: { grid: GridModel }) {
   function begin(cell: GridCell, { typed, isComposing = false }: GridCommandDetail): boolean {
     const row = rows[cell.row]
     const type = types[cell.col]
+    if (tab.kind !== 'table') return false // a double click shows the value instead
     if (!mayEdit(grid) || !row || !type || row.status === 'deleted') return false
     if (type.isSetByServer) {
       showGridNote(tab.id, 'The server sets the values of this column itself.')

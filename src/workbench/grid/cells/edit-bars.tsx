@@ -11,7 +11,9 @@ import type { GridCell } from '../selection-range'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { Notice, type NoticeProps } from '../../ui/notice'
+import { kbd } from '../../ui/shortcut'
 import { clearGridMessage, useGridMessage } from './grid-messages'
+import { canUndo, undoBulkEdit } from './undo-bulk-edit'
 
 const NOTE_MS = 10_000
 
@@ -37,6 +39,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
   )
   const isNote = message !== null && message.kind !== 'error'
   const isLocked = useSession(({ editMode }) => !editMode)
+  const offersUndo = useSession((session) => canUndo(session, message))
   const shown = useShownError()
   useEffect(() => {
     if (!isNote) return
@@ -47,6 +50,11 @@ export function EditBars({ grid }: { grid: GridModel }) {
   function unlock() {
     runCommand('toggleEditMode')
     clearGridMessage()
+    grid.refocus()
+  }
+
+  function undoAndReturn() {
+    undoBulkEdit(tab.id)
     grid.refocus()
   }
 
@@ -110,7 +118,18 @@ export function EditBars({ grid }: { grid: GridModel }) {
       )
     )
   }
-  if (message) return <Bar onDismiss={() => clearGridMessage()}>{message.text}</Bar>
+  if (message) {
+    const undo = offersUndo && (
+      <Button type="button" size="xs" title={`Undo (${kbd('Z')})`} onClick={undoAndReturn}>
+        Undo
+      </Button>
+    )
+    return (
+      <Bar onDismiss={() => clearGridMessage()} action={undo}>
+        {message.text}
+      </Bar>
+    )
+  }
   return (
     savesAtOnce && (
       <Bar tone="warning">

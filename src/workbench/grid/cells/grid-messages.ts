@@ -2,11 +2,19 @@
 // menus and dialogs that change cells set it too.
 
 import { create } from 'zustand'
+import type { PendingEdit } from '../../store/edits/pending-edit'
 
 export interface GridMessage {
   readonly tabId: string
   readonly kind: 'error' | 'note' | 'locked'
   readonly text: string
+  readonly undo?: BulkUndo
+}
+
+/** The staged edits of the tab around the change that the message reports. */
+export interface BulkUndo {
+  readonly before: readonly PendingEdit[]
+  readonly after: readonly PendingEdit[]
 }
 
 export const useGridMessage = create<{ readonly message: GridMessage | null }>(() => ({
@@ -17,8 +25,8 @@ export function showGridError(tabId: string, text: string): void {
   useGridMessage.setState({ message: { tabId, kind: 'error', text } })
 }
 
-export function showGridNote(tabId: string, text: string): void {
-  useGridMessage.setState({ message: { tabId, kind: 'note', text } })
+export function showGridNote(tabId: string, text: string, undo?: BulkUndo): void {
+  useGridMessage.setState({ message: { tabId, kind: 'note', text, ...(undo && { undo }) } })
 }
 
 /** Says that editing is locked, after the user tried to change a cell. */

@@ -1,6 +1,8 @@
 // Changes cells for the grid's menus, keys and dialogs. Changes are only staged; if that fails, the reason is
 // shown below the rows.
 
+import { editsOf } from '../../store/edits/edits-by-tab'
+import type { PendingEdit } from '../../store/edits/pending-edit'
 import { selectNewestRow } from '../../store/edits/select-newest-row'
 import { discardPendingEdits } from '../../store/edits/stage-edits'
 import { errorText } from '../../../shared/errors/error-text'
@@ -42,15 +44,17 @@ export function setSelectionNull(grid: GridModel): boolean {
       return refusal !== undefined && refusal !== 'set-by-server'
     })
     const writes = refused < 0 ? cells : cells.slice(0, refused)
+    const before = stagedIn(grid)
     const counts = stageCells(
       grid,
       writes.map((cell) => ({ ...cell, value: null })),
     )
     const refusal = refused < 0 ? undefined : refusalAt(cells[refused]!)
     if (refusal) throw new Error(REFUSALS[refusal])
-    if (counts.skipped > 0) {
-      showGridNote(grid.tab.id, describeBulkResult({ verb: 'Set to NULL', ...counts }))
-    }
+    showGridNote(grid.tab.id, describeBulkResult({ verb: 'Set to NULL', ...counts }), {
+      before,
+      after: stagedIn(grid),
+    })
   })
 }
 
@@ -58,13 +62,14 @@ export interface StageWritesOptions {
   readonly verb: string // the first word of the note, such as "Pasted"
   readonly alwaysNamesLoadedRows?: boolean
   readonly ending?: string // added to the note
+  readonly before?: readonly PendingEdit[] // what undo returns to, if something was staged for this change already
 }
 
-/** Stages many cells at once, and shows a note with the outcome. */
+/** Stages many cells at once, and shows a note with the outcome, which offers to undo it. */
 export function stageWrites(
   grid: GridModel,
   writes: readonly CellWrite[],
-  { verb, alwaysNamesLoadedRows = false, ending = '' }: StageWritesOptions,
+  { verb, alwaysNamesLoadedRows = false, ending = '', before = stagedIn(grid) }: StageWritesOptions,
 ): boolean {
   const { rows, tab } = grid
   return tryToStage(grid, () => {
@@ -78,8 +83,12 @@ export function stageWrites(
           ? loadedRowsNote(loaded, tab.totalRowCount)
           : undefined,
     })
-    showGridNote(tab.id, `${note} ${ending}`.trim())
+    showGridNote(tab.id, `${note} ${ending}`.trim(), { before, after: stagedIn(grid) })
   })
+}
+
+export function stagedIn({ tab }: GridModel): readonly PendingEdit[] {
+  return editsOf(useSession.getState().pendingEditsByTab, tab.id)
 }
 
 /** Stages all cells in one update, since there may be thousands. Skips those that cannot be changed. */

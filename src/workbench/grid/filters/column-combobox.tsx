@@ -78,7 +78,7 @@ export function ColumnCombobox({
           {({ name, dataType }) => (
             <>
               <Check className={cn(name !== value && 'invisible')} />
-              <span className="min-w-0 flex-1 truncate font-mono">{name}</span>
+              <span className="min-w-0 flex-auto truncate font-mono">{name}</span>
               <OptionDetail>{dataType}</OptionDetail>
             </>
           )}

@@ -23,7 +23,7 @@ export function FilterRow() {
   const { filters, sql, queryError } = tab
   return (
     <>
-      <Strip className="bg-background">
+      <Strip className="@container/filters bg-background">
         {filters.length === 0 ? (
           <FilterTrigger />
         ) : (
@@ -73,7 +73,9 @@ function AddMoreFilters() {
   return (
     <FilterPopover>
       <Button type="button" variant="ghost" size="sm" className="shrink-0">
-        <Plus /> Add more filters
+        <Plus />
+        {/* In a narrow pane the room belongs to the filters. */}
+        <span className="@max-[480px]/filters:sr-only">Add more filters</span>
       </Button>
     </FilterPopover>
   )

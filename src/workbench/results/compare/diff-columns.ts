@@ -18,6 +18,8 @@ const SAMPLED_ROWS = 150
 const MOST_SAMPLED_CHARS = 60
 const DUPLICATE_CHARS = 16 // "2 in A · 1 in B" stands there
 const CHAR_PX = 7.4
+const CELL_PADDING_PX = 22
+const ARROW_CHARS = 3
 
 export interface PlacedColumn {
   readonly place: number // in the comparison's columns
@@ -26,6 +28,11 @@ export interface PlacedColumn {
   readonly width: number
   readonly left: number
   readonly pinnedAt: number | undefined // the key stays in sight
+}
+
+/** How much of an old and a new text, with an arrow between them, a column of this width shows. */
+export function fittingChars(width: number): number {
+  return Math.floor((width - CELL_PADDING_PX) / CHAR_PX) - ARROW_CHARS
 }
 
 export function placeColumns(
@@ -46,7 +53,7 @@ export function placeColumns(
     })
     const widest = Math.min(MOST_SAMPLED_CHARS, Math.max(0, ...lengths))
     const chars = Math.max(name.length + (isKey ? 3 : 0), widest)
-    const width = Math.round(clamp(22 + CHAR_PX * chars, 88, 320))
+    const width = Math.round(clamp(CELL_PADDING_PX + CHAR_PX * chars, 88, 320))
     left += width
     const start = left - width
     return { place, name, isKey, width, left: start, pinnedAt: isKey ? start : undefined }

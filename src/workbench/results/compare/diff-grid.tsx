@@ -7,14 +7,21 @@ import {
   type CompareDiff,
   type CompareRow,
 } from '../../store/compare/compare-records'
-import { cellTitle, formatCell, onOneLine } from '../../grid/cell-display'
+import { cellTitle, formatCell, MAX_TITLE_CHARS, onOneLine } from '../../grid/cell-display'
+import { changeInView } from '../../grid/change-in-view'
 import { computeColumnWindow, drawnColumns, type Drawn } from '../../grid/column-window'
 import { useColumnMasking } from '../../store/presentation/use-column-masking'
 import { cn } from '../../ui/cn'
 import { NullText } from '../../ui/null-text'
 import { useRowWindow } from '../../ui/use-row-window'
 import { cellText } from './compared-text'
-import { KIND_WIDTH_PX, placeColumns, type PlacedColumn, type Sources } from './diff-columns'
+import {
+  fittingChars,
+  KIND_WIDTH_PX,
+  placeColumns,
+  type PlacedColumn,
+  type Sources,
+} from './diff-columns'
 import { KINDS } from './kinds'
 
 const ROW_PX = 28
@@ -187,18 +194,17 @@ const DiffRow = memo(function DiffRow({
       </span>
       {columns.map(({ place, isKey, width, gap, pinnedAt }) => {
         const isChanged = row.changed.includes(place)
-        const values = [
-          leftCell(diff, sources.a, row, place),
-          rightCell(diff, sources.b, row, place),
-        ].map((value) => masked(diff.columns[place] ?? '', textOrNull(value)))
-        const change = values.map(cellTitle)
+        const shown = (value: CellValue) => masked(diff.columns[place] ?? '', textOrNull(value))
+        const before = shown(leftCell(diff, sources.a, row, place))
+        const after = shown(rightCell(diff, sources.b, row, place))
+        const change = isChanged && changeInView(before, after, 2 * MAX_TITLE_CHARS).map(cellTitle)
         return (
           <span
             key={place}
             role="gridcell"
             aria-colindex={place + 2}
-            title={isChanged ? change.join(' → ') : undefined}
-            aria-label={isChanged ? `changed from ${change[0]} to ${change[1]}` : undefined}
+            title={change ? change.join(' → ') : undefined}
+            aria-label={change ? `changed from ${change[0]} to ${change[1]}` : undefined}
             style={{ width, marginLeft: gap || undefined, left: pinnedAt }}
             className={cn(
               'shrink-0 truncate border-r border-line-soft px-2 font-mono text-13/7',
@@ -209,8 +215,8 @@ const DiffRow = memo(function DiffRow({
             {row.kind === 'duplicate' && !isKey
               ? place === firstValue && <Counts row={row} />
               : isChanged
-                ? changedValue(values)
-                : drawnValue(row.li >= 0 ? values[0] : values[1])}
+                ? changedValue(changeInView(before, after, fittingChars(width)))
+                : drawnValue(row.li >= 0 ? before : after)}
           </span>
         )
       })}
@@ -226,11 +232,13 @@ function Counts({ row: { lis = [], ris = [] } }: { row: CompareRow }) {
   )
 }
 
-function changedValue([before, after]: (string | null)[]): ReactNode {
+/** Both texts shrink, so that the new value of a long text is never out of sight. */
+function changedValue([before, after]: readonly (string | null)[]): ReactNode {
   return (
-    <>
-      <s className="text-fg-2">{drawnValue(before)}</s> → <b>{drawnValue(after)}</b>
-    </>
+    <span className="flex whitespace-pre">
+      <s className="truncate text-fg-2">{drawnValue(before)}</s> →{' '}
+      <b className="truncate">{drawnValue(after)}</b>
+    </span>
   )
 }
 

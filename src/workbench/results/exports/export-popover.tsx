@@ -7,6 +7,7 @@ import { dialectFor } from '../../../shared/engines/sql-dialect'
 import { insertRules } from '../../store/tables/set-by-server'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
+import { cn } from '../../ui/cn'
 import { IconButton } from '../../ui/icon-button'
 import { Segmented } from '../../ui/segmented'
 import { useCopied } from '../../ui/use-copied'
@@ -127,8 +128,10 @@ function ExportChoices({ tab, result, close }: ToolProps & { close: () => void }
           />
         ))}
       </div>
-      <div className="flex items-center gap-1 border-t border-line pt-3">
-        <span className="flex-1 text-12 text-fg-2">Copy as</span>
+      <div className="flex flex-wrap items-center gap-1 border-t border-line pt-3">
+        <span className={cn('text-12 text-fg-2', full ? 'w-full pb-1' : 'flex-1')}>
+          {full ? 'Copy only the loaded rows as' : 'Copy as'}
+        </span>
         {copies.map(({ format, label }) => (
           <CopyAsButton
             key={format}

@@ -26,7 +26,10 @@ export function RunStatusChip({ tabId, lifecycle, settled }: RunStatusChipProps)
   if (phase === 'succeeded') {
     if (!settled) return null
     return (
-      <span className="truncate text-12 text-fg-2 tabular-nums @max-[520px]:hidden">{settled}</span>
+      // Where the text does not fit, it wraps below a spacer and out of sight: "15" is no duration.
+      <span className="flex h-lh flex-wrap overflow-hidden text-12 text-fg-2 tabular-nums before:h-lh before:w-px @max-[520px]:hidden">
+        <span>{settled}</span>
+      </span>
     )
   }
   const isTrouble = phase === 'failed' || phase === 'disconnected' || phase === 'unknown'

@@ -2,6 +2,7 @@
 // and the new values. A choice sends nothing; the next commit does.
 
 import { hideRowValues } from '../../../shared/redaction/hide-row-values'
+import { changeInView } from '../../grid/change-in-view'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
@@ -149,18 +150,23 @@ function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
         </tr>
       </thead>
       <tbody className="align-top font-mono text-13">
-        {columns.map((column) => (
-          <tr key={column.column}>
-            <th scope="row" className={cn(cell, 'font-normal text-fg-2')}>
-              {column.column}
-            </th>
-            <td className={cell}>{shown(masked(column.column, column.original))}</td>
-            <td className={cn(cell, column.changedByOther && 'font-semibold text-warning-text')}>
-              {shown(kind === 'changed' ? masked(column.column, column.theirs) : undefined)}
-            </td>
-            <td className={cell}>{yours(column, masked)}</td>
-          </tr>
-        ))}
+        {columns.map((column) => {
+          const { original, theirs, mine } = changesInView(column, masked)
+          return (
+            <tr key={column.column}>
+              <th scope="row" className={cn(cell, 'font-normal text-fg-2')}>
+                {column.column}
+              </th>
+              <td className={cell}>{shown(original)}</td>
+              <td className={cn(cell, column.changedByOther && 'font-semibold text-warning-text')}>
+                {shown(kind === 'changed' ? theirs : undefined)}
+              </td>
+              <td className={cell}>
+                {mine === undefined ? <span className="font-sans">delete row</span> : shown(mine)}
+              </td>
+            </tr>
+          )
+        })}
       </tbody>
     </table>
   )
@@ -168,9 +174,18 @@ function Values({ item: { kind, columns }, masked }: ConflictRowProps) {
 
 const cell = 'py-1 pr-3 whitespace-pre-wrap wrap-anywhere select-text'
 
-function yours({ column, mine, isCopied }: ConflictColumn, masked: ShownValue) {
-  if (mine === undefined) return <span className="font-sans">delete row</span>
-  return shown(isCopied ? masked(column, mine) : mine)
+/** The values of a column. Long ones begin shortly before they differ, the original where the others' change does. */
+function changesInView(
+  { column, original, theirs, mine, isCopied, changedByOther }: ConflictColumn,
+  masked: ShownValue,
+) {
+  const loaded = masked(column, original)
+  const typed = isCopied ? masked(column, mine) : mine
+  const [beforeMine, shownMine] = changeInView(loaded, typed, 2 * SHOWN_CHARS)
+  const [beforeTheirs, shownTheirs] = changedByOther
+    ? changeInView(loaded, masked(column, theirs), 2 * SHOWN_CHARS)
+    : [beforeMine, beforeMine]
+  return { original: beforeTheirs, theirs: shownTheirs, mine: shownMine }
 }
 
 function shown(text: string | null | undefined) {

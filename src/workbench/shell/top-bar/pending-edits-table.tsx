@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { changeInView } from '../../grid/change-in-view'
 import { editKind, isCopiedValue, type PendingEdit } from '../../store/edits/pending-edit'
 import { useColumnMasking, type ShownValue } from '../../store/presentation/use-column-masking'
 import { useSession } from '../../store/use-session'
@@ -101,15 +102,15 @@ function valueOf(edit: PendingEdit, masked: ShownValue): ReactNode {
           isCopiedValue(edit, column) ? masked(column, value) : value,
         ) || 'DEFAULT VALUES'
       )
-    case 'update':
+    case 'update': {
+      const loaded = masked(edit.column, cellToText(edit.oldValue))
+      const [old, now] = changeInView(loaded, edit.newValue, 2 * MOST_CHARS)
       return (
         <>
-          <del className="text-fg-2">
-            {shortText(masked(edit.column, cellToText(edit.oldValue)))}
-          </del>{' '}
-          {shortText(edit.newValue)}
+          <del className="text-fg-2">{shortText(old)}</del> {shortText(now)}
         </>
       )
+    }
   }
 }
 
@@ -124,5 +125,6 @@ function pairs(
 
 function shortText(text: string | null): string {
   if (text === null) return 'NULL'
+  if (text === '') return "''" // as in the grid
   return text.length > MOST_CHARS ? `${text.slice(0, MOST_CHARS)}…` : text
 }

@@ -1,6 +1,6 @@
 import { Database, Lock, Pencil } from 'lucide-react'
-import { engineCaps } from '../../../shared/engines/engine-caps'
 import { shortcut } from '../../ui/shortcut'
+import { connectionEditRefusal } from '../../store/edits/edit-refusal'
 import { useSession } from '../../store/use-session'
 import { ToolbarButton } from '../../ui/toolbar-button'
 import { ToolbarGroup } from '../../ui/toolbar-group'
@@ -29,12 +29,7 @@ export function SessionCluster({ sql }: { sql: boolean }) {
 
 function EditModeLock() {
   const editMode = useSession((session) => session.editMode)
-  const refusal = useSession(({ activeConfig }) => {
-    if (!engineCaps(activeConfig?.engine).rowEdits) {
-      return 'Rows are read-only for this engine — write SQL in the editor instead'
-    }
-    return activeConfig?.readOnly ? 'Read-only connection — writes are disabled' : undefined
-  })
+  const refusal = useSession(connectionEditRefusal)
   const toggleEditMode = useSession((session) => session.toggleEditMode)
   const isEditing = editMode && refusal === undefined
   const label = isEditing

@@ -85,7 +85,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
   return (
     <div
       ref={path}
-      className="flex min-w-0 flex-auto items-center justify-center-safe overflow-hidden"
+      className="flex min-w-0 flex-auto items-center justify-center-safe overflow-hidden data-[dropped~=database]:basis-full"
     >
       <span className="flex min-w-0 in-data-[dropped~=version]:hidden">
         <Seg>{shortServerVersion(version, engine)}</Seg>
@@ -99,15 +99,22 @@ function Path({ connection }: { connection: ConnectionConfig }) {
       )}
       <ConnectionSwitcher
         trigger={
-          <CapsuleButton title="Switch connection" className="max-w-1/2 shrink-0 font-semibold">
+          <CapsuleButton
+            title="Switch connection"
+            className="max-w-1/2 shrink-0 font-semibold in-data-[dropped~=database]:max-w-3/5"
+          >
             {connectionLabel(presenting, connection)}
           </CapsuleButton>
         }
       />
       {database !== '' && !(engine === 'duckdb' && database === name) && (
         <>
-          <Sep />
-          <Seg title={presenting ? undefined : filesOf(connection)} className={keepWhole(database)}>
+          <Sep className="in-data-[dropped~=database]:hidden" />
+          <Seg
+            data-database=""
+            title={presenting ? undefined : filesOf(connection)}
+            className={cn(keepWhole(database), 'in-data-[dropped~=database]:hidden')}
+          >
             {database}
           </Seg>
         </>
@@ -126,7 +133,7 @@ function Path({ connection }: { connection: ConnectionConfig }) {
 
 /** Keeps short texts whole. Beside a long name, database 11 would be cut to "1", and the settings to "Sett…". */
 function keepWhole(text: string): string | undefined {
-  return text.length <= 12 ? 'shrink-0' : undefined
+  return text.length <= 12 ? 'shrink-0 in-data-[dropped~=database]:shrink' : undefined
 }
 
 /**

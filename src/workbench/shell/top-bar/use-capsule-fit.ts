@@ -3,6 +3,7 @@
 import { useLayoutEffect, useRef, type RefObject } from 'react'
 
 const DROPPED_FIRST_TO_LAST = ['transport', 'version', 'schema']
+const LEAST_PX = 32 // for the start of a name and its ellipsis
 
 /**
  * Returns a ref for the element that holds the segments. Its `data-dropped` lists those without room, which
@@ -28,6 +29,11 @@ function fit(path: HTMLElement): void {
     if (path.dataset.dropped !== dropped) path.dataset.dropped = dropped
     if (!isCutOff(path)) return
   }
+  // What is left ends in an ellipsis. The database goes too where nothing but that would remain of it.
+  const database = path.querySelector<HTMLElement>('[data-database]')
+  const isSliver =
+    database !== null && database.offsetWidth < Math.min(LEAST_PX, database.scrollWidth)
+  if (isSliver || path.scrollWidth > path.clientWidth) path.dataset.dropped += ' database'
 }
 
 /** Compares fractions of a pixel: a segment that lacks a tenth of one already ends in an ellipsis. */

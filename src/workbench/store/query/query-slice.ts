@@ -15,6 +15,7 @@ import { cancelRun } from './cancel-run'
 import { cancelUnseenWrite } from './cancel-unseen-write'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf } from '../../../shared/errors/loss'
+import { holdNotice, takeHeldNotices } from './held-notices'
 import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { sendForTab } from './primary-requests'
@@ -113,6 +114,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
           queryError: decision.message,
           queryErrorSql: target.sql,
           queryErrorRange: null,
+          errorTabHiddenGen: -1, // an older result must not pass for the answer
         })
         return false
       case 'confirm':
@@ -175,6 +177,21 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     patchTabById(set, tab.id, { ...resultPatch(results, shown), ...FRESH_GRID })
   }
 
+  function showNotices(): void {
+    showHeldProgress()
+    const notices = takeHeldNotices()
+    // Only the primary session sends notices.
+    const tab =
+      get().tabs.find(
+        ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
+      ) ?? activeTab(get())
+    if (tab?.kind !== 'sql' || tab.queryNotices.length >= MAX_TAB_NOTICES) return
+    const statementIndex = tab.queryResults.length
+    const streamed = notices.map((notice) => ({ statementIndex, notice }))
+    const queryNotices = [...tab.queryNotices, ...streamed].slice(0, MAX_TAB_NOTICES)
+    patchTabById(set, tab.id, { queryNotices })
+  }
+
   async function changeTransaction(
     verb: 'begin' | 'commit' | 'rollback',
     failureTitle: string,
@@ -224,17 +241,7 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       if (tab && count > 1) showResult(tab, (tab.activeResultIndex + delta + count) % count)
     },
 
-    appendPgNotice(notice) {
-      showHeldProgress()
-      // Only the primary session sends notices.
-      const tab =
-        get().tabs.find(
-          ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
-        ) ?? activeTab(get())
-      if (tab?.kind !== 'sql' || tab.queryNotices.length >= MAX_TAB_NOTICES) return
-      const streamed = { statementIndex: tab.queryResults.length, notice }
-      patchTabById(set, tab.id, { queryNotices: [...tab.queryNotices, streamed] })
-    },
+    appendPgNotice: (notice) => holdNotice(notice, showNotices),
 
     beginTxn: () => changeTransaction('begin', 'No transaction was started'),
     commitTxn: () => changeTransaction('commit', 'The transaction was not committed'),

@@ -163,8 +163,11 @@ test('a long script is drawn now and then, yet its notices and its loss go to th
 
   slow[0]!(rows(2))
   await untilSlow()
-  session.getState().appendPgNotice({ message: 'hello' })
-  expect(tab(id).queryNotices).toMatchObject([{ statementIndex: 210 }])
+  changes.mockClear()
+  for (let n = 0; n < 1_000; n++) session.getState().appendPgNotice({ message: `n ${n}` })
+  await vi.waitFor(() => expect(tab(id).queryNotices).toHaveLength(1_000))
+  expect(tab(id).queryNotices.at(-1)).toMatchObject({ statementIndex: 210 })
+  expect(changes.mock.calls.length).toBeLessThan(5)
 
   slow[1]!(rows(3))
   await untilSlow()

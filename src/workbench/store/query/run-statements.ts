@@ -14,6 +14,7 @@ import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from '../../../shared/errors/error-text'
 import { lossOf, type Loss } from '../../../shared/errors/loss'
+import { takeHeldNotices } from './held-notices'
 import { holdProgress } from './held-progress'
 import { patchTabById } from '../tabs/patch-tab'
 import {
@@ -86,6 +87,7 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       else holdProgress(() => showRunning(statement))
 
       sent = statement.text
+      takeHeldNotices() // from before this statement
       try {
         keep(await sendStatement(set, get, tabId, statement.text, values), statement, index)
       } catch (error) {
@@ -136,10 +138,10 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     index: number,
   ): void {
     const streamed = ownTab()?.queryNotices.filter(({ statementIndex }) => statementIndex === index)
-    const notices = mergeNotices(
-      result.notices,
-      streamed?.map(({ notice }) => notice),
-    )
+    const notices = mergeNotices(result.notices, [
+      ...(streamed ?? []).map(({ notice }) => notice),
+      ...takeHeldNotices(),
+    ])
     const boundSql = inlineVariables(text, values, engine)
     const source = { sql: text, ...(boundSql !== text && { boundSql }) }
     results.push({ ...result, ...source, ...(notices.length > 0 && { notices }) })

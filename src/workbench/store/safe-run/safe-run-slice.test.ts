@@ -59,6 +59,26 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   expect(run()).toBeNull()
 })
 
+test('a statement that is refused during a review does not leave an older result in its place', async () => {
+  const { store, bridge, tabId, review } = await connected()
+  const other = store().openSqlInNewTab('SELECT 1; SELECT nope')
+  const { hideErrorTab, isErrorTabActive } = await import('../query/error-view')
+  const shown = () => store().tabs.find(({ id }) => id === other)!
+  const failing = store().runQuery({ all: true })
+  const result = { columns: [], rows: [[1]], rowCount: 1, durationMs: 1 }
+  ;(await bridge.held('query.run')).answer(result)
+  ;(await bridge.held('query.run')).fail('column "nope" does not exist')
+  await failing
+  hideErrorTab(shown()) // by choosing the first result
+  expect(isErrorTabActive(shown())).toBe(false)
+
+  store().setActiveTab(tabId)
+  await review()
+  store().setActiveTab(other)
+  await store().runQuery()
+  expect(isErrorTabActive(shown())).toBe(true)
+})
+
 test('a table that was opened during a review shows its rows after the decision', async () => {
   const { store, bridge, review } = await connected()
   await review()

@@ -216,6 +216,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
         queryError: SAFE_RUN_BLOCKED_NOTE,
         queryErrorSql: null,
         queryErrorRange: null,
+        errorTabHiddenGen: -1, // an older result must not pass for the answer
       })
       patchRun(run, { nudge: run.nudge + 1 })
     },

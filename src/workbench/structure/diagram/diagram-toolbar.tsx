@@ -1,13 +1,13 @@
 import { Download, Ellipsis, Maximize, RotateCcw, ZoomIn, ZoomOut } from 'lucide-react'
 import { plural } from '../../../shared/plural'
 import { IconButton } from '../../ui/icon-button'
-import { Input } from '../../ui/input'
 import { MenuSeparator } from '../../ui/menu'
 import { MenuContent } from '../../ui/menu-content'
 import { MenuItem } from '../../ui/menu-item'
 import { Pill } from '../../ui/pill'
 import { Popover, PopoverTrigger } from '../../ui/popover'
 import { Segmented } from '../../ui/segmented'
+import { SidebarSearch } from '../../ui/sidebar-search'
 import { ViewToolbar } from '../../ui/view-toolbar'
 import type { ColumnMode } from './card-geometry'
 
@@ -39,13 +39,11 @@ export function DiagramToolbar(props: DiagramToolbarProps) {
   const isCompact = width < COMPACT_WIDTH
   return (
     <ViewToolbar className="pl-2">
-      <Input
-        type="search"
-        aria-label="Find table or column"
+      <SidebarSearch
         placeholder="Find table or column"
         className={isCompact ? 'flex-1' : 'w-50'}
         value={search}
-        onChange={(event) => onSearch(event.target.value)}
+        onChange={onSearch}
       />
       {matchCount !== null && (
         <span role="status" className="shrink-0 text-12 text-fg-2 tabular-nums">

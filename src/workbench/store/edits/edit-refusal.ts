@@ -1,0 +1,35 @@
+// Why the rows in front cannot be edited, in the words the user reads. Unlocking them would not help.
+
+import { engineCaps } from '../../../shared/engines/engine-caps'
+import type { Session } from '../session'
+import { findTable } from '../tables/table-key'
+import type { WorkbenchTab } from '../tabs/workbench-tab'
+import { COLUMNS_NOT_READ } from './edit-target'
+
+type Connection = Pick<Session, 'activeConfig'>
+type OpenTable = Pick<WorkbenchTab, 'kind' | 'tableSchema' | 'tableName'>
+
+/** The reason that holds for all tables of the open connection, if there is one. */
+export function connectionEditRefusal({ activeConfig }: Connection): string | undefined {
+  if (!engineCaps(activeConfig?.engine).rowEdits) {
+    return 'Rows are read-only for this engine — write SQL in the editor instead'
+  }
+  return activeConfig?.readOnly ? 'Read-only connection — writes are disabled' : undefined
+}
+
+export function editRefusal(
+  session: Connection & Pick<Session, 'schema' | 'columnSchemas'>,
+  { kind, tableSchema = '', tableName = '' }: OpenTable,
+): string {
+  const { schema, columnSchemas } = session
+  if (kind !== 'table') {
+    return 'The rows of a query cannot be edited. Open their table to change them.'
+  }
+  const refusal = connectionEditRefusal(session)
+  if (refusal) return refusal
+  if (!columnSchemas.has(tableSchema)) return COLUMNS_NOT_READ
+  const { kind: tableKind } = findTable(schema, tableSchema, tableName) ?? {}
+  return tableKind === 'view' || tableKind === 'matview'
+    ? 'The rows of a view cannot be edited here.'
+    : 'This table has no primary key, so rows cannot be edited safely.'
+}

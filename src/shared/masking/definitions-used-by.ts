@@ -70,9 +70,11 @@ const DEFINITIONS: Record<SqlEngine, (names: string) => string> = {
     SELECT c.relname::text,
       'SELECT ' || string_agg(quote_ident(o.option_value) || ' AS ' || quote_ident(a.attname), ', '), NULL
     FROM pg_class c JOIN pg_attribute a ON a.attrelid = c.oid, pg_options_to_table(a.attfdwoptions) o
-    WHERE c.relkind = 'f' AND o.option_name = 'column_name' AND (c.relname IN (${names}) OR c.oid IN (
-      SELECT inhrelid FROM pg_inherits JOIN pg_class parent ON parent.oid = inhparent
-      WHERE parent.relname IN (${names})))
+    WHERE c.relkind = 'f' AND o.option_name = 'column_name' AND c.oid IN (
+      WITH RECURSIVE named (oid) AS (
+        SELECT oid FROM pg_class WHERE relname IN (${names})
+        UNION SELECT inhrelid FROM pg_inherits JOIN named ON named.oid = inhparent
+      ) SELECT oid FROM named)
     GROUP BY c.oid, c.relname
     UNION ALL
     SELECT p.proname::text,

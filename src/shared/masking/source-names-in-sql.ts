@@ -464,6 +464,7 @@ class Sources {
       } else if (next === '(') {
         isComputed ||= !GIVES_ON.test(word)
         if (this.#functions.has(word)) found.push({ name: text, isComputed: true })
+        if (LOOKS_UP.test(word) && !this.#writesAttribute(at + 1)) found.push(ANY_COLUMN)
       } else if (next !== '.') {
         const isWholeRow = this.#tables.has(word) && (next === ':' || this.#isTakenApart(at))
         found.push(isWholeRow ? ANY_COLUMN : { name: text, isComputed: false })
@@ -482,6 +483,19 @@ class Sources {
     const isInTuple = /^(?:tuple)?$/.test(this.#functionAround(at))
     if (isInTuple) return LOOKS_UP.test(this.#functionAround(open))
     return at > open + 1 && LOOKS_UP.test(this.#functionAround(at))
+  }
+
+  /** Whether the call, which opens here, has the names of what it looks up as plain texts. Others may be any. */
+  #writesAttribute(open: number): boolean {
+    const end = this.#closes.get(open)!
+    const isComma = (at: number) => this.tokens[at]!.text === ',' && this.#around[at] === open
+    let start = open + 1
+    while (start < end && !isComma(start)) start++
+    for (let at = start + 1; at < end && !isComma(at); at++) {
+      const { text, word } = this.tokens[at]!
+      if (word !== 'tuple' && !/^(?:'[^\\]*|[(),])$/.test(text)) return false
+    }
+    return true
   }
 
   /** Whether the text names a field of a document: `body->>'password'`, `body['password']`. */

@@ -78,8 +78,9 @@ export function* literalsAt(
   reading: SqlReading,
   reached: { at: number },
 ): Generator<Literal> {
-  const depth = /select$/i.test(insert) ? 0 : 1
-  for (const literal of literalsFrom(sql, index + insert.length, reading, reached)) {
+  const isSelect = /select$/i.test(insert)
+  const depth = isSelect ? 0 : 1
+  for (const literal of literalsFrom(sql, index + insert.length, reading, reached, isSelect)) {
     if (literal.depth >= depth && places.has(literal.places[depth]!)) yield literal
   }
 }
@@ -102,21 +103,35 @@ function* assignedPasswords(sql: string, reading: SqlReading): Generator<Literal
 /** With a cast or something added it is complete, and does not begin a text within another. */
 const EMPTY_TEXT = /^'' ?(?:::|\|\|)/
 
-/** Yields the literals from `start` to the end of the statement, or of the parentheses that `start` is in. */
+/**
+ * Yields the literals from `start` to the end of the list, or of the parentheses that `start` is in. Of a SELECT, the
+ * lists behind each UNION follow.
+ */
 function* literalsFrom(
   sql: string,
   start: number,
   reading: SqlReading,
   reached: { at: number },
+  isSelect = false,
 ): Generator<Literal> {
   const places = [0]
-  const next = /['"`$(),;#/-]|\b(?:select|from|on|where|returning)\b/gi
+  let isInList = true // and not in what follows the list of a SELECT, where a UNION may bring another
+  const next = /['"`$(),;#/-]|\b(?:select|from|on|where|returning|insert)\b/gi
   next.lastIndex = start
   for (let found = next.exec(sql); found; found = next.exec(sql)) {
     const { 0: text, index } = found
     reached.at = index
-    if (/^select$/i.test(text)) places[places.length - 1] = 0
-    else if (text === ';' || (text.length > 1 && places.length === 1)) return
+    const word = text.toLowerCase()
+    if (text === ';') return
+    if (word === 'select') {
+      places[places.length - 1] = 0
+      if (places.length === 1) isInList = true
+    } else if (word === 'insert') {
+      if (!isInList) return
+    } else if (text.length > 1 && places.length === 1) {
+      if (!isSelect) return
+      isInList = false
+    }
     if (text === '(') places.push(0)
     else if (text === ',') places[places.length - 1]!++
     else if (text === ')') {
@@ -131,7 +146,7 @@ function* literalsFrom(
       const end = span < 0 ? sql.length : span
       next.lastIndex = reached.at = end
       // A dot behind the quotes shows that they hold a name: "users"."password".
-      if (/['"$]/.test(text) && !/[.]/.test(sql[end] ?? '')) {
+      if (isInList && /['"$]/.test(text) && !/[.]/.test(sql[end] ?? '')) {
         yield { start: index, end, quote: quote ?? "'", depth: places.length - 1, places }
       }
     }

@@ -23,7 +23,7 @@ export function passwordTables(columns: readonly SchemaColumn[]): PasswordTable[
   for (const column of columns) tables.get(tableKey(column))?.push(column)
   return [...tables].flatMap(([key, ofTable]) => {
     const { schema, table } = ofTable[0]!
-    const places = placesIn(ofTable)
+    const places = placesInRow(ofTable)
     if (places.size === 0) return []
     return { key, schema: schema.toLowerCase(), name: table.toLowerCase(), places }
   })
@@ -34,7 +34,7 @@ export function tableKey({ schema, table }: Pick<SchemaColumn, 'schema' | 'table
 }
 
 /** Some engines expect a value for a computed column, others none, so both places of a password count. */
-function placesIn(columns: readonly SchemaColumn[]): ReadonlySet<number> {
+function placesInRow(columns: readonly SchemaColumn[]): ReadonlySet<number> {
   const row = columns
     .filter(({ isLeftOut }) => !isLeftOut)
     .toSorted((one, other) => one.ordinal - other.ordinal)
@@ -65,21 +65,29 @@ function* unnamedPasswords(
   tables: readonly PasswordTable[],
 ): Generator<Literal> {
   const reached = { at: 0 }
+  const known = new Map<string, ReadonlySet<number>>() // a dump names the same table thousands of times
   for (const insert of sql.matchAll(INSERT)) {
     if (insert.index < reached.at) continue
-    const names = (insert[1]!.match(NAMES) ?? []).map((name) =>
-      name.replace(/^["`[]|["`\]]$/g, '').toLowerCase(),
-    )
-    const places = tables
-      .filter(({ schema, name }) =>
-        names.some(
-          (written, at) =>
-            written === name &&
-            names[at + 1] !== '.' &&
-            (names[at - 1] !== '.' || names[at - 2] === schema),
-        ),
-      )
-      .flatMap((table) => [...table.places])
-    if (places.length > 0) yield* literalsAt(new Set(places), sql, insert, reading, reached)
+    const target = insert[1]!
+    const places = known.get(target) ?? placesIn(target, tables)
+    known.set(target, places)
+    if (places.size > 0) yield* literalsAt(places, sql, insert, reading, reached)
   }
+}
+
+/** The places of the passwords in the tables that the beginning of an INSERT may name. */
+function placesIn(target: string, tables: readonly PasswordTable[]): ReadonlySet<number> {
+  const last = target.split(/\binsert\b/i).at(-1)! // a trigger or a comment may speak of another one before
+  const names = (last.match(NAMES) ?? []).map((name) =>
+    name.replace(/^["`[]|["`\]]$/g, '').toLowerCase(),
+  )
+  const named = tables.filter(({ schema, name }) =>
+    names.some(
+      (written, at) =>
+        written === name &&
+        names[at + 1] !== '.' &&
+        (names[at - 1] !== '.' || names[at - 2] === schema),
+    ),
+  )
+  return new Set(named.flatMap((table) => [...table.places]))
 }

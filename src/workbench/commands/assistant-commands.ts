@@ -3,9 +3,11 @@
 import { markSecretsForModel } from '../../shared/redaction/secret-to-fill-in'
 import { aiConfigured } from '../store/ai/ai-configured'
 import { focusComposer } from '../store/ai/use-composer-focus'
+import { schemaForChat } from '../store/ai/schema-for-chat'
 import { resolveRunTarget, trustedCaret } from '../store/query/run-target'
 import type { Session } from '../store/session'
 import { activeTab } from '../store/tabs/patch-tab'
+import { useSession } from '../store/use-session'
 import { useWorkbench } from '../store/use-workbench'
 
 export function toggleAssistant(session: Session): void {
@@ -15,15 +17,18 @@ export function toggleAssistant(session: Session): void {
 }
 
 /** Asks about the selection, or else the whole text. Without any text, it only opens the panel. */
-export function askAboutSql(session: Session): void {
+export async function askAboutSql(session: Session): Promise<void> {
   openAssistant(session)
   const tab = activeTab(session)
   if (tab?.kind !== 'sql' || !tab.sql.trim() || !aiConfigured(session.settings)) return
   const caret = trustedCaret(tab, useWorkbench.getState().carets)
   const sql = resolveRunTarget(tab.sql, 'selection', caret)?.sql ?? tab.sql
-  const shown = markSecretsForModel(sql, session.schema?.columns)
+  await schemaForChat(useSession.getState, [sql]) // loads the columns, which tell the passwords
+  const { activeConfig, schema } = useSession.getState()
+  if (activeConfig !== session.activeConfig) return
+  const shown = markSecretsForModel(sql, schema?.columns)
   const question = ['Explain or improve this SQL:', '', '```sql', shown, '```']
-  void session.aiAsk(question.join('\n'))
+  await session.aiAsk(question.join('\n'))
 }
 
 function openAssistant(session: Session): void {

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/error-text'
+import { useShownError } from '../store/presentation/use-shown-error'
 import { NOT_SENT, opensAnother } from '../store/redis/redis-write-gate'
 import { useSession } from '../store/use-session'
 
@@ -15,6 +16,7 @@ export interface Sending {
 export function useSending(): Sending {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
+  const shownError = useShownError()
   const pressed = useRef<Element | null>(null)
 
   // A button that is disabled while it works loses the focus, and the next key would go nowhere.
@@ -27,7 +29,7 @@ export function useSending(): Sending {
 
   return {
     isBusy,
-    error,
+    error: shownError(error),
     clearError: () => setError(null),
     async send(work) {
       pressed.current = document.activeElement

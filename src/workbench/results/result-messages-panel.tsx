@@ -48,12 +48,14 @@ function useGrowingLines(rows: readonly StatementRow[]) {
     () => rows.flatMap((row) => Array<StatementRow>(1 + row.notices.length).fill(row)),
     [rows],
   )
-  const { drawn, ...space } = useGrowingRows(lines)
+  const { drawn, ...space } = useGrowingRows(lines, { atOnce: 300 })
   const last = drawn.at(-1)
   if (!last) return { drawn: rows, ...space }
   const notices = last.notices.slice(0, drawn.length - drawn.indexOf(last) - 1)
   return { drawn: [...rows.slice(0, last.index), { ...last, notices }], ...space }
 }
+
+const NOTICE_PX = 22
 
 const Outcome = memo(function Outcome({
   index,
@@ -70,9 +72,11 @@ const Outcome = memo(function Outcome({
       type="button"
       aria-current={isActive || undefined}
       onClick={() => showStatementResult(index)}
+      // Out of sight it keeps its height, or many would come into view at once, and be drawn.
+      style={{ containIntrinsicSize: `auto ${18 + NOTICE_PX * notices.length}px` }}
       className={cn(
         'block w-full rounded-sm px-2 py-1.5 text-left outline-none hover:bg-hover focus-visible:shadow-focus',
-        '[contain-intrinsic-size:auto_18px] [content-visibility:auto]', // a script may have thousands
+        '[content-visibility:auto]', // a script may have thousands
         isActive && 'bg-selection hover:bg-selection',
       )}
     >

@@ -78,7 +78,7 @@ function untilReady(cluster: Cluster): Promise<void> {
 /** Before it is ready, the client asks one of the nodes for the state of the cluster, which may hang. */
 function askAnotherNodeOnSilence(cluster: Cluster): void {
   const timer = setTimeout(() => cluster.disconnect(true), NODE_SILENCE_MS).unref()
-  for (const event of ['ready', 'close', 'end']) cluster.once(event, () => clearTimeout(timer))
+  for (const event of ['ready', 'close']) cluster.once(event, () => clearTimeout(timer))
 }
 
 function isRefusedSelect(error: Error & { command?: { name?: string } }): boolean {

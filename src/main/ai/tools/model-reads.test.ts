@@ -91,7 +91,8 @@ test('of PostgreSQL', async () => {
      CREATE SERVER itself FOREIGN DATA WRAPPER postgres_fdw OPTIONS (host 'localhost', port '${port}', dbname '${database}');
      CREATE USER MAPPING FOR ${user} SERVER itself OPTIONS (user '${user}', password '${password}');
      CREATE TABLE everywhere (label text, "Öl" text) PARTITION BY LIST (label);
-     CREATE FOREIGN TABLE far PARTITION OF everywhere DEFAULT SERVER itself OPTIONS (table_name 'customers');
+     CREATE TABLE abroad PARTITION OF everywhere DEFAULT PARTITION BY LIST (label);
+     CREATE FOREIGN TABLE far PARTITION OF abroad DEFAULT SERVER itself OPTIONS (table_name 'customers');
      ALTER FOREIGN TABLE far ALTER label OPTIONS (column_name 'name'), ALTER "Öl" OPTIONS (column_name 'password')`,
   )
   await connect(postgresConfig('postgres18', database))
@@ -178,6 +179,8 @@ test('of ClickHouse', async () => {
     "SELECT dictGet('emails', 'password', id) AS x FROM customers": '"x":"•••"',
     "SELECT upper(dictGetOrDefault('emails', 'password', id, '')) AS x FROM customers": '"x":"•••"',
     "SELECT dictGet('emails', ('name', 'password'), id) AS x FROM customers": '"x":"•••"',
+    "SELECT dictGet('emails', concat('pass', 'word'), id) AS x FROM customers": '"x":"•••"',
+    "WITH 'password' AS a SELECT dictGet('emails', a, id) AS x FROM customers": '"x":"•••"',
     "SELECT dictGetString('emails', 'email', id) AS x FROM customers": '"x":"a•••@x.org"',
   })
   expect(await ask("SELECT dictGet('emails', 'name', id) AS x FROM customers")).toContain('"Ada"')

@@ -143,11 +143,11 @@ function isWhole(sql: string): boolean {
 }
 
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
-  const { activeConfig, settings, schema: known } = useSession.getState()
+  const { activeConfig, settings } = useSession.getState()
   const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
-  const hidden = hideSecrets(sql, known?.columns)
+  const schema = await schemaForTask(`${sql}\n${error}`) // loads the columns, which tell the passwords
+  const hidden = hideSecrets(sql, useSession.getState().schema?.columns)
   const prompt = fixSqlPrompt(hidden, rowData ? error : hideRowValues(error))
-  const schema = await schemaForTask(`${sql}\n${error}`)
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })
   return { text, fix: readFix(text, hidden, activeConfig?.engine) }
 }

@@ -115,7 +115,7 @@ function* checkInSteps(sql: string, options: CheckOptions): Generator<undefined,
     const text = statement.text.slice(codeStart)
     const reason = uncheckedReason(text, ddl, known)
     if (reason) {
-      unchecked.push({ statement: number, reason, cascadesFrom: cascadeStarts(text, ddl) })
+      unchecked.push({ statement: number, reason, cascadesFrom: cascadeStarts(text, ddl, known) })
     }
     if (!ddl) continue
     let end: number | undefined // read once, and only for a fix

@@ -86,6 +86,13 @@ export class KnownTables {
     return known
   }
 
+  /** The schemas that have a table, a view or a type of this name. */
+  schemasOf(name: string): string[] {
+    const types = (this.schema?.types ?? []).filter((type) => type.name === name)
+    const all = [...(this.#tablesByName().get(name) ?? []), ...types]
+    return [...new Set(all.map(({ schema }) => schema))]
+  }
+
   inSchema(name: string): TableName[] {
     return (this.schema?.tables ?? []).filter(
       ({ schema, kind }) => schema === name && (kind === 'table' || kind === 'partitioned'),

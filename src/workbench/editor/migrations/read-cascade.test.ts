@@ -1,6 +1,8 @@
 import pg from 'pg'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { createPostgresDatabase, servers } from '../../../../tests/support/servers'
+import { SchemaInfo } from '../../../shared/schema/schema-info'
+import { KnownTables } from './known-tables'
 import { parseDdl } from './parse-ddl'
 import { CASCADE_SQL, cascadeParams, cascadeStarts } from './read-cascade'
 
@@ -62,9 +64,28 @@ describe.each(['postgres15', 'postgres18'] as const)('%s', (server) => {
     database.off('notice', hear)
     const said = notices.flatMap((line) => /^drop cascades to (?!\d)(.*)/.exec(line)?.[1] ?? [])
 
-    const params = cascadeParams(cascadeStarts(sql, parseDdl(sql)))
+    const params = cascadeParams(cascadeStarts(sql, parseDdl(sql), KnownTables.none))
     const { rows } = await database.query<{ pg_describe_object: string }>(CASCADE_SQL, params)
     expect(rows.map((row) => row.pg_describe_object).sort()).toEqual(said.sort())
     expect(said).toHaveLength(count)
   })
+})
+
+test.each([
+  ['DROP TABLE far CASCADE', ['"app"."far"']],
+  ['DROP TYPE mood CASCADE', ['"app"."mood"']],
+  ['DROP TABLE new_one, public.orders CASCADE', ['"new_one"', '"public"."orders"']],
+  ['DROP TABLE far, orders CASCADE', []],
+  ['ALTER TABLE orders DROP id CASCADE', []],
+])('%s asks for no table that the search path may hide', (sql, names) => {
+  const table = (schema: string, name: string) => ({
+    ...{ schema, name, kind: 'table', rowCountEstimate: null },
+  })
+  const schema = SchemaInfo.parse({
+    schemas: [{ name: 'app' }, { name: 'public' }],
+    tables: [table('app', 'orders'), table('app', 'far'), table('public', 'orders')],
+    ...{ columns: [], types: [{ schema: 'app', name: 'mood', kind: 'enum' }] },
+  })
+  const starts = cascadeStarts(sql, parseDdl(sql), KnownTables.of(schema))
+  expect(starts.map(({ name }) => name)).toEqual(names)
 })

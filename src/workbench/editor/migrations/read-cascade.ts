@@ -2,8 +2,10 @@
 // that the server itself sends as a notice once it is too late.
 
 import { ipc } from '../../base/ipc'
+import type { KnownTables } from './known-tables'
 import type { DdlStatement } from './parse-ddl'
 import { tableKey } from './table-context'
+import type { RelationName } from './token-reader'
 
 /** What is named to be dropped. */
 export interface CascadeStart {
@@ -12,18 +14,40 @@ export interface CascadeStart {
   readonly part?: string // the column or the constraint of the relation
 }
 
-/** Returns what the statement drops with CASCADE, as far as it is read here. */
-export function cascadeStarts(code: string, ddl: DdlStatement | undefined): CascadeStart[] {
+/** What CASCADE drops besides, in the server's words, such as "view totals". */
+export interface Cascade {
+  readonly objects: readonly string[]
+  readonly isCut: boolean // there are more than a result may hold
+}
+
+/**
+ * Returns what the statement drops with CASCADE, as far as it is read here. Empty as well when a name without its
+ * schema may mean several objects: the search path of the user's session is not that of the one which is asked.
+ */
+export function cascadeStarts(
+  code: string,
+  ddl: DdlStatement | undefined,
+  known: KnownTables,
+): CascadeStart[] {
+  const isUnclear = ({ schema, name }: RelationName) =>
+    schema === undefined && known.schemasOf(name).length > 1
+  const fullName = (named: RelationName) =>
+    tableKey({ ...named, schema: named.schema ?? known.schemasOf(named.name)[0] })
   switch (ddl?.kind) {
     case 'drop': {
       if (!ddl.cascade || ddl.what === 'database') return []
-      const kind = ddl.what === 'schema' ? 'schema' : 'relation'
-      return ddl.names.map((name) => ({ kind, name: tableKey(name) }))
+      if (ddl.what === 'schema') {
+        return ddl.names.map((name) => ({ kind: 'schema', name: tableKey(name) }))
+      }
+      if (ddl.names.some(isUnclear)) return []
+      return ddl.names.map((name) => ({ kind: 'relation', name: fullName(name) }))
     }
     case 'typeChange':
-      return ddl.does === 'drop' ? [{ kind: 'type', name: tableKey(ddl.type) }] : []
+      if (ddl.does !== 'drop' || isUnclear(ddl.type)) return []
+      return [{ kind: 'type', name: fullName(ddl.type) }]
     case 'alterTable': {
-      const name = tableKey(ddl.table)
+      if (isUnclear(ddl.table)) return []
+      const name = fullName(ddl.table)
       return ddl.actions.flatMap((action): CascadeStart[] => {
         if (!/\bcascade\b/i.test(code.slice(action.start, action.end))) return []
         if (action.kind === 'dropColumn') return [{ kind: 'column', name, part: action.column }]
@@ -36,15 +60,13 @@ export function cascadeStarts(code: string, ddl: DdlStatement | undefined): Casc
   }
 }
 
-/** Returns the objects in the server's words, such as "view totals". Undefined when the server does not answer. */
-export async function readCascade(
-  starts: readonly CascadeStart[],
-): Promise<readonly string[] | undefined> {
+/** Undefined when the server does not answer. */
+export async function readCascade(starts: readonly CascadeStart[]): Promise<Cascade | undefined> {
   try {
-    const { rows } = await ipc.query.sideband(CASCADE_SQL, cascadeParams(starts), {
+    const { rows, truncated } = await ipc.query.sideband(CASCADE_SQL, cascadeParams(starts), {
       timeoutMs: 5_000,
     })
-    return rows.map(([object]) => String(object))
+    return { objects: rows.map(([object]) => String(object)), isCut: truncated === true }
   } catch {
     return undefined // an extra, which the question does without
   }

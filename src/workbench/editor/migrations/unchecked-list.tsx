@@ -14,7 +14,9 @@ export function UncheckedList({ unchecked }: { unchecked: readonly UncheckedStat
       {[...lines].slice(0, MOST_LINES).map(([key, { statement, reason, cascadesFrom }]) => (
         <p key={key}>
           <strong>Not checked:</strong> statement {statement} {reason}{' '}
-          {cascadesFrom.length > 0 && <CascadeWords starts={cascadesFrom} />}
+          {cascadesFrom.length > 0 && (
+            <CascadeWords starts={cascadesFrom} isLater={statement > 1} />
+          )}
         </p>
       ))}
       {lines.size > MOST_LINES && <p>And {lines.size - MOST_LINES} more.</p>}

@@ -2,7 +2,6 @@
 
 import { counted } from '../../../shared/plural'
 import type { TrackedStatement } from '../postgres/pg-panels'
-import { withoutTexts } from '../../store/presentation/statement-label'
 import { percentText, timeText } from '../result/figures'
 import { worstStatus, type HealthCheckResult, type HealthFinding } from '../result/health-result'
 import { oneLine } from './one-line'
@@ -27,7 +26,7 @@ export function judgeStatements(statements: readonly TrackedStatement[]): Health
 
 function findingsOf(statement: TrackedStatement, share: number): HealthFinding[] {
   const { queryId, query, calls, totalMs, meanMs, hitPercent } = statement
-  const text = withoutTexts(true, oneLine(query)).slice(0, 120)
+  const text = oneLine(query).slice(0, 120)
   const called = counted(calls, 'call')
   const isFrequent = calls >= ENOUGH_CALLS
   const found: HealthFinding[] = []

@@ -47,7 +47,7 @@ test('a server without the library says so, also when its configuration names se
 
 test('what takes most of the time, is slow or reads from disk is worth a look', () => {
   const statement = {
-    ...{ queryId: '1', query: 'SELECT\n  1', calls: 5, rows: 5, hitPercent: 99 },
+    ...{ queryId: '1', query: "COPY t\n TO '/a'", calls: 5, rows: 5, hitPercent: 99 },
     ...{ totalMs: 1_001, meanMs: 200 },
   }
   const { status, summary, findings } = judgeStatements([
@@ -57,6 +57,7 @@ test('what takes most of the time, is slow or reads from disk is worth a look', 
   ])
   expect(findings.map(({ id }) => id)).toEqual(['share:a', 'slow:a', 'cache:a'])
   expect([status, summary]).toEqual(['crit', '3 tracked, top 1.0 min'])
+  expect(findings[1]?.evidence).toBe("COPY t TO '/a' (5 calls)")
   expect(judgeStatements([statement]).findings).toEqual([])
 })
 

@@ -5,6 +5,7 @@ import { parseToolMajor } from '../../../shared/admin/tool-major'
 import { redactSqlSecrets } from '../../../shared/redaction/redact-error-text'
 import { withoutTexts } from '../../store/presentation/statement-label'
 import { usePresenting } from '../../store/presentation/use-presenting'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -20,6 +21,7 @@ import { canExplain, explainSql } from './explain-sql'
 import { oneLine } from './one-line'
 
 export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelProps) {
+  const shownError = useShownError()
   if (!outcome) {
     return <EmptyState title={isLoading ? 'Reading pg_stat_statements…' : 'No data'} />
   }
@@ -28,7 +30,7 @@ export function StatementsPanel({ outcome, isLoading, onFix }: StatementsPanelPr
     case 'ok':
       return <StatementList rows={rows} findings={result.findings} />
     case 'unavailable':
-      return <EmptyState title={result.summary} hint={result.findings[0]?.evidence} />
+      return <EmptyState title={result.summary} hint={shownError(result.findings[0]?.evidence)} />
     case 'not-installed':
       return (
         <ScrollBody>
@@ -99,7 +101,12 @@ function StatementList({ rows, findings }: StatementListProps) {
       )}
       {findings.length > 0 && (
         <div className="max-h-2/5 shrink-0 overflow-y-auto border-b border-line px-4">
-          <FindingList findings={findings.slice(0, MOST_FINDINGS)} />
+          <FindingList
+            findings={findings.slice(0, MOST_FINDINGS).map((finding) => ({
+              ...finding,
+              evidence: withoutTexts(presenting, finding.evidence), // it begins with the statement
+            }))}
+          />
         </div>
       )}
       <DataTable

@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react'
 import { useState } from 'react'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { cn } from '../../ui/cn'
 import { Notice } from '../../ui/notice'
@@ -11,6 +12,7 @@ export function RolePanel() {
   const active = useSession((session) => session.activeRole)
   const roles = useSession((session) => session.availableRoles)
   const error = useSession((session) => session.roleError)
+  const shownError = useShownError()
   const setRole = useSession((session) => session.setActiveRole)
   const [typed, setTyped] = useState('')
   const found = roles.filter((role) => role.toLowerCase().includes(typed.trim().toLowerCase()))
@@ -24,7 +26,7 @@ export function RolePanel() {
           placeholder="Filter roles…"
           ariaLabel="Filter roles"
         />
-        {error !== null && <Notice tone="danger">{error}</Notice>}
+        {error !== null && <Notice tone="danger">{shownError(error)}</Notice>}
       </div>
       <div className="min-h-0 flex-1 overflow-y-auto px-2 pb-2">
         <RoleRow

@@ -4,6 +4,7 @@ import { Plus } from 'lucide-react'
 import { useMemo, useRef, useState, type MouseEvent } from 'react'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { defaultSchemaName } from '../../store/schema-slice'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { cn } from '../../ui/cn'
@@ -27,6 +28,7 @@ export function EntityList() {
   const schema = useSession((session) => session.schema)
   const isLoading = useSession((session) => session.schemaLoading)
   const error = useSession((session) => session.schemaError)
+  const shownError = useShownError()
   if (!isConnected) return <SidebarEmpty title="connect to browse the schema" />
   if (schema) return <SchemaBrowser schema={schema} />
   if (isLoading) return <Loading>loading…</Loading>
@@ -34,7 +36,7 @@ export function EntityList() {
   return (
     <div className="flex flex-col items-center gap-2 px-4 py-6 text-center">
       <p className="font-medium">Could not load the schema</p>
-      <p className="text-12 wrap-anywhere text-fg-2 select-text">{error}</p>
+      <p className="text-12 wrap-anywhere text-fg-2 select-text">{shownError(error)}</p>
       <Button type="button" size="sm" onClick={() => void useSession.getState().refreshSchema()}>
         Retry
       </Button>

@@ -61,6 +61,31 @@ test('a question goes out with what is known, and the next one with what became 
   ])
 })
 
+test.each([true, false])(
+  'a password without its column name stays here, also of a schema that nobody has opened (shared: %s)',
+  async (aiSendSchema) => {
+    const table = { schema: 'public', name: 't', kind: 'table', rowCountEstimate: null }
+    const column = (name: string, ordinal: number) => ({
+      ...{ schema: 'auth', table: 'users', name, dataType: 'text', ordinal },
+    })
+    const { store, requests } = await connected({
+      'conn.introspect': ({ columnSchemas = [] }: { columnSchemas?: string[] }) => ({
+        ...schemaOf('public', 'auth'),
+        tables: [table, { ...table, schema: 'auth', name: 'users' }],
+        columns: columnSchemas.includes('auth') ? [column('name', 1), column('password', 2)] : [],
+      }),
+    })
+    await store().updateSettings({ aiSendSchema, aiProvider: 'codex' })
+    await vi.waitFor(() => expect(store()).toMatchObject({ schemaLoading: false }))
+    store().setSql("INSERT INTO auth.users VALUES ('ann', 'hunter22')")
+    const { askAboutSql } = await import('../../commands/assistant-commands')
+    await askAboutSql(store())
+    const [{ context, messages }] = requests() as [AiChatRequest]
+    const marked = expect.stringContaining("VALUES ('ann', '***FILL-IN***')")
+    expect([context, messages[0]!.content]).toEqual([marked, marked])
+  },
+)
+
 test('a request takes six images of a message and twelve of a chat', async () => {
   const { store, requests, hear } = await connected()
   const dataUrl = 'data:image/png;base64,AAAA'

@@ -213,7 +213,9 @@ export const createAiSlice: SliceOf<AiSlice> = (set, get, store) => {
         const schema = withSchema && known.agent ? await schemaForChat(get, texts) : null
         if (get().aiRequestId !== requestId) return true // stopped meanwhile
         if ((get().activeConfig?.id ?? null) !== connectionId) throw new Error(CONNECTION_CHANGED)
-        const { accepted } = await ipc.ai.chat({ requestId, messages, schema, ...known })
+        // By now the columns are loaded, which tell the passwords in the text of the tab.
+        const sent = knownOf({ ...before, schema: get().schema })
+        const { accepted } = await ipc.ai.chat({ requestId, messages, schema, ...sent })
         if (!accepted) end(requestId, FAILED, 'request rejected') // does nothing if an error event came first
         return accepted
       } catch (error) {

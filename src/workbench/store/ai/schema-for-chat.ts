@@ -9,21 +9,27 @@ import { linkedTables, namedTables } from './tasks/schema-for-task'
 
 const LONGEST_WAIT_MS = 5_000 // for columns: a slow database must not hold up the question
 
-/** `texts` begin with the question; what comes later counts less. */
+/**
+ * `texts` begin with the question; what comes later counts less. Where the schema is not shared, the columns of the
+ * tables that they name are loaded even so: only those tell which value of an INSERT is a password.
+ */
 export async function schemaForChat(
   get: () => Session,
   texts: readonly string[],
 ): Promise<SchemaInfo | null> {
   const { schema, settings, activeConfig, ensureSchemaColumns } = get()
-  if (!schema || !isAiSchemaAllowed(activeConfig?.id, settings)) return schema
-  const first = mostRelevantFirst(schema, texts).slice(0, AI_SCHEMA_MAX_TABLES)
+  if (!schema) return null
+  const isShared = isAiSchemaAllowed(activeConfig?.id, settings)
+  const first = isShared
+    ? mostRelevantFirst(schema, texts).slice(0, AI_SCHEMA_MAX_TABLES)
+    : texts.flatMap((text) => namedTables(schema, text))
   const loading = [...new Set(first.map((table) => table.schema))].map(ensureSchemaColumns)
   await Promise.race([
     Promise.allSettled(loading),
     new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS)),
   ])
   const loaded = get().schema ?? schema
-  return { ...loaded, tables: mostRelevantFirst(loaded, texts) }
+  return isShared ? { ...loaded, tables: mostRelevantFirst(loaded, texts) } : loaded
 }
 
 export function mostRelevantFirst(schema: SchemaInfo, texts: readonly string[]): SchemaTable[] {

@@ -16,6 +16,8 @@ test.each<[text: string, shown: string]>([
   ["Access denied for user 'ann'@'db7.corp'", "Access denied for user 'ann'@'•••'"],
   ['Not found address of host: db7.corp. (db7.corp:9000)', 'Not found address of host: •••. (•••)'],
   ['getaddrinfo ENOTFOUND db7.corp', 'getaddrinfo ENOTFOUND •••'],
+  ['redis-1:7001, redis:6379 do not answer.', '•••, ••• do not answer.'],
+  ['cannot be reached (no answer from redis-1:7001).', 'cannot be reached (no answer from •••).'],
   ["HEAD to 'https://me@db7.corp:80/a.csv'", "HEAD to 'https://me@•••/a.csv'"],
   ['could not connect: "host=db7 port=1"', 'could not connect: "host=••• port=1"'],
   ['at 12:30:45 by aa:bb:cc:dd:ee:ff', 'at 12:30:45 by aa:bb:cc:dd:ee:ff'],

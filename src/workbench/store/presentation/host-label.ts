@@ -16,6 +16,7 @@ export function withoutAddresses(presenting: boolean, text: string): string {
   return [QUOTED_HOST, NAMED_HOST, URL_HOST]
     .reduce((shown, host) => shown.replace(host, '$1•••'), withNames)
     .replace(HOST_WITH_PORT, '•••')
+    .replace(SILENT_NODES, (nodes) => nodes.replace(/[^\s,]+/g, '•••'))
 }
 
 /** Replaces names where they are words of their own: the host "db" is no part of "dbname". */
@@ -41,6 +42,10 @@ const NAMED_HOST =
 const URL_HOST =
   /(\b[a-z][a-z\d+.-]{1,20}:\/\/(?:[^\s/@'"]{0,200}@)?)[a-z\d][\w.-]{0,252}(?::\d{1,5})?/gi
 const HOST_WITH_PORT = /(?<![\w.-])[a-z\d][\w-]{0,62}(?:\.[\w-]{1,63}){1,8}:\d{3,5}(?![\w.])/gi
+
+// In a cluster of containers, the names of the nodes have no dots.
+const SILENT_NODES =
+  /(?<=^|no answer from )(?:[\w-]+:\d+|•••)(?:, (?:[\w-]+:\d+|•••))*(?= do(?:es)? not answer|\))/gi
 
 const IPV4 = /(?<![\w.])\d{1,3}(?:\.\d{1,3}){3}(?::\d{1,5})?(?!\w|\.\d)/g
 // Either with "::" or with all eight groups, or a time of day would be one.

@@ -38,6 +38,8 @@ async function connected(sql = statement) {
 
 test('a change is reviewed, committed and then shown as the result of its tab', async () => {
   const { store, bridge, run, tab, callsOf, review } = await connected()
+  store().appendPgNotice({ message: 'of an earlier statement' })
+  await vi.waitFor(() => expect(tab().queryNotices).toHaveLength(1))
   await review()
   expect(callsOf('query.safeRun')[0]!.args).toEqual([
     { sql: statement, connectionGen: 1, timeoutSec: 300, explain: true },
@@ -55,6 +57,7 @@ test('a change is reviewed, committed and then shown as the result of its tab', 
   expect(store().tabs.find(({ id }) => id === other)?.queryError).toBeNull()
   expect(callsOf('query.safeRunFinish')).toHaveLength(1)
   expect(tab().queryResult).toMatchObject({ command: 'UPDATE', rowCount: 12, sql: statement })
+  expect(tab().queryNotices).toEqual([])
   await store().dismissSafeRun()
   expect(run()).toBeNull()
 })

@@ -156,6 +156,7 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
     const statements = report.steps?.filter(({ status }) => status === 'done') ?? [report]
     patchTabById(set, tabId, {
       ...resultPatch(statements.map(resultOf), 0),
+      queryNotices: [], // those of the statements before
       queryError: null,
       queryErrorSql: null,
       queryErrorRange: null,

@@ -3,24 +3,23 @@
 
 import { useCallback, useState } from 'react'
 
-const ROWS_AT_ONCE = 60
 const ROW_PX = 24
 
-export function useGrowingRows<Item>(items: readonly Item[]) {
-  const [limit, setLimit] = useState(ROWS_AT_ONCE)
+export function useGrowingRows<Item>(items: readonly Item[], { atOnce = 60 } = {}) {
+  const [limit, setLimit] = useState(atOnce)
   const missing = Math.max(0, items.length - limit)
   // Another function after each step, so that React observes the space anew: it may still be in view.
   const spaceRef = useCallback(
     (space: HTMLElement | null) => {
       if (!space) return
       const observer = new IntersectionObserver(
-        ([entry]) => entry?.isIntersecting && setLimit(limit + ROWS_AT_ONCE),
+        ([entry]) => entry?.isIntersecting && setLimit(limit + atOnce),
         { rootMargin: '600px' },
       )
       observer.observe(space)
       return () => observer.disconnect()
     },
-    [limit],
+    [limit, atOnce],
   )
   return { drawn: items.slice(0, limit), spacePx: missing * ROW_PX, spaceRef }
 }

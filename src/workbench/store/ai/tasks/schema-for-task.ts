@@ -7,12 +7,16 @@ import { useSession } from '../../use-session'
 
 const MOST_TABLES = 25
 
-/** Null where the user does not share the names of tables with the model. */
+/**
+ * Null where the user does not share the names of tables with the model. Their columns are loaded even so: without
+ * them, nobody knows which value of an INSERT is a password.
+ */
 export async function schemaForTask(text: string): Promise<SchemaInfo | null> {
   const { schema, settings, activeConfig, ensureSchemaColumns } = useSession.getState()
-  if (!schema || !isAiSchemaAllowed(activeConfig?.id, settings)) return null
+  if (!schema) return null
   const names = new Set(relevantSchema(schema, text).tables.map((table) => table.schema))
   await Promise.all([...names].map(ensureSchemaColumns))
+  if (!isAiSchemaAllowed(activeConfig?.id, settings)) return null
   return relevantSchema(useSession.getState().schema ?? schema, text)
 }
 

@@ -16,11 +16,12 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs'
-import { connect, createServer } from 'node:net'
+import { connect } from 'node:net'
 import { tmpdir, userInfo } from 'node:os'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { installClickhouse } from './clickhouse/install-clickhouse.mjs'
+import { freePort } from './free-port.mjs'
 import { ensurePrograms, findProgram } from './system-packages.mjs'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
@@ -503,18 +504,6 @@ function stopProcess(child) {
     child.on('exit', () => resolve())
     // On SIGQUIT, PostgreSQL stops at once, but still frees its shared memory.
     child.kill(child.spawnfile.endsWith('postgres') ? 'SIGQUIT' : 'SIGKILL')
-  })
-}
-
-/** @returns {Promise<number>} */
-function freePort() {
-  return new Promise((resolve, reject) => {
-    const server = createServer()
-    server.on('error', reject)
-    server.listen(0, '127.0.0.1', () => {
-      const address = server.address()
-      server.close(() => resolve(typeof address === 'object' && address ? address.port : 0))
-    })
   })
 }
 

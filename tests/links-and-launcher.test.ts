@@ -12,7 +12,7 @@ import type { KetrelApi, KetrelEvents } from '../src/shared/bridge/ketrel-api'
 import { launch, newDataFolder, startApplication } from './support/application'
 import { applicationEnvironment } from './support/application-environment'
 import { atEnd } from './support/at-end'
-import { freePort } from './support/free-port'
+import { freePort } from '../scripts/free-port.mjs'
 import { shellScreen } from './support/shell-screen'
 
 declare const ketrel: KetrelApi

@@ -8,7 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { McpAccess } from '../src/shared/settings/settings-shape'
 import { startApplication, type RunningApplication } from './support/application'
 import { connectInWindow } from './support/connect-in-window'
-import { freePort } from './support/free-port'
+import { freePort } from '../scripts/free-port.mjs'
 import { createPostgresDatabase, runOnPostgres } from './support/servers'
 
 let app: RunningApplication

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import type { KetrelApi } from '../../src/shared/bridge/ketrel-api'
 import { startApplication } from '../support/application'
 import { connectInWindow } from '../support/connect-in-window'
-import { freePort } from '../support/free-port'
+import { freePort } from '../../scripts/free-port.mjs'
 import { holdTo, sample } from '../support/measure'
 import { createPostgresDatabase } from '../support/servers'
 

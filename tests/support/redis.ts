@@ -4,6 +4,7 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { Redis } from 'ioredis'
+import { freePort } from '../../scripts/free-port.mjs'
 import type { ConnectionConfig } from '../../src/shared/connections/connection-config'
 import { atEnd } from './at-end'
 import { servers } from './servers'
@@ -34,10 +35,7 @@ export async function openRedis(address: Address = servers.redis, db = 0): Promi
  * Starts a server with these settings and without a password, for tests that would disturb the shared ones.
  */
 export async function startOwnRedis(...settings: readonly string[]): Promise<Address> {
-  const place = createServer().listen(0, '127.0.0.1')
-  await once(place, 'listening')
-  const { port } = place.address() as AddressInfo
-  await new Promise((done) => place.close(done))
+  const port = await freePort()
   const common = ['--port', String(port), '--bind', '127.0.0.1', '--save', '']
   const server = spawn('redis-server', [...common, ...settings], { stdio: 'ignore' })
   atEnd(() => server.kill('SIGKILL'))

@@ -2,6 +2,7 @@
 import { once } from 'node:events'
 import { connect, createServer, type AddressInfo, type Socket } from 'node:net'
 import { Duplex, PassThrough, Writable } from 'node:stream'
+import { freePort } from '../../scripts/free-port.mjs'
 
 export interface Relay {
   readonly port: number // on 127.0.0.1
@@ -33,7 +34,7 @@ export async function startRelay(
     if (delayMs === 0) client.pipe(onward).pipe(client)
     else client.pipe(delayed(delayMs)).pipe(onward).pipe(delayed(delayMs)).pipe(client)
   })
-  await once(listener.listen(port, '127.0.0.1'), 'listening')
+  await once(listener.listen(port || (await freePort()), '127.0.0.1'), 'listening')
   const cut = () => {
     for (const socket of sockets) socket.destroy()
   }

@@ -1,9 +1,9 @@
-import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { connect, createServer, type AddressInfo } from 'node:net'
+import { connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
+import { freePort } from '../../../scripts/free-port.mjs'
 import { InstanceLock } from './instance-lock'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-lock-'))
@@ -33,11 +33,8 @@ test('the second launch is refused, and only it can hand its arguments over', as
 })
 
 test('a launch that comes while the first one starts, after a crash, is not lost', async () => {
-  const gone = createServer().listen(0, '127.0.0.1')
-  await once(gone, 'listening')
-  const { port } = gone.address() as AddressInfo
-  await new Promise((resolve) => gone.close(resolve))
-  writeFileSync(join(folder, 'instance.json'), JSON.stringify({ port, password: 'old' }))
+  const old = { port: await freePort(), password: 'old' } // nobody listens there any more
+  writeFileSync(join(folder, 'instance.json'), JSON.stringify(old))
 
   const heard = vi.fn()
   const first = new InstanceLock(() => folder, heard)

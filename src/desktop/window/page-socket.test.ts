@@ -1,7 +1,8 @@
 import { once } from 'node:events'
-import { createServer, type AddressInfo } from 'node:net'
+import { createServer } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { WebSocket } from 'ws'
+import { freePort } from '../../../scripts/free-port.mjs'
 import { decodeFrame, encodeFrame, type Frame, type PageFrame } from '../../shared/bridge/wire'
 import { newFilesPlace, type FilesPlace } from './files-place'
 import { PageSocket } from './page-socket'
@@ -103,8 +104,8 @@ test('answers, failures and pushes reach the page, those from before it connecte
 
 test('the files are where they were last time, unless another program has taken the port', async () => {
   const other = createServer()
-  await once(other.listen(0, '127.0.0.1'), 'listening')
-  const place = { ...newFilesPlace(), port: (other.address() as AddressInfo).port }
+  const place = { ...newFilesPlace(), port: await freePort() }
+  await once(other.listen(place.port, '127.0.0.1'), 'listening')
   const { socket: elsewhere } = await openSocket(place)
   expect(elsewhere.place.port).not.toBe(place.port)
   expect(elsewhere.filesUrl).toBe(`http://127.0.0.1:${elsewhere.place.port}${place.path}`)

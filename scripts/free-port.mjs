@@ -18,8 +18,9 @@ export async function freePort() {
     const server = createServer().listen(port, '127.0.0.1')
     try {
       await once(server, 'listening')
-    } catch {
-      continue // somebody has it
+    } catch (error) {
+      if (/** @type {NodeJS.ErrnoException} */ (error).code === 'EADDRINUSE') continue
+      throw error // where nobody may listen at all, no other port would do
     }
     server.close()
     await once(server, 'close')

@@ -133,7 +133,7 @@ type Column = DataTableColumn<TrackedStatement>
 
 const queryColumn = (presenting: boolean): Column => ({
   ...{ key: 'query', label: 'Query' },
-  render: ({ query }) => withoutTexts(presenting, oneLine(query)),
+  render: ({ query }) => oneLine(withoutTexts(presenting, query)),
   titleOf: ({ query }) => withoutTexts(presenting, redactSqlSecrets(query)),
 })
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withoutAddresses } from './host-label'
+import { withoutTexts } from './statement-label'
 
 test.each<[text: string, shown: string]>([
   ['connect ECONNREFUSED ::1:5432', 'connect ECONNREFUSED •••'],
@@ -32,4 +33,12 @@ test.each<[text: string, shown: string]>([
 ])('an audience reads no address in "%s"', (text, shown) => {
   expect(withoutAddresses(true, text)).toBe(shown)
   expect(withoutAddresses(false, text)).toBe(text)
+})
+
+test('an audience sees no text of a statement, however it is quoted', () => {
+  const statement = `COPY "it's" FROM 'a''b' -- don't\n WHERE e = E'c\\'d' AND f = $$g'h$$ AND n = 1 AND i = 'cut`
+  expect(withoutTexts(true, statement)).toBe(
+    `COPY "it's" FROM '•••' ••• WHERE e = '•••' AND f = '•••' AND n = 1 AND i = '•••'`,
+  )
+  expect(withoutTexts(false, statement)).toBe(statement)
 })

@@ -113,6 +113,18 @@ test('a window that is closed as soon as it shows ends the application quietly',
   expect(status).toBe(0)
 })
 
+test('the page still gets its files while the machine changes its network', async () => {
+  const { page } = await start()
+  // The browser then fails even what it reads from this machine.
+  await page.context().setOffline(true)
+  const read = await page.evaluate(async () => {
+    const address = [...document.scripts].map(({ src }) => src).find((src) => src.endsWith('.js'))!
+    const response = await fetch(address, { cache: 'no-store' })
+    return [response.status, response.headers.get('Content-Type')]
+  })
+  expect(read).toEqual([200, 'text/javascript; charset=utf-8'])
+})
+
 test('the start waits for no proxy of the machine', async () => {
   const silent = createServer(() => {}).listen(0, '127.0.0.1')
   onTestFinished(() => void silent.close())

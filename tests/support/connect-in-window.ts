@@ -8,7 +8,13 @@ export async function connectInWindow(
   { host, port } = { host: servers.postgres18.host, port: servers.postgres18.port },
 ): Promise<void> {
   const { password } = servers.postgres18
-  await page.getByLabel('Host').fill(host)
+  await page
+    .getByLabel('Host')
+    .fill(host)
+    .catch(async (cause: Error) => {
+      const shown = await page.locator('body').innerText()
+      throw new Error(`There is no form to connect with. The window shows:\n${shown}`, { cause })
+    })
   await page.getByLabel('Port').fill(String(port))
   await page.getByLabel('Database').fill(database)
   await page.locator('#conn-password').fill(password)

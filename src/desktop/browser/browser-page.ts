@@ -11,7 +11,10 @@ export type PageAnswer =
       readonly headers: Readonly<Record<string, string>>
       readonly body?: Uint8Array
     }
-  /** The browser reads the answer from this address, without the page noticing. */
+  /**
+   * The browser reads the answer from this address, without the page noticing. When that fails, it asks for
+   * this address in turn.
+   */
   | { readonly readAt: string }
 
 export interface BrowserPageEvents {
@@ -287,16 +290,17 @@ export class BrowserPage {
     if (!accept) this.events.closeAsked()
   }
 
-  async #answer({ requestId, request, resourceType, frameId }: PausedRequest): Promise<void> {
-    if (request.url.startsWith('data:')) {
+  async #answer(paused: PausedRequest): Promise<void> {
+    const { requestId, request, resourceType, frameId, responseStatusCode } = paused
+    if (request.url.startsWith('data:') || responseStatusCode !== undefined) {
       this.command('Fetch.continueRequest', { requestId }).catch(ignoreGone)
       return
     }
     const document = resourceType === 'Document' && frameId === this.target
     const answer = await this.events.answer(request.url, { document })
     if ('readAt' in answer) {
-      const url = answer.readAt
-      this.command('Fetch.continueRequest', { requestId, url }).catch(() => undefined)
+      const elsewhere = { requestId, url: answer.readAt, interceptResponse: true }
+      this.command('Fetch.continueRequest', elsewhere).catch(() => undefined)
       return
     }
     const { status, headers, body } = answer
@@ -314,6 +318,7 @@ interface PausedRequest {
   request: { url: string }
   resourceType: string
   frameId: string
+  responseStatusCode?: number // the request was sent elsewhere, and has its answer
 }
 
 interface ExecutionContext {

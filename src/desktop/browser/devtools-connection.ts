@@ -22,6 +22,10 @@ export class BrowserGoneError extends Error {
   readonly code = 'browser-gone'
 }
 
+/** What the browser answers to a command that was on its way when its page, or the whole window, went. */
+const GONE =
+  /session|target closed|not attached|navigated or closed|no target with|no web contents|window not found|cannot find context/i
+
 export class DevToolsConnection {
   #nextId = 1
   #closed = false
@@ -90,13 +94,9 @@ export class DevToolsConnection {
     const waiting = this.#waiting.get(message.id)
     this.#waiting.delete(message.id)
     if (!waiting) return
-    if (!message.error) waiting.resolve(message.result ?? {})
-    // The command was on its way when its page went.
-    else if (
-      /session|target closed|not attached|navigated or closed/i.test(message.error.message)
-    ) {
-      waiting.reject(new BrowserGoneError(`${waiting.method}: ${message.error.message}`))
-    } else waiting.reject(new Error(`${waiting.method}: ${message.error.message}`))
+    if (!message.error) return waiting.resolve(message.result ?? {})
+    const text = `${waiting.method}: ${message.error.message}`
+    waiting.reject(GONE.test(message.error.message) ? new BrowserGoneError(text) : new Error(text))
   }
 }
 

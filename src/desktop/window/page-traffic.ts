@@ -72,6 +72,11 @@ export class PageTraffic {
   async answerLoad(address: string, { document }: { document: boolean }): Promise<PageAnswer> {
     const source = this.#source()
     const rules = this.setup.rules()
+    const filesUrl = this.#socket?.filesUrl
+    // The browser fails to read a file there when the machine changes its network at that moment.
+    if (!document && filesUrl && address.startsWith(`${filesUrl}/`)) {
+      return this.#readFile(address.slice(filesUrl.length))
+    }
     const inside = address.startsWith(`${PAGE_ORIGIN}/`)
     if (document && !(source && rules?.isAppUrl(reportedAddress(address, source)))) {
       if (!inside) rules?.openOutside(address)

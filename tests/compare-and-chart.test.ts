@@ -81,6 +81,8 @@ test('a result becomes a chart, and another run begins anew', async () => {
   await expect.poll(() => chart.locator('rect').count()).toBe(10) // nine bars, and the mark of the legend
   await page.getByRole('button', { name: 'squares' }).click()
   await expect.poll(() => chart.locator('rect').count()).toBe(20)
+  await run('SELECT generate_series(1, 365) AS day')
+  await page.getByText('Only the first 200 of 365 rows are drawn').waitFor()
   await run(`SELECT 'NaN'::float8 AS n, 'Infinity'::float8 AS m`)
   await chart.getByText('0.75').waitFor()
   await expect.poll(() => chart.locator('rect').count()).toBe(1)

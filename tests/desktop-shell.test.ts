@@ -113,6 +113,19 @@ test('a window that is closed as soon as it shows ends the application quietly',
   expect(status).toBe(0)
 })
 
+test('a page that is stopped on its way is loaded again', async () => {
+  const { page } = await start()
+  const devTools = await page.context().newCDPSession(page)
+  for (const part of ['**/index.html', '**/assets/*.js']) {
+    let isHeld = false
+    await page.route(part, () => void (isHeld = true), { times: 1 }) // it gets no answer
+    await page.evaluate(() => void setTimeout(() => location.assign('about:blank')))
+    await vi.waitUntil(() => isHeld)
+    await devTools.send('Page.stopLoading') // as Escape does
+    await page.getByRole('heading', { name: 'New connection' }).waitFor()
+  }
+})
+
 test('the page still gets its files while the machine changes its network', async () => {
   const { page } = await start()
   // The browser then fails even what it reads from this machine.
@@ -147,10 +160,12 @@ test('without a keyring the shell asks before there is a workbench', async () =>
   await app.page.getByText('No saved connections yet').waitFor()
 })
 
-test('what the page stores survives a restart', async () => {
+test('a start right after the window was closed opens another, which has what the page stored', async () => {
   const first = await start()
   await first.page.evaluate(() => localStorage.setItem('note', 'kept'))
-  await first.quit()
+  await first.pressKeys('alt+F4')
+  // From now on the first one hears of no second launch, and may need seconds to end.
+  await vi.waitUntil(() => !existsSync(join(first.dataFolder, 'instance.json')))
   const second = await start(first.dataFolder)
   expect(await second.page.evaluate(() => localStorage.getItem('note'))).toBe('kept')
 })

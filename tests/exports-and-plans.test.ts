@@ -74,6 +74,13 @@ test('a result is exported in full though only its first rows were loaded', asyn
   await type('SELECT * FROM items ORDER BY id')
   await page.keyboard.press('Control+Enter')
   await page.getByRole('gridcell', { name: 'item 3', exact: true }).waitFor()
+  await page.getByText(/narrow it, or export all rows/).waitFor() // "No limit" cannot be raised
+  await page.getByRole('columnheader', { name: 'name' }).click()
+  await page.getByText('limited, then sorted').waitFor()
+  await page.keyboard.press('Control+f')
+  await page.getByRole('textbox', { name: 'Find in results' }).fill('item 9999')
+  await page.getByText('0 on this page').waitFor()
+  await page.keyboard.press('Escape')
   await button('Export…').click()
   await page.getByRole('tab', { name: 'Full result' }).click()
   await button('Download CSV').click()

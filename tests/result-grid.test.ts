@@ -187,4 +187,9 @@ test('of thousands of notices only those in sight are drawn, and the last says h
   expect(await notices.count()).toBeLessThan(500)
   const last = page.getByText('19,000 more notices were not shown')
   await expect.poll(async () => (await page.mouse.wheel(0, 50_000), last.count())).toBe(1)
+
+  await run(`DO $$ BEGIN RAISE NOTICE 'just before'; RAISE 'stop'; END $$`)
+  await page.getByRole('dialog').getByRole('button', { name: 'Run' }).click()
+  await page.getByText(/^stop\s+CONTEXT: PL/).waitFor()
+  await page.getByText('NOTICE 00000: just before').waitFor()
 })

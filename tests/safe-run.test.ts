@@ -155,4 +155,16 @@ test('what an audience may not see is masked in the review too', async () => {
   await changed.getByText('n•••@y.org').first().waitFor()
   expect(await changed.innerHTML()).not.toMatch(/(bob|eve|new)@/)
   await button('Roll back').click()
+  await button('Close').click()
+
+  await runOnPostgres(
+    'postgres18',
+    database,
+    `CREATE FUNCTION number_of(text) RETURNS int LANGUAGE plpgsql AS $$
+       BEGIN RETURN $1::int; EXCEPTION WHEN OTHERS THEN RAISE NOTICE '%', SQLERRM; RETURN NULL; END $$`,
+  )
+  const failing = 'UPDATE products SET price = number_of(contact) WHERE id = 1'
+  await tryOut(`UPDATE products SET price = 1 WHERE id = 1; ${failing}`)
+  await review().getByText('Notice: invalid input syntax for type integer: "***"').waitFor()
+  expect(await review().innerHTML()).not.toContain('ada@')
 })

@@ -2,6 +2,7 @@
 // none, and events in the order they were sent.
 
 import { decodeFrame, encodeFrame, type AppFrame } from '../shared/bridge/wire'
+import { withNotices } from '../shared/errors/failure-notices'
 import { errorWithLoss } from '../shared/errors/loss'
 import { unpackRows, withRowsAhead } from '../shared/results/open-rows'
 import type { Row } from '../shared/results/query-result'
@@ -70,7 +71,9 @@ export class ApplicationSocket {
       return
     }
     this.#waiting.delete(frame.id)
-    if (frame.kind === 'failure') return reject(errorWithLoss(frame.message, frame.loss))
+    if (frame.kind === 'failure') {
+      return reject(withNotices(errorWithLoss(frame.message, frame.loss), frame.notices))
+    }
     resolve(rowsAhead.length > 0 ? withRowsAhead(frame.value, rowsAhead) : frame.value)
   }
 

@@ -80,6 +80,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       questionsLost: () => ui.dismissAll(),
       closed: () => {
         if (!leaving) for (const listener of allClosed) listener()
+        if (leaving) lock.hearNoMore() // the browser may take seconds to end
       },
       closedAtOnce: () => void quit({ force: true }),
       downloaded: (file, name) => void keepDownload(file, name),
@@ -144,6 +145,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   }
 
   async function runQuitHandlers(): Promise<void> {
+    lock.hearNoMore()
     await stage.close()
     for (const handler of quitHandlers) {
       try {
@@ -174,6 +176,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
       refusedLaunch = claimed ? undefined : launch
       return claimed
     },
+    holderMayEnd: () => lock.isHolderDeaf,
     ready: async () => {
       stage.prepare()
       await keychain.open()

@@ -15,6 +15,8 @@ export interface DesktopShell {
   useDataFolder(path: string): void
   /** The instance lock of the data folder, at once; false when another process holds it. */
   claimDataFolder(): boolean
+  /** Whether the process that holds the data folder may be about to end. It hears of no launch then. */
+  holderMayEnd(): boolean
   /**
    * Resolves when the window is on its way and the keychain's key is in memory. A machine that can show
    * no window ends the process with status 1.

@@ -74,12 +74,12 @@ function isMissingCompiledPart(error: unknown): boolean {
   )
 }
 
-/** Waits for a process that is about to end for an update. */
+/** Waits for a process that is about to end, for an update or because the user has just closed its window. */
 async function claimInTurn(): Promise<boolean> {
   if (shell.claimDataFolder()) return true
   const { installHandoverPending } = await import('./updates/restart-marker')
-  if (!installHandoverPending(dataFolder, Date.now())) return false
   for (let attempt = 0; attempt < HANDOVER_ATTEMPTS; attempt++) {
+    if (!shell.holderMayEnd() && !installHandoverPending(dataFolder, Date.now())) return false
     await pause(HANDOVER_PAUSE_MS)
     if (shell.claimDataFolder()) return true
   }

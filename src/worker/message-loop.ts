@@ -7,11 +7,11 @@ import {
 } from '../shared/errors/connection-lost'
 import { errorInfoOf } from '../shared/errors/error-info'
 import { errorText } from '../shared/errors/error-text'
+import { noticesOf } from '../shared/errors/failure-notices'
 import { isServerAnswer } from '../shared/errors/server-answer'
 import { readWorkerRequest } from '../shared/protocol/read-worker-request'
 import type { WorkerRequest } from '../shared/protocol/worker-request'
 import type { WorkerError, WorkerReply, WorkerResponse } from '../shared/protocol/worker-response'
-import type { PgNotice } from '../shared/results/query-result'
 import { Jobs } from './jobs'
 import { OpenSession } from './open-session'
 import type { RequestHandlers } from './request-handlers'
@@ -93,7 +93,7 @@ function errorReply(
   const isNowhere = session.sql !== undefined && info?.syscall === 'connect'
   const isKnown = thrown instanceof ConnectionLostError && thrown.unsent === true
   const isUnsent = isLost && (isKnown || isNowhere)
-  const { notices } = (thrown ?? {}) as { notices?: PgNotice[] }
+  const notices = noticesOf(thrown)
   const txnState = !isLost && runsOnPrimary(kind) && session.sql?.getTxnState()
   return {
     kind: 'error',
@@ -104,6 +104,6 @@ function errorReply(
     ...(isLost && session.sql?.lostDuringTransaction() && { txnLost: true }),
     ...(isUnsent && { unsent: true as const }),
     ...(txnState && { txnState }),
-    ...(notices && notices.length > 0 && { notices }),
+    ...(notices.length > 0 && { notices: [...notices] }),
   }
 }

@@ -10,6 +10,8 @@ export interface Relay {
   stall(): Promise<void>
   cut(): void
   stop(): void
+  /** How often a client has said something after an answer had reached it, on all connections together. */
+  readonly roundTrips: number
 }
 
 /**
@@ -23,8 +25,15 @@ export async function startRelay(
 ): Promise<Relay> {
   const sockets = new Set<Socket>()
   const clients = new Set<Socket>()
+  let roundTrips = 0
   const listener = createServer((client) => {
     clients.add(client)
+    let answeredBytes = 0
+    client.on('data', () => {
+      if (client.bytesWritten === answeredBytes) return
+      answeredBytes = client.bytesWritten
+      roundTrips++
+    })
     client.on('close', () => clients.delete(client))
     const onward = connect(server.port, server.host)
     for (const socket of [client, onward]) {
@@ -48,6 +57,9 @@ export async function startRelay(
     stop() {
       listener.close()
       cut()
+    },
+    get roundTrips() {
+      return roundTrips
     },
   }
 }

@@ -21,8 +21,11 @@ export interface BrowserPageEvents {
   /** Answers a request of the page. `document` is true when the window itself would show the address. */
   answer(address: string, wants: { document: boolean }): Promise<PageAnswer>
   loaded(): void
-  /** Called when a script has replaced the page by a document that needs no answer of ours. */
-  ledAway(): void
+  /**
+   * The window does not show all of the page. A script has replaced it by a document that needs no answer of
+   * ours, or the user has pressed Escape, which stops what is still on its way.
+   */
+  pageMissing(): void
   /** The page's process died; the window is still there. */
   pageGone(reason: GoneReason, exitCode: number): void
   /** The user wants the window closed; it stays until `close`. */
@@ -49,8 +52,10 @@ const WRITTEN_WITHIN_MS = 10_000 // for the page's storage, which must not be lo
 
 export class BrowserPage {
   #loads = 0 // how many of our own loads still wait for the page before them to go
+  #lastLoad = 0
   #navigating = false // a new page was asked for, and the old one may still refuse to go
   #arriving = false // the new page is there, and still loads its parts
+  #hasAllParts = false
   #closed = false
   #hasBridge = false
   #session = ''
@@ -79,7 +84,7 @@ export class BrowserPage {
       return page
     } catch (cause) {
       // There was a window, and it was closed or killed at once: the events tell which.
-      if (page && (await withTimeout(browser.ended, END_WITHIN_MS).catch(() => false))) {
+      if (page && (await withTimeout(browser.ended, WRITTEN_WITHIN_MS).catch(() => false))) {
         throw new BrowserGoneError('The window went as soon as it was there.', { cause })
       }
       browser.process.kill('SIGKILL')
@@ -130,13 +135,25 @@ export class BrowserPage {
     // take it.
     if (this.#hasBridge) return
     this.#hasBridge = true
-    await this.command('Page.addScriptToEvaluateOnNewDocument', { source })
+    try {
+      await this.command('Page.addScriptToEvaluateOnNewDocument', { source })
+    } catch (error) {
+      this.#hasBridge = false // the page died at this moment
+      throw error
+    }
   }
 
+  /** Loads the address, and again when the user's Escape stops it: the window would stay as it is. */
   async load(address: string): Promise<void> {
+    const load = ++this.#lastLoad
     this.#loads++
     try {
-      await this.command('Page.navigate', { url: address })
+      let isStopped: boolean
+      do {
+        const params = { url: address }
+        const { errorText } = await this.command<{ errorText?: string }>('Page.navigate', params)
+        isStopped = errorText === 'net::ERR_ABORTED'
+      } while (isStopped && load === this.#lastLoad && !this.#closed)
     } finally {
       this.#loads--
     }
@@ -188,8 +205,8 @@ export class BrowserPage {
         const expression = `dispatchEvent(new Event('pagehide'))`
         const saved = this.command('Runtime.evaluate', { expression })
         await withTimeout(saved, END_WITHIN_MS).catch(() => {})
-        await devTools.send('Target.closeTarget', { targetId: this.target })
-        await withTimeout(windowGone, END_WITHIN_MS)
+        const closing = devTools.send('Target.closeTarget', { targetId: this.target })
+        await withTimeout(Promise.all([closing, windowGone]), END_WITHIN_MS)
       }
     } catch (error) {
       ignoreGone(error)
@@ -247,20 +264,23 @@ export class BrowserPage {
         if (id !== this.target) return
         this.#navigating = false
         this.#arriving = true
-        if (/^(?:about|blob):/.test(url)) this.events.ledAway()
+        this.#hasAllParts = false
+        if (/^(?:about|blob):/.test(url)) this.events.pageMissing()
         return
       }
       case 'Page.frameStoppedLoading':
         if (params.frameId !== this.target) return
         // The user may reload a page that is still arriving. What then stops is not the new load.
-        if (this.#arriving) this.#arriving = false
-        else this.#navigating = false
+        if (!this.#arriving) this.#navigating = false
+        else if (!this.#hasAllParts && !this.#navigating) this.events.pageMissing()
+        this.#arriving = false
         return
       case 'Page.navigatedWithinDocument':
       case 'Page.frameClearedScheduledNavigation':
         if (params.frameId === this.target) this.#navigating = false
         return
       case 'Page.loadEventFired':
+        this.#hasAllParts = true
         // Back would lead to what was shown before this page. The browser refuses while the next one is on its way.
         if (!this.#navigating) this.command('Page.resetNavigationHistory').catch(ignoreGone)
         this.events.loaded()
@@ -286,14 +306,14 @@ export class BrowserPage {
   /** The page objects to every unloading: a new load may go on, a closing window stays. */
   #answerUnload(): void {
     const accept = this.#navigating || this.#loads > 0 || this.#closed
-    this.command('Page.handleJavaScriptDialog', { accept }).catch(ignoreGone)
+    this.command('Page.handleJavaScriptDialog', { accept }).catch(() => undefined) // Escape answers it too
     if (!accept) this.events.closeAsked()
   }
 
   async #answer(paused: PausedRequest): Promise<void> {
     const { requestId, request, resourceType, frameId, responseStatusCode } = paused
     if (request.url.startsWith('data:') || responseStatusCode !== undefined) {
-      this.command('Fetch.continueRequest', { requestId }).catch(ignoreGone)
+      this.command('Fetch.continueRequest', { requestId }).catch(() => undefined)
       return
     }
     const document = resourceType === 'Document' && frameId === this.target
@@ -346,8 +366,9 @@ function goneReason(status: string): GoneReason {
   return status.startsWith('launch') ? 'launch-failed' : 'crashed'
 }
 
-async function firstPage({ devTools }: Browser): Promise<string> {
+async function firstPage({ devTools, ended }: Browser): Promise<string> {
   return new Promise((resolve, reject) => {
+    void ended.then(() => reject(new BrowserGoneError('The browser ended before it had a window.')))
     devTools.onEvent(({ method, params }) => {
       const info = params.targetInfo as { type: string; targetId: string } | undefined
       if (method === 'Target.targetCreated' && info?.type === 'page') resolve(info.targetId)

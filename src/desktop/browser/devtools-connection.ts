@@ -24,7 +24,7 @@ export class BrowserGoneError extends Error {
 
 /** What the browser answers to a command that was on its way when its page, or the whole window, went. */
 const GONE =
-  /session|target closed|not attached|navigated or closed|no target with|no web contents|window not found|cannot find context/i
+  /session|target closed|target crashed|not attached|navigated or closed|no target with|no web contents|window not found|cannot find context/i
 
 export class DevToolsConnection {
   #nextId = 1

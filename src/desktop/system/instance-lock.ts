@@ -4,7 +4,15 @@
 // A second launch hands its arguments to the holder over the loopback interface. Port and password lie
 // in a file that only this user can read.
 import { randomBytes } from 'node:crypto'
-import { accessSync, constants, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -52,10 +60,21 @@ export class InstanceLock {
     return true
   }
 
-  release(): void {
+  /** To be called when this process is sure to end. A launch that comes now waits until it has. */
+  hearNoMore(): void {
     if (!this.#lock) return
     this.#server?.close()
     rmSync(this.#addressFile, { force: true })
+  }
+
+  /** Whether the process that holds the lock hears no launches any more, or not yet. */
+  get isHolderDeaf(): boolean {
+    return !existsSync(this.#addressFile)
+  }
+
+  release(): void {
+    if (!this.#lock) return
+    this.hearNoMore()
     this.#lock.close()
     this.#lock = undefined
   }

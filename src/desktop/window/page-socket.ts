@@ -10,6 +10,7 @@ import type { AddressInfo } from 'node:net'
 import { WebSocketServer, type WebSocket } from 'ws'
 import { decodeFrame, encodeFrame, type AppFrame, type PageFrame } from '../../shared/bridge/wire'
 import { errorText } from '../../shared/errors/error-text'
+import { noticesOf } from '../../shared/errors/failure-notices'
 import { lossOf } from '../../shared/errors/loss'
 import { sendRowsAhead, type SendRowsAhead } from '../../shared/results/packed-rows'
 import { shellLog } from '../shell-log'
@@ -156,7 +157,14 @@ export class PageSocket {
       send({ kind: 'answer', id, value: sendRowsAhead(value, sendAhead) })
     } catch (error) {
       const loss = lossOf(error)
-      send({ kind: 'failure', id, message: errorText(error), ...(loss && { loss }) })
+      const notices = noticesOf(error)
+      send({
+        kind: 'failure',
+        id,
+        message: errorText(error),
+        ...(loss && { loss }),
+        ...(notices.length > 0 && { notices }),
+      })
     }
   }
 }

@@ -263,7 +263,7 @@ export class Stage {
       {
         answer: (address, wants) => this.#traffic.answerLoad(address, wants),
         loaded: () => this.#hearLoaded(),
-        ledAway: () => {
+        pageMissing: () => {
           if (this.#shows === 'workbench') this.reload()
         },
         pageGone: (reason, exitCode) => this.#hearPageGone(reason, exitCode),

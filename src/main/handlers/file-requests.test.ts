@@ -62,7 +62,8 @@ test('a picked file is previewed and imported, a named one is not', async () => 
   choose(path)
   await expect(ask('ketrel:import:pickFile')).resolves.toMatchObject({ path, format: 'csv' })
   const { csv } = await ask('ketrel:import:preview', preview)
-  expect(csv).toEqual({ delimiter: ';', quote: '"', header: true, nullString: '' })
+  const found = { delimiter: ';', quote: '"', header: true, nullString: '' }
+  expect(csv).toEqual({ ...found, exported: 'guarded' })
 
   await runOnPostgres('postgres18', database, 'CREATE TABLE people (id int, name text)')
   const columns = [

@@ -25,7 +25,7 @@ const FILES = [
   { name: 'All files', extensions: ['*'] },
 ]
 
-export function importHandlers({ session, audit, shell }: AppContext) {
+export function importHandlers({ session, audit, shell, settings }: AppContext) {
   return {
     'ketrel:import:pickFile': async () => {
       const question = { title: 'Import into table', kind: 'file', filters: FILES } as const
@@ -40,7 +40,8 @@ export function importHandlers({ session, audit, shell }: AppContext) {
       const request = validated(ImportPreviewRequest, sent)
       assertPicked(request.path)
       const head = await readHead(request.path, PREVIEW_SAMPLE_BYTES)
-      return buildImportPreview(request, head, head.size > PREVIEW_SAMPLE_BYTES)
+      const isCut = head.size > PREVIEW_SAMPLE_BYTES
+      return buildImportPreview(request, head, isCut, settings.read().csvExport)
     },
 
     'ketrel:import:run': async (_sender, sent) => {

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import type { CsvExportOptions } from '../../shared/exports/export-job'
 import type { ImportPreviewRequest } from '../../shared/imports/import-job'
 import { buildImportPreview } from './build-import-preview'
 import { readHead } from './read-head'
@@ -30,6 +31,16 @@ test('an empty field is NULL, a quoted one is a text, and types fit all values',
     ],
     types: ['numeric', 'text'],
   })
+})
+
+test("an exported file is read as the user's exports are written", () => {
+  const text = "\uFEFFid,note\n1,'=1\n2,NULL\n3,\n"
+  const notes = (exports: Partial<CsvExportOptions>) =>
+    buildImportPreview({ path: 'file', format: 'csv' }, { text, size: 0 }, false, exports).rows.map(
+      (row) => row[1],
+    )
+  expect(notes({})).toEqual(['=1', 'NULL', null])
+  expect(notes({ formulaGuard: false, nullAs: 'NULL' })).toEqual(["'=1", null, null])
 })
 
 test('JSON: all keys count, and what is no list of objects is refused', () => {

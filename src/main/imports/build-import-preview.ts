@@ -1,6 +1,7 @@
 // What an import would read from a file, judged by the file's beginning: its columns with the type that
 // fits them, and the first rows.
 
+import type { CsvExportOptions } from '../../shared/exports/export-job'
 import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
 import { detectDelimiter, detectHeader } from '../../shared/imports/detect-csv'
 import { JsonArrayStream } from '../../shared/imports/json-array-stream'
@@ -17,11 +18,12 @@ const INFER_ROWS = 500
 
 type Content = Omit<ImportPreviewResult, 'path' | 'format' | 'size' | 'truncated'>
 
-/** `truncated` when the text is only the beginning of the file. */
+/** `truncated` when the text is only the beginning of the file. `exports` says how the user's exports are written. */
 export function buildImportPreview(
   { path, format, csv }: ImportPreviewRequest,
   { text: textWithMark, size }: FileHead,
   truncated: boolean,
+  exports: Partial<CsvExportOptions> = {},
 ): ImportPreviewResult {
   const text = textWithMark.replace(/^\uFEFF/, '')
   const file = { path, format, size, truncated }
@@ -29,8 +31,17 @@ export function buildImportPreview(
     case 'sql':
       return { ...file, ...previewSql(text, truncated) }
     case 'csv':
-    case 'tsv':
-      return { ...file, ...previewCsv(text, truncated, { ...(format === 'tsv' && TABS), ...csv }) }
+    case 'tsv': {
+      // Every CSV file that Ketrel exports begins with the mark, but so do many that spreadsheets write. They
+      // put no quotes around a text NULL, so the word counts only for users who export it.
+      const isMarked = text !== textWithMark
+      const found: ImportPreviewRequest['csv'] = {
+        ...(format === 'tsv' && TABS),
+        ...(isMarked && { exported: exports.formulaGuard === false ? 'plain' : 'guarded' }),
+        ...(isMarked && exports.nullAs === 'NULL' && { nullWord: true }),
+      }
+      return { ...file, ...previewCsv(text, truncated, { ...found, ...csv }) }
+    }
     case 'json':
     case 'ndjson':
       return { ...file, ...previewJson(recordsOf(text, truncated, format)) }
@@ -54,13 +65,14 @@ function previewCsv(
   given: NonNullable<ImportPreviewRequest['csv']>,
 ): Content {
   const { delimiter = detectDelimiter(text), quote = '"', nullString = '' } = given
-  const rows = parseCsv(text, truncated, new CsvParser({ delimiter, quote, nullString }))
+  const reading = { ...given, delimiter, quote, nullString }
+  const rows = parseCsv(text, truncated, new CsvParser(reading))
   const { header = detectHeader(rows) } = given
   const width = widthOf(rows.slice(0, INFER_ROWS))
   const names = header ? rows[0] : undefined
   const data = header ? rows.slice(1) : rows
   return {
-    csv: { delimiter, quote, header, nullString },
+    csv: { ...reading, header },
     columns: Array.from({ length: width }, (_, index) => {
       return names?.[index]?.trim() ? names[index] : `column ${index + 1}`
     }),

@@ -107,7 +107,8 @@ export class ConnectionRecovery {
         this.#takeUntoldLoss(request)
       }
       const reconnected = await this.#recover(sentOn)
-      if (isTxnLost(error) || (policy === 'reconnect-only' && reconnected)) {
+      const isKnown = reconnected || isUnsent(error) // else only the page can tell a read from a change
+      if (isTxnLost(error) || (policy === 'reconnect-only' && isKnown)) {
         throw new NotReplayedError(error as Error, reconnected)
       }
       if (!reconnected || !isOurs()) throw error

@@ -342,6 +342,18 @@ test('nobody claims to know how a COMMIT ended whose connection broke', async ()
   }
 })
 
+test('a change that was never sent is known to be undone, even when the server stays away', async () => {
+  const relay = await startRelay(servers.postgres18)
+  await connect({ host: '127.0.0.1', port: relay.port })
+  relay.stop()
+  await expect.poll(() => session.isLost()).toBe(true)
+  await expect(run(`INSERT INTO visits VALUES ('lost')`)).rejects.toMatchObject({
+    loss: 'undone',
+    message: expect.stringContaining('lost before anything was sent') as string,
+  })
+  await connect()
+})
+
 test('a broken tunnel is opened anew, and the read goes through it', async () => {
   const relay = await startRelay(servers.ssh)
   const { host, user, privateKeyFile: privateKeyPath } = servers.ssh

@@ -1,14 +1,18 @@
 // The worker's error reply as an error of this process, and what may be read from it afterwards.
 
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { withNotices } from '../../shared/errors/failure-notices'
 import { errorWithLoss } from '../../shared/errors/loss'
 import type { WorkerError } from '../../shared/protocol/worker-response'
 
 /** Makes an error of the worker's reply. It carries the codes of the original error, which explain a failed connect. */
 export function workerFailure(reply: WorkerError): Error {
-  const { message, info, fatal, txnLost, unsent, unanswered } = reply
+  const { message, info, fatal, txnLost, unsent, unanswered, notices } = reply
   if (!fatal) {
-    return Object.assign(errorWithLoss(message, unanswered && 'dropped'), info)
+    return withNotices(
+      Object.assign(errorWithLoss(message, unanswered && 'dropped'), info),
+      notices,
+    )
   }
   const { name: _, ...codes } = info ?? {}
   const lost = Object.assign(new ConnectionLostError(message), codes)

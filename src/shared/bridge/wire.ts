@@ -2,6 +2,7 @@
 // Requests are answered in any order and matched by id; pushes arrive in the order sent.
 import { isLoss, type Loss } from '../errors/loss'
 import { decode, encode } from '../protocol/encoding'
+import type { PgNotice } from '../results/query-result'
 
 export type PageFrame =
   | { kind: 'hello'; token: string } // always the first; anything else before it ends the socket
@@ -11,7 +12,13 @@ export type PageFrame =
 export type AppFrame =
   | { kind: 'rowsAhead'; id: number; part: number; bytes: Uint8Array } // some rows of the answer, sent before it
   | { kind: 'answer'; id: number; value: unknown }
-  | { kind: 'failure'; id: number; message: string; loss?: Loss }
+  | {
+      kind: 'failure'
+      id: number
+      message: string
+      loss?: Loss
+      notices?: readonly PgNotice[] // which the server sent before
+    }
   | { kind: 'push'; channel: string; payload: [] | [unknown] }
 
 export type Frame = PageFrame | AppFrame
@@ -45,7 +52,8 @@ function isFrame(value: unknown): value is Frame {
       return (
         isId(frame.id) &&
         typeof frame.message === 'string' &&
-        (frame.loss === undefined || isLoss(frame.loss))
+        (frame.loss === undefined || isLoss(frame.loss)) &&
+        (frame.notices === undefined || Array.isArray(frame.notices))
       )
     case 'push':
       return typeof frame.channel === 'string' && Array.isArray(frame.payload)

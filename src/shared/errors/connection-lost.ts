@@ -80,7 +80,7 @@ export function isConnectionLostError(thrown: unknown): boolean {
 export function isConnectionLostMessage(message: string | undefined): boolean {
   if (!message) return false
   // What a server adds below its message quotes the user's data, which may say anything.
-  const text = message.split(/\n(?:DETAIL|HINT): /, 1)[0]!.toLowerCase()
+  const text = message.split(/\n(?:DETAIL|HINT|CONTEXT): /, 1)[0]!.toLowerCase()
   return (
     text.startsWith(LOST_PREFIX) ||
     LOST_PATTERNS.some((pattern) => text.includes(pattern)) ||

@@ -38,6 +38,7 @@ test('only texts that a spreadsheet would run as a formula get an apostrophe', (
   expect(csvEscape('=1', { ...DEFAULT_CSV_OPTIONS, formulaGuard: false })).toBe('=1')
   expect(csvEscape('=1+1', { ...DEFAULT_CSV_OPTIONS, quote: "'" })).toBe("'''=1+1'")
   expect(csvEscape(null, { ...DEFAULT_CSV_OPTIONS, nullAs: 'NULL' })).toBe('NULL')
+  expect(['', 'NULL'].map((text) => csvEscape(text))).toEqual(['""', '"NULL"'])
 
   const spent = processorTime()
   csvEscape(`-${'1'.repeat(1_000_000)}x`)

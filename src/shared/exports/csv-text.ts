@@ -27,19 +27,33 @@ export function formatCsvRow(row: Readonly<Row>, options: CsvExportOptions): str
   return row.map((cell) => csvEscape(cell, options)).join(options.delimiter)
 }
 
+/** Writes one field. A text that a reader could take for NULL gets quotes, which tell the two apart. */
 export function csvEscape(value: unknown, options = DEFAULT_CSV_OPTIONS): string {
   if (value === null || value === undefined) return options.nullAs === 'NULL' ? 'NULL' : ''
   const text = typeof value === 'string' ? guarded(value, options) : plainText(value)
   const { delimiter, quote } = options
   const needsQuotes =
-    text.includes(delimiter) || text.includes(quote) || text.includes('\n') || text.includes('\r')
+    text === '' ||
+    text === 'NULL' ||
+    text.includes(delimiter) ||
+    text.includes(quote) ||
+    text.includes('\n') ||
+    text.includes('\r')
   return needsQuotes ? quote + text.replaceAll(quote, quote + quote) + quote : text
 }
 
 /** A spreadsheet would run a text such as =HYPERLINK(…) as a formula; an apostrophe stops it. */
 function guarded(text: string, { formulaGuard }: CsvExportOptions): string {
-  if (formulaGuard === false || !FORMULA_START.test(text) || PLAIN_NUMBER.test(text)) return text
-  return `'${text}`
+  return formulaGuard !== false && isFormula(text) ? `'${text}` : text
+}
+
+/** Takes away the apostrophe that an export put before a text. */
+export function withoutFormulaGuard(text: string): string {
+  return text.startsWith("'") && isFormula(text) ? text.slice(1) : text
+}
+
+function isFormula(text: string): boolean {
+  return FORMULA_START.test(text) && !PLAIN_NUMBER.test(text)
 }
 
 function plainText(value: unknown): string {
@@ -49,5 +63,6 @@ function plainText(value: unknown): string {
   return typeof value === 'object' ? jsonText(value) : String(value)
 }
 
-const FORMULA_START = /^[=+\-@\t\r]/
-const PLAIN_NUMBER = /^[+-]?(\d+(\.\d*)?|\.\d+)([eE][+-]?\d+)?$/
+// A text such as '=1 gets another apostrophe, so that an import knows which one to take away.
+const FORMULA_START = /^'*[=+\-@\t\r]/
+const PLAIN_NUMBER = /^'*[+-]?(\d+(\.\d*)?|\.\d+)([eE][+-]?\d+)?$/

@@ -19,6 +19,7 @@ import { CsvParser } from '../imports/csv-parser'
 import type { CsvExportOptions } from './export-job'
 import type { Row } from '../results/query-result'
 import { createExportStreamer } from './create-export-streamer'
+import { DEFAULT_CSV_OPTIONS } from './csv-text'
 
 interface Engine {
   run(sql: string, params?: unknown[]): Promise<unknown>
@@ -40,6 +41,9 @@ const nastyTexts = [
   'many lines\r\n'.repeat(2_000),
   'é 😀 \u00a0 \u2028 =SUM(A1) ,;|',
   '',
+  'NULL',
+  '=1',
+  "'=1",
 ]
 const bytes = ['\\x005cff270a', '\\x', '\\x00ff']
 
@@ -202,20 +206,25 @@ function roundTrips(open: () => Promise<Engine>, dialect: SqlDialect, columns: C
     expect(await readTable(dialect, columns)).toEqual(rows)
   })
 
-  test('CSV', async () => {
+  const guarded = { ...DEFAULT_CSV_OPTIONS, header: false }
+  const plain: CsvExportOptions = {
+    delimiter: ';',
+    header: false,
+    quote: "'",
+    nullAs: 'NULL',
+    lineEnding: 'lf',
+    formulaGuard: false,
+  }
+  test.each([
+    ['guarded', guarded],
+    ['plain', plain],
+  ] as const)('CSV, %s', async (writtenAs, csv) => {
     engine = await open()
     const inCsv = columns.filter((column) => !column.notInCsv)
     const rows = rowsOf(inCsv)
-    const csv: CsvExportOptions = {
-      delimiter: ';',
-      header: false,
-      quote: "'",
-      nullAs: 'NULL',
-      lineEnding: 'crlf',
-      formulaGuard: false,
-    }
     const text = exported('csv', inCsv, rows, { csv }).slice(1) // behind the byte-order mark
-    const parser = new CsvParser({ delimiter: ';', quote: "'", nullString: 'NULL' })
+    const nullWord = csv.nullAs === 'NULL'
+    const parser = new CsvParser({ ...csv, nullString: '', exported: writtenAs, nullWord })
     await createTable(dialect, inCsv)
     const placeholders = inCsv.map((_, index) => `$${index + 1}`).join(', ')
     for (const fields of [...parser.push(text), ...parser.end()]) {

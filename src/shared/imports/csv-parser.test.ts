@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { CsvParser, type CsvCell } from './csv-parser'
 
 const defaults = { delimiter: ',', quote: '"', nullString: null as string | null }
+type Options = Partial<ConstructorParameters<typeof CsvParser>[0]>
 
-test.each<[string, string, CsvCell[][], number[]?, Partial<typeof defaults>?]>([
+test.each<[string, string, CsvCell[][], number[]?, Options?]>([
   [
     'line feeds',
     'a,b\n1,2\n',
@@ -36,6 +37,34 @@ test.each<[string, string, CsvCell[][], number[]?, Partial<typeof defaults>?]>([
   ['no quoting', '"a",b', [['"a"', 'b']], [1], { quote: '' }],
   ['empty is null', 'a,,""\n', [['a', null, '']], [1], { nullString: '' }],
   ['NULL is null', 'NULL,"NULL", NULL', [[null, 'NULL', ' NULL']], [1], { nullString: 'NULL' }],
+  [
+    'an export',
+    `NULL,,"NULL",'=1,''=1,'-1,'a\n\n`,
+    [[null, null, 'NULL', '=1', "'=1", "'-1", "'a"]],
+    [1],
+    { nullString: '', exported: 'guarded', nullWord: true },
+  ],
+  [
+    'a spreadsheet has no quotes around NULL',
+    'NULL,',
+    [['NULL', null]],
+    [1],
+    { nullString: '', exported: 'guarded' },
+  ],
+  [
+    'empty lines that are no NULL',
+    'NULL\n\na\n\n',
+    [[null], ['a']],
+    [1, 3],
+    { nullString: 'NULL', exported: 'plain' },
+  ],
+  [
+    'an export of one column',
+    '\'=1\r\n\r\n""\r\n\r\n',
+    [["'=1"], [null], [''], [null]],
+    [1, 2, 3, 4],
+    { nullString: '', exported: 'plain' },
+  ],
 ])('%s, however the text is cut', (_name, text, rows, lines, options) => {
   for (let size = 1; size <= text.length; size++) {
     const parser = new CsvParser({ ...defaults, ...options })

@@ -1,6 +1,7 @@
 // Reads the rows of a CSV file that arrives in pieces of any size. Between two pieces only the
 // unfinished row is kept.
 
+import { withoutFormulaGuard } from '../exports/csv-text'
 import type { ImportCsvOptions } from './import-job'
 
 export type CsvCell = string | null
@@ -14,6 +15,8 @@ export class CsvParser {
   private readonly delimiter: string
   private readonly quote: string // empty: no quoting
   private readonly nullString: string | null
+  private readonly exported: ImportCsvOptions['exported']
+  private readonly nullWord: boolean
 
   private rows: CsvCell[][] = []
   private row: CsvCell[] = []
@@ -23,15 +26,20 @@ export class CsvParser {
   private quotePending = false // a quote in a quoted field: it closes the field unless another follows
   private crPending = false // a line feed now belongs to the carriage return before it
   private rowHasContent = false
+  private widest = 0 // the most fields in a row so far
   private lineNo = 1
 
-  constructor({ delimiter, quote, nullString }: Omit<ImportCsvOptions, 'header'>) {
+  /** In a file that Ketrel has exported, NULL may also be the empty line of a single column. */
+  constructor(options: Omit<ImportCsvOptions, 'header'>) {
+    const { delimiter, quote, nullString, exported, nullWord = false } = options
     if (delimiter.length !== 1) throw new Error('The delimiter must be one character')
     if (quote.length > 1) throw new Error('The quote must be one character or empty')
     if (quote === delimiter) throw new Error('Quote and delimiter must differ')
     this.delimiter = delimiter
     this.quote = quote
     this.nullString = nullString
+    this.exported = exported
+    this.nullWord = nullWord && nullString === ''
   }
 
   /** The rows that this piece of the file completes. */
@@ -50,7 +58,7 @@ export class CsvParser {
     if (this.inQuotes && !this.quotePending) {
       throw new Error('The file ends inside a quoted field (unbalanced quote)')
     }
-    this.endRow()
+    if (this.rowHasContent) this.endRow()
     return this.rows
   }
 
@@ -119,17 +127,21 @@ export class CsvParser {
   }
 
   private endField(): void {
-    this.row.push(!this.fieldQuoted && this.field === this.nullString ? null : this.field)
+    const isNull = this.field === this.nullString || (this.nullWord && this.field === 'NULL')
+    if (!this.fieldQuoted && isNull) this.row.push(null)
+    else this.row.push(this.exported === 'guarded' ? withoutFormulaGuard(this.field) : this.field)
     this.field = ''
     this.fieldQuoted = false
   }
 
-  /** An empty line is no row. */
+  /** An empty line is no row, unless it is the exported NULL of a single column. */
   private endRow(): void {
-    if (!this.rowHasContent) return
+    const mayBeNull = this.exported && this.nullString === '' && this.widest === 1
+    if (!this.rowHasContent && !mayBeNull) return
     this.endField()
     this.rows.push(this.row)
     this.rowLines.push(this.rowStartLine)
+    this.widest = Math.max(this.widest, this.row.length)
     this.row = []
     this.rowHasContent = false
   }

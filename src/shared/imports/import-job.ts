@@ -10,6 +10,8 @@ export const ImportCsvOptions = z.object({
   quote: z.string().max(1), // empty: no quoting
   header: z.boolean(),
   nullString: z.string().nullable(), // null: no field reads as NULL
+  exported: z.enum(['guarded', 'plain']).optional(), // for a file that Ketrel wrote; guarded: with apostrophes before formulas
+  nullWord: z.boolean().optional(), // with an empty nullString, the word NULL reads as NULL, too
 })
 export type ImportCsvOptions = z.infer<typeof ImportCsvOptions>
 

@@ -15,6 +15,7 @@ import { changeForm } from './use-connection-editor'
 
 export function IdentitySection() {
   const { form } = useFormView()
+  const savedConnections = useSession((session) => session.savedConnections)
   return (
     <>
       <TextRow
@@ -22,7 +23,7 @@ export function IdentitySection() {
         label="Name"
         plain
         value={form.name}
-        placeholder={suggestedName(form)}
+        placeholder={suggestedName(form, savedConnections)}
         onChange={(to, name) => ({ ...to, name })}
       />
       <FormRow id="conn-tag" label="Environment">

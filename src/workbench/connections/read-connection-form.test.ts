@@ -47,6 +47,19 @@ test.each([
   expect(formatConnectionUrl(parseConnectionUrl(url))).toBe(url)
 })
 
+test('connections that nobody named are told apart', () => {
+  const form = { ...newConnectionForm(), host: 'db1', database: 'shop', user: 'app', port: '5432' }
+  const first = connectionFromForm(form)
+  const name = (change: Partial<ConnectionForm>) =>
+    connectionFromForm({ ...form, id: 'second', ...change }, [first]).name
+  expect(connectionFromForm(form, [first]).name).toBe('shop on db1') // saved again
+  expect(name({ port: '5433' })).toBe('shop on db1 (port 5433)')
+  expect(name({ port: '5433', user: 'admin' })).toBe('shop on db1 (admin, port 5433)')
+  expect(name({ host: 'db2', user: 'admin' })).toBe('shop on db2')
+  const ssh = { ...form.ssh, enabled: true, address: 'ann@bastion' }
+  expect(name({ ssh })).toBe('shop on db1 (via bastion)')
+})
+
 test('another engine brings its usual port and login, but keeps what was typed', () => {
   const typed = { ...newConnectionForm(), user: 'app' }
   expect(withEngine(typed, 'mysql')).toMatchObject({ port: '3306', user: 'app', database: '' })

@@ -26,11 +26,15 @@ import { parseSshAddress } from './ssh-address'
 import { hasTunnel } from './has-tunnel'
 import { namesSentinels } from './names-sentinels'
 
-export function connectionFromForm(form: ConnectionForm): ConnectionConfig {
+/** `others` are the saved connections, from which one without a typed name has to be told apart. */
+export function connectionFromForm(
+  form: ConnectionForm,
+  others: readonly ConnectionConfig[] = [],
+): ConnectionConfig {
   const { id, engine, group, readOnly, startupSql } = form
   const common = {
     ...{ id, engine, readOnly },
-    name: form.name.trim() || suggestedName(form),
+    name: form.name.trim() || suggestedName(form, others),
     group: normaliseGroup(group) ?? undefined,
   }
   if (opensFile(engine)) {
@@ -101,7 +105,26 @@ export function settingsFromForm(
   return patch
 }
 
-export function suggestedName({ engine, file, host, database }: ConnectionForm): string {
+/**
+ * Where another connection has the name already, user and port follow as far as they differ: "shop on db1
+ * (app, port 5433)". Else a question about one server would read like one about the other. Behind tunnels, the
+ * same address may well lead to two servers: "shop on localhost (via bastion)".
+ */
+export function suggestedName(form: ConnectionForm, others: readonly ConnectionConfig[]): string {
+  const name = plainName(form)
+  if (opensFile(form.engine)) return name
+  const alike = others.filter((other) => other.id !== form.id && other.name === name)
+  const [user, port] = [form.user.trim(), form.port.trim()]
+  const differences = [
+    ...(user && alike.some((other) => other.user !== user) ? [user] : []),
+    ...(port && alike.some((other) => String(other.port) !== port) ? [`port ${port}`] : []),
+  ]
+  const tunnel = hasTunnel(form) ? parseSshAddress(form.ssh.address) : undefined
+  if (tunnel && alike.length > 0 && differences.length === 0) differences.push(`via ${tunnel.host}`)
+  return differences.length > 0 ? `${name} (${differences.join(', ')})` : name
+}
+
+function plainName({ engine, file, host, database }: ConnectionForm): string {
   if (engine === 'sqlite') return baseName(file) || 'SQLite database'
   if (engine === 'duckdb') return baseName(file) || 'DuckDB in memory'
   const server = splitSentinelLogin(host.trim()).host || ENGINES[engine].label

@@ -136,7 +136,7 @@ export async function connect(): Promise<void> {
     if (isOver()) return
     const isSaved = unsaved === null || (saved !== null && form === untouched)
     if (isSaved) return useSession.getState().connectSaved(form.id)
-    const config = connectionFromForm(form)
+    const config = connectionFromForm(form, useSession.getState().savedConnections)
     const { presentationMode } = useSession.getState().settings
     const title = `${connectionLabel(presentationMode, config)} was not saved`
     useUpdateToasts
@@ -200,7 +200,8 @@ async function storeSettings(form: ConnectionForm): Promise<string | null> {
 /** Stores the connection. Returns what went wrong, or null. */
 async function storeConnection(form: ConnectionForm): Promise<string | null> {
   try {
-    await useSession.getState().saveConnectionOnly(connectionFromForm(form))
+    const { savedConnections, saveConnectionOnly } = useSession.getState()
+    await saveConnectionOnly(connectionFromForm(form, savedConnections))
     takeAsSaved(form, await ipc.vault.getConfig(form.id))
     return null
   } catch (error) {

@@ -15,6 +15,8 @@ test.each([
   ['syntax error at end of input\nLINE 3, COLUMN 12', 'orders'],
   ["Table 'shop.orders' doesn't exist", 'orders'],
   ['division by zero', undefined],
+  ['syntax error at end of input\nCONTEXT: PL/pgSQL function f() line 1 at EXECUTE', undefined],
+  ['division by zero\nCONTEXT: PL/pgSQL function "orders"() line 3 at assignment', undefined],
 ])('%j lies at %s', (message, word) => {
   const place = errorPlace(statement, message)
   expect(place && statement.slice(place.start, place.end)).toBe(word)

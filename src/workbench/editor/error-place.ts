@@ -5,14 +5,18 @@ import { placesOfWord } from '../base/places-of-word'
 import { readableText } from '../base/readable-text'
 import type { TextRange } from '../store/tabs/workbench-tab'
 
+const ENDS_TOO_SOON = /at end of input|incomplete input|near '' at line/
+
 /** Returns undefined when the message names no place, or could mean several. */
 export function errorPlace(statement: string, wholeMessage: string): TextRange | undefined {
   const message = readableText(wholeMessage)
-  const told = message.split('\nHINT: ', 1)[0]! // a hint names what would be correct
+  // A hint names what would be correct, and the context names functions.
+  const told = message.split(/\n(?:HINT|CONTEXT): /, 1)[0]!
   const place =
     /\bLINE (\d+), COLUMN (\d+)/.exec(message) ?? // PostgreSQL
     /\(line (\d+), col (\d+)\)/.exec(message) // ClickHouse
-  if (/at end of input|incomplete input|near '' at line/.test(message)) {
+  // With a context, the input was that of a function.
+  if (!message.includes('\nCONTEXT: ') && ENDS_TOO_SOON.test(message)) {
     const start = statement.search(/(?<![\w$])[\w$]+$|\S$/)
     return start < 0 ? undefined : { start, end: statement.length }
   }

@@ -26,6 +26,10 @@ test.each<[CopyFormat, string]>([
   expect(formatRows(format, columns, rows, [0, 1, 2])).toBe(text)
 })
 
+test('in CSV an empty text is told from NULL by its quotes', () => {
+  expect(formatRows('csv', columns, [[1, '', null]], [0, 1, 2])).toBe('1,"",')
+})
+
 test('JSON keeps numbers, documents and the order of the columns', () => {
   const text = formatRows('json', columns, [...rows, [Number.NaN, '1', null]], [1, 0, 2])
   expect(JSON.parse(text)).toEqual([

@@ -90,7 +90,8 @@ function tsvField(text: string | null): string {
 
 function csvField(text: string | null): string {
   if (text === null) return ''
-  return /["\r\n,]|^\s|\s$/.test(text) ? quoted(text) : text
+  // Without its quotes an empty text would read as NULL.
+  return /^$|["\r\n,]|^\s|\s$/.test(text) ? quoted(text) : text
 }
 
 function quoted(text: string): string {

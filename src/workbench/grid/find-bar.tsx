@@ -37,10 +37,14 @@ export function FindBar({
         value={query}
         onChange={(event) => setQuery(event.target.value)}
         onKeyDown={useKey}
-        className="h-6 w-44 bg-transparent text-13 outline-none placeholder:text-fg-3"
+        className="h-6 w-44 min-w-0 bg-transparent text-13 outline-none placeholder:text-fg-3"
       />
-      <span role="status" className="min-w-8 text-right text-12 text-fg-2 tabular-nums">
-        {query.trim() && (count === 0 ? '0' : `${current + 1}/${count}`)}
+      <span
+        role="status"
+        className="min-w-8 text-right text-12 whitespace-nowrap text-fg-2 tabular-nums"
+      >
+        {/* The rows of other pages are not searched. */}
+        {query.trim() && (count === 0 ? '0 on this page' : `${current + 1}/${count}`)}
       </span>
       <IconButton
         variant="plain"

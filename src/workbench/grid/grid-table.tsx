@@ -4,6 +4,7 @@ import type { QueryResult } from '../../shared/results/query-result'
 import { useOutgoingKeys } from './foreign-keys/use-outgoing-keys'
 import { showsOldRows } from '../store/query/error-view'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { cn } from '../ui/cn'
 import { takeIdleFocus } from '../ui/focus-work'
@@ -283,9 +284,12 @@ function cutNote({ kind }: WorkbenchTab, { rows }: QueryResult): string {
   if (rows.length > 0 && kind === 'table') {
     return `The values of this table are large, so a page has ${count} rows.`
   }
+  const { rowLimit } = useWorkbench.getState()
+  const mayRaise = rowLimit !== null && rows.length >= rowLimit // otherwise our own bounds cut it
+  const orElse = mayRaise ? 'raise the limit in the editor’s row-limit menu' : 'export all rows'
   const whatToDo =
     rows.length === 0
       ? 'Its first row alone is too large: leave out the largest column, or select a part of it.'
-      : 'Add a LIMIT / WHERE to narrow it, or raise the limit in the editor’s row-limit menu.'
+      : `Add a LIMIT / WHERE to narrow it, or ${orElse}.`
   return `Showing the first ${count} rows — the result hit the row limit. ${whatToDo}`
 }

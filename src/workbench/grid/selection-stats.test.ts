@@ -28,3 +28,9 @@ test('the summary is about the first column with a sum', () => {
   expect(summarizeSelection(stats.slice(1), 9, 3)).toBe('rate: count 3 · sum 0.5 · avg 0.5')
   expect(summarizeSelection(stats.slice(1, 3), 2_000, 1_000)).toBe('2,000 cells (1,000 × 2)')
 })
+
+test('figures that lost digits say so', () => {
+  const ids = ['9007199254740993', '1']
+  const [stat] = computeColumnStats(columns.slice(0, 1), 0, 1, (row) => ids[row])
+  expect(formatStatLine(stat!)).toMatch(/sum ≈ 9,\S+ · avg 4,\S+ · min 1 · max ≈ 9,/)
+})

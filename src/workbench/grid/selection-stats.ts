@@ -77,8 +77,10 @@ export function formatBound(value: number | string): string {
   return typeof value === 'number' ? formatStatNumber(value) : value
 }
 
+/** From 2^53 on, a number no longer holds every digit. */
 export function formatStatNumber(value: number): string {
-  return Number.isFinite(value) ? figures.format(value) : String(value)
+  if (!Number.isFinite(value)) return String(value)
+  return `${Math.abs(value) > Number.MAX_SAFE_INTEGER ? '≈ ' : ''}${figures.format(value)}`
 }
 
 function grouped(count: number): string {

@@ -1,8 +1,6 @@
-import { Bell, CircleAlert, CircleCheck } from 'lucide-react'
+import { CircleAlert, CircleCheck } from 'lucide-react'
 import { memo, useMemo } from 'react'
 import { plural } from '../../shared/plural'
-import { readableText } from '../base/readable-text'
-import type { PgNotice } from '../../shared/results/query-result'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { useActiveTabSansSql } from '../store/tabs/use-active-tab'
 import { useGrowingRows } from '../structure/editor/use-growing-rows'
@@ -10,6 +8,7 @@ import { cn } from '../ui/cn'
 import { EmptyState } from '../ui/empty-state'
 import { LongText } from '../ui/long-text'
 import { formatDuration } from '../base/format-duration'
+import { NoticeLine, NoticeList } from './notice-list'
 import { showStatementResult } from './result-tabs'
 import { commandDetail, commandTitle } from './statement-summary'
 import { useStatementRows, type StatementRow } from './statement-rows'
@@ -31,11 +30,14 @@ export function ResultMessagesPanel() {
       ))}
       {spacePx > 0 && <div ref={spaceRef} style={{ height: spacePx }} />}
       {tab.queryError && (
-        <div className="flex gap-2 px-2 py-1.5">
-          <CircleAlert className="mt-0.5 text-danger-text" />
-          <pre className="min-w-0 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap select-text">
-            <LongText>{shown(tab.queryError)}</LongText>
-          </pre>
+        <div className="px-2 py-1.5 select-text">
+          <div className="flex gap-2">
+            <CircleAlert className="mt-0.5 text-danger-text" />
+            <pre className="min-w-0 font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">
+              <LongText>{shown(tab.queryError)}</LongText>
+            </pre>
+          </div>
+          <NoticeList notices={tab.queryLifecycle.notices} />
         </div>
       )}
     </div>
@@ -90,20 +92,5 @@ const Outcome = memo(function Outcome({
         <NoticeLine key={place} notice={notice} />
       ))}
     </button>
-  )
-})
-
-const NoticeLine = memo(function NoticeLine({ notice }: { notice: PgNotice }) {
-  const { severity = 'NOTICE', code, message, detail, hint } = notice
-  return (
-    <span className="flex gap-2 pt-1 font-mono text-12/4.5 text-warning-text">
-      <Bell className="mt-0.5" />
-      <span className="min-w-0 wrap-anywhere whitespace-pre-wrap">
-        <strong className="font-semibold">{severity.toUpperCase()}</strong>
-        {code && ` ${code}`}: {readableText(message)}
-        {detail && ` — ${readableText(detail)}`}
-        {hint && ` (hint: ${readableText(hint)})`}
-      </span>
-    </span>
   )
 })

@@ -28,6 +28,7 @@ export function RowRange() {
     totalRowCount: tab?.totalRowCount ?? null,
     totalRowCountIsEstimate: tab?.totalRowCountIsEstimate ?? false,
     countLoading: tab?.countLoading ?? false,
+    isSorted: tab?.sortColumn != null,
   }))
   if (!tab.queryResult) return null
   const span = rowSpan(tab)
@@ -47,12 +48,7 @@ export function RowRange() {
       )}
       <span className="truncate">
         <RowCount span={span} isCounting={tab.kind === 'table' && tab.countLoading} />
-        {isLimited && (
-          <span data-tooltip={rowLimitCap(tab.queryResult.rows.length)} className="text-fg-2">
-            {' '}
-            · limited
-          </span>
-        )}
+        {isLimited && <LimitNote rows={tab.queryResult.rows.length} isSorted={tab.isSorted} />}
         {tab.kind === 'table' && span.isPaged && <LooseOrderNote />}
         {tab.kind === 'table' && <CopyNote />}
       </span>
@@ -68,6 +64,17 @@ export function RowRange() {
       )}
       <PageSettings span={span} pageSize={tab.pageSize} />
     </div>
+  )
+}
+
+/** The largest value of a sorted column need not be the largest of all rows. */
+function LimitNote({ rows, isSorted }: { rows: number; isSorted: boolean }) {
+  const whatIsSorted = isSorted ? ' Only these are sorted: write ORDER BY to sort all.' : ''
+  return (
+    <span data-tooltip={rowLimitCap(rows) + whatIsSorted} className="text-fg-2">
+      {' '}
+      · limited{isSorted && ', then sorted'}
+    </span>
   )
 }
 

@@ -4,6 +4,7 @@ import { hasPartialResults } from '../store/query/error-view'
 import { SAFE_RUN_BLOCKED_NOTE } from '../store/safe-run/safe-run-slice'
 import type { WorkbenchTab } from '../store/tabs/workbench-tab'
 import { useSession } from '../store/use-session'
+import { useWorkbench } from '../store/use-workbench'
 import { Button } from '../ui/button'
 import { lazyNamed } from '../ui/lazy-named'
 import { LongText } from '../ui/long-text'
@@ -24,6 +25,7 @@ export function RunErrorPage({ tab }: { tab: WorkbenchTab }) {
       <RunOutcomePanel lifecycle={queryLifecycle} error={queryError ?? ''}>
         {isHeldBack && <ShowSafeRun />}
         {!isHeldBack && hasPartialResults(tab) && <EarlierStatements count={queryResults.length} />}
+        {queryLifecycle.notices && <ShowNotices tabId={id} count={queryLifecycle.notices.length} />}
       </RunOutcomePanel>
       <div className="flex flex-col gap-3 px-4 pb-4">
         {kind === 'sql' && phase === 'failed' && queryError && queryErrorSql && (
@@ -60,6 +62,16 @@ function ShowSafeRun() {
   return (
     <Button type="button" size="sm" onClick={() => useSession.getState().setActiveTab(tabId)}>
       Show the Safe Run
+    </Button>
+  )
+}
+
+/** Leads to what the server sent before the failure. */
+function ShowNotices({ tabId, count }: { tabId: string; count: number }) {
+  const show = () => useWorkbench.getState().setResultView(tabId, 'message')
+  return (
+    <Button type="button" size="sm" onClick={show}>
+      Show {count.toLocaleString()} {plural(count, 'notice')}
     </Button>
   )
 }

@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { planSafeRunScript } from '../../shared/sql/plan-safe-run-script'
 import { MigrationCheckPanel } from '../editor/migrations/migration-check-panel'
+import { NoticeList } from '../results/notice-list'
 import { useShownError } from '../store/presentation/use-shown-error'
 import { useSession } from '../store/use-session'
 import { Button } from '../ui/button'
@@ -76,7 +77,7 @@ function RunningBar({ run: { sql } }: { run: SafeRunState }) {
   )
 }
 
-function FailedBar({ run: { error, sql, outcomeUnknown } }: { run: SafeRunState }) {
+function FailedBar({ run: { error, notices, sql, outcomeUnknown } }: { run: SafeRunState }) {
   const shown = useShownError()
   return (
     <div
@@ -88,9 +89,10 @@ function FailedBar({ run: { error, sql, outcomeUnknown } }: { run: SafeRunState 
         <h2 className="font-semibold">
           {outcomeUnknown ? 'Outcome unknown' : 'Safe Run did not finish'}
         </h2>
-        <p className="mt-0.5 max-h-32 overflow-y-auto wrap-anywhere whitespace-pre-wrap">
-          {shown(error)}
-        </p>
+        <div className="mt-0.5 max-h-32 overflow-y-auto">
+          <p className="wrap-anywhere whitespace-pre-wrap">{shown(error)}</p>
+          <NoticeList notices={notices} />
+        </div>
         <SqlLine sql={sql} className="mt-1.5 text-fg-2" />
         <MigrationCheckPanel sql={sql} className="mt-2" />
       </div>

@@ -31,6 +31,7 @@ export function StatementDetail({ step }: { step: SafeRunStep }) {
               <p className="font-mono text-12/4.5 wrap-anywhere whitespace-pre-wrap">
                 {shown(error)}
               </p>
+              <StepNotices step={step} />
               <p className="mt-1">This statement was rolled back. Nothing it did is kept.</p>
             </div>
           </div>
@@ -44,6 +45,11 @@ export function StatementDetail({ step }: { step: SafeRunStep }) {
   )
 }
 
+function StepNotices({ step }: { step: SafeRunStep }) {
+  const shown = useShownError()
+  return step.notices.map((notice, place) => <p key={place}>Notice: {shown(notice)}</p>)
+}
+
 function ChangedRows({ step }: { step: SafeRunStep }) {
   const { index, affected, note, notices, beforeTruncated, afterTruncated } = step
   const diff = useMemo(() => buildSafeRunDiff(step), [step])
@@ -54,9 +60,7 @@ function ChangedRows({ step }: { step: SafeRunStep }) {
       {(note !== null || notices.length > 0) && (
         <div className="max-h-24 shrink-0 overflow-y-auto border-b border-line px-4 py-2 text-12 text-fg-2 select-text">
           {note !== null && <p>{note}</p>}
-          {notices.map((notice, place) => (
-            <p key={place}>Notice: {notice}</p>
-          ))}
+          <StepNotices step={step} />
         </div>
       )}
       <SafeRunTable

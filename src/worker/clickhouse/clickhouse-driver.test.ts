@@ -91,6 +91,13 @@ test('results stop at the caps; statements without rows tell what they wrote', a
   expect(await worker.query(`SELECT 1, 'a' FORMAT CSV SETTINGS max_threads = 1`)).toMatchObject({
     ...{ columns: [{ name: 'result' }], rows: [['1,"a"']] },
   })
+  const withTotals = 'SELECT number, count() FROM numbers(2) GROUP BY number WITH TOTALS'
+  expect(await worker.query(withTotals)).toMatchObject({
+    ...{ rowCount: 2, notices: [{ message: expect.stringContaining('WITH TOTALS') as string }] },
+  })
+  expect(await worker.query(`EXPLAIN ${withTotals}`)).not.toHaveProperty('notices')
+  const { rows, notices } = await worker.query(`${withTotals} FORMAT CSV`)
+  expect([rows.length, notices]).toEqual([3, undefined])
   const withCommon = 'WITH 2 AS two INSERT INTO kept SELECT two FROM numbers(two)'
   expect(await worker.query(withCommon)).toMatchObject({ columns: [], rowCount: 2 })
   expect(await exported(sql, 'csv')).toMatch(/^\ufeffn\r\n0\r\n1\r\n[^]*\n19999\r\n$/)

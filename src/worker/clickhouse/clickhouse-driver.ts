@@ -5,11 +5,11 @@ import { CLICKHOUSE } from '../../shared/engines/sql-dialect'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
-import type { QueryResult } from '../../shared/results/query-result'
+import type { PgNotice, QueryResult } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo } from '../../shared/schema/schema-info'
 import { splitSqlStatementRanges } from '../../shared/sql/split-statements'
 import { sqlReading } from '../../shared/sql/sql-reading'
-import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { leadingKeyword, sqlSkeleton } from '../../shared/sql/sql-skeleton'
 import { aiReadOpts } from '../ai-read-limits'
 import type {
   AiReadOptions,
@@ -35,6 +35,14 @@ import { introspectClickhouse } from './introspect'
 import { sessionStatementRefusal } from './session-statement-refusal'
 
 type Result = Omit<QueryResult, 'durationMs'>
+
+const HAS_TOTALS = /^(?!explain\b).* with totals\b/s
+
+/** The server sends totals only in formats that mark them off from the rows, which ours does not. */
+const TOTALS_LEFT_OUT: PgNotice = {
+  message: 'The totals of WITH TOTALS are not among the rows.',
+  hint: 'Write WITH ROLLUP instead, or add FORMAT PrettyCompact.',
+}
 
 export class ClickhouseDriver implements SqlEngineDriver {
   readonly #connection = new ClickhouseConnection()
@@ -190,12 +198,17 @@ export class ClickhouseDriver implements SqlEngineDriver {
       if (kept.truncated) break
       options.onRows?.(kept.rows)
     }
+    const columns = last?.columns ?? []
+    const isOwnFormat = columns.some(({ rowFields }) => rowFields !== undefined)
+    const leavesOutTotals =
+      columns.length > 0 && !isOwnFormat && HAS_TOTALS.test(sqlSkeleton(sql, 'clickhouse'))
     return {
-      columns: last?.columns ?? [],
+      columns,
       rows: kept.rows,
       rowCount: last?.writtenRows ?? kept.rows.length,
       command: leadingKeyword(sql, 'clickhouse').toUpperCase() || 'SELECT',
       truncated: kept.truncated,
+      ...(leavesOutTotals && { notices: [TOTALS_LEFT_OUT] }),
     }
   }
 }

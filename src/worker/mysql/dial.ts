@@ -8,6 +8,7 @@ import {
   effectiveTlsMode,
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
+import { endWithoutAddress } from '../end-without-address'
 
 const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
@@ -78,6 +79,7 @@ function socketTo(
     keepAliveInitialDelay: KEEPALIVE_INITIAL_DELAY_MS,
     ...(signal && { signal }),
   })
+  endWithoutAddress(socket)
   // The client gives TLS no server name when it is an address. Node then checks the certificate for `_host`
   // and, without that, would accept one for "localhost".
   return Object.assign(socket, { _host: servername })

@@ -414,6 +414,28 @@ describe('transactions', () => {
     expect(notices!.at(-1)!.message).toBe('69,000 more warnings were not shown.')
   })
 
+  test('tell what the server warned of before it gave up a statement', async () => {
+    await worker.query(
+      `CREATE OR REPLACE PROCEDURE failing() BEGIN
+         DECLARE EXIT HANDLER FOR SQLEXCEPTION BEGIN
+           SIGNAL SQLSTATE '01000' SET MESSAGE_TEXT = 'why';
+           RESIGNAL;
+         END;
+         SIGNAL SQLSTATE '45000' SET MESSAGE_TEXT = 'stop';
+       END`,
+    )
+    const noticesOf = async (sql: string, autoBegin = false) => {
+      const reply = await worker.post({ kind: 'query', id: sql, sql, autoBegin })
+      return reply.kind === 'error' && reply.notices?.map(({ message }) => message)
+    }
+    for (const autoBegin of [false, true]) {
+      const notices = await noticesOf('CALL failing()', autoBegin)
+      expect(notices).toContain('why')
+      expect(notices).not.toContain('stop') // which is the error itself
+    }
+    expect(await noticesOf('SELECT missing')).toBeUndefined()
+  })
+
   test('let ROW_COUNT() count the rows of the user, not those of our own statements', async () => {
     await worker.query(`SET SESSION sql_mode = ''`)
     await worker.query(`INSERT INTO items (id, name) VALUES (5, repeat('x', 30)), (6, 'y')`)

@@ -2,6 +2,10 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { MYSQL } from '../../shared/engines/sql-dialect'
+import { errorInfoOf } from '../../shared/errors/error-info'
+import { errorText } from '../../shared/errors/error-text'
+import { withNotices } from '../../shared/errors/failure-notices'
+import { isServerAnswer } from '../../shared/errors/server-answer'
 import type { TxnState } from '../../shared/history/txn-state'
 import { withSourceNames } from '../../shared/masking/source-names-in-sql'
 import type { PgNotice, QueryResult } from '../../shared/results/query-result'
@@ -114,9 +118,10 @@ export class MysqlDriver implements SqlEngineDriver {
         notices.push(...(await readWarnings(primary)))
       } catch (error) {
         if (!internal) primary.noteUsersStatement({ hasFailed: true })
+        const told = internal ? error : await withWarnings(primary, error)
         // The user is never told of this transaction, which would keep the locks of the statement.
         if (begins) await primary.run('ROLLBACK').catch(() => {})
-        throw error
+        throw told
       }
     }
     return {
@@ -254,10 +259,12 @@ const NOT_ALL_UNDONE =
 
 /**
  * Reads the server's warnings, such as those about values that were cut, or tables that a ROLLBACK cannot
- * undo. The statement has succeeded by now, whatever becomes of this question.
+ * undo. The statement has ended by now, whatever becomes of this question.
  */
-async function readWarnings(session: MysqlSession): Promise<PgNotice[]> {
-  const { warnings } = session
+async function readWarnings(
+  session: MysqlSession,
+  { warnings }: Pick<MysqlSession, 'warnings'> = session,
+): Promise<PgNotice[]> {
   if (warnings === 0) return []
   const ask = (sql: string) => session.run(sql).catch(() => ({ rows: [] }))
   const { rows } = await ask(`SHOW WARNINGS LIMIT ${MAX_WARNINGS}`)
@@ -273,6 +280,22 @@ async function readWarnings(session: MysqlSession): Promise<PgNotice[]> {
     notices.push({ severity: 'NOTICE', message })
   }
   return notices
+}
+
+/**
+ * Adds to an error what the server says beside it, such as why it refused a foreign key, or the line of the
+ * procedure that failed.
+ */
+async function withWarnings(session: MysqlSession, error: unknown): Promise<unknown> {
+  const info = errorInfoOf(error)
+  if (!isServerAnswer(info)) return error
+  const isError = ({ code, message }: PgNotice) =>
+    code === String(info?.errno) && message === errorText(error)
+  const warnings = await readWarnings(session, { warnings: 1 }) // at least: the error is one of them
+  return withNotices(
+    error,
+    warnings.filter((warning) => !isError(warning)),
+  )
 }
 
 const nothing: BoundedResult = {

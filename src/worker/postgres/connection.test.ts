@@ -4,6 +4,7 @@ import { createPostgresDatabase, runOnPostgres, servers } from '../../../tests/s
 import { postgresConfig } from '../../../tests/support/worker'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { PostgresConnection } from './connection'
+import { PgListener } from './listener'
 import type { PostgresSession } from './session'
 
 const QUICK = {
@@ -95,6 +96,16 @@ test('what a lost session left running or locked is ended by the next connect', 
   connection.markLost('silent')
   await connection.connect(config)
   await onServer(`SET lock_timeout = '1s'; UPDATE goods SET id = 3`)
+})
+
+test('a listener whose line fell silent keeps nobody from connecting again', async () => {
+  const { config, fallSilent } = await connectThroughProxy()
+  const listener = new PgListener(() => config)
+  await listener.listen('news')
+  fallSilent()
+  const stopped = listener.unlisten('news')
+  await listener.close()
+  await stopped
 })
 
 test('a side session that the server has closed is opened again, and the transaction goes on', async () => {

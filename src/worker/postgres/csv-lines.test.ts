@@ -17,6 +17,20 @@ function wireRow(cells: readonly string[]): WireRow {
   return new WireRow(bytes.length, bytes)
 }
 
+test.each(['empty', 'NULL'] as const)(
+  'texts are written as in every other export, with NULL as %s',
+  (nullAs) => {
+    const cells = ['', 'NULL', 'NULLS', "'=1", '=1', '-1', 'a,b', 'x']
+    const options = { ...DEFAULT_CSV_OPTIONS, nullAs }
+    const lines = new CsvLines(options)
+    lines.begin(cells.map((name) => ({ name, dataTypeID: TEXT }) as never))
+    lines.add(wireRow(cells))
+    expect(Buffer.concat(lines.take().pieces).toString()).toBe(
+      `${formatCsvRow(cells, options)}\r\n`,
+    )
+  },
+)
+
 test('a row with many long cells needs about as much memory as its text', () => {
   const cells = Array.from(
     { length: 1_000 },

@@ -13,9 +13,10 @@ const LONGEST_COPIED = 500 // longer texts are quicker decoded, looked through a
 const CELL_EXTRA_BYTES = 6 // room for a delimiter, and for `false` or NULL where the server sends less
 
 const PLAIN = 1 // a byte that needs no quotes around its cell
-const PLAIN_START = 2 // a byte with which no formula begins
+const PLAIN_START = 2 // a byte with which no formula begins, and no text that gets an apostrophe
 
 const LETTER_T = 0x74
+const WORD_NULL = Buffer.from('NULL').readInt32BE()
 const TRUE = Buffer.from('true')
 const FALSE = Buffer.from('false')
 
@@ -32,6 +33,7 @@ export class CsvLines {
   readonly #delimiter: number
   readonly #lineEnd: Buffer
   readonly #null: Buffer
+  readonly #emptyText: Buffer
   #fields: readonly Field[] = []
   #kinds: readonly Kind[] = []
   #full: Buffer[] = []
@@ -45,7 +47,8 @@ export class CsvLines {
     this.#delimiter = options.delimiter.charCodeAt(0)
     this.#lineEnd = Buffer.from(options.lineEnding === 'lf' ? '\n' : '\r\n')
     this.#null = Buffer.from(csvEscape(null, options))
-    for (const char of '=+-@\t\r') this.#bytes[char.charCodeAt(0)] = PLAIN
+    this.#emptyText = Buffer.from(csvEscape('', options))
+    for (const char of `'=+-@\t\r`) this.#bytes[char.charCodeAt(0)] = PLAIN
     for (const char of `${options.delimiter}${options.quote}\r\n`)
       this.#bytes[char.charCodeAt(0)] = 0
   }
@@ -107,12 +110,16 @@ export class CsvLines {
 
   /** False when the cell needs a closer look. */
   #copyCell(bytes: Buffer, start: number, end: number, kind: Kind | undefined): boolean {
-    if (start === end) return true
+    if (start === end) {
+      this.#addBytes(this.#emptyText)
+      return true
+    }
     if (kind === 'boolean') {
       this.#addBytes(bytes[start] === LETTER_T ? TRUE : FALSE)
       return true
     }
     if (kind === 'converted' || end - start > LONGEST_COPIED) return false
+    if (end - start === 4 && bytes.readInt32BE(start) === WORD_NULL) return false
     const classes = this.#bytes
     if (kind === 'text' && !(classes[bytes[start]!]! & PLAIN_START)) return false
     const buffer = this.#buffer

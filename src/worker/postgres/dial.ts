@@ -9,11 +9,14 @@ import {
   effectiveTlsMode,
   type TlsClientOptions,
 } from '../../shared/connections/tls-policy'
+import { endWithoutAddress } from '../end-without-address'
+import { settledWithin } from '../settled-within'
 import { noteReportedSettings } from './reported-settings'
 import { useWireReader } from './wire-reader'
 
 const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
+const GOODBYE_TIMEOUT_MS = 2_000
 
 export interface DialedSession {
   readonly client: pg.Client
@@ -114,6 +117,13 @@ export async function requestCancel(
   }
 }
 
+/** Ends a session. What still runs in it loses its socket. Never fails. */
+export async function hangUp(client: pg.Client): Promise<void> {
+  // On a line that fell silent, the good-bye is never answered.
+  const isAnswered = await settledWithin(GOODBYE_TIMEOUT_MS, client.end())
+  if (!isAnswered) client.connection.stream.destroy()
+}
+
 async function open(
   config: ConnectionConfig,
   applicationName: string,
@@ -171,5 +181,6 @@ function socketTo(host: string, signal?: AbortSignal): Socket {
   const socket = new Socket({ ...(signal && { signal }) })
   const connect = socket.connect.bind(socket) as (port: number, host: string) => Socket
   socket.connect = ((port: number) => connect(port, host)) as Socket['connect']
+  endWithoutAddress(socket)
   return socket
 }

@@ -1,7 +1,7 @@
 // On a distant server every way there and back is felt, and the rows of a commit stay locked for as long.
 
 import { expect, onTestFinished, test } from 'vitest'
-import { startRelay } from '../../../tests/support/relay'
+import { startRelay, type Relay } from '../../../tests/support/relay'
 import {
   createPostgresDatabase,
   runOnPostgres,
@@ -14,22 +14,17 @@ import { PostgresDriver } from './postgres-driver'
 
 const ROUND_TRIP_MS = 400
 
-/** Takes the quickest of three times, as a busy machine may add seconds to one. */
-async function roundTripsOf(run: () => Promise<unknown>): Promise<number> {
-  const times: number[] = []
-  for (let n = 0; n < 3; n++) {
-    const startedAt = performance.now()
-    await run()
-    times.push(performance.now() - startedAt)
-  }
-  return Math.min(...times) / ROUND_TRIP_MS
+/** Counts them, since the time that they take depends on what else the machine does. */
+async function roundTripsOf(relay: Relay, run: () => Promise<unknown>): Promise<number> {
+  const before = relay.roundTrips
+  await run()
+  return relay.roundTrips - before
 }
 
-/** The port of a server that is far away. */
-async function portOf(server: PostgresServer): Promise<number> {
+async function wayTo(server: PostgresServer): Promise<Relay> {
   const relay = await startRelay(servers[server], 0, { delayMs: ROUND_TRIP_MS / 2 })
   onTestFinished(() => relay.stop())
-  return relay.port
+  return relay
 }
 
 test('what needs no answer in between is sent together', async () => {
@@ -38,17 +33,18 @@ test('what needs no answer in between is sent together', async () => {
   await runOnPostgres('postgres18', database, `CREATE TABLE items AS ${rows}`)
   const driver = new PostgresDriver()
   onTestFinished(() => driver.disconnect())
-  const port = await portOf('postgres18')
+  const relay = await wayTo('postgres18')
+  const { port } = relay
   await driver.connect(postgresConfig('postgres18', database, { host: '127.0.0.1', port }))
   const count = () => driver.sidebandQuery('SELECT count(*) FROM items', [], { timeoutMs: 9_000 })
-  expect(await roundTripsOf(count)).toBeLessThan(3)
+  expect(await roundTripsOf(relay, count)).toBe(1)
 
   const sql = 'UPDATE items SET name = $1 WHERE id = $2'
   const edits = Array.from({ length: 10 }, (_, n) => {
     return { kind: 'update' as const, sql, params: ['new', n + 1] }
   })
   const commit = () => driver.commitEditBatch(0, edits)
-  expect(await roundTripsOf(commit)).toBeLessThan(4)
+  expect(await roundTripsOf(relay, commit)).toBe(2)
   expect(await runOnPostgres('postgres18', database, 'SELECT DISTINCT name FROM items')).toEqual([
     { name: 'new' },
   ])
@@ -58,13 +54,14 @@ test('a connect waits for little but its two logins, and the structure for few a
   const database = await createPostgresDatabase('postgres15')
   const driver = new PostgresDriver()
   onTestFinished(() => driver.disconnect())
-  const port = await portOf('postgres15')
+  const relay = await wayTo('postgres15')
+  const { port } = relay
   const settings = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
   const config = postgresConfig('postgres15', database, { ...settings, readOnly: true })
-  // TLS takes two, each login three, and the question that follows one. The rest is for a busy machine.
-  expect(await roundTripsOf(() => driver.connect(config))).toBeLessThan(9 + 2)
+  // On both connections, TLS takes two, the login three, and one question follows.
+  expect(await roundTripsOf(relay, () => driver.connect(config))).toBe(12)
   // One for all objects, and three for the columns, which are read in a transaction.
-  expect(await roundTripsOf(() => driver.introspect())).toBeLessThan(4 + 2)
+  expect(await roundTripsOf(relay, () => driver.introspect())).toBe(4)
 })
 
 test('a cancel that takes the server a while does not end the connection', async () => {
@@ -73,7 +70,7 @@ test('a cancel that takes the server a while does not end the connection', async
     ...{ ...limits, closeTimeoutMs: 300, cancelTimeoutMs: 500 },
   })
   onTestFinished(() => connection.disconnect())
-  const port = await portOf('postgres15')
+  const { port } = await wayTo('postgres15')
   const settings = { host: '127.0.0.1', port, ssl: true, tls: { mode: 'require' as const } }
   await connection.connect(postgresConfig('postgres15', 'postgres', settings))
   const primary = await connection.checkOut()

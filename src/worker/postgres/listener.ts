@@ -11,9 +11,11 @@ import {
   type PgNotification,
 } from '../../shared/notifications/listen-notify'
 import { MessageBatches } from '../message-batches'
-import { dial } from './dial'
+import { settledWithin } from '../settled-within'
+import { dial, hangUp } from './dial'
 
 const PAYLOAD_MAX_BYTES = 65_536
+const ANSWER_TIMEOUT_MS = 5_000
 
 export class PgListener {
   readonly #notifications = new MessageBatches<PgNotification>((count) =>
@@ -40,7 +42,7 @@ export class PgListener {
       }
       try {
         const client = (this.#client ??= await this.#open())
-        await client.query(`LISTEN ${quoteListenChannel(channel)}`)
+        await ask(client, `LISTEN ${quoteListenChannel(channel)}`)
         if (client === this.#client) this.#channels.add(channel)
       } finally {
         if (this.#channels.size === 0) await this.#hangUp()
@@ -51,7 +53,8 @@ export class PgListener {
   unlisten(channel: string): Promise<void> {
     return this.#inTurn(async () => {
       if (!this.#channels.delete(channel)) return
-      await this.#client?.query(`UNLISTEN ${quoteListenChannel(channel)}`).catch(() => {})
+      const client = this.#client
+      if (client) await ask(client, `UNLISTEN ${quoteListenChannel(channel)}`).catch(() => {})
       if (this.#channels.size === 0) await this.#hangUp()
     })
   }
@@ -87,19 +90,26 @@ export class PgListener {
   async #hangUp(): Promise<void> {
     const client = this.#client
     this.#client = undefined
-    await client?.end().catch(() => {})
+    if (client) await hangUp(client)
   }
 
   #lose(client: pg.Client): void {
     if (client !== this.#client) return
     this.#client = undefined
-    void client.end().catch(() => {})
+    void hangUp(client)
     if (this.#channels.size === 0) return
     this.#channels.clear()
     this.#notifications.addNotice(
       ownNotice('The listener connection was lost. Start listening again to resume.'),
     )
   }
+}
+
+/** Gives up a line that fell silent. All further steps, and even the next connect, would wait for its answer. */
+async function ask(client: pg.Client, sql: string): Promise<void> {
+  const answer = client.query(sql)
+  if (!(await settledWithin(ANSWER_TIMEOUT_MS, answer))) client.connection.stream.destroy()
+  await answer
 }
 
 function ownNotice(payload: string): PgNotification {

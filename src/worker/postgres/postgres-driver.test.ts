@@ -168,8 +168,27 @@ describe('reading', () => {
       '2 more notices were not shown (limit 1000 per statement).',
     )
     expect(worker.events.filter(({ kind }) => kind === 'pgNotice')).toHaveLength(1_000)
-    const failing = worker.query(`DO $$ BEGIN RAISE NOTICE 'why'; PERFORM 1 / 0; END $$`)
-    await expect(failing).rejects.toMatchObject({ reply: { notices: [{ message: 'why' }] } })
+  })
+
+  test('a failure tells what was remarked before it, and in which line of a function it lies', async () => {
+    await worker.query(
+      `CREATE FUNCTION failing() RETURNS void LANGUAGE plpgsql AS $$
+       BEGIN
+         RAISE NOTICE 'why';
+         EXECUTE 'DO $a$ BEGIN RAISE ''no %'', 1 / 0 + length(''a value\nof PL/1\n''); END $a$';
+       END $$`,
+    )
+    const sql = 'SELECT failing()'
+    for (const failing of [worker.query(sql), worker.ask('explain', { sql, analyze: true })]) {
+      await expect(failing).rejects.toMatchObject({
+        reply: {
+          message:
+            'division by zero\nCONTEXT: PL/pgSQL function inline_code_block line 1 at RAISE\n' +
+            'PL/pgSQL function failing() line 4 at EXECUTE',
+          notices: [{ message: 'why' }],
+        },
+      })
+    }
   })
 
   test('a side session that waits for the user to commit holds up nothing', async () => {

@@ -3,6 +3,7 @@
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { POOLED_BY_TRANSACTION, type Pooling } from '../../shared/connections/pooling'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
+import { withNotices } from '../../shared/errors/failure-notices'
 import type { TxnState } from '../../shared/history/txn-state'
 import { dateOrderOf } from '../../shared/imports/iso-dates'
 import type { DdlApplyRequest, DdlApplyResult } from '../../shared/jobs/ddl'
@@ -215,6 +216,8 @@ export class PostgresDriver implements SqlEngineDriver {
       )
       const durationMs = performance.now() - startedAt
       return { ...plan, durationMs, txnState: connection.txnState }
+    } catch (error) {
+      throw withNotices(withFailureDetails(error), connection.notices.take())
     } finally {
       connection.notices.take()
     }
@@ -329,10 +332,4 @@ export class PostgresDriver implements SqlEngineDriver {
     await this.connection.usePrimary(run)
     return this.connection.txnState
   }
-}
-
-/** What the server remarked before the statement failed often tells why it did. */
-function withNotices(error: unknown, notices: PgNotice[]): unknown {
-  if (notices.length > 0 && error instanceof Error) Object.assign(error, { notices })
-  return error
 }

@@ -4,9 +4,8 @@
 import { errorInfoOf } from '../../shared/errors/error-info'
 import type { TxnState } from '../../shared/history/txn-state'
 import { sqlSkeleton } from '../../shared/sql/sql-skeleton'
-import { settledWithin } from '../settled-within'
 import { STOPPED_BY_TIMEOUT } from '../statement-refusals'
-import type { DialedSession } from './dial'
+import { hangUp, type DialedSession } from './dial'
 import { NAMES_OUTPUT } from './fixed-output'
 import { KeptRole } from './kept-role'
 import { reportedSetting } from './reported-settings'
@@ -18,7 +17,6 @@ import {
   type StatementOptions,
 } from './statement'
 
-const GOODBYE_TIMEOUT_MS = 2_000
 const COMMITS = /^(?:commit|end|prepare transaction)\b/
 
 export type SessionRole = 'primary' | 'aux'
@@ -159,10 +157,8 @@ export class PostgresSession {
   }
 
   /** Says good-bye to the server; a statement that still runs loses its socket. Never fails. */
-  async end(): Promise<void> {
-    // On a line that fell silent, the good-bye is never answered.
-    const isAnswered = await settledWithin(GOODBYE_TIMEOUT_MS, this.client.end())
-    if (!isAnswered) this.client.connection.stream.destroy()
+  end(): Promise<void> {
+    return hangUp(this.client)
   }
 
   /** For a connection that is known to be dead: nothing is awaited from the server. */

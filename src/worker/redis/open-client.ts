@@ -1,6 +1,8 @@
 // Opens one connection to a Redis server, or one client for a whole cluster, and says why it could not.
 
 import type { Cluster, ClusterOptions, Redis, RedisOptions } from 'ioredis'
+import type { Socket } from 'node:net'
+import { endWithoutAddress } from '../end-without-address'
 import { NO_ANSWER } from '../patient-connect'
 import type { Address } from './endpoint'
 
@@ -34,7 +36,10 @@ export async function startClient(options: RedisOptions): Promise<StartedClient>
     // The client only reports this, and would go on with the keys of database 0.
     if (isRefusedSelect(error)) client.disconnect()
   })
-  client.on('connect', () => hangUpOnSilence(client))
+  client.on('connect', () => {
+    hangUpOnSilence(client)
+    endWithoutAddress(client.stream as Socket)
+  })
   const opened = client.connect().catch((error: unknown) => {
     throw cause ?? error
   })

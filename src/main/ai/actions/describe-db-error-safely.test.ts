@@ -15,4 +15,5 @@ test.each([
   ['A Safe Run is waiting.', 'another Safe Run is waiting'],
   ['broken page, code=xx001', 'the statement failed (XX001)'],
   ['ada@example.org is odd', 'the statement failed'],
+  ['odd\nCONTEXT: PL/pgSQL function check_timeout() line 3 at RAISE', 'the statement failed'],
 ])('%s', (message, description) => expect(describeDbErrorSafely(message)).toBe(description))

@@ -5,7 +5,7 @@ import { isSqlStateCode } from './sql-state-codes'
 
 /** Returns the kind of error with its SQLSTATE code: the one that the message names, or else the usual one. */
 export function describeDbErrorSafely(wholeMessage: string): string {
-  const message = beginningOf(wholeMessage)
+  const message = beginningOf(wholeMessage).split('\nCONTEXT: ', 1)[0]! // which names functions
   const named = NAMED_CODE.exec(message)?.[1]?.toUpperCase()
   const explicit = named !== undefined && isSqlStateCode(named) ? named : undefined
   const rule = RULES.find(([words]) => words.test(message))

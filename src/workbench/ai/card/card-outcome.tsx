@@ -1,6 +1,7 @@
 import { Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { isMemoryAction, type AgentCard } from '../../store/ai/actions/agent-card'
+import { useShownError } from '../../store/presentation/use-shown-error'
 import { useSession } from '../../store/use-session'
 import { Button } from '../../ui/button'
 import { Spinner } from '../../ui/spinner'
@@ -8,6 +9,7 @@ import { Spinner } from '../../ui/spinner'
 /** What became of a card that the user, or someone else, has answered. */
 export function CardOutcome({ card, subject }: { card: AgentCard; subject: string }) {
   const { action, status, note, undone } = card
+  const shown = useShownError()
   switch (status) {
     case 'pending':
       return null
@@ -40,7 +42,7 @@ export function CardOutcome({ card, subject }: { card: AgentCard; subject: strin
     case 'failed':
       return (
         <p role="alert" className="text-12 wrap-anywhere text-danger-text">
-          Failed: {note || 'unknown error'}
+          Failed: {shown(note) || 'unknown error'}
         </p>
       )
   }

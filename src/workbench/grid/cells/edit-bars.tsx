@@ -13,7 +13,7 @@ import { Button } from '../../ui/button'
 import { Notice, type NoticeProps } from '../../ui/notice'
 import { kbd } from '../../ui/shortcut'
 import { clearGridMessage, useGridMessage } from './grid-messages'
-import { canUndo, undoBulkEdit } from './undo-bulk-edit'
+import { undoChange } from './stage-cells'
 
 const NOTE_MS = 10_000
 
@@ -39,7 +39,9 @@ export function EditBars({ grid }: { grid: GridModel }) {
   )
   const isNote = message !== null && message.kind !== 'error'
   const isLocked = useSession(({ editMode }) => !editMode)
-  const offersUndo = useSession((session) => canUndo(session, message))
+  const isLastChange = useSession(
+    ({ pendingEditsByTab }) => editsOf(pendingEditsByTab, tab.id) === message?.staged,
+  )
   const shown = useShownError()
   useEffect(() => {
     if (!isNote) return
@@ -54,7 +56,7 @@ export function EditBars({ grid }: { grid: GridModel }) {
   }
 
   function undoAndReturn() {
-    undoBulkEdit(tab.id)
+    undoChange(grid)
     grid.refocus()
   }
 
@@ -118,8 +120,8 @@ export function EditBars({ grid }: { grid: GridModel }) {
       )
     )
   }
-  if (message) {
-    const undo = offersUndo && (
+  if (message && (message.kind !== 'undo' || isLastChange)) {
+    const undo = message.kind === 'note' && isLastChange && (
       <Button type="button" size="xs" title={`Undo (${kbd('Z')})`} onClick={undoAndReturn}>
         Undo
       </Button>

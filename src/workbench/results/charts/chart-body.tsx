@@ -91,6 +91,12 @@ export function ChartBody({ result }: { result: QueryResult }) {
           )}
         </Field>
       </div>
+      {points.length > 0 && points.length < result.rows.length && (
+        <p className="text-12 text-fg-2">
+          Only the first {points.length.toLocaleString()} of {result.rows.length.toLocaleString()}{' '}
+          rows are drawn. Group them in SQL to see all.
+        </p>
+      )}
       <div className="flex min-h-70 flex-1 items-center justify-center">
         {numeric.length === 0 ? (
           <EmptyState title="No numeric columns" hint="No numeric columns to plot." />

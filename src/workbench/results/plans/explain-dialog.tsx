@@ -17,6 +17,7 @@ import { Spinner } from '../../ui/spinner'
 import { StatTile } from '../../ui/stat-tile'
 import { useCopied } from '../../ui/use-copied'
 import { formatMs } from '../../store/plans/plan-node'
+import { NoticeList } from '../notice-list'
 import { PlanTree } from './plan-tree'
 import type { ShownPlan } from '../../store/plans/read-plan'
 import type { ExplainTarget } from '../../store/plans/request-plan'
@@ -26,7 +27,7 @@ const ExplainPlanAi = lazyNamed(() => import('../../ai/tasks/explain-plan-ai'), 
 
 /** How the server would run a statement and, on request, how it did. */
 export function ExplainDialog({ target }: { target: ExplainTarget }) {
-  const { plan, error, running, analyze, close } = useExplain()
+  const { plan, error, notices, running, analyze, close } = useExplain()
   const writes = useSession((session) => explainedWrites(target, session))
   const isReadOnly = useSession((session) => session.activeConfig?.readOnly === true)
   const canAnalyze = useSession(
@@ -62,6 +63,11 @@ export function ExplainDialog({ target }: { target: ExplainTarget }) {
             <CodeBlock role="alert" className="shrink-0 bg-box-danger text-danger-text">
               {shown(error)}
             </CodeBlock>
+          )}
+          {notices.length > 0 && (
+            <div className="shrink-0 select-text">
+              <NoticeList notices={notices} />
+            </div>
           )}
           {plan?.kind === 'text' && (
             <CodeBlock className="shrink-0 overflow-x-auto whitespace-pre">{plan.text}</CodeBlock>

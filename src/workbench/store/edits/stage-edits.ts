@@ -9,6 +9,7 @@ import { activeTab } from '../tabs/patch-tab'
 import type { SessionGet, SessionSet } from '../session'
 import { freshId } from '../tabs/workbench-tab'
 import { cellToText } from '../tables/cell-to-text'
+import { forgetSteps, noteStep } from './edit-steps'
 import { dateReader, requirePk, requireTableTarget, type EditTarget } from './edit-target'
 import { editsOf, withTabEdits } from './edits-by-tab'
 import { isNoopEdit } from './is-noop-edit'
@@ -46,7 +47,7 @@ export function queueCellEdit(
     throw new Error('the server sets the values of this column itself')
   }
   if (outcome === 'queued' || staged.size < size) {
-    store(set, target.tabId, staged, { keepsError: outcome === 'queued' })
+    store(set, get, target.tabId, staged.values(), { keepsError: outcome === 'queued' })
   }
 }
 
@@ -65,7 +66,7 @@ export function queueCellEdits(
     const outcome = applyCellEdit(staged, target, cell, staging)
     counts[outcome === 'queued' || outcome === 'unchanged' ? outcome : 'skipped']++
   }
-  if (counts.queued > 0 || staged.size !== size) store(set, target.tabId, staged)
+  if (counts.queued > 0 || staged.size !== size) store(set, get, target.tabId, staged.values())
   return counts
 }
 
@@ -102,7 +103,7 @@ export function queueRowDeletes(
       })
     }
   }
-  store(set, tabId, staged)
+  store(set, get, tabId, staged.values())
 }
 
 /** Stages new rows, which need no key. Returns how many. */
@@ -153,7 +154,7 @@ export function stageInserts(
       ...(copied && { copied }),
     })
   }
-  store(set, tabId, staged)
+  store(set, get, tabId, staged.values())
 }
 
 export function updatePendingInserts(
@@ -166,14 +167,10 @@ export function updatePendingInserts(
   for (const { id, column, value } of changes) {
     byId.set(id, { ...byId.get(id), [column]: asStored(column, value) })
   }
-  set(({ pendingEditsByTab }) => ({
-    pendingEditsByTab: new Map(
-      [...pendingEditsByTab].map(([tabId, edits]) => {
-        const isConcerned = edits.some(({ id, kind }) => kind === 'insert' && byId.has(id))
-        return [tabId, isConcerned ? edits.map(withValues) : edits]
-      }),
-    ),
-  }))
+  for (const [tabId, edits] of get().pendingEditsByTab) {
+    if (!edits.some(({ id, kind }) => kind === 'insert' && byId.has(id))) continue
+    store(set, get, tabId, edits.map(withValues), { keepsError: true })
+  }
 
   function withValues(edit: PendingEdit): PendingEdit {
     const values = edit.kind === 'insert' ? byId.get(edit.id) : undefined
@@ -182,18 +179,18 @@ export function updatePendingInserts(
 }
 
 /** Discards the edits with these ids, which all belong to one tab. */
-export function discardPendingEdits(set: SessionSet, editIds: readonly string[]): void {
+export function discardPendingEdits(
+  set: SessionSet,
+  get: SessionGet,
+  editIds: readonly string[],
+): void {
   const ids = new Set(editIds)
-  set(({ pendingEditsByTab }) => {
-    const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
-    if (!holder) return {}
-    const [tabId, edits] = holder
-    const kept = edits.filter(({ id }) => !ids.has(id))
-    return {
-      pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, kept),
-      pendingEditsError: null,
-    }
-  })
+  const { pendingEditsByTab } = get()
+  const holder = [...pendingEditsByTab].find(([, edits]) => edits.some(({ id }) => ids.has(id)))
+  if (!holder) return
+  const [tabId, edits] = holder
+  const kept = edits.filter(({ id }) => !ids.has(id))
+  store(set, get, tabId, kept)
 }
 
 export function revertPendingEdits(
@@ -201,6 +198,7 @@ export function revertPendingEdits(
   get: SessionGet,
   tabId = activeTab(get())?.id ?? '',
 ): void {
+  forgetSteps(tabId)
   set(({ pendingEditsByTab, editConflicts }) => ({
     pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, []),
     pendingEditsError: null,
@@ -309,14 +307,17 @@ function placeOf(edit: PendingEdit): string {
 const deletePlace = (rowKey: string) => `delete ${rowKey}`
 const cellPlace = (rowKey: string, column: string) => `cell ${rowKey} ${column}`
 
+/** Every change that the user stages passes here, so that each can be undone. */
 function store(
   set: SessionSet,
+  get: SessionGet,
   tabId: string,
-  staged: Staged,
+  edits: Iterable<PendingEdit>,
   { keepsError = false }: { keepsError?: boolean } = {},
 ): void {
-  set(({ pendingEditsByTab }) => ({
-    pendingEditsByTab: withTabEdits(pendingEditsByTab, tabId, [...staged.values()]),
-    ...(!keepsError && { pendingEditsError: null }),
-  }))
+  const { pendingEditsByTab: present, connectionGen } = get()
+  const changed = withTabEdits(present, tabId, [...edits])
+  const [before, after] = [editsOf(present, tabId), editsOf(changed, tabId)]
+  noteStep({ tabId, connectionGen, before, after })
+  set({ pendingEditsByTab: changed, ...(!keepsError && { pendingEditsError: null }) })
 }

@@ -1,13 +1,15 @@
 // Runs the statements of a notebook cell one after the other, up to the first that fails.
 
-import type { QueryResult } from '../../../shared/results/query-result'
+import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import { errorText } from '../../../shared/errors/error-text'
+import { noticesOf } from '../../../shared/errors/failure-notices'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { unsupportedStatementReason } from '../../../shared/sql/unsupported-statement-reason'
 
 export interface ScriptOutcome {
   readonly results: readonly QueryResult[]
   readonly error: string | null // with the statement's place, where there are several
+  readonly notices: readonly PgNotice[] // of all statements, the failed one included
 }
 
 export interface ScriptRun {
@@ -23,18 +25,21 @@ export async function runScript(
 ): Promise<ScriptOutcome> {
   const statements = splitSqlStatements(script, engine)
   const results: QueryResult[] = []
+  const notices: PgNotice[] = []
   for (const [index, sql] of statements.entries()) {
     const place = statements.length > 1 ? ` (statement ${index + 1} of ${statements.length})` : ''
     const refusal = (index > 0 ? stopReason() : null) ?? unsupportedStatementReason(sql)
-    if (refusal !== null) return { results, error: refusal + place }
+    if (refusal !== null) return { results, notices, error: refusal + place }
     try {
       const { further = [], ...result } = await run(sql)
+      notices.push(...(result.notices ?? []))
       results.push(result, ...further.map((next) => ({ ...next, durationMs: 0 })))
     } catch (error) {
-      return { results, error: errorText(error) + place }
+      notices.push(...noticesOf(error))
+      return { results, notices, error: errorText(error) + place }
     }
   }
-  return { results, error: null }
+  return { results, notices, error: null }
 }
 
 /** The last result with rows to show; without one, the last. */

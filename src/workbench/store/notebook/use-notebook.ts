@@ -2,7 +2,7 @@
 // kept. The dialog only shows this state, so that a run goes on while it is closed.
 
 import { create } from 'zustand'
-import type { QueryResult } from '../../../shared/results/query-result'
+import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import { ipc } from '../../base/ipc'
 import { refreshChangedSchema } from '../query/run-statements'
@@ -32,6 +32,7 @@ export type CellRun =
   | {
       readonly state: 'done'
       readonly error: string | null
+      readonly notices?: readonly PgNotice[]
       readonly result?: QueryResult // with the rows that are shown
       readonly resultCount: number
     }
@@ -247,11 +248,12 @@ function refuse(id: string, error: string): void {
 }
 
 /** The outcome of a run, with only those rows that are drawn: fifty cells may have read half a million. */
-function settled({ results, error }: ScriptOutcome): CellRun {
+function settled({ results, notices, error }: ScriptOutcome): CellRun {
   const result = resultToShow(results)
   return {
     state: 'done',
     error,
+    notices,
     ...(result && { result: { ...result, rows: result.rows.slice(0, MAX_SHOWN_ROWS) } }),
     resultCount: results.length,
   }

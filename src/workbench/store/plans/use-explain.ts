@@ -3,6 +3,8 @@
 
 import { create } from 'zustand'
 import { errorText } from '../../../shared/errors/error-text'
+import { noticesOf } from '../../../shared/errors/failure-notices'
+import type { PgNotice } from '../../../shared/results/query-result'
 import { statementWrites } from '../safe-mode/safe-mode-decision'
 import type { Session } from '../session'
 import { useSession } from '../use-session'
@@ -14,6 +16,7 @@ export interface Explain {
   readonly target: ExplainTarget | null // while the dialog is open
   readonly plan: ShownPlan | null
   readonly error: string | null
+  readonly notices: readonly PgNotice[] // which the server sent before it failed
   readonly running: 'estimate' | 'analysis' | null
 
   open(target: ExplainTarget): Promise<void>
@@ -21,7 +24,7 @@ export interface Explain {
   close(): void
 }
 
-const NOTHING = { target: null, plan: null, error: null, running: null }
+const NOTHING = { target: null, plan: null, error: null, notices: [], running: null }
 
 export const useExplain = create<Explain>()((set, get) => {
   let newest = new AbortController()
@@ -38,7 +41,8 @@ export const useExplain = create<Explain>()((set, get) => {
       const plan = await requestPlan({ ...target, analyze, signal })
       if (!signal.aborted) set({ plan, running: null })
     } catch (error) {
-      if (!signal.aborted) set({ error: errorText(error), running: null })
+      if (signal.aborted) return
+      set({ error: errorText(error), notices: noticesOf(error), running: null })
     }
   }
 
@@ -55,7 +59,7 @@ export const useExplain = create<Explain>()((set, get) => {
       const { target } = get()
       if (!target) return
       const signal = supersede()
-      set({ error: null, running: null })
+      set({ error: null, notices: [], running: null })
       const session = useSession.getState()
       const writes = explainedWrites(target, session)
       if (writes && session.activeConfig?.readOnly) return set({ error: READ_ONLY })

@@ -2,6 +2,7 @@
 // a late answer to a run that has already ended cannot move the tab again.
 
 import type { Loss } from '../../../shared/errors/loss'
+import type { PgNotice } from '../../../shared/results/query-result'
 
 export type BusyPhase = 'queued' | 'running' | 'cancelling'
 export type SettledPhase = 'succeeded' | 'failed' | 'cancelled' | 'disconnected' | 'unknown' // the statement may or may not have taken effect
@@ -14,6 +15,7 @@ export interface QueryLifecycle {
   readonly elapsedMs?: number
   readonly message?: string
   readonly sql?: string // the statement whose outcome is unknown or lost
+  readonly notices?: readonly PgNotice[] // which the server sent before the statement failed
   readonly cancelNote?: string // why the cancel was not confirmed
   readonly aux?: boolean // a read of the assistant: runs beside the primary session
 }
@@ -55,7 +57,8 @@ export function reduceLifecycle(previous: QueryLifecycle, event: LifecycleEvent)
       if (!isBusyPhase(phase)) return previous
       return { phase: 'succeeded', since: event.now, ...executionTimes(startedAt, event.now) }
     case 'fail': {
-      if (!isBusyPhase(phase)) return previous
+      const isCorrection = phase === 'unknown' && event.loss === 'undone'
+      if (!isBusyPhase(phase) && !isCorrection) return previous
       const outcome = classifyFailure(event.message, {
         ...event,
         wasCancelling: phase === 'cancelling',

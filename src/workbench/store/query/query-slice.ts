@@ -18,7 +18,7 @@ import { lossOf } from '../../../shared/errors/loss'
 import { holdNotice, takeHeldNotices } from './held-notices'
 import { showHeldProgress } from './held-progress'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
-import { sendForTab } from './primary-requests'
+import { executingTabId, sendForTab } from './primary-requests'
 import { createPrimaryLane } from './primary-lane'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
 import { classifyFailure, holdsPrimary, isBusyPhase, phaseLabel } from './query-lifecycle'
@@ -177,14 +177,16 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
     patchTabById(set, tab.id, { ...resultPatch(results, shown), ...FRESH_GRID })
   }
 
+  function runningTab(): WorkbenchTab | undefined {
+    return get().tabs.find(
+      ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
+    )
+  }
+
   function showNotices(): void {
     showHeldProgress()
     const notices = takeHeldNotices()
-    // Only the primary session sends notices.
-    const tab =
-      get().tabs.find(
-        ({ kind, queryLifecycle }) => kind === 'sql' && holdsPrimary(queryLifecycle),
-      ) ?? activeTab(get())
+    const tab = runningTab() ?? activeTab(get()) // only the primary session sends notices
     if (tab?.kind !== 'sql' || tab.queryNotices.length >= MAX_TAB_NOTICES) return
     const statementIndex = tab.queryResults.length
     const streamed = notices.map((notice) => ({ statementIndex, notice }))
@@ -241,7 +243,13 @@ export const createQuerySlice: SliceOf<QuerySlice> = (set, get, store) => {
       if (tab && count > 1) showResult(tab, (tab.activeResultIndex + delta + count) % count)
     },
 
-    appendPgNotice: (notice) => holdNotice(notice, showNotices),
+    appendPgNotice(notice) {
+      // While a tab's statement waits, the session may work for another sender, such as a commit of edits. The
+      // tab must not show that sender's notices as its own.
+      const sender = executingTabId(get)
+      const running = runningTab()
+      if (!sender || !running || running.id === sender) holdNotice(notice, showNotices)
+    },
 
     beginTxn: () => changeTransaction('begin', 'No transaction was started'),
     commitTxn: () => changeTransaction('commit', 'The transaction was not committed'),

@@ -145,6 +145,21 @@ test('an answer that comes after the connection was rebuilt counts, after a new 
   expect(session.getState().txnState).toBe('none')
 })
 
+test('a change that was never sent is not called unknown because the session is gone for good', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const id = open('insert into t values (1)')
+  const run = session.getState().runQuery()
+  const unsent = await bridge.held('query.run')
+  session.getState().handleWorkerReset() // comes before the answer
+  unsent.fail('Nothing was sent.', 'undone')
+  await run
+  await session.getState().connectSaved('a')
+  expect(tab(id)).toMatchObject({
+    queryError: 'Nothing was sent.',
+    queryLifecycle: { phase: 'disconnected' },
+  })
+})
+
 test('a long script is drawn now and then, yet its notices and its loss go to the right statement', async () => {
   const { session, bridge, open, tab } = await connected()
   const changes = vi.fn()
@@ -173,6 +188,41 @@ test('a long script is drawn now and then, yet its notices and its loss go to th
   await untilSlow()
   session.getState().handleWorkerReset()
   expect(tab(id)).toMatchObject({ queryErrorSql: 'commit', queryLifecycle: { phase: 'unknown' } })
+})
+
+test('what the server said before a failure stays with that statement, and with its tab', async () => {
+  const { session, bridge, open, tab } = await connected()
+  const { takePrimary } = await import('./primary-requests')
+  const { takeHeldNotices } = await import('./held-notices')
+  const id = open('select 1; select f()')
+  const run = session.getState().runQuery({ all: true })
+  ;(await bridge.held('query.run')).answer(rows(1))
+  const failing = await bridge.held('query.run')
+  session.getState().appendPgNotice({ message: 'why' })
+  const next = open('select g()')
+  failing.fail('stop')
+  await run
+  expect(tab(id).queryLifecycle).toMatchObject({ phase: 'failed', notices: [{ message: 'why' }] })
+  expect(takeHeldNotices()).toEqual([]) // which the next tab would get
+
+  const endCommit = takePrimary(session.getState, 'a table with edits')
+  const behind = session.getState().runQuery()
+  const waiting = await bridge.held('query.run')
+  session.getState().appendPgNotice({ message: 'of a trigger' })
+  endCommit()
+  waiting.fail('stop')
+  await behind
+  expect(tab(next).queryLifecycle).not.toHaveProperty('notices')
+
+  // Those of a COMMIT are shown where the user is.
+  const endTransaction = takePrimary(session.getState, 'transaction')
+  session.getState().appendPgNotice({ message: 'of a deferred trigger' })
+  endTransaction()
+  await vi.waitFor(() =>
+    expect(tab(next).queryNotices).toMatchObject([
+      { notice: { message: 'of a deferred trigger' } },
+    ]),
+  )
 })
 
 test('variables are asked for once, then sent as parameters, and the confirmed text keeps its place', async () => {

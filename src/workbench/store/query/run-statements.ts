@@ -5,7 +5,7 @@
 // connection. So all that a run has to say goes through `publish`, which knows whose tab it is now.
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
-import type { QueryResult } from '../../../shared/results/query-result'
+import type { PgNotice, QueryResult } from '../../../shared/results/query-result'
 import { alteredTables } from '../../../shared/sql/altered-tables'
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
 import type { StatementRange } from '../../../shared/sql/split-statements'
@@ -13,6 +13,7 @@ import { leadingKeyword } from '../../../shared/sql/sql-skeleton'
 import { inlineVariables } from '../variables/bind-variables'
 import type { VariableValues } from '../variables/variable-value'
 import { errorText } from '../../../shared/errors/error-text'
+import { noticesOf } from '../../../shared/errors/failure-notices'
 import { lossOf, type Loss } from '../../../shared/errors/loss'
 import { takeHeldNotices } from './held-notices'
 import { holdProgress } from './held-progress'
@@ -91,12 +92,14 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
       try {
         keep(await sendStatement(set, get, tabId, statement.text, values), statement, index)
       } catch (error) {
+        const notices = allNotices(noticesOf(error), index)
+        const loss = lossOf(error)
         publish((tab) => {
-          const loss = lossOf(error)
-          const queryLifecycle = failedLifecycle(tab, statement.text, errorText(error), loss)
-          const queryError = failureText(queryLifecycle, index)
+          const lifecycle = failedLifecycle(tab, statement.text, errorText(error), loss)
+          const queryError = failureText(lifecycle, index)
+          const queryLifecycle = { ...lifecycle, ...(notices.length > 0 && { notices }) }
           return { ...failure(tab, statement), queryLifecycle, queryError }
-        })
+        }, loss)
         return index
       }
     }
@@ -114,11 +117,14 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     patchTabById(set, tabId, { ...newResults(), ...running })
   }
 
-  function publish(patchOf: (tab: WorkbenchTab) => TabPatch): void {
+  /** `loss` is what became of the statement, if the run failed with its connection. */
+  function publish(patchOf: (tab: WorkbenchTab) => TabPatch, loss?: Loss): void {
     const tab = ownTab()
     if (!tab) return
-    const isConnected = get().activeConfig === session
-    patchTabById(set, tabId, isConnected ? { ...newResults(), ...patchOf(tab) } : discarded(tab))
+    // The tab learned first that the session is gone. The answer knows that nothing was changed.
+    const isCorrected = loss === 'undone' && tab.queryLifecycle.phase === 'unknown'
+    const isShown = isCorrected || get().activeConfig === session
+    patchTabById(set, tabId, isShown ? { ...newResults(), ...patchOf(tab) } : discarded(tab))
   }
 
   function newResults(): TabPatch {
@@ -137,16 +143,21 @@ export async function runStatements(set: SessionSet, get: SessionGet, run: TabRu
     { text }: StatementRange,
     index: number,
   ): void {
-    const streamed = ownTab()?.queryNotices.filter(({ statementIndex }) => statementIndex === index)
-    const notices = mergeNotices(result.notices, [
-      ...(streamed ?? []).map(({ notice }) => notice),
-      ...takeHeldNotices(),
-    ])
+    const notices = allNotices(result.notices, index)
     const boundSql = inlineVariables(text, values, engine)
     const source = { sql: text, ...(boundSql !== text && { boundSql }) }
     results.push({ ...result, ...source, ...(notices.length > 0 && { notices }) })
     const { command } = result
     for (const next of further) results.push({ ...next, ...source, command, durationMs: 0 })
+  }
+
+  /** Those that came with the end of a statement, and any that were sent while it ran. */
+  function allNotices(atEnd: readonly PgNotice[] | undefined, index: number): PgNotice[] {
+    const streamed = ownTab()?.queryNotices.filter(({ statementIndex }) => statementIndex === index)
+    return mergeNotices(atEnd, [
+      ...(streamed ?? []).map(({ notice }) => notice),
+      ...takeHeldNotices(),
+    ])
   }
 
   function failedLifecycle(

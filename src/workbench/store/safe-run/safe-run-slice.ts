@@ -19,6 +19,7 @@ import { ipc } from '../../base/ipc'
 import { evaluateGate } from '../safe-mode/evaluate-gate'
 import { safeRunPending, type SafeRunState } from './safe-run-state'
 import { errorText } from '../../../shared/errors/error-text'
+import { noticesOf } from '../../../shared/errors/failure-notices'
 import { activeTab, patchTabById } from '../tabs/patch-tab'
 import { executingTabId, sendForTab } from '../query/primary-requests'
 import { armProdGate } from '../safe-mode/prod-gate-slice'
@@ -124,7 +125,9 @@ export const createSafeRunSlice: SliceOf<SafeRunSlice> = (set, get, store) => {
         patchRun(run, { phase: 'review', report })
       } else rollBackUnseen(report)
     } catch (error) {
-      if (isWaiting()) patchRun(run, { phase: 'failed', error: errorText(error) })
+      if (isWaiting()) {
+        patchRun(run, { phase: 'failed', error: errorText(error), notices: noticesOf(error) })
+      }
     }
   }
 

@@ -1,5 +1,6 @@
 // The one Safe Run of the window: a change that ran and waits for the user to keep it or not.
 
+import type { PgNotice } from '../../../shared/results/query-result'
 import type { SafeRunReport } from '../../../shared/safe-run/safe-run-records'
 
 export interface SafeRunState {
@@ -8,6 +9,7 @@ export interface SafeRunState {
   readonly phase: 'running' | 'review' | 'finishing' | 'committed' | 'rolledBack' | 'failed'
   readonly report: SafeRunReport | null
   readonly error: string | null
+  readonly notices?: readonly PgNotice[] // which the server sent before the run failed
   readonly endReason: 'user' | 'timeout' | 'disconnect' | null
   readonly outcomeUnknown: boolean // the connection dropped while the commit was on its way
   readonly notice: string | null // why a decision was refused while the run stays open

@@ -41,10 +41,12 @@ const engines: Record<string, Engine> = {
     create: [
       `CREATE TABLE t (list Array(Nullable(String)), numbers Array(UInt64), days Array(Date),
          m Map(UInt8, UInt64), pair Tuple(UInt8, Nullable(String)), named Tuple(a UInt8, b String),
-         doc JSON, ratios Array(Float64), bytes String, text String) ENGINE = Memory`,
+         doc JSON, ratios Array(Float64), ratio Nullable(Float64), high Float32, low Float32,
+         bytes String, text String) ENGINE = Memory`,
       `INSERT INTO t VALUES (['it\\'s', NULL], [18446744073709551615], ['2024-01-02'], map(2, 3, 1, 4),
-         (1, NULL), (1, 'x'), '{"a":{"b":[1]}}', [nan], unhex('ff'), '["x"]')`,
-      `INSERT INTO t VALUES ([], [], [], map(), (2, ''), (2, ''), '{}', [], '', '')`,
+         (1, NULL), (1, 'x'), '{"a":{"b":[1]}}', [nan], nan, inf, 0.1, unhex('ff'),
+         '["x"]')`,
+      `INSERT INTO t VALUES ([], [], [], map(), (2, ''), (2, ''), '{}', [], 1, 1, 1, '', '')`,
     ],
     alsoFound: [
       ['m', '{2:3,1:4}'],

@@ -1,9 +1,9 @@
 // Which columns does a server not compare with the text that their cells show, and how does a filter find
 // such a value? ClickHouse compares no list, tuple, map or document with a text, so both sides are turned
-// into the text that it writes itself. DuckDB reads neither maps nor unions from JSON. MySQL shows a float
-// with six digits, but compares all of them. PostgreSQL cannot compare documents that are kept as text, and
-// compares shapes only by their size. A SQLite column without a type may hold the number 5 or the text '5',
-// and no text equals an infinite number.
+// into the text that it writes itself; and its NaN equals nothing. DuckDB reads neither maps nor unions from
+// JSON. MySQL shows a float with six digits, but compares all of them. PostgreSQL cannot compare documents
+// that are kept as text, and compares shapes only by their size. A SQLite column without a type may hold the
+// number 5 or the text '5', and no text equals an infinite number.
 
 import type { SqlDialect } from '../../../shared/engines/sql-dialect'
 import {
@@ -25,7 +25,7 @@ export function filterExceptions(
 }
 
 const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
-  clickhouse: isNestedClickhouseType,
+  clickhouse: (type) => isNestedClickhouseType(type) || /Float/.test(type),
   duckdb: (type) => /^(?:map|union)\(/.test(type),
   mysql: (type) => /^float\b/i.test(type),
   sqlite: (type) => /^any$|blob|real|floa|doub/i.test(type),
@@ -55,6 +55,10 @@ export function exceptionClause(
     const wanted = isInfinite ? `${number > 0 ? '' : '-'}9e999` : `CAST(${add(value)} AS NUMERIC)`
     const either = op === '=' ? 'OR' : 'AND'
     return `(${name} ${op} ${wanted} ${either} ${textCast(name)} ${op} ${add(value)})`
+  }
+  if (engine === 'clickhouse' && !isNestedClickhouseType(type)) {
+    if (value.trim().toLowerCase() !== 'nan') return undefined
+    return `${op === '=' ? '' : 'NOT '}isNaN(${name})`
   }
   if (engine === 'postgres' && type === 'json' && isJson(value)) {
     return `${name}::jsonb ${op} ${add(value)}::jsonb` // compares as documents, whatever blanks they have

@@ -1,7 +1,8 @@
 // What becomes of the tabs when the connection changes: results go, runs in flight are settled, and a
-// warning that a write may have been applied stays until the tab runs again.
+// warning that a write may have been applied, or was not, stays until the tab runs again.
 
 import { looksLikeWriteSql } from '../../../shared/sql/looks-like-write-sql'
+import { forgetSteps } from '../edits/edit-steps'
 import { showHeldProgress } from '../query/held-progress'
 import { IDLE_LIFECYCLE, isBusyPhase, reduceLifecycle } from '../query/query-lifecycle'
 import type { SessionSet } from '../session'
@@ -10,6 +11,7 @@ import { endsTransaction } from '../query/write-target'
 
 export function clearTabResults(set: SessionSet, extra: TabPatch = {}): void {
   showHeldProgress()
+  forgetSteps() // they hold values of the rows
   const now = Date.now()
   set(({ tabs }) => ({ tabs: tabs.map((tab) => clearedTab(tab, extra, now)) }))
 }
@@ -38,7 +40,8 @@ function clearedTab(tab: WorkbenchTab, extra: TabPatch, now: number): WorkbenchT
 /** The patch that ends a tab's run. Undefined when none is under way; empty when the tab's warning must stay. */
 export function settleOnReset(tab: WorkbenchTab, now: number): TabPatch | undefined {
   const { queryLifecycle: lifecycle, queryRunningSql: sql } = tab
-  if (lifecycle.phase === 'unknown') return {}
+  const isLostWrite = lifecycle.phase === 'disconnected' && looksLikeWriteSql(lifecycle.sql ?? '')
+  if (lifecycle.phase === 'unknown' || isLostWrite) return {}
   if (!isBusyPhase(lifecycle.phase)) return undefined
 
   const wasQueued = lifecycle.phase === 'queued'

@@ -21,7 +21,7 @@ const QUOTES = [
 
 /** How the values of a CSV file are told apart. */
 export function CsvFields({
-  csv: { delimiter, quote, header, nullString },
+  csv: { delimiter, quote, header, nullString, exported },
   disabled,
   onChange,
 }: {
@@ -64,6 +64,17 @@ export function CsvFields({
         />
         First row is a header
       </ChoiceLabel>
+      {exported && (
+        <div className="w-full">
+          <ChoiceLabel title="Exports put them there so that spreadsheets do not run the cells as formulas">
+            <Checkbox
+              checked={exported === 'guarded'}
+              onCheckedChange={(checked) => onChange({ exported: checked ? 'guarded' : 'plain' })}
+            />
+            Remove apostrophes before = + - @
+          </ChoiceLabel>
+        </div>
+      )}
     </fieldset>
   )
 }

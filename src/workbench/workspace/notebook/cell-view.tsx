@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Eye, Pencil, Play, Plus, Square, X } from 'lucide-react'
 import { memo, useLayoutEffect, useRef, type ReactNode } from 'react'
+import { NoticeList } from '../../results/notice-list'
 import { useShownError } from '../../store/presentation/use-shown-error'
 import type { StoredCell } from '../../store/notebook/notebook-draft'
 import {
@@ -120,6 +121,11 @@ export const CellView = memo(function CellView(props: CellViewProps) {
         )}
         {run.state === 'done' && run.result && (
           <CellResult result={run.result} resultCount={run.resultCount} sql={content} />
+        )}
+        {run.state === 'done' && run.notices && run.notices.length > 0 && (
+          <div className="max-h-48 overflow-y-auto px-2.5 pt-1 select-text">
+            <NoticeList notices={run.notices} />
+          </div>
         )}
       </div>
 

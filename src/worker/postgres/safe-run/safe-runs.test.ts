@@ -227,6 +227,9 @@ describe.each<PostgresServer>(['postgres15', 'postgres18'])('on %s', (server) =>
     })
     expect(report.steps![5]!.notices).toEqual(Array(5).fill(`${'n'.repeat(300)}…`))
     await finish(report.runId, 'rollback')
+    await expect(start(`INSERT INTO items VALUES (1, 'again')`)).rejects.toMatchObject({
+      reply: { notices: Array(8).fill(expect.objectContaining({ message: 'n'.repeat(400) })) },
+    })
   })
 
   test('within a transaction of the user it is a part of that', async () => {

@@ -2,6 +2,7 @@
 // nothing else may use meanwhile, until the user commits or rolls back or the time for it is over.
 
 import { ConnectionLostError } from '../../../shared/errors/connection-lost'
+import { withNotices } from '../../../shared/errors/failure-notices'
 import {
   SAFE_RUN_DEFAULT_TIMEOUT_SEC,
   SAFE_RUN_ROW_CAP,
@@ -19,6 +20,7 @@ import { planSafeRunScript } from '../../../shared/sql/plan-safe-run-script'
 import { splitSqlStatements } from '../../../shared/sql/split-statements'
 import { AtomicChange } from '../atomic-change'
 import type { PostgresConnection, PrimaryHolder } from '../connection'
+import { withFailureDetails } from '../failure-details'
 import type { PostgresSession } from '../session'
 import { runStatement } from './run-statement'
 import { CANCELLED_MESSAGE, doneSteps, runScript, scriptBody, undoLastStep } from './script'
@@ -76,7 +78,7 @@ export class SafeRuns {
         return this.#report(run, body)
       } catch (error) {
         this.#release(run)
-        throw error
+        throw withNotices(withFailureDetails(error), this.connection.notices.take())
       }
     })
   }

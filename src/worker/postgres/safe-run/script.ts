@@ -12,6 +12,7 @@ import {
 } from '../../../shared/safe-run/safe-run-records'
 import { parseDml } from '../../../shared/sql/parse-dml'
 import { AtomicChange } from '../atomic-change'
+import { withFailureDetails } from '../failure-details'
 import { runStatement, type StatementRun } from './run-statement'
 
 const MAX_NOTICES_PER_STEP = 5
@@ -65,7 +66,8 @@ export async function runScript(
       } catch {
         throw error
       }
-      const failed = { status: 'failed', error: message, notices: takeNotices(run) } as const
+      const told = errorText(withFailureDetails(error))
+      const failed = { status: 'failed', error: told, notices: takeNotices(run) } as const
       steps[at] = { ...emptyStep(index, statement), ...failed }
       failedAt = index
       break

@@ -7,7 +7,7 @@ import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { newDataFolder, startApplication, type RunningApplication } from './support/application'
 import { chooseFile } from './support/choose-file'
-import { countSleepers, createPostgresDatabase, runOnPostgres, servers } from './support/servers'
+import { createPostgresDatabase, holdStatements, runOnPostgres, servers } from './support/servers'
 
 const folder = mkdtempSync(join(tmpdir(), 'ketrel-backups-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
@@ -79,15 +79,18 @@ test('a partitioned table is backed up by itself, with its rows, and restored el
 })
 
 test('when Ketrel is killed, a restore in a single transaction leaves nothing', async () => {
-  const sql = 'CREATE TABLE half (id int);\nSELECT pg_sleep(3);\nCREATE TABLE whole (id int);\n'
+  const held = await holdStatements('postgres15', target)
+  const sql = `CREATE TABLE half (id int);\nSELECT ${held.wait};\nCREATE TABLE whole (id int);\n`
   writeFileSync(join(folder, 'slow.sql'), sql)
   await chooseBackup('slow.sql')
   await app.page.getByRole('checkbox', { name: /^Single transaction/ }).click()
   await restore()
-  await vi.waitUntil(async () => (await countSleepers('postgres15', target)) > 0)
+  await expect.poll(held.count).toBe(1)
   await app.page.keyboard.press('Escape') // closes nothing while psql works
   await button('Cancel restore').waitFor()
   app.process.kill('SIGKILL')
+  await app.ended
+  await held.release()
   const sessions = `SELECT FROM pg_stat_activity WHERE datname = '${target}'`
   await vi.waitUntil(async () => (await read('postgres', sessions)).length === 0)
   expect(await read(target, `SELECT FROM pg_class WHERE relname IN ('half', 'whole')`)).toEqual([])

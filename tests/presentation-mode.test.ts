@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { startApplication } from './support/application'
 import { commitInWindow } from './support/commit-in-window'
 import { connectInWindow } from './support/connect-in-window'
-import { createPostgresDatabase, runOnPostgres } from './support/servers'
+import { createPostgresDatabase, holdStatements, runOnPostgres } from './support/servers'
 
 test('a masked row can be copied, saved and filtered by, and stays masked', async () => {
   const database = await createPostgresDatabase('postgres18')
@@ -88,10 +88,13 @@ test('a masked row can be copied, saved and filtered by, and stays masked', asyn
   await page.getByRole('tab', { name: 'Structure', exact: true }).click()
   await page.getByLabel('Type of column password').fill('int')
   await page.getByLabel('Run anyway.').click()
-  const lock = 'BEGIN; LOCK TABLE people; SELECT pg_sleep(2); COMMIT'
+  const held = await holdStatements('postgres18', database)
+  const lock = `BEGIN; LOCK TABLE people; SELECT ${held.wait}; COMMIT`
   const locked = runOnPostgres('postgres18', database, lock)
+  await expect.poll(held.count).toBe(1)
   await page.getByRole('button', { name: 'Apply', exact: true }).click()
   await page.keyboard.press('Control+t') // so that the error comes as a notice
+  await held.release()
   await locked
   await page.getByText('The change of people ended with an error').first().waitFor()
   await staysMasked()

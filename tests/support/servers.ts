@@ -30,6 +30,25 @@ export async function countSleepers(server: PostgresServer, database: string): P
   return (await runOnPostgres(server, 'postgres', sql, [database])).length
 }
 
+/**
+ * Keeps statements in place until a test has seen them run: those that select `wait` stand still until
+ * `release`. A sleep would end by itself before a busy machine has come so far.
+ */
+export async function holdStatements(server: PostgresServer, database: string) {
+  const client = new pg.Client({ ...servers[server], database })
+  await client.connect()
+  await client.query('SELECT pg_advisory_lock(1)')
+  return {
+    wait: 'pg_advisory_xact_lock_shared(1)',
+    /** How many stand still. */
+    async count(): Promise<number> {
+      const sql = `SELECT FROM pg_stat_activity WHERE wait_event = 'advisory' AND datname = $1`
+      return (await runOnPostgres(server, 'postgres', sql, [database])).length
+    },
+    release: () => client.end(),
+  }
+}
+
 /** Runs SQL as the superuser over a connection of its own, for preparing and for checking. */
 export async function runOnPostgres(
   server: PostgresServer,

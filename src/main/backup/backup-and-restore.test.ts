@@ -24,6 +24,7 @@ import { startHandlers } from '../../../tests/support/handlers'
 import {
   countSleepers,
   createPostgresDatabase,
+  holdStatements,
   runOnPostgres,
   servers,
 } from '../../../tests/support/servers'
@@ -353,13 +354,16 @@ test.each([
 test('a file that goes away or changes while it is restored ends psql before its input', async () => {
   const path = join(folder, 'vanishing.sql.gz')
   const lines = Array.from({ length: 60_000 }, (_, i) => `${i}\t${randomUUID()}`).join('\n')
+  const database = await createPostgresDatabase('postgres15')
+  const held = await holdStatements('postgres15', database)
   const packed = gzipSync(
-    `CREATE TABLE t (i int, u text);\nSELECT pg_sleep(1);\nCOPY t FROM stdin;\n${lines}\n\\.\n`,
+    `CREATE TABLE t (i int, u text);\nSELECT ${held.wait};\nCOPY t FROM stdin;\n${lines}\n\\.\n`,
   )
   writeFileSync(path, packed)
-  const { jobId, database } = await startRestore('vanishing.sql.gz', { kind: 'plain' })
-  await vi.waitUntil(async () => (await countSleepers('postgres15', database)) > 0)
+  const { jobId } = await startRestore('vanishing.sql.gz', { kind: 'plain', database })
+  await expect.poll(held.count).toBe(1)
   truncateSync(path, packed.length >> 1)
+  await held.release()
   expect(await endOf(jobId)).toMatchObject({
     ok: false,
     message: expect.stringMatching(/^Cannot decompress: /),

@@ -110,10 +110,12 @@ test('when the worker dies during the commit of an import, nobody is told that i
     'postgres18',
     database,
     `CREATE TABLE slow (id int);
-    CREATE FUNCTION dawdle() RETURNS trigger LANGUAGE plpgsql AS
-      $$ BEGIN PERFORM pg_sleep(1); RETURN NULL; END $$;
-    CREATE CONSTRAINT TRIGGER dawdle AFTER INSERT ON slow
-      DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION dawdle()`,
+    CREATE TABLE may_commit ();
+    CREATE FUNCTION hold() RETURNS trigger LANGUAGE plpgsql AS $$ BEGIN
+      WHILE NOT EXISTS (SELECT FROM may_commit) LOOP PERFORM pg_sleep(0.05); END LOOP; RETURN NULL;
+    END $$;
+    CREATE CONSTRAINT TRIGGER hold AFTER INSERT ON slow
+      DEFERRABLE INITIALLY DEFERRED FOR EACH ROW EXECUTE FUNCTION hold()`,
   )
   const filePath = join(folder, 'slow.json')
   writeFileSync(filePath, '[{"id": 1}]')
@@ -123,13 +125,14 @@ test('when the worker dies during the commit of an import, nobody is told that i
   const target = { schema: 'public', table: 'slow', columns, preStatements: [] }
   const job = { jobId: 'slow', connectionGen, filePath, format: 'json', ...target } as const
   const importing = ask('ketrel:import:run', job).then(String, (error: unknown) => error)
-  await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
+  await expect.poll(() => countSleepers('postgres18', database)).toBe(1) // most of the time, it sleeps
   killWorker()
   const failure = await importing
   expect(mayHaveCommitted(failure)).toBe(true)
   expect(errorText(failure)).toContain('Check whether they are there before you import them again.')
   const recorded = ['IMPORT JSON slow.json INTO public.slow', errorText(failure)]
   expect((await audited())[0]).toEqual(recorded)
+  await runOnPostgres('postgres18', database, 'INSERT INTO may_commit DEFAULT VALUES')
   const rows = () => runOnPostgres('postgres18', database, 'SELECT id FROM slow')
   await expect.poll(rows).toEqual([{ id: 1 }])
 })

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import {
   countSleepers,
   createPostgresDatabase,
+  holdStatements,
   runOnPostgres,
   servers,
 } from '../../../tests/support/servers'
@@ -66,7 +67,7 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       .toHaveProperty('pooling')
   })
 
-  const SLEEP = 'SELECT pg_sleep(20)'
+  const SLEEP = 'SELECT pg_sleep(600)'
   test.each<[string, () => Promise<unknown>, () => Promise<{ delivered?: boolean }>]>([
     ['a statement', () => worker.query(SLEEP), () => worker.ask('cancel', {})],
     [
@@ -78,7 +79,7 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       'a Safe Run',
       () =>
         worker.ask('safeRunStart', {
-          ...{ sql: 'UPDATE goods SET id = 2 WHERE pg_sleep(20) IS NOT NULL', connectionGen },
+          ...{ sql: 'UPDATE goods SET id = 2 WHERE pg_sleep(600) IS NOT NULL', connectionGen },
         }),
       () => worker.ask('cancel', {}),
     ],
@@ -88,13 +89,16 @@ describe.each(['session', 'transaction'] as const)('behind a pooler by %s', (mod
       () => worker.ask('compareCancel', { runId: 'one' }),
     ],
   ])('a cancel of %s stops that and nothing else', async (_, start, cancel) => {
-    const others = Promise.all([1, 2].map(() => elsewhere('SELECT pg_sleep(2), 7 AS answer')))
-    await expect.poll(() => countSleepers('postgres18', database)).toBe(2)
+    const held = await holdStatements('postgres18', database)
+    const others = Promise.all([1, 2].map(() => elsewhere(`SELECT ${held.wait}, 7 AS answer`)))
+    await expect.poll(held.count).toBe(2)
     const running = start()
     const stopped = expect(running).rejects.toThrow(/user request|Cancelled/)
-    await expect.poll(() => countSleepers('postgres18', database)).toBe(3)
+    await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
     expect(await cancel()).toMatchObject({ delivered: true })
     await stopped
+    expect(await held.count()).toBe(2)
+    await held.release()
     expect((await others).flat().map(({ answer }) => answer)).toEqual([7, 7])
   })
 

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
@@ -223,21 +223,23 @@ describe('a login with limits', () => {
 
   test('the limit of an administrator holds until the user has one, and again after it', async () => {
     const settings = await login('')
-    await onServer(`ALTER ROLE ${settings.user} SET statement_timeout = '700ms'`)
+    await onServer(`ALTER ROLE ${settings.user} SET statement_timeout = '5s'`)
     const limit = () => rowsOf('SHOW statement_timeout')
     await connect(settings)
-    expect(await limit()).toEqual([['700ms']])
+    expect(await limit()).toEqual([['5s']])
     const filePath = join(tmpdir(), `${database}.csv`)
-    const sql = 'SELECT pg_sleep(0.9)'
-    await worker.ask('exportQuery', { sql, format: 'csv', filePath })
+    const unlimited = `current_setting('statement_timeout') = '0'`
+    await worker.ask('exportQuery', { sql: `SELECT ${unlimited}`, format: 'csv', filePath })
+    expect(readFileSync(filePath, 'utf8')).toContain('true')
+    const sql = `DO $$ BEGIN ASSERT ${unlimited}; END $$`
     const request = { transactional: [sql], concurrent: [sql], connectionGen }
     expect((await worker.ask('applyDdl', { request })).result).toEqual({ executed: 2 })
-    expect(await limit()).toEqual([['700ms']])
+    expect(await limit()).toEqual([['5s']])
     await worker.ask('setStatementTimeout', { timeoutMs: 30_000 })
     expect(await limit()).toEqual([['30s']])
     await worker.ask('setStatementTimeout', { timeoutMs: 0 })
-    expect(await limit()).toEqual([['700ms']])
-    await expect(worker.query(sql)).rejects.toThrow('statement timeout')
+    expect(await limit()).toEqual([['5s']])
+    await expect(worker.query('SELECT pg_sleep(600)')).rejects.toThrow('statement timeout')
   })
 
   test.each([2, 1])('%i sessions are enough', async (sessions) => {
@@ -252,7 +254,7 @@ describe('a login with limits', () => {
     expect(own.columns[0]!.dataTypeName).toBe('mood')
     expect(openRows(result).rows).toEqual([['3']])
 
-    const slow = expect(sideRead('SELECT pg_sleep(5)')).rejects.toThrow('user request')
+    const slow = expect(sideRead('SELECT pg_sleep(600)')).rejects.toThrow('user request')
     await expect.poll(() => countSleepers('postgres18', database)).toBe(1)
     const behind = worker.query('DELETE FROM items')
     await worker.ask('ping', { message: 'it waits by now' })
@@ -276,7 +278,7 @@ describe('cancelling', () => {
   const untilAsleep = () => expect.poll(() => countSleepers('postgres18', database)).toBe(1)
 
   test('stops the statement that runs, and answers when there is none', async () => {
-    const slow = worker.query('SELECT pg_sleep(20)')
+    const slow = worker.query('SELECT pg_sleep(600)')
     const waiting = worker.query('SELECT 1')
     await untilAsleep()
     expect(await worker.ask('cancel', {})).toMatchObject({ delivered: true })
@@ -286,7 +288,7 @@ describe('cancelling', () => {
   })
 
   test('stops a side read', async () => {
-    const slow = worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })
+    const slow = worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(600)' })
     await untilAsleep()
     expect(await worker.ask('cancelAux', {})).toMatchObject({ delivered: true })
     await expect(slow).rejects.toThrow(cancelled)
@@ -326,19 +328,22 @@ describe('transactions', () => {
 
   test('a statement timeout set within one holds on both sessions after it', async () => {
     await worker.query('BEGIN')
-    await worker.ask('setStatementTimeout', { timeoutMs: 1_000 }) // the quick ones must fit into it
-    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })).rejects.toThrow(
+    await worker.ask('setStatementTimeout', { timeoutMs: 5_000 }) // the quick ones must fit into it
+    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(600)' })).rejects.toThrow(
       'canceling statement due to statement timeout',
     )
-    await worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(1.1)', isChange: true }) // may take its time
-    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(20)' })).rejects.toThrow(
+    // A change may take its time, and so may the transaction that was open before.
+    const limit = `SELECT current_setting('statement_timeout')`
+    const change = await worker.ask('sidebandQuery', { sql: limit, isChange: true })
+    expect(openRows(change.result).rows).toEqual([['0']])
+    await expect(worker.ask('sidebandQuery', { sql: 'SELECT pg_sleep(600)' })).rejects.toThrow(
       'statement timeout',
     )
-    await worker.query('SELECT pg_sleep(1.1)')
+    expect(await rowsOf(limit)).toEqual([['0']])
     await worker.query('ROLLBACK')
-    await expect(worker.query('SELECT pg_sleep(20)')).rejects.toThrow('statement timeout')
+    await expect(worker.query('SELECT pg_sleep(600)')).rejects.toThrow('statement timeout')
     await connect() // without a timeout the last one stays
-    expect(await rowsOf('SHOW statement_timeout')).toEqual([['1s']])
+    expect(await rowsOf('SHOW statement_timeout')).toEqual([['5s']])
     await worker.ask('setStatementTimeout', { timeoutMs: 0 })
   })
 })
@@ -484,11 +489,11 @@ describe('reads of the assistant and of comparisons', () => {
     expect(openRows((await run('SHOW server_version_num')).result).rows[0]![0]).toMatch(/^15/)
     await expect(run('CREATE TABLE t ()')).rejects.toThrow('read-only transaction')
 
-    const connecting = run('SELECT pg_sleep(20)')
+    const connecting = run('SELECT pg_sleep(600)')
     await worker.ask('compareCancel', { runId: 'run' })
     await expect(connecting).rejects.toThrow('canceling statement due to user request')
 
-    const running = run(`SELECT '${database}', pg_sleep(20)`)
+    const running = run(`SELECT '${database}', pg_sleep(600)`)
     const onServer = `SELECT FROM pg_stat_activity
       WHERE wait_event = 'PgSleep' AND query LIKE '%${database}%'`
     await expect.poll(() => runOnPostgres('postgres15', 'postgres', onServer)).toHaveLength(1)

@@ -35,17 +35,23 @@ async function found(id: string): Promise<string[]> {
   return (await check(id)).findings.map(({ status, title }) => `${status}: ${title}`)
 }
 
-/** Runs the fixes of a check one after another, as long as it has any. */
+/**
+ * Runs the fixes of a check until it has none left. A VACUUM may have to be repeated: sessions of other tests
+ * on the same server can hold dead rows back for a while.
+ */
 async function mend(id: string): Promise<HealthCheckResult> {
-  for (let left = 20; left > 0; left--) {
-    const result = await check(id)
-    const fix = result.findings.find(({ action }) => action?.sql)?.action?.sql
-    if (fix === undefined) return result
-    for (const sql of splitSqlStatements(fix, 'postgres')) {
-      await worker.ask('sidebandQuery', { sql, isChange: true })
-    }
-  }
-  throw new Error(`The fixes of ${id} change nothing`)
+  return vi.waitFor(
+    async () => {
+      const result = await check(id)
+      const fix = result.findings.find(({ action }) => action?.sql)?.action?.sql
+      if (fix === undefined) return result
+      for (const sql of splitSqlStatements(fix, 'postgres')) {
+        await worker.ask('sidebandQuery', { sql, isChange: true })
+      }
+      throw new Error(`After its fix ${id} still finds: ${result.findings[0]!.title}`)
+    },
+    { timeout: 100_000 },
+  )
 }
 
 describe.each<PostgresServer>(['postgres15', 'postgres18'])('%s', (server) => {

@@ -1,6 +1,10 @@
 // What the assistant's cards do to a real database, and what they say about it afterwards.
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createPostgresDatabase, runOnPostgres } from '../../../../../tests/support/servers'
+import {
+  createPostgresDatabase,
+  holdStatements,
+  runOnPostgres,
+} from '../../../../../tests/support/servers'
 import { openSessionStore } from '../../../../../tests/support/session-store'
 import { postgresConfig, startWorker, type TestWorker } from '../../../../../tests/support/worker'
 import type { AgentActionName, AiActionResult } from '../../../../shared/ai/agent-actions'
@@ -123,7 +127,8 @@ test('a change is previewed, and kept only when the user commits it', async () =
 
 test('a change that waits for its turn never runs once it is stopped', async () => {
   const { store, propose, tab } = await openChat()
-  store().setSql('SELECT pg_sleep(1.5)')
+  const held = await holdStatements('postgres18', database)
+  store().setSql(`SELECT ${held.wait}`)
   const others = tab().id
   const running = store().runQuery()
   const card = await propose('propose_change', { sql: 'CREATE TABLE made (id int)', summary: '' })
@@ -131,6 +136,7 @@ test('a change that waits for its turn never runs once it is stopped', async () 
   await vi.waitUntil(() => tab().queryLifecycle.phase === 'queued')
   await store().aiCancel()
   expect(card().note).toBe('Stopped before the statement ran.')
+  await held.release()
   await running
   expect(store().tabs.find(({ id }) => id === others)!.queryError).toBeNull()
   expect(await isThere('made')).toBe(false)

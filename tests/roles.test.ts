@@ -16,7 +16,8 @@ const onServer = (sql: string) => runOnPostgres('postgres18', database, sql)
 
 beforeAll(async () => {
   database = await createPostgresDatabase('postgres18')
-  await onServer(`CREATE TABLE orders (id int); INSERT INTO orders VALUES (1)`)
+  await onServer(`CREATE TABLE bills (); CREATE TABLE stock ();
+    CREATE TABLE orders (id int); INSERT INTO orders VALUES (1)`)
   app = await startApplication()
   await app.page.evaluate(() => ketrel.settings.set({ auditAllConnections: true }))
   await connectInWindow(app.page, database)
@@ -32,6 +33,10 @@ afterAll(async () => {
 const editor = () => app.page.getByRole('dialog', { name: 'Roles and privileges' })
 const button = (name: string | RegExp) => editor().getByRole('button', { name, exact: true })
 const inList = (role: string) => editor().getByRole('button', { name: new RegExp(`^${role}`) })
+const tab = (name: string) => editor().getByRole('tab', { name })
+const tableFilter = () => editor().getByLabel('Table name contains')
+const right = (name: string, table: string) =>
+  editor().getByRole('checkbox', { name: `${name} on public.${table}`, exact: true })
 const choose = async (name: string) => {
   await app.page.keyboard.press('Control+k')
   await app.page.keyboard.type(name)
@@ -116,7 +121,7 @@ test('what another role granted is not called revoked', async () => {
     SET ROLE "${BOSS}"; GRANT "${TEAM}" TO "${ROLE}"; GRANT SELECT ON orders TO "${ROLE}"`)
   await choose('roles and')
   await inList(ROLE).click()
-  await editor().getByRole('tab', { name: 'Role' }).click()
+  await tab('Role').click()
   await editor().getByRole('checkbox', { name: TEAM }).click()
   await button('Apply').click()
   await editor()
@@ -124,12 +129,34 @@ test('what another role granted is not called revoked', async () => {
     .waitFor()
   await expect.poll(() => editor().getByRole('checkbox', { name: TEAM }).isChecked()).toBe(true)
 
-  await editor().getByRole('tab', { name: 'Table privileges' }).click()
-  await editor().getByRole('checkbox', { name: 'SELECT on public.orders' }).click()
+  await tab('Table privileges').click()
+  await right('SELECT', 'orders').click()
+  await tableFilter().fill('bills') // hides it
+  await right('SELECT', 'bills').waitFor()
   await button('Apply').click()
   await editor()
     .getByText(/had no effect.*REVOKE SELECT/)
     .waitFor()
+  await tableFilter().fill('')
+})
+
+test('rights staged under one filter are revoked under another', async () => {
+  await onServer(`GRANT SELECT, INSERT, UPDATE ON bills, stock TO "${ROLE}"`)
+  await inList(ROLE).click()
+  for (const table of ['bills', 'stock']) {
+    await tableFilter().fill(table)
+    for (const name of ['SELECT', 'UPDATE']) await right(name, table).uncheck()
+  }
+  await editor().getByText('2 staged statements').waitFor()
+  await button('Apply').click()
+  await editor().getByText('Applied 2 statements.', { exact: true }).waitFor()
+  const held = `SELECT DISTINCT table_name || ' ' || privilege_type AS held
+    FROM information_schema.role_table_grants WHERE grantee = '${ROLE}' AND table_name <> 'orders'`
+  expect(await onServer(`${held} ORDER BY 1`)).toEqual([
+    { held: 'bills INSERT' },
+    { held: 'stock INSERT' },
+  ])
+  await tableFilter().fill('')
 })
 
 test('when it is cancelled or the worker dies on the way, the user reads how much was applied', async () => {

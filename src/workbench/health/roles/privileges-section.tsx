@@ -115,11 +115,11 @@ function PrivilegesTable({ editor }: { editor: RolesEditor }) {
         <tbody>
           <tr style={{ height: rows.topPadPx }} />
           {relations.slice(rows.start, rows.end).map((relation) => {
-            const wanted = staged.get(privKey(relation))
+            const changes = staged.get(privKey(relation))?.changes
             const offered = applicablePrivileges(relation.kind)
             const name = `${relation.schema}.${relation.table}`
             return (
-              <tr key={privKey(relation)} className={cn('h-7', wanted && 'bg-(--cell-edit)')}>
+              <tr key={privKey(relation)} className={cn('h-7', changes && 'bg-(--cell-edit)')}>
                 <td
                   title={name}
                   className="truncate border-b border-line-soft px-2 font-mono text-12"
@@ -136,7 +136,7 @@ function PrivilegesTable({ editor }: { editor: RolesEditor }) {
                       <Checkbox
                         className="mx-auto block"
                         aria-label={`${privilege} on ${name}`}
-                        checked={wanted?.has(privilege) ?? relation.privileges.includes(privilege)}
+                        checked={changes?.get(privilege) ?? relation.privileges.includes(privilege)}
                         disabled={isReadOnly || isApplying || work.isDropping}
                         onCheckedChange={(isOn) =>
                           togglePrivilege(relation, privilege, isOn === true)

@@ -7,6 +7,7 @@ import {
   type PrivilegeRow,
   type RoleAttrs,
   type RoleDraft,
+  type StagedPrivileges,
 } from './role-statements'
 
 export interface RoleRow {
@@ -29,7 +30,7 @@ const LIST_ROLES_SQL = `SELECT rolname, rolsuper, rolinherit, rolcreaterole, rol
 FROM pg_roles r WHERE rolname !~ '^pg_' ORDER BY rolname`
 
 // Only what was granted to the role itself.
-const ROLE_PRIVILEGES_SQL = `SELECT n.nspname, c.relname, c.relkind::text,
+const rolePrivilegesSql = (condition: string) => `SELECT n.nspname, c.relname, c.relkind::text,
   coalesce(json_agg(DISTINCT a.privilege_type) FILTER (WHERE a.privilege_type IS NOT NULL), '[]')::text
 FROM pg_class c
 JOIN pg_namespace n ON n.oid = c.relnamespace
@@ -37,8 +38,16 @@ LEFT JOIN LATERAL aclexplode(coalesce(c.relacl, acldefault('r', c.relowner))) a
   ON a.grantee = (SELECT oid FROM pg_roles WHERE rolname = $1)
 WHERE c.relkind IN ('r', 'p', 'v', 'm', 'f')
   AND n.nspname !~ '^pg_' AND n.nspname <> 'information_schema'
-  AND ($2 = '' OR n.nspname = $2) AND ($3 = '' OR c.relname ILIKE '%' || $3 || '%')
-GROUP BY n.nspname, c.relname, c.relkind ORDER BY n.nspname, c.relname LIMIT ${MOST_RELATIONS}`
+  AND ${condition}
+GROUP BY n.nspname, c.relname, c.relkind ORDER BY n.nspname, c.relname`
+
+const FILTERED_PRIVILEGES_SQL = `${rolePrivilegesSql(
+  `($2 = '' OR n.nspname = $2) AND ($3 = '' OR c.relname ILIKE '%' || $3 || '%')`,
+)} LIMIT ${MOST_RELATIONS}`
+
+const NAMED_PRIVILEGES_SQL = rolePrivilegesSql(
+  `(n.nspname, c.relname) IN (SELECT name->>0, name->>1 FROM json_array_elements($2::json) name)`,
+)
 
 export async function readRoles(): Promise<RoleRow[]> {
   return parseRoleRows(await ipc.query.sideband(LIST_ROLES_SQL, [], { timeoutMs: 8_000 }))
@@ -49,8 +58,21 @@ export async function readPrivileges(
   schema: string,
   filter: string,
 ): Promise<PrivilegeRow[]> {
-  const params = [role, schema, filter.trim()]
-  const { rows } = await ipc.query.sideband(ROLE_PRIVILEGES_SQL, params, { timeoutMs: 15_000 })
+  return privilegesFrom(FILTERED_PRIVILEGES_SQL, [role, schema, filter.trim()])
+}
+
+/** Reads what the role holds on the relations with staged changes, whichever the grid shows. */
+export async function readStagedPrivileges(
+  role: string,
+  staged: StagedPrivileges,
+): Promise<PrivilegeRow[]> {
+  if (staged.size === 0) return []
+  const names = [...staged.values()].map(({ relation }) => [relation.schema, relation.table])
+  return privilegesFrom(NAMED_PRIVILEGES_SQL, [role, JSON.stringify(names)])
+}
+
+async function privilegesFrom(sql: string, params: string[]): Promise<PrivilegeRow[]> {
+  const { rows } = await ipc.query.sideband(sql, params, { timeoutMs: 15_000 })
   return rows.map(([schemaName, table, kind, privileges]) => ({
     ...{ schema: String(schemaName), table: String(table), kind: String(kind) },
     privileges: namesOf(privileges).filter((name) =>

@@ -4,6 +4,8 @@ import {
   createRoleStatements,
   DEFAULT_ROLE_ATTRS,
   privilegeStatements,
+  stagePrivilege,
+  unfulfilled,
   type RoleDraft,
 } from './role-statements'
 
@@ -45,14 +47,31 @@ test.each<[string, RoleDraft, RoleDraft, string[]]>([
   expect(sql(alterRoleStatements(loaded, draft))).toEqual(expected)
 })
 
-test('privileges are taken before others are given, only on the listed relations', () => {
-  const orders = { schema: 'public', table: 'orders', kind: 'r', privileges: ['SELECT', 'DELETE'] }
-  const staged = new Map([
-    ['public\0orders', new Set(['INSERT', 'SELECT', 'UPDATE'])],
-    ['public\0hidden', new Set(['SELECT'])],
-  ])
-  expect(sql(privilegeStatements('ann', [orders], staged))).toEqual([
+test('only what was clicked is revoked and granted, whatever was read since', () => {
+  const relation = (table: string, privileges: string[]) => ({
+    ...{ schema: 'public', table, kind: 'r', privileges },
+  })
+  const orders = relation('orders', ['SELECT', 'DELETE'])
+  const clicked = [
+    ['DELETE', false],
+    ['INSERT', true],
+    ['TRIGGER', true],
+    ['TRIGGER', false], // taken back
+  ] as const
+  const staged = clicked.reduce(
+    (staged, [privilege, isOn]) => stagePrivilege(staged, orders, privilege, isOn),
+    stagePrivilege(new Map(), relation('bills', ['SELECT']), 'SELECT', false),
+  )
+  const [ofBills, ...ofOrders] = sql(privilegeStatements('ann', staged))
+  expect(ofBills).toBe('REVOKE SELECT ON TABLE "public"."bills" FROM "ann"')
+  expect(ofOrders).toEqual([
     'REVOKE DELETE ON TABLE "public"."orders" FROM "ann"',
-    'GRANT INSERT, UPDATE ON TABLE "public"."orders" TO "ann"',
+    'GRANT INSERT ON TABLE "public"."orders" TO "ann"',
+  ])
+
+  // Meanwhile a colleague took two rights away, one of which was to be kept.
+  expect(sql(privilegeStatements('ann', unfulfilled(staged, [relation('orders', [])])))).toEqual([
+    ofBills,
+    'GRANT INSERT ON TABLE "public"."orders" TO "ann"',
   ])
 })

@@ -41,8 +41,16 @@ export interface PrivilegeRow {
   readonly privileges: readonly string[]
 }
 
-/** What a role is to hold on a relation, by `privKey`. */
-export type StagedPrivileges = ReadonlyMap<string, ReadonlySet<string>>
+/**
+ * The staged changes, by `privKey`. Each knows its relation and only what was clicked, so that it is applied
+ * whatever the grid shows by then, and nothing else with it.
+ */
+export type StagedPrivileges = ReadonlyMap<string, StagedRelation>
+
+interface StagedRelation {
+  readonly relation: PrivilegeRow
+  readonly changes: ReadonlyMap<string, boolean> // by privilege; true grants it
+}
 
 export const TABLE_PRIVILEGES = [
   ...['SELECT', 'INSERT', 'UPDATE', 'DELETE', 'TRUNCATE', 'REFERENCES', 'TRIGGER'],
@@ -100,20 +108,40 @@ export function dropRoleStatements(name: string): RoleStatement[] {
   return [plain(`DROP ROLE ${q(name)}`)]
 }
 
-/** Grants and revokes what was staged on the loaded relations. What the role holds on others is unknown. */
-export function privilegeStatements(
-  role: string,
-  loaded: readonly PrivilegeRow[],
+/** Stages a right to be granted or revoked, or takes that back where the role is to keep what it holds. */
+export function stagePrivilege(
   staged: StagedPrivileges,
-): RoleStatement[] {
-  return loaded.flatMap((row) => {
-    const wanted = staged.get(privKey(row))
-    if (!wanted) return []
-    const list = (names: (privilege: string) => boolean) =>
-      TABLE_PRIVILEGES.filter(names).join(', ')
-    const revoked = list((name) => row.privileges.includes(name) && !wanted.has(name))
-    const granted = list((name) => !row.privileges.includes(name) && wanted.has(name))
-    const target = `TABLE ${q(row.schema)}.${q(row.table)}`
+  relation: PrivilegeRow,
+  privilege: string,
+  isOn: boolean,
+): StagedPrivileges {
+  const changes = new Map(staged.get(privKey(relation))?.changes).set(privilege, isOn)
+  const next = new Map(staged).set(privKey(relation), { relation, changes })
+  return unfulfilled(next, [relation])
+}
+
+/** Leaves out the changes that these newly read relations show already. */
+export function unfulfilled(
+  staged: StagedPrivileges,
+  relations: readonly PrivilegeRow[],
+): StagedPrivileges {
+  const left = new Map(staged)
+  for (const relation of relations) {
+    const changes = [...(staged.get(privKey(relation))?.changes ?? [])].filter(
+      ([privilege, isOn]) => relation.privileges.includes(privilege) !== isOn,
+    )
+    if (changes.length > 0) left.set(privKey(relation), { relation, changes: new Map(changes) })
+    else left.delete(privKey(relation))
+  }
+  return left
+}
+
+export function privilegeStatements(role: string, staged: StagedPrivileges): RoleStatement[] {
+  return [...staged.values()].flatMap(({ relation, changes }) => {
+    const list = (isOn: boolean) =>
+      TABLE_PRIVILEGES.filter((privilege) => changes.get(privilege) === isOn).join(', ')
+    const [revoked, granted] = [list(false), list(true)]
+    const target = `TABLE ${q(relation.schema)}.${q(relation.table)}`
     return [
       ...(revoked ? [plain(`REVOKE ${revoked} ON ${target} FROM ${q(role)}`)] : []),
       ...(granted ? [plain(`GRANT ${granted} ON ${target} TO ${q(role)}`)] : []),

@@ -12,14 +12,15 @@ import { useUpdateToasts } from '../../store/use-update-toasts'
 import { useWorkbench } from '../../store/use-workbench'
 import { refusalElsewhere } from '../../structure/refusal-elsewhere'
 import { databaseKey } from '../database-key'
-import { draftOf, readPrivileges, readRoles, type RoleRow } from './read-roles'
+import { draftOf, readRoles, readStagedPrivileges, type RoleRow } from './read-roles'
 import {
   alterRoleStatements,
   createRoleStatements,
   DEFAULT_ROLE_ATTRS,
   dropRoleStatements,
   privilegeStatements,
-  privKey,
+  stagePrivilege,
+  unfulfilled,
   type PrivilegeRow,
   type RoleDraft,
   type RoleStatement,
@@ -85,7 +86,7 @@ export function useRolesEditor() {
     work.loadedName === null &&
     work.draft !== null &&
     JSON.stringify(work.draft) !== JSON.stringify(NEW_ROLE)
-  // A filter may hide the tables whose rights are staged.
+  // Without a name for the role there are no statements, and rights may be staged all the same.
   const isChanged = statements.length > 0 || work.staged.size > 0 || isNamelessDraft
 
   async function load(): Promise<readonly RoleRow[]> {
@@ -154,14 +155,10 @@ export function useRolesEditor() {
       }
       const found = await load()
       const kept = isDropping ? undefined : found.find(({ name }) => name === draft.name.trim())
-      const idle = kept && !wasOpen ? await withoutEffect(work, view, kept) : []
-      const note = wasOpen
-        ? ' Nothing is saved until you commit the open transaction.'
-        : idle.length > 0
-          ? ` This had no effect, since another role has granted it: ${previewOf(idle)}`
-          : ''
+      const doubt = kept && !wasOpen ? await doubtOfEffect(work, kept) : ''
+      const note = wasOpen ? ' Nothing is saved until you commit the open transaction.' : doubt
       const text = `Applied ${counted(count, 'statement')}.${note}`
-      tell({ failed: idle.length > 0, text })
+      tell({ failed: doubt !== '', text })
       show(kept ? draftOf(kept) : null, kept?.name ?? null)
     } catch (error) {
       const message = errorText(error)
@@ -174,7 +171,10 @@ export function useRolesEditor() {
         ? !isLost && ' Nothing is saved: roll the open transaction back.'
         : (done > 0 || isLost) && ` (${done} of ${count} statements were applied before the error)`
       tell({ failed: true, text: message + (note || '') }, loss === 'dropped')
-      if (openDatabase() === database) await load()
+      if (openDatabase() !== database) return
+      await load()
+      const held = await readStagedPrivileges(loadedName ?? '', work.staged).catch(() => [])
+      setWork((work) => ({ ...work, staged: unfulfilled(work.staged, held) }))
     } finally {
       setApplying(false)
     }
@@ -204,29 +204,23 @@ export function useRolesEditor() {
     edit: (change: Partial<RoleDraft>) =>
       setWork((work) => ({ ...work, draft: work.draft && { ...work.draft, ...change } })),
     toggleDropping: () => patch({ isDropping: !work.isDropping }),
-    setRelations: (relations: readonly PrivilegeRow[]) => patch({ relations }),
+    setRelations: (relations: readonly PrivilegeRow[]) =>
+      setWork((work) => ({ ...work, relations, staged: unfulfilled(work.staged, relations) })),
     togglePrivilege(relation: PrivilegeRow, privilege: string, isOn: boolean) {
-      const privileges = new Set(work.staged.get(privKey(relation)) ?? relation.privileges)
-      if (isOn) privileges.add(privilege)
-      else privileges.delete(privilege)
-      const staged = new Map(work.staged).set(privKey(relation), privileges)
-      const held = relation.privileges
-      const isAsBefore = held.length === privileges.size && held.every((one) => privileges.has(one))
-      if (isAsBefore) staged.delete(privKey(relation))
-      patch({ staged })
+      patch({ staged: stagePrivilege(work.staged, relation, privilege, isOn) })
     },
   }
 }
 
 function statementsOf(work: Work, role: RoleRow | undefined): readonly RoleStatement[] {
-  const { draft, loadedName, isDropping, staged, relations } = work
+  const { draft, loadedName, isDropping, staged } = work
   if (!draft || draft.name.trim() === '') return []
   if (loadedName === null) return createRoleStatements(draft)
   if (!role) return []
   if (isDropping) return dropRoleStatements(role.name)
   return [
     ...alterRoleStatements(draftOf(role), draft),
-    ...privilegeStatements(draft.name.trim(), relations, staged),
+    ...privilegeStatements(draft.name.trim(), staged),
   ]
 }
 
@@ -240,20 +234,19 @@ async function withHashedPassword(work: Work, role: RoleRow | undefined): Promis
 }
 
 /**
- * Returns the statements that changed nothing: the server revokes only what the same role has granted, and
- * reports no error for the rest.
+ * Says which statements changed nothing, or that this could not be read. The server revokes only what the same
+ * role has granted, and reports no error for the rest.
  */
-async function withoutEffect({ draft, staged }: Work, view: View, role: RoleRow) {
-  const { schema, tableFilter } = view
-  const relations =
-    staged.size > 0
-      ? await readPrivileges(role.name, schema ?? '', tableFilter).catch(() => [])
-      : []
-  const wanted = draft && { ...draft, attrs: role.attrs, password: null }
-  return statementsOf(
-    { ...{ draft: wanted, loadedName: role.name, isDropping: false }, staged, relations },
-    role,
-  )
+async function doubtOfEffect(work: Work, role: RoleRow): Promise<string> {
+  const draft = work.draft && { ...work.draft, attrs: role.attrs, password: null }
+  try {
+    const staged = unfulfilled(work.staged, await readStagedPrivileges(role.name, work.staged))
+    const idle = statementsOf({ ...NOTHING, draft, loadedName: role.name, staged }, role)
+    if (idle.length === 0) return ''
+    return ` This had no effect, since another role has granted it: ${previewOf(idle)}`
+  } catch (error) {
+    return ` Whether the role now holds these rights could not be read: ${errorText(error)}`
+  }
 }
 
 function previewOf(statements: readonly RoleStatement[]): string {

@@ -132,7 +132,7 @@ test('a search that was cut short or refused says so, and one of a proxy is no r
   await page.getByRole('alert').getByText('Request cancelled').waitFor()
 })
 
-test('deletes what the query matches, which may be more than the search shows', async () => {
+test('deletes what the search found, and nothing that it had left out', async () => {
   const { page } = app
   await app.page.getByRole('button', { name: 'Click to allow edits.' }).click()
   await page.getByRole('tab', { name: 'DSL' }).click()
@@ -140,10 +140,17 @@ test('deletes what the query matches, which may be more than the search shows', 
   // of a test.
   const editor = page.locator('.monaco-editor').getByLabel('Query DSL')
   const query = `{"term":{"big":${LONG_ID}}}`
-  await editor.press('Control+a')
-  await paste(page, `{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
-  await page.keyboard.press('Control+Enter')
-  await page.getByText('1–50 of 120 hits').waitFor()
+  const searchFor = async (body: string) => {
+    await editor.press('Control+a')
+    await paste(page, body)
+    await page.keyboard.press('Control+Enter')
+    await expect.poll(() => cluster.lastAsked(/_search$/)!.body).toContain(body.slice(1))
+    await page.getByText('1–50 of 120 hits').waitFor()
+  }
+  await searchFor(`{"query":${query},"post_filter":{"term":{"level":"info"}}}`)
+  await act('Delete matching documents…')
+  await page.getByText('Delete failed: "post_filter" may hide').waitFor()
+  await searchFor(`{"query":${query},"sort":["at"]}`)
 
   const counts = [5, 5_000, 5_000]
   cluster.answers.unshift(
@@ -153,6 +160,7 @@ test('deletes what the query matches, which may be more than the search shows', 
   await act('Delete matching documents…')
   const dialog = page.getByRole('dialog')
   await dialog.getByText('5 documents in logs match the current query').waitFor()
+  await dialog.getByText('The search found 120.').waitFor()
   await expect
     .poll(() => dialog.getByRole('button', { name: 'Delete documents' }).isDisabled())
     .toBe(true)

@@ -14,6 +14,7 @@ import { documentMasking } from '../documents/document-masking'
 import { hitsToCsv, hitsToJson } from '../documents/hits-as-text'
 import { jsonMembers, jsonOfMembers } from '../documents/json-members'
 import { errMessage } from '../err-message'
+import { deletionQuery } from './deletion-query'
 import { withFixedTimes } from './fixed-times'
 import { rerunPage, runSearch } from './run-search'
 import { queryOfBody } from './search-pages'
@@ -47,7 +48,7 @@ export async function deleteHit(tabId: string, { index, id }: OsHit): Promise<vo
 }
 
 /**
- * Deletes everything that the last search matched, whatever has been typed since. The documents are counted when the
+ * Deletes everything that the last search found, whatever has been typed since. The documents are counted when the
  * question opens and again when it is answered: if the number has changed by then, the user is asked anew.
  */
 export async function deleteMatching(tabId: string): Promise<void> {
@@ -59,9 +60,13 @@ export async function deleteMatching(tabId: string): Promise<void> {
     await showFixedTimes(tabId)
     const { result, baseBody, error } = searchTab(tabId)
     if (!result || baseBody === null || error !== null) return null
-    const query = queryOfBody(baseBody) ?? MATCH_ALL
-    let note = ''
-    for (let count = await countMatches(index, query); ;) {
+    if (result.incomplete) throw new Error(`some hits may be missing. ${result.incomplete}`)
+    const query = deletionQuery(baseBody)
+    let count = await countMatches(index, query)
+    // The cluster itself may narrow searches, and others add documents.
+    const isOther = result.totalRelation === 'eq' && result.total > 0 && result.total !== count
+    let note = isOther ? ` The search found ${result.total.toLocaleString()}.` : ''
+    for (;;) {
       if (!isSameSession()) return null
       const confirmed = await confirmOsWrite({
         title: 'Delete matching documents?',
@@ -128,8 +133,6 @@ async function showFixedTimes(tabId: string): Promise<void> {
   const body = new Map(jsonMembers(baseBody)).set('query', fixed)
   await runSearch(tabId, 0, {}, jsonOfMembers(body))
 }
-
-const MATCH_ALL = '{"match_all":{}}'
 
 async function countMatches(index: string, query: string): Promise<number> {
   const { count } = await post(`/${encodeURIComponent(index)}/_count`, query)

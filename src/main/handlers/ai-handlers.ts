@@ -155,8 +155,9 @@ export function aiHandlers(app: AppContext) {
         return isRowDataAllowed() ? undefined : NO_ROW_DATA
       },
       actionGuard: async () => ((await isSameConnection()) ? undefined : CONNECTION_CHANGED),
-      shapeActionResult: async (answer) =>
+      shapeActionResult: async (answer, released) =>
         shapeAgentActionResult(answer, {
+          released,
           rowData: (await isSameConnection()) && isRowDataAllowed(),
           schema: isAiSchemaAllowed(connectionId, settings.read()),
           maskRows: (...result) => maskRowsForAi(settings, connectionId ?? '', ...result),

@@ -124,7 +124,7 @@ test.each<[answer: Partial<AiActionResult>, status: string, message: string]>([
   [{ outcome: 'applied', memoryId: 'abcdef123' }, 'applied', 'Remembered as m:abcdef.'],
   [{ outcome: 'rejected', note: 'Too vague.' }, 'declined', 'The user declined: Too vague.'],
   [{ outcome: 'cancelled' }, 'declined', 'Cancelled in Ketrel. Nothing was changed.'],
-  [{ outcome: 'failed', dbError: `No room in ${people}` }, 'failed', 'No room in …'],
+  [{ outcome: 'failed', dbError: `No room in ${people}` }, 'failed', 'No room in ***'],
 ])('the client learns what became of its proposal: %o', async (answer, status, message) => {
   const proposed = propose()
   await expect.poll(() => events('action')).toHaveLength(1)

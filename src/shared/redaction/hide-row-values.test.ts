@@ -38,6 +38,8 @@ test.each([
   ["Can't parse boolean value [O'Brien], expected [true] or [false]", /\[true\] or \[false\]$/],
   ["failed to create query: 'O'Brien' is not an IP string literal.", /^failed to create query/],
   ["date:O'Brien in unsupported format, please use 'yyyy-MM-dd'", /please use 'yyyy-MM-dd'$/],
+  ["CSV Error on Line: 2\nOriginal Line: 1,O'Brien,Ulm\nError when", /Line: \*\*\*\nError when$/],
+  ['COPY people, line 2, column age: "O\'Brien"', /^COPY people, line 2, column age: /],
   ["[O'Brien]: version conflict, document already exists", /: version conflict, document/],
 ])('an error without the row value: %s', (error, rest) => {
   const hidden = hideRowValues(error)

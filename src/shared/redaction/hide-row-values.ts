@@ -7,7 +7,7 @@ export function hideRowValues(error: string): string {
   return redactErrorText(error)
     .replace(REFUSED_VALUE, "$1'***'")
     .replace(UNQUOTED_VALUE, '$1***')
-    .replace(JSON_LINE, '$1***')
+    .replace(COPIED_LINE, '$1***')
     .replace(BRACKETED_VALUE, '$1[***]')
     .replace(UNREADABLE_VALUE, '***')
     .replace(CONFLICTING_ID, '[***]')
@@ -19,7 +19,9 @@ const REFUSED_VALUE =
 // ClickHouse, such as: Cannot parse uuid O'Brien: Cannot parse UUID from String
 const UNQUOTED_VALUE =
   /\b(Cannot (?:parse|read) (?:uuid|IPv[46]|[\w ]{1,40} here:) |Invalid \w{1,40} value (?!for )).+?(?=: Cannot |, should |, cannot |$)/gm
-const JSON_LINE = /(JSON data, line \d+: ).*/g
+// PostgreSQL and DuckDB copy the whole line of a file.
+const COPIED_LINE =
+  /((?:\b(?:JSON data|COPY \S{1,200}), line \d+(?:, column [^\s:]+)?|\bOriginal Line|\bparsed text): ).*/g
 // OpenSearch, such as: failed to parse date field [O'Brien] with format [epoch_millis]
 const BRACKETED_VALUE = /\b((?:date field|value) )\[(?:.*?\](?=[\s.,:;)]|$)|.*)/gim
 const UNREADABLE_VALUE =

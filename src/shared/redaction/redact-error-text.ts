@@ -46,8 +46,10 @@ export function redactSqlSecrets(sql: string, mask: Mask = '***'): string {
 }
 
 export function redactErrorText(text: string): string {
-  return redactSqlSecrets(text)
-    .replace(INVALID_INPUT, '$1"***"')
-    .replace(KEY_VALUE, '$1(***)')
-    .replace(FAILING_ROW, '$1(***)')
+  return redactKeyValues(redactSqlSecrets(text).replace(INVALID_INPUT, '$1"***"'))
+}
+
+/** Hides the row, or the values of its key, that PostgreSQL adds in parentheses. */
+export function redactKeyValues(text: string): string {
+  return text.replace(KEY_VALUE, '$1(***)').replace(FAILING_ROW, '$1(***)')
 }

@@ -103,18 +103,24 @@ test('a card about a note shows the whole note, and the model learns its referen
 
 test('rows and the words of the database only leave where the user allows it', () => {
   const data = { columns: ['email'], rows: [['ada@x.org']], rowCount: 1 }
-  const dbError = 'duplicate key: ada@x.org\nDETAIL: more'
+  const dbError = 'duplicate key: ada@x.org, bob@x.org\nDETAIL: more'
   const maskRows = vi.fn(() => [['masked']])
   const shape = (answer: object, rowData: boolean, schema = true) =>
     JSON.parse(
       shapeAgentActionResult(
         { ...answerTo, outcome: 'failed', ...answer },
-        { rowData, schema, maskRows, maskNames: (columns) => columns.map(({ name }) => name) },
+        {
+          ...{ rowData, schema, released: ['bob@x.org'], maskRows },
+          maskNames: (columns) => columns.map(({ name }) => name),
+        },
       ),
     )
 
   expect(shape({ dbError }, false)).toEqual({ outcome: 'failed', note: 'duplicate key (23505)' })
-  expect(shape({ dbError }, true)).toEqual({ outcome: 'failed', note: 'duplicate key: ada@x.org' })
+  expect(shape({ dbError }, true)).toEqual({
+    outcome: 'failed',
+    note: 'duplicate key: ***, bob@x.org',
+  })
   const applied = { outcome: 'applied', data }
   expect(shape(applied, true)).toMatchObject({ outcome: 'applied', rows: [{ email: 'masked' }] })
   expect(shape(applied, false)).toEqual({ outcome: 'applied', columns: ['email'], rowCount: 1 })

@@ -1,7 +1,7 @@
 // Asks the user about one action of the assistant and answers the model. Every refusal is an answer too, so
 // that the chat goes on.
 
-import type { AgentActionName, AiActionResult } from '../../../shared/ai/agent-actions'
+import type { AiActionResult } from '../../../shared/ai/agent-actions'
 import type { AiEvent } from '../../../shared/ai/ai-event'
 import type { AiChatRequest } from '../../../shared/ai/chat'
 import { normalizeAction, type AgentAction } from '../../../shared/ai/normalize-action'
@@ -12,10 +12,16 @@ import { defaultActionResult, memoryActionResult } from './shape-action-result'
 /** Returns why the chat may not go on, or undefined when it may. */
 export type ChatGuard = () => string | undefined | Promise<string | undefined>
 
+/** `released` are the texts that an error may quote, since the model has them. */
+type ShapeActionResult = (
+  answer: AiActionResult,
+  released: readonly string[],
+) => string | Promise<string>
+
 export interface AgentActionOptions {
   readonly actionGuard?: ChatGuard | undefined
   readonly memoryTools?: MemoryTools | undefined // absent while the connection keeps no notes
-  readonly shapeActionResult?: ((answer: AiActionResult) => string | Promise<string>) | undefined
+  readonly shapeActionResult?: ShapeActionResult | undefined
 }
 
 export interface AgentActionCall {
@@ -23,6 +29,7 @@ export interface AgentActionCall {
   readonly req: Pick<AiChatRequest, 'requestId' | 'engine'>
   readonly call: { readonly id: string; readonly name: string }
   readonly args: Record<string, unknown>
+  readonly released?: readonly string[]
   readonly options: AgentActionOptions
   readonly signal: AbortSignal
   readonly windowGone: () => boolean
@@ -36,6 +43,7 @@ export async function runAgentAction({
   req,
   call,
   args,
+  released = [],
   options,
   signal,
   windowGone,
@@ -61,7 +69,9 @@ export async function runAgentAction({
     const withdraw = () => send({ kind: 'withdraw', requestId, callId, reason: GAVE_UP })
     signal.addEventListener('abort', withdraw, { once: true })
   })
-  return shapeAnswer(name, answer, options)
+  if (name === 'remember' || name === 'forget') return memoryActionResult(name, answer)
+  const { shapeActionResult = defaultActionResult } = options
+  return shapeActionResult(answer, released)
 }
 
 type Card =
@@ -82,15 +92,6 @@ function cardArgs(
   }
   const found = memoryTools.resolveForget(action.id)
   return found.ok ? { ok: true, args: { id: found.id, text: found.text } } : found
-}
-
-function shapeAnswer(
-  name: AgentActionName,
-  answer: AiActionResult,
-  { shapeActionResult = defaultActionResult }: AgentActionOptions,
-): string | Promise<string> {
-  const isAboutNotes = name === 'remember' || name === 'forget'
-  return isAboutNotes ? memoryActionResult(name, answer) : shapeActionResult(answer)
 }
 
 function rejected(reason: string): string {

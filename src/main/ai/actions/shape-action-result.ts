@@ -4,6 +4,7 @@
 import type { AiActionResult } from '../../../shared/ai/agent-actions'
 import { memoryRef } from '../../../shared/ai/memory-prompt'
 import type { MaskableColumn } from '../../../shared/masking/masked-columns'
+import { errorForModel } from '../../../shared/redaction/error-for-model'
 import type { Row } from '../../../shared/results/query-result'
 import { serializeAiToolRows } from '../tools/tool-result'
 import { describeDbErrorSafely } from './describe-db-error-safely'
@@ -14,16 +15,17 @@ const LONGEST_SHORT_NOTE = 300
 export interface ShapeRules {
   readonly rowData: boolean
   readonly schema: boolean // column names may leave
+  readonly released: readonly string[] // what the database's words may quote
   readonly maskRows: (columns: readonly MaskableColumn[], rows: readonly Row[]) => readonly Row[]
   readonly maskNames: (columns: readonly MaskableColumn[]) => readonly string[]
 }
 
 export function shapeAgentActionResult(
   answer: AiActionResult,
-  { rowData, schema, maskRows, maskNames }: ShapeRules,
+  { rowData, schema, released, maskRows, maskNames }: ShapeRules,
 ): string {
   const { outcome, data } = answer
-  const note = noteFor(answer, rowData)
+  const note = noteFor(answer, rowData ? released : undefined)
   const base = { outcome, ...(note && { note }) }
   if (!data) return JSON.stringify(base)
   const { columns: names, sourceNames = names, pivotedFrom = [], rows, rowCount, isCut } = data
@@ -45,9 +47,12 @@ export function shapeAgentActionResult(
 
 const HIDDEN_VALUE = '(a value)'
 
-function noteFor({ outcome, note = '', dbError }: AiActionResult, rowData: boolean): string {
+function noteFor(
+  { outcome, note = '', dbError }: AiActionResult,
+  released?: readonly string[],
+): string {
   if (outcome !== 'failed') return note.trim().slice(0, LONGEST_NOTE)
-  if (rowData) return firstLine(dbError ?? note).slice(0, LONGEST_NOTE)
+  if (released) return firstLine(errorForModel(dbError ?? note, released)).slice(0, LONGEST_NOTE)
   return dbError ? describeDbErrorSafely(dbError) : firstLine(note).slice(0, LONGEST_SHORT_NOTE)
 }
 

@@ -5,6 +5,7 @@ import { AgentActionName } from '../../../shared/ai/agent-actions'
 import { errorText } from '../../../shared/errors/error-text'
 import { isRecord } from '../../../shared/is-record'
 import { runAgentAction } from '../actions/run-agent-action'
+import { releasedTexts } from '../released-texts'
 import type { AiToolExecutor } from '../tools/tool-executor'
 import type { ChatRun } from './chat-run'
 import type { ToolCall } from './read-answer'
@@ -20,13 +21,14 @@ export function setAiToolExecutor(executor: AiToolExecutor): void {
 
 /** The JSON text that the model receives. */
 export async function executeToolCall(call: ToolCall, context: ToolCallContext): Promise<string> {
+  const { options, signal, req } = context
   const args = readArguments(call.arguments)
+  const released = releasedTexts(args, options.allowSchema ? req.schema : null)
   try {
     const isAction = AgentActionName.safeParse(call.name).success
-    if (isAction) return await runAgentAction({ ...context, call, args })
+    if (isAction) return await runAgentAction({ ...context, call, args, released })
     if (!toolExecutor) return JSON.stringify({ error: 'tools are not available' })
-    const { options, signal } = context
-    return await toolExecutor(call.name, args, { guard: options.toolGuard, signal })
+    return await toolExecutor(call.name, args, { guard: options.toolGuard, signal, released })
   } catch (error) {
     return JSON.stringify({ error: errorText(error) })
   }

@@ -98,6 +98,8 @@ test('of PostgreSQL', async () => {
   await connect(postgresConfig('postgres18', database))
   await expectHidden({
     ...onEveryEngine,
+    'SELECT password::int FROM customers': 'invalid input syntax for type integer',
+    'SELECT password::regclass FROM customers': 'does not exist',
     'SELECT c FROM customers c ORDER BY id':
       '{"id":"1","name":"Ada","email":"a•••@x.org","password":"•••"}',
     'SELECT array_agg(c) AS all FROM customers c': '"name":"Bob"',
@@ -173,6 +175,7 @@ test('of ClickHouse', async () => {
   await connect(clickhouseConfig(database))
   await expectHidden({
     ...onEveryEngine,
+    'SELECT toInt32(password) FROM customers': 'Cannot parse string',
     'SELECT * FROM customers FORMAT CSV': 'Leave out FORMAT',
     'SELECT * FROM customers FORMAT PrettyCompact': 'Leave out FORMAT',
     'SELECT (id, password) AS t FROM customers': '"t":"•••"',
@@ -212,6 +215,7 @@ test('of files', async () => {
   await session.callWorker({ kind: 'query', sql: script }, 'queryResult')
   await expectHidden({
     ...onEveryEngine,
+    'SELECT password::int FROM customers': 'Could not convert string',
     'FROM words()': '"word":"•••"',
     'FROM (PIVOT customers ON password USING count(*) GROUP BY name)':
       '"columns":["name","•••","•••_2"]',

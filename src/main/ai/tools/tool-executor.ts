@@ -6,6 +6,7 @@ import { isAgentReadSql } from '../../../shared/ai/is-agent-read-sql'
 import { modelReadRefusal } from '../../../shared/ai/model-read-refusal'
 import { isSqlEngine } from '../../../shared/engines/engine-caps'
 import { errorText } from '../../../shared/errors/error-text'
+import { errorForModel } from '../../../shared/redaction/error-for-model'
 import { openHits } from '../../../shared/opensearch/open-hits'
 import { isReadOnlyOsSql } from '../../../shared/opensearch/read-policy'
 import type { WorkerReply } from '../../../shared/protocol/worker-response'
@@ -15,6 +16,7 @@ import type { StatementOrigin } from '../../session/statement-origin'
 import type { SettingsStore } from '../../store/store'
 import type { ChatGuard } from '../actions/run-agent-action'
 import { maskDocumentForAi, maskRowsForAi, namesForAi } from '../mask-outgoing-rows'
+import { releasedTexts } from '../released-texts'
 import { isReadOnlyRedisCommand } from './is-read-only-redis-command'
 import { maskAggregations } from './mask-aggregations'
 import { maskRedisReply } from './mask-redis-reply'
@@ -28,6 +30,8 @@ export interface ToolChat {
   readonly guard?: ChatGuard | undefined
   /** When it aborts, the running read is stopped on the server too. */
   readonly signal?: AbortSignal | undefined
+  /** The texts that an error may quote, since the model has them. */
+  readonly released?: readonly string[] | undefined
 }
 
 /** Always answers with a JSON text. */
@@ -58,7 +62,7 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
     os_sql: osSql,
   }
 
-  return async (name, args, { guard, signal } = {}) => {
+  return async (name, args, { guard, signal, released = releasedTexts(args) } = {}) => {
     const tool = Object.hasOwn(tools, name) ? tools[name] : undefined
     if (!tool) return failed(`unknown tool ${name}`)
     try {
@@ -74,7 +78,7 @@ export function createAiToolExecutor({ session, settings }: Parts): AiToolExecut
       const after = await refusal()
       return after === undefined ? answer : failed(`rejected: ${after}`)
     } catch (error) {
-      return failed(errorText(error))
+      return failed(errorForModel(errorText(error), released))
     }
   }
 

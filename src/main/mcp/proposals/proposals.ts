@@ -5,6 +5,7 @@ import { randomUUID } from 'node:crypto'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { AiActionResult } from '../../../shared/ai/agent-actions'
 import type { ExternalAction } from '../../ai/actions/external-actions'
+import { releasedTexts } from '../../ai/released-texts'
 import {
   proposalOutcome,
   type ProposalKind,
@@ -41,7 +42,7 @@ export interface ProposalParts {
   ) =>
     | { readonly ok: true; readonly action: ExternalAction }
     | { readonly ok: false; readonly note: string }
-  readonly scrub: (connectionId: string, text: string) => string
+  readonly scrub: (connectionId: string, text: string, released: readonly string[]) => string
   readonly expiryMs?: number
 }
 
@@ -51,6 +52,7 @@ interface Proposal {
   readonly id: string
   readonly kind: ProposalKind
   readonly connectionId: string
+  readonly args: Record<string, unknown>
   readonly action: ExternalAction
   readonly answered: Promise<void>
   readonly expiry: NodeJS.Timeout
@@ -76,9 +78,9 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
       const started = start(request)
       if (!started.ok) return started
       const { action } = started
-      const { kind, connectionId } = request
+      const { kind, connectionId, args } = request
       const proposal: Proposal = {
-        ...{ id: randomUUID(), kind, connectionId, action },
+        ...{ id: randomUUID(), kind, connectionId, args, action },
         answered: action.result.then((answer) => settle(proposal, answer)),
         // Repeated, since a proposal that is being carried out stays, and waits for the user anew if that fails.
         expiry: setInterval(() => takeBack(proposal, EXPIRED), expiryMs).unref(),
@@ -110,10 +112,10 @@ export function createProposals({ start, scrub, expiryMs = EXPIRY_MS }: Proposal
 
   function settle(proposal: Proposal, answer: AiActionResult): void {
     clearInterval(proposal.expiry)
-    const { kind, connectionId, withdrawal, action } = proposal
+    const { kind, connectionId, args, withdrawal, action } = proposal
     const outcome = proposalOutcome(answer, {
       ...{ kind, withdrawal, wasApproved: action.approved() },
-      scrub: (text) => scrub(connectionId, text),
+      scrub: (text) => scrub(connectionId, text, releasedTexts(args)),
     })
     proposal.outcome = { ...outcome, at: Date.now() }
     if (kind === 'change' && action.approved()) changedAt.set(connectionId, Date.now())

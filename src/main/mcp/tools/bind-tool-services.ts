@@ -56,7 +56,7 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
       return checked.ok ? undefined : checked.error
     },
 
-    scrub(connectionId, text) {
+    scrub(connectionId, text, released) {
       const config = vault.getFullConnection(connectionId)
       const attached = config?.duckdb?.attachConnectionIds ?? []
       const configs = [config, ...attached.map((id) => vault.getFullConnection(id))]
@@ -67,6 +67,7 @@ export function bindToolServices(sources: ToolSources): Omit<ToolServices, 'prop
           configs.filter((config) => config !== null),
           ssh,
         ),
+        released,
       )
     },
   }

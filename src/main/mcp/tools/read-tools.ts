@@ -9,6 +9,7 @@ import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import { describeDbErrorSafely } from '../../ai/actions/describe-db-error-safely'
 import { compactSchema } from '../../ai/prompts/compact-schema'
+import { releasedTexts } from '../../ai/released-texts'
 import { serializeAiToolRows } from '../../ai/tools/tool-result'
 import { pickConnection, visibleConnections } from './mcp-connections'
 import { textArg, type ToolCall, type ToolServices } from './tool-call'
@@ -41,10 +42,15 @@ export function readTools(services: ToolServices) {
    * Turns a database error into a refusal. The database's own words help the model
    * most, as far as it may read them.
    */
-  function databaseError(connectionId: string, error: unknown): ToolRefusal {
+  function databaseError(
+    connectionId: string,
+    error: unknown,
+    args: ToolCall['args'],
+  ): ToolRefusal {
     const message = errorText(error)
+    const released = releasedTexts(args, schemas.get(connectionId)?.schema)
     const [firstLine = ''] = services
-      .scrub(connectionId, message)
+      .scrub(connectionId, message, released)
       .trim()
       .split(/[\r\n]/, 1)
     const text = firstLine.slice(0, LONGEST_ERROR) || describeDbErrorSafely(message)
@@ -56,10 +62,11 @@ export function readTools(services: ToolServices) {
     connectionId: string,
     needed: 'schema' | 'read',
     reading: Promise<Answer>,
+    args: ToolCall['args'],
   ): Promise<Answer> {
     const [outcome] = await Promise.allSettled([reading])
     pickConnection(connectionId, services.connections(), needed)
-    if (outcome.status === 'rejected') throw databaseError(connectionId, outcome.reason)
+    if (outcome.status === 'rejected') throw databaseError(connectionId, outcome.reason, args)
     return outcome.value
   }
 
@@ -79,7 +86,7 @@ export function readTools(services: ToolServices) {
         throw new ToolRefusal(words, { outcome: 'error', reason: 'engine' })
       }
       const [schema, table] = [textArg(args, 'schema'), textArg(args, 'table')]
-      const whole = await whileAllowed(id, 'schema', readSchema(id))
+      const whole = await whileAllowed(id, 'schema', readSchema(id), args)
       const narrowed = narrowSchema(whole, schema, table)
       audited.rows = narrowed.tables.length
       const text = compactSchema(narrowed, {
@@ -103,7 +110,7 @@ export function readTools(services: ToolServices) {
 
       const maxRows = rowLimit(args.max_rows)
       const reading = services.runRead(id, sql, maxRows + 1, signal)
-      const result = await whileAllowed(id, 'read', reading)
+      const result = await whileAllowed(id, 'read', reading, args)
       const { columns, rowCount } = result
       const rows = result.rows.slice(0, maxRows)
       audited.rows = rows.length

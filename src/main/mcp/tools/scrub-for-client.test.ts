@@ -10,7 +10,9 @@ test.each([
   ['relation "ops_hour" does not exist', 'relation "ops_hour" does not exist'],
   ['permission denied for role ops', 'permission denied for role …'],
   ['role "ops" on db.corp.example', 'role "…" on ….example'],
-  ['cannot read xpassx', 'cannot read x…x'],
+  ['cannot read xpassx', 'cannot read ***'],
 ])('%s', (text, scrubbed) => {
-  expect(scrubForClient(text, knownValuesOf([connection], null))).toBe(scrubbed)
+  expect(scrubForClient(text, knownValuesOf([connection], null), ['SELECT * FROM ops_hour'])).toBe(
+    scrubbed,
+  )
 })

@@ -3,8 +3,7 @@
 
 import type { ConnectionConfig } from '../../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../../shared/connections/connection-ssh-config'
-import { beginningOf } from '../../../shared/redaction/beginning-of'
-import { hideRowValues } from '../../../shared/redaction/hide-row-values'
+import { errorForModel } from '../../../shared/redaction/error-for-model'
 
 const SHORTEST_VALUE = 3 // a shorter one would be found in every other word
 const PATH = /(?:[a-z]:)?(?:[\\/][\w .@~+()-]+){2,}[\\/]?/gi
@@ -14,13 +13,18 @@ export interface KnownValues {
   readonly others: readonly string[] // hidden wherever they stand
 }
 
-export function scrubForClient(text: string, { logins, others }: KnownValues): string {
+/** `released` are the texts that an error may quote, since the client has them. */
+export function scrubForClient(
+  text: string,
+  { logins, others }: KnownValues,
+  released: readonly string[],
+): string {
   const withoutOthers = longestFirst(others).reduce(
     (scrubbed, value) => scrubbed.replaceAll(value, '…'),
     text,
   )
   const unknown = longestFirst(logins).reduce(replaceWord, withoutOthers)
-  return hideRowValues(beginningOf(unknown)).replace(PATH, '…')
+  return errorForModel(unknown, released).replace(PATH, '…')
 }
 
 /** A value that is part of another one must not tear it apart. */

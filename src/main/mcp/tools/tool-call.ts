@@ -47,8 +47,8 @@ export interface ToolServices {
   readonly notes: (connectionId: string) => DatabaseNotes
   /** Returns why the note cannot be kept, or undefined when it can. */
   readonly noteProblem: (connectionId: string, text: string) => string | undefined
-  /** Takes out of a text what a client must not learn of the connection. */
-  readonly scrub: (connectionId: string, text: string) => string
+  /** Takes out of an error what a client must not learn. It may quote the `released` texts. */
+  readonly scrub: (connectionId: string, text: string, released: readonly string[]) => string
   readonly audit: (call: AuditedOutcome) => void
 }
 

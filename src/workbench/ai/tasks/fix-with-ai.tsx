@@ -1,6 +1,5 @@
 import { Check, RotateCw, Sparkles, X } from 'lucide-react'
 import { useState } from 'react'
-import { isAiRowDataAllowed } from '../../../shared/ai/ai-sharing'
 import { isSingleSqlStatement } from '../../../shared/sql/split-statements'
 import { aiConfigured } from '../../store/ai/ai-configured'
 import { providerLine } from '../../store/ai/describe-ai-sends'
@@ -13,7 +12,8 @@ import {
   type SqlFix,
 } from '../../store/ai/tasks/fix-sql'
 import { hideSecrets } from '../../../shared/redaction/hide-secrets'
-import { hideRowValues } from '../../../shared/redaction/hide-row-values'
+import { errorForModel } from '../../../shared/redaction/error-for-model'
+import { namesOfSchema } from '../../../shared/schema/names-of-schema'
 import { runAiTask } from '../../store/ai/tasks/run-ai-task'
 import { schemaForTask } from '../../store/ai/tasks/schema-for-task'
 import { useAiRun } from '../../store/ai/tasks/use-ai-run'
@@ -143,11 +143,10 @@ function isWhole(sql: string): boolean {
 }
 
 async function askForFix(sql: string, error: string, signal: AbortSignal): Promise<Answer> {
-  const { activeConfig, settings } = useSession.getState()
-  const rowData = isAiRowDataAllowed(activeConfig?.id, settings.connectionAiRowData)
+  const { activeConfig } = useSession.getState()
   const schema = await schemaForTask(`${sql}\n${error}`) // loads the columns, which tell the passwords
   const hidden = hideSecrets(sql, useSession.getState().schema?.columns)
-  const prompt = fixSqlPrompt(hidden, rowData ? error : hideRowValues(error))
+  const prompt = fixSqlPrompt(hidden, errorForModel(error, [sql, namesOfSchema(schema)]))
   const text = await runAiTask({ task: 'fix-sql', prompt, schema, signal })
   return { text, fix: readFix(text, hidden, activeConfig?.engine) }
 }

@@ -1,0 +1,110 @@
+// An error as a model may read it. Servers quote the values that they refuse, in more forms than anyone can list.
+// So only what is known to be harmless stays: the words in which errors are written, and what stands in the
+// statement or among the names that the caller releases.
+
+import { beginningOf } from './beginning-of'
+import { redactKeyValues, redactSqlSecrets } from './redact-error-text'
+import { WORDS_OF_ERRORS } from './words-of-errors'
+
+const HIDDEN = '***'
+
+/** `released` holds the texts that the model may read anyway: the statement, the names of the schema. */
+export function errorForModel(error: string, released: readonly (string | undefined)[]): string {
+  const isReleased = searchIn(released)
+  const text = redactKeyValues(redactSqlSecrets(beginningOf(error))).replace(
+    COPIED_LINE,
+    (line, head: string, copied: string) => (isReleased(copied) ? line : head + HIDDEN),
+  )
+  let shown = ''
+  let read = 0
+  for (const { 0: piece, groups, index } of text.matchAll(PIECES)) {
+    shown += text.slice(read, index)
+    read = index + piece.length
+    const end = /[^\p{L}\p{N}\s]$/u.exec(piece)?.[0] ?? '' // a text that was cut has none
+    const quoted =
+      groups!.word === undefined ? piece.slice(1, piece.length - end.length) : undefined
+    if (isReleased(quoted ?? piece)) shown += piece
+    else if (quoted === undefined) {
+      shown += isWordOfErrors(piece, text.slice(Math.max(0, index - 20), index)) ? piece : HIDDEN
+    } else {
+      shown += OWN_QUOTES.test(quoted) ? piece : piece[0] + HIDDEN + end
+    }
+  }
+  return (shown + text.slice(read)).replace(AROUND_HIDDEN, HIDDEN).replace(HIDDEN_IN_A_ROW, HIDDEN)
+}
+
+/** Such as: `Original Line: 1,Ann,hunter2` and `JSON data, line 1: {"pin":…`. A statement is copied in the same way. */
+const COPIED_LINE =
+  /^(.{0,200}?(?<!\bon )\b(?:line|row|record|input|text|document)(?: \d+)?(?:, column [^\s:]+)?: )(.+)$/gim
+
+const QUOTES = [...["''", '""', '``', '«»', '»«', '„“', '“”'], ['\\[', '\\]']] as const
+
+/**
+ * The quotes of a text end where no word goes on behind them, since the value may hold quotes too: 'O'Brien'.
+ * Without such an end the text was cut.
+ */
+const PIECES = new RegExp(
+  [
+    ...QUOTES.map(([open, close]) => {
+      return String.raw`(?<![\p{L}\p{N}])${open}(?:[^]*?${close}(?![\p{L}\p{N}])|.*$)`
+    }),
+    String.raw`(?<word>[\p{L}\p{N}_$]+(?:['’](?:t|s|re|ve|ll)(?![\p{L}\p{N}]))?)`,
+  ].join('|'),
+  'gmu',
+)
+
+/** The rest of an address, a path or a line of a file, of which one word is hidden. */
+const AROUND_HIDDEN =
+  /(?<![\p{L}\p{N}_*])[/\\]?(?:[\p{L}\p{N}_*]+[@./\\+,;:-]){0,50}\*{3}(?:[@./\\+,;:-][\p{L}\p{N}_*]+)*/gu
+
+const HIDDEN_IN_A_ROW = /\*{3}(?:[^\p{L}\p{N}\n"'`()[\]]*\*{3})+/gu
+
+/** What servers quote although it comes from neither the statement nor the data. */
+const OWN_QUOTES =
+  /^(?:(?:field list|(?:where|having|on|order) clause|group statement|true|false|null|\W{1,3})|(?:u?(?:big|small|tiny|medium|huge)?int(?:eger)?|float|double|decimal|numeric|varchar|text|keyword|long|date|time|timestamp|datetime|boolean|bool|json|uuid)\d{0,3})$/i
+
+/** A number only tells a place, such as a line of the statement. Elsewhere it may be a value. */
+const BEFORE_PLACE =
+  /\b(?:line|row|column|col|position|character|byte|code|sqlstate|statement \d+ of|statement|argument|varying|varchar|char|numeric|decimal)[\s:#(]{0,3}$/i
+
+function isWordOfErrors(piece: string, before: string): boolean {
+  if (/^\d+$/.test(piece)) return BEFORE_PLACE.test(before)
+  const [word = ''] = piece.split(/['’]/, 1) // doesn't
+  const parts = word.replace(/([a-z\d])([A-Z])/g, '$1_$2').split('_') // DateTime, CANNOT_PARSE_TEXT
+  return isKnown(word) || parts.every(isKnown)
+}
+
+function isKnown(part: string): boolean {
+  const word = part.toLowerCase()
+  return word === '' || WORDS_OF_ERRORS.has(word) || TYPE.test(word)
+}
+
+const TYPE = /^(?:u?int|ipv|float|decimal|date|time|timestamp|bool|utf)\d{1,3}$/
+
+/** Returns a function that says whether a piece of the error stands in the released texts. */
+function searchIn(released: readonly (string | undefined)[]): (piece: string) => boolean {
+  const text = comparable(released.join('\n'))
+  const inside = `${text}\n${text.replaceAll("''", "'")}`
+  const words = new Set(text.match(/[\p{L}\p{N}_$]+/gu))
+  return (piece) => {
+    const wanted = comparable(piece).replace(/^\.{3}|\.{3}$/g, '')
+    if (/^[\p{L}\p{N}_$]+(?:\.[\p{L}\p{N}_$]+)*$/u.test(wanted)) {
+      return wanted.split('.').every((name) => words.has(name))
+    }
+    if (!/[\p{L}\p{N}]/u.test(wanted)) return true
+    for (let at = inside.indexOf(wanted); at >= 0; at = inside.indexOf(wanted, at + 1)) {
+      const isPart = /[\p{L}\p{N}_]{2}/u
+      const end = at + wanted.length
+      const isWhole =
+        !isPart.test(inside.slice(at - 1, at + 1)) && !isPart.test(inside.slice(end - 1, end + 1))
+      if (isWhole || wanted.length > LONG) return true // a long piece of the statement may be cut anywhere
+    }
+    return false
+  }
+}
+
+const LONG = 20
+
+function comparable(text: string): string {
+  return text.toLowerCase().replace(/\s+/g, ' ').trim()
+}

@@ -16,17 +16,21 @@ export async function probeTls(
 ): Promise<string | undefined> {
   const options = buildTlsClientOptions(config)
   if (!options) return undefined
-  if (config.engine === 'postgres' && !(await askPostgres(socket))) {
+  const ask = { postgres: askPostgres, mysql: askMysql }[config.engine as string]
+  if (ask && !(await ask(socket))) {
     if (effectiveTlsMode(config) === 'prefer') return undefined
     throw new Error('The server does not support SSL connections')
   }
-  if (config.engine === 'mysql') await askMysql(socket)
   const { servername = config.host, ...rest } = options
   const named = isIP(servername) ? { host: servername } : { host: servername, servername }
   const secured = connect({ socket, ...named, ...rest })
   try {
     await settled(secured, 'secureConnect')
     return secured.getProtocol()?.replace('v', ' ') ?? 'TLS'
+  } catch (error) {
+    // Old MySQL servers have only versions of TLS that nobody takes any more.
+    if (config.engine === 'mysql' && effectiveTlsMode(config) === 'prefer') return undefined
+    throw error
   } finally {
     secured.on('error', () => {}) // closing the socket may cause one
     secured.destroy()
@@ -43,7 +47,7 @@ async function askPostgres(socket: Duplex): Promise<boolean> {
 const MYSQL_TLS = 0x0800
 const MYSQL_CAPABILITIES = MYSQL_TLS | 0x0200 | 0x8000 | 0x80000
 
-async function askMysql(socket: Duplex): Promise<void> {
+async function askMysql(socket: Duplex): Promise<boolean> {
   const packet = await settled(socket, 'data')
   const greeting = packet.subarray(4)
   if (greeting[0] === 0xff) {
@@ -55,16 +59,14 @@ async function askMysql(socket: Duplex): Promise<void> {
   if (greeting[0] !== 10 || greeting.length < capabilities + 2) {
     throw Object.assign(new Error('This is no MySQL greeting'), { code: 'WRONG_SERVICE' })
   }
-  if (!(greeting.readUInt16LE(capabilities) & MYSQL_TLS)) {
-    const code = 'HANDSHAKE_NO_SSL_SUPPORT'
-    throw Object.assign(new Error('Server does not support secure connection'), { code })
-  }
+  if (!(greeting.readUInt16LE(capabilities) & MYSQL_TLS)) return false
   const request = Buffer.alloc(36)
   request.set([32, 0, 0, 1])
   request.writeUInt32LE(MYSQL_CAPABILITIES, 4)
   request.writeUInt32LE(0xffffff, 8)
   request[12] = 45 // utf8mb4
   socket.write(request)
+  return true
 }
 
 /** Resolves to the event's value. Rejects on a failure, an end or a long silence. */

@@ -3,7 +3,6 @@ import { readFileSync } from 'node:fs'
 import { connect, createServer, type AddressInfo, type Server, type Socket } from 'node:net'
 import { createServer as createTlsServer } from 'node:tls'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { logIn } from '../../../tests/support/log-in'
 import { servers } from '../../../tests/support/servers'
 import { openTestStore } from '../../../tests/support/store'
 import { startWorker, type TestWorker, WorkerRequestError } from '../../../tests/support/worker'
@@ -28,8 +27,6 @@ afterAll(async () => {
 })
 
 async function testConnect(config: ConnectionConfig): Promise<TestedServer> {
-  const { engine } = config
-  if (engine === 'mysql') return logIn(config).then(() => ({ serverVersion: engine, engine }))
   return worker.ask('testConnect', { config }).catch((error: unknown) => {
     throw error instanceof WorkerRequestError ? workerFailure(error.reply) : error
   })
@@ -95,6 +92,7 @@ test.each<[string, object, object?]>([
   ['tcp login database', mariadb],
   ['tcp login !database! database-unknown', { ...mariadb, database: 'nowhere' }],
   ['tcp !tls! tls-unsupported', { ...mariadb, ssl: true }],
+  ['tcp tls login database', { ...mariadb, ssl: true, tls: { mode: 'prefer' } }],
   ['ssh tcp login database', mariadb, ssh],
   ['tcp !login! wrong-service', { ...mariadb, port: servers.redis.port }], // silent, not unreachable
   ['tcp login database', redis],

@@ -85,7 +85,7 @@ async function tryTheWay({ config, ssh, tunnels, tunnelId }: StagedTest, stages:
     if (!stages.has('tls')) return
     await stages.run('tls', async () => {
       const protocol = await probeTls(socket!, config)
-      if (!protocol) return 'not offered, going on without'
+      if (!protocol) return 'not available, going on without'
       const isChecked = !isUnverifiedTlsMode(effectiveTlsMode(config))
       return isChecked ? protocol : `${protocol}, certificate not checked`
     })

@@ -1,18 +1,16 @@
 import { expect, test } from 'vitest'
 import { parseConnectionUrl, prefillFromConnectionUrl } from './connection-url'
+import { effectiveTlsMode } from './tls-policy'
 
 test.each([
   [
     'postgres://app@db1/sales',
-    { engine: 'postgres', host: 'db1', port: 5432, database: 'sales', user: 'app', ssl: false },
+    { engine: 'postgres', host: 'db1', port: 5432, database: 'sales', user: 'app' },
   ],
   [
     ' POSTGRESQL://Db1:6543?dbname=sales&sslmode=ALLOW ',
     { host: 'db1', port: 6543, database: 'sales', ssl: true, tls: { mode: 'prefer' } },
   ],
-  ['postgres://db1/sales?sslmode=disable', { ssl: false }],
-  ['postgres://db1?ssl=true', { ssl: true, tls: { mode: 'verify-full' } }],
-  ['postgres://db1?ssl=TRUE', { ssl: false }],
   ['mariadb://db1', { engine: 'mysql', port: 3306, database: '' }],
   ['rediss://cache1', { engine: 'redis', port: 6379, database: '0', ssl: true }],
   ['redis://cache1?db=2', { database: '2' }],
@@ -26,11 +24,45 @@ test.each([
 })
 
 test.each([
+  ...[
+    ['postgres://db1', 'prefer'],
+    ['postgres://db1?sslmode=disable', 'disable'],
+    ['postgres://db1?ssl=true&sslmode=require', 'require'],
+    ['postgres://db1?ssl=TRUE', 'verify-full'],
+    ['postgres://db1?sslmode=require&sslrootcert=/ca.pem', 'verify-ca'],
+    ['postgres://db1?sslmode=verify-full&sslnegotiation=direct', 'verify-full'],
+  ],
+  ...[
+    ['mysql://db1?charset=utf8mb4', 'prefer'],
+    ['mysql://db1?ssl-mode=DISABLED', 'disable'],
+    ['mysql://db1?ssl-mode=REQUIRED', 'require'],
+    ['mysql://db1?sslMode=VERIFY_IDENTITY', 'verify-full'],
+    ['mysql://db1?useSSL=true&requireSSL=true&verifyServerCertificate=true', 'verify-ca'],
+    ['mysql://db1?useSSL=false&allowPublicKeyRetrieval=true', 'disable'],
+    ['mysql://db1?tls=skip-verify', 'require'],
+    ['mysql://db1?sslaccept=strict', 'verify-full'],
+    ['mysql://db1?ssl={"rejectUnauthorized":true}', 'verify-full'],
+  ],
+  ...[
+    ['clickhouse://db1', 'disable'],
+    ['clickhouse://db1?secure=true', 'verify-full'],
+    ['clickhouse://db1?secure&skip_verify=1', 'require'],
+    ['clickhouse://db1?ssl=true&sslmode=none', 'require'],
+    ['redis://db1', 'disable'],
+    ['rediss://db1?ssl_cert_reqs=none', 'require'],
+    ['rediss://db1?sslmode=disable', 'verify-full'],
+  ],
+])('%s asks for TLS: %s', (url, mode) => {
+  expect(effectiveTlsMode(parseConnectionUrl(url))).toBe(mode)
+})
+
+test.each([
   ['db1:5432', 'Not a connection URL'],
   ['sqlite:///tmp/x.db', 'Unsupported URL scheme "sqlite://"'],
   ['postgres://db1:99999/x', 'Could not parse the connection URL'],
   ['postgres:///x', 'The connection URL has no host'],
   ['postgres://db1?sslmode=Strict', 'Unknown sslmode "strict"'],
+  ['mysql://db1?ssl-fips-mode=ON', 'does not know what "ssl-fips-mode" in this URL means'],
   ['postgres://db1/100%', 'Write it as "%25"'],
 ])('%s is refused', (url, reason) => {
   expect(() => parseConnectionUrl(url)).toThrow(reason)

@@ -1,9 +1,10 @@
 // Reads a connection URL, as hosting providers hand them out and links carry them. What comes out is only
 // a proposal for the connection form: nothing connects by itself.
 
-import { ENGINES } from '../engines/engine-facts'
+import { agreesOnTls, ENGINES } from '../engines/engine-facts'
 import type { ConnectionPrefill } from '../workspace/launch-action'
-import { TlsMode, type ConnectionConfig, type ConnectionEngine } from './connection-config'
+import type { ConnectionEngine } from './connection-config'
+import { tlsModeOfUrl } from './tls-mode-of-url'
 
 export type ParsedConnectionUrl = Omit<ConnectionPrefill, 'name' | 'readOnly'>
 
@@ -22,8 +23,6 @@ const SCHEMES = new Map<string, { readonly engine: ConnectionEngine; readonly tl
   ['https', { engine: 'opensearch', tls: true }],
 ])
 
-const UrlTlsMode = TlsMode.exclude(['insecure'])
-
 /** Returns the engine of a URL scheme, in any letter case; undefined for an unknown scheme. */
 export function engineForScheme(scheme: string) {
   return SCHEMES.get(scheme.toLowerCase())
@@ -41,16 +40,20 @@ export function parseConnectionUrl(text: string): ParsedConnectionUrl {
   const url = parseAddress(rest!)
   const { engine } = known
   const query = (name: string) => url.searchParams.get(name) || ''
-  const tls = tlsOf(query('sslmode').toLowerCase(), known.tls || query('ssl') === 'true')
+  const said = tlsModeOfUrl(engine, url.searchParams, { isOn: known.tls })
+  // The servers' own clients encrypt where they can, and many hosts accept nothing else.
+  const mode = said ?? (agreesOnTls(engine) ? 'prefer' : 'disable')
+  const ssl = mode !== 'disable'
+  const usualPort = (ssl && ENGINES[engine].tlsPort) || ENGINES[engine].port
   return {
     engine,
     host: url.hostname.replace(/^\[(.*)\]$/, '$1').toLowerCase(),
-    port: url.port === '' ? ENGINES[engine].port : Number(url.port),
+    port: url.port === '' ? usualPort : Number(url.port),
     database: databaseOf(engine, decoded(url.pathname.replace(/^\/+/, '')), query),
     user: decoded(url.username) || query('user'),
     password: decoded(url.password) || query('password'),
-    ssl: tls !== undefined,
-    ...(tls && { tls }),
+    ssl,
+    ...(ssl && { tls: { mode } }),
   }
 }
 
@@ -77,13 +80,6 @@ function parseAddress(rest: string): URL {
   }
   if (!url.hostname) throw new Error('The connection URL has no host')
   return url
-}
-
-function tlsOf(sslmode: string, isOn: boolean): ConnectionConfig['tls'] {
-  if (!sslmode) return isOn ? { mode: 'verify-full' } : undefined
-  const mode = UrlTlsMode.safeParse(sslmode === 'allow' ? 'prefer' : sslmode).data
-  if (!mode) throw new Error(`Unknown sslmode "${sslmode}"`)
-  return mode === 'disable' ? undefined : { mode }
 }
 
 function databaseOf(

@@ -31,6 +31,11 @@ type FileEngine = {
   [Engine in ConnectionEngine]: (typeof engines)[Engine] extends { isFile: true } ? Engine : never
 }[ConnectionEngine]
 
+/** Whether client and server agree on TLS after the first words, so that a client can go on without it. */
+export function agreesOnTls(engine: ConnectionEngine): boolean {
+  return !opensFile(engine) && !ENGINES[engine].startsWithTls
+}
+
 /** Whether a connection opens a file by itself, without a server. */
 export function opensFile(engine: ConnectionEngine): engine is FileEngine {
   return ENGINES[engine].isFile === true

@@ -94,7 +94,7 @@ const USUAL: Readonly<
   Record<ConnectionEngine, { database: string; user: string; tls: TlsForm['mode'] }>
 > = {
   postgres: { database: 'postgres', user: 'postgres', tls: 'prefer' },
-  mysql: { database: '', user: 'root', tls: 'disable' },
+  mysql: { database: '', user: 'root', tls: 'prefer' },
   clickhouse: { database: 'default', user: 'default', tls: 'disable' },
   redis: { database: '0', user: '', tls: 'disable' },
   opensearch: { database: '', user: 'admin', tls: 'disable' },

@@ -2,8 +2,9 @@
 // the environment among them, stays as it is.
 
 import { engineForScheme, parseConnectionUrl } from '../../shared/connections/connection-url'
+import { effectiveTlsMode } from '../../shared/connections/tls-policy'
 import { ENGINES } from '../../shared/engines/engine-facts'
-import type { ConnectionForm, TlsForm } from './connection-form'
+import type { ConnectionForm } from './connection-form'
 
 const URL_SCHEME = /^\s*([a-z][a-z\d+.-]*):\/\/\S+\s*$/i
 
@@ -15,7 +16,7 @@ export function isConnectionUrl(text: string): boolean {
 
 /** Returns the form with the parts of the URL. Throws an error for the user when the text is no such URL. */
 export function filledFromUrl(form: ConnectionForm, text: string): ConnectionForm {
-  const { engine, host, port, database, user, password, tls } = parseConnectionUrl(text)
+  const { engine, host, port, database, user, password, ssl, tls } = parseConnectionUrl(text)
   // ClickHouse is reached over HTTP too, and the URL does not say so. The engine that the user has chosen
   // decides.
   const isClickhouse = form.engine === 'clickhouse' && /^\s*https?:/i.test(text)
@@ -29,11 +30,6 @@ export function filledFromUrl(form: ConnectionForm, text: string): ConnectionFor
     user,
     // The form's own URL never shows the password, so a change of it must not lose that.
     password: password || (host === form.host && user === form.user ? form.password : ''),
-    tls: { ...form.tls, mode: tls ? (tls.mode as TlsForm['mode']) : modeWithoutTls(engine, text) },
+    tls: { ...form.tls, mode: effectiveTlsMode({ ssl, tls }) },
   }
-}
-
-// PostgreSQL's own tools try TLS first where a URL says nothing, and many hosts accept nothing else.
-function modeWithoutTls(engine: string, text: string): TlsForm['mode'] {
-  return engine === 'postgres' && !/[?&]sslmode=disable/i.test(text) ? 'prefer' : 'disable'
 }

@@ -80,10 +80,9 @@ export function formProblems(
   }
 
   if (tag === 'prod' && isUnverifiedTlsMode(tls.mode)) {
-    const verify = (to: ConnectionForm) => ({
-      ...to,
-      tls: { ...to.tls, mode: 'verify-full' as const },
-    })
+    // The certificates that MySQL makes for itself name no host.
+    const mode = engine === 'mysql' ? 'verify-ca' : 'verify-full'
+    const verify = (to: ConnectionForm): ConnectionForm => ({ ...to, tls: { ...to.tls, mode } })
     addTo('ssl', 'Production needs a checked certificate.', { label: 'Check it', apply: verify })
   }
   if (hasTunnel(form)) {

@@ -2,6 +2,7 @@
 
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { effectiveTlsMode } from '../../shared/connections/tls-policy'
+import { agreesOnTls } from '../../shared/engines/engine-facts'
 
 type Address = Pick<
   ConnectionConfig,
@@ -38,8 +39,19 @@ function schemeOf({ engine, ssl }: Address): string {
   }
 }
 
+/** Leaves out what a reader assumes where a URL says nothing. */
 function tlsQuery(config: Address): string {
+  const { engine } = config
   const mode = effectiveTlsMode(config)
-  const saysMode = ['postgres', 'mysql', 'clickhouse'].includes(config.engine)
-  return saysMode && mode !== 'disable' ? `?sslmode=${mode}` : ''
+  if (mode === (agreesOnTls(engine) ? 'prefer' : 'disable')) return ''
+  if (engine === 'mysql') return `?ssl-mode=${MYSQL_MODES[mode]}`
+  return engine === 'postgres' || engine === 'clickhouse' ? `?sslmode=${mode}` : ''
+}
+
+const MYSQL_MODES = {
+  disable: 'DISABLED',
+  prefer: 'PREFERRED',
+  require: 'REQUIRED',
+  'verify-ca': 'VERIFY_CA',
+  'verify-full': 'VERIFY_IDENTITY',
 }

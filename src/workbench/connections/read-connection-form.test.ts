@@ -41,6 +41,7 @@ test.each([
 test.each([
   'postgres://a%40b@[::1]:5433/my%20db?sslmode=verify-ca',
   'mysql://root@db1:3306',
+  'mysql://root@db1:3306?ssl-mode=DISABLED',
   'rediss://cache1:6379/3',
   'https://admin@search1:9200',
 ])('%s is written as it was read', (url) => {

@@ -3,6 +3,7 @@
 import { Ellipsis } from 'lucide-react'
 import { useState } from 'react'
 import { flushSync } from 'react-dom'
+import { agreesOnTls } from '../../shared/engines/engine-facts'
 import { Button } from '../ui/button'
 import { Checkbox } from '../ui/checkbox'
 import { IconButton } from '../ui/icon-button'
@@ -45,9 +46,8 @@ function TlsRows() {
   const { form } = useFormView()
   const { mode, certFile, keyFile, servername } = form.tls
   const [showsMore, setShowsMore] = useState(Boolean(certFile || keyFile || servername))
-  // Only PostgreSQL can go on without encryption when the server has none.
   const modes = TLS_MODES.filter(
-    ([value]) => value !== 'prefer' || form.engine === 'postgres' || mode === 'prefer',
+    ([value]) => value !== 'prefer' || agreesOnTls(form.engine) || mode === 'prefer',
   )
   const meaning = modes.find(([value]) => value === mode)?.[2]
   return (

@@ -3,6 +3,7 @@
 import type { Connection } from 'mysql2'
 import { connect, type Socket } from 'node:net'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
+import { isLoopback } from '../../shared/connections/is-loopback'
 import {
   buildTlsClientOptions,
   effectiveTlsMode,
@@ -13,14 +14,17 @@ import { endWithoutAddress } from '../end-without-address'
 const CONNECT_TIMEOUT_MS = 10_000
 const KEEPALIVE_INITIAL_DELAY_MS = 10_000 // lets the system notice a dead socket that looks writable
 
+/** The server has no TLS, or only versions that are too old. */
+const WITHOUT_TLS: readonly unknown[] = ['HANDSHAKE_NO_SSL_SUPPORT', 'HANDSHAKE_SSL_ERROR']
+
 /** The signal ends the session, also once it is open. */
 export async function dial(config: ConnectionConfig, signal?: AbortSignal): Promise<Connection> {
   const tls = buildTlsClientOptions(config)
   try {
     return await open(config, tls, signal)
   } catch (error) {
-    const serverHasNoTls = (error as { code?: unknown }).code === 'HANDSHAKE_NO_SSL_SUPPORT'
-    if (!serverHasNoTls || effectiveTlsMode(config) !== 'prefer') throw error
+    const { code } = error as { code?: unknown }
+    if (!WITHOUT_TLS.includes(code) || effectiveTlsMode(config) !== 'prefer') throw error
     return open(config, undefined, signal)
   }
 }
@@ -43,6 +47,9 @@ async function open(
     ...(password && { password }),
     ...(database && { database }),
     ...(tls && { ssl: { ...certificates, verifyIdentity } }),
+    // Without TLS, MySQL takes the password of a new account only under a key of its own. Asked for over a
+    // network, somebody else could send theirs.
+    allowPublicKeyRetrieval: isLoopback(host),
     connectTimeout: CONNECT_TIMEOUT_MS,
     // The first changes how a statement is read, the second lets a server ask for our files.
     flags: ['-IGNORE_SPACE', '-LOCAL_FILES'],

@@ -3,10 +3,14 @@
 
 import mysql, { type Connection } from 'mysql2'
 import type { AddressInfo, Server, Socket } from 'node:net'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { mysqlConfig } from '../../../tests/support/mariadb'
+import { playMysql8Login, type Mysql8Login } from '../../../tests/support/mysql-8-login'
+import { diagnose } from '../../main/connections/diagnosis/diagnose'
 import { startWorker, type TestWorker } from '../../../tests/support/worker'
+import type { TlsMode } from '../../shared/connections/connection-config'
 import { openRows } from '../../shared/results/open-rows'
+import { dial } from './dial'
 
 type Answer = unknown[][] | { code: number; message: string }
 
@@ -128,4 +132,38 @@ test('expressions as defaults and in indexes', async () => {
     indexes: [{ definition: 'CREATE INDEX `by_name` ON `t` (`name`(10), <expr>)' }],
   })
   expect('columns' in info && info.columns[0]).not.toHaveProperty('isGenerated')
+})
+
+// Servers of this age ask it of each account that they don't have in memory.
+describe('a login with the whole password', () => {
+  const password = 'schlüssel'
+  const open = async (server: Mysql8Login, host: string, mode: TlsMode) => {
+    const tls = { ssl: mode !== 'disable', tls: { mode } }
+    const config = mysqlConfig('shop', { host, port: server.port, password, ...tls })
+    const client = await dial(config)
+    client.destroy()
+  }
+  // Leads here too, but is an address like those on a network.
+  const elsewhere = '0.0.0.0'
+
+  test.each([
+    ['good', elsewhere, 'prefer', 'by TLS'],
+    ['good', 'localhost', 'disable', 'by key'],
+    ['none', 'localhost', 'prefer', 'by key'],
+    ['old', 'localhost', 'prefer', 'by key'],
+  ] as const)('server’s TLS: %s, at %s with "%s": %s', async (tls, host, mode, way) => {
+    const server = await playMysql8Login(password, { tls })
+    await open(server, host, mode).finally(() => server.close())
+    expect(server.logins).toEqual([way])
+  })
+
+  test.each([false, true])('over a network, no key is taken from anybody', async (switches) => {
+    const server = await playMysql8Login(password, { tls: 'good', switches })
+    const config = mysqlConfig('shop', { host: elsewhere, port: server.port })
+    const error: unknown = await open(server, elsewhere, 'disable').catch((failure) => failure)
+    server.close()
+    expect(server.logins).toEqual([])
+    const diagnosis = diagnose({ error, config, ssh: undefined, forwardError: undefined })
+    expect(diagnosis).toMatchObject({ cause: 'login-needs-tls', field: 'ssl' })
+  })
 })

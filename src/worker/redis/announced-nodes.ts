@@ -3,6 +3,7 @@
 // that would be sent the password.
 
 import type { Redis } from 'ioredis'
+import { isLoopback } from '../../shared/connections/is-loopback'
 import { send } from './commands'
 import type { Address } from './endpoint'
 import { asList, asNumber, asText } from './replies'
@@ -27,8 +28,4 @@ export function reachesAnnouncedNodes(dialled: Address, announced: readonly Addr
   if (!isLoopback(dialled.host)) return true
   const isAnnounced = announced.some(({ port }) => port === dialled.port)
   return isAnnounced && announced.every(({ host }) => isLoopback(host))
-}
-
-function isLoopback(host: string): boolean {
-  return /^(localhost|127(\.\d+){3}|::1)$/i.test(host)
 }

@@ -6,9 +6,15 @@ import type { ErrorInfoSchema } from '../../../shared/errors/error-info'
 /** Codes of our own, for what clients report in words. */
 export const WRONG_SERVICE = 'WRONG_SERVICE'
 export const NO_TLS = 'NO_TLS'
+export const LOGIN_NEEDS_TLS = 'PUBLIC_KEY_RETRIEVAL_NOT_ALLOWED'
 
-// Codes that say no more than "something about TLS".
-const VAGUE_CODES = ['HANDSHAKE_SSL_ERROR', 'EPROTO', 'ERR_SSL_WRONG_VERSION_NUMBER']
+// Codes that say no more than "something about TLS", or about the login.
+const VAGUE_CODES = [
+  'HANDSHAKE_SSL_ERROR',
+  'EPROTO',
+  'ERR_SSL_WRONG_VERSION_NUMBER',
+  'AUTH_SWITCH_PLUGIN_ERROR',
+]
 
 const CODES_BY_TEXT: readonly [text: RegExp, code: string][] = [
   [/self[- ]signed certificate/i, 'DEPTH_ZERO_SELF_SIGNED_CERT'],
@@ -23,6 +29,7 @@ const CODES_BY_TEXT: readonly [text: RegExp, code: string][] = [
   [/alert (?:certificate required|bad certificate|unknown ca|handshake failure)/i, 'CLIENT_CERT'],
   [/wrong version number|packet length too long|http request|record layer/i, NO_TLS],
   [/does not support (?:ssl|secure) connection/i, NO_TLS],
+  [/needs the server's RSA public key/i, LOGIN_NEEDS_TLS],
   [/http request (?:was sent )?to an? https/i, 'TLS_NEEDED'],
   [
     /unexpected \w+ message from backend|establishing an ssl connection|unknown resp type|reply type byte|port 9000 is for clickhouse-client|parse error: expected http/i,

@@ -10,10 +10,12 @@ import {
   userNotAllowed,
   wrongPassword,
 } from './account-diagnoses'
-import type { Diagnosis, Failure } from './failure'
+import { addressOf, type Diagnosis, type Failure } from './failure'
+import { LOGIN_NEEDS_TLS } from './failure-code'
 
 export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
   const { info, config } = failure
+  if (failure.code === LOGIN_NEEDS_TLS) return loginNeedsTls(failure)
   if (info.code === 'AUTH_SWITCH_PLUGIN_ERROR') return otherMethod(failure)
   switch (info.errno ?? 0) {
     case 1698: {
@@ -73,6 +75,20 @@ export function diagnoseMysql(failure: Failure): Diagnosis | undefined {
       return otherMethod(failure)
     case 1053:
       return serverNotReady(failure, 'The server is shutting down', 'It takes no new connections.')
+  }
+}
+
+/** The server has the account's password in its memory only after a first login over TLS. */
+function loginNeedsTls({ config }: Failure): Diagnosis {
+  const { user } = config
+  return {
+    cause: 'login-needs-tls',
+    title: 'This login needs TLS',
+    detail: `${addressOf(config)} takes the password of “${user}” only over an encrypted connection. It does so for new accounts, and for all after a restart.`,
+    fixes: config.ssl
+      ? ['Ask for TLS to be enabled on the server.', 'Until then, connect through an SSH tunnel.']
+      : ['Set TLS to “If available”, or to “Verify CA” for production.'],
+    field: 'ssl',
   }
 }
 

@@ -161,12 +161,13 @@ function unreadableFile({ message }: Failure): Diagnosis {
   }
 }
 
-function refusedMode({ message }: Failure): Diagnosis {
+function refusedMode({ message, config }: Failure): Diagnosis {
+  const mode = config.engine === 'mysql' ? 'Verify CA' : 'Verify full'
   return {
     cause: 'tls-mode-refused',
     title: 'Production needs a checked certificate',
     detail: message,
-    fixes: ['Set the TLS mode to “Verify full”, and choose a CA file if the server needs one.'],
+    fixes: [`Set the TLS mode to “${mode}”, and choose a CA file if the server needs one.`],
     field: 'ssl',
   }
 }

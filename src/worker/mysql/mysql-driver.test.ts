@@ -379,6 +379,25 @@ describe('transactions', () => {
     expect(await rowsOf(`SELECT 'ł', @@character_set_connection`)).toEqual([['ł', 'utf8mb4']])
   })
 
+  test('compare texts as the server does by itself', async () => {
+    const [[own]] = (await onServer('SET NAMES utf8mb4', 'SELECT @@collation_connection')) as [
+      [string],
+    ]
+    const chosen = 'utf8mb4_estonian_ci'
+    await worker.query(`CREATE OR REPLACE VIEW ours AS SELECT 'a' AS a;
+      SET NAMES latin1; SELECT 1;
+      CREATE OR REPLACE VIEW later AS SELECT 'a' AS a;
+      SET collation_connection = ${chosen};
+      CREATE OR REPLACE VIEW dumped AS SELECT 'a' AS a`)
+    const views = await onServer(`SELECT table_name, collation_connection FROM
+      information_schema.views WHERE table_schema = database() AND table_name IN ('ours', 'later', 'dumped') ORDER BY 1`)
+    expect(views).toEqual([
+      ['dumped', chosen],
+      ['later', own],
+      ['ours', own],
+    ])
+  })
+
   test('begin on a server that does not list its sessions', async () => {
     const relay = await startSilentRelay((data) => {
       const at = data.indexOf('processlist')

@@ -47,7 +47,7 @@ export class MysqlSession {
   #isUsersLast = true
   readonly #statements = new Set<Statement>()
   #mayHaveOtherCharacters = true // a server may choose them when a session begins
-  #collation = COLLATION
+  #setCharacters = BEGIN_CHARACTERS
   #kill: Promise<unknown> | undefined
 
   /** `onLost` is called with the reason when the session breaks, and returns the error for its readers. */
@@ -165,10 +165,10 @@ export class MysqlSession {
     this.#mayHaveOtherCharacters = false
     // The next statement follows at once, so a kill that hits this must end the session. Very old and similar
     // servers may refuse it, and know no other characters.
-    const setCharacters = `SET NAMES utf8mb4 COLLATE ${this.#collation}`
-    this.client.query(setCharacters).on('error', (error: unknown) => {
+    this.client.query(this.#setCharacters).on('error', (error: unknown) => {
       if (errorInfoOf(error)?.errno === INTERRUPTED) this.client.destroy()
     })
+    this.#setCharacters = KEEP_CHARACTERS
   }
 
   get #status(): number {
@@ -184,7 +184,6 @@ export class MysqlSession {
     this.#rowCount = error === undefined ? statement.rowCount : -1
     this.#mayHaveOtherCharacters ||=
       statement.hasChangedCharacters || maySetCharacters(statement.sql)
-    if (error === undefined) this.#collation = chosenCollation(statement.sql) ?? this.#collation
     this.lastAnswerAt = Date.now()
     await this.#kill
     if (lost ?? error instanceof ConnectionLostError) return lost ?? error
@@ -201,16 +200,14 @@ export class MysqlSession {
 
 const READ_STATUS = 'DO 0' // does nothing, and keeps the warnings for SHOW WARNINGS
 
-// The client has asked for the same when it connected.
-const COLLATION = 'utf8mb4_unicode_ci'
+// How texts are compared is left to the server: its tables and variables have its own way, and a view, trigger
+// or routine keeps the one of the session that made it.
+const BEGIN_CHARACTERS = 'SET NAMES utf8mb4'
 
-/** Returns how the user wants texts to be compared from now on, unless that would lose characters. */
-function chosenCollation(sql: string): string | undefined {
-  const isChosen =
-    leadingKeyword(sql, 'mysql') === 'set' && /\b(?:names|collation_connection)\b/i.test(sql)
-  if (!isChosen) return undefined
-  return /(?:\bcollate\s|=)\s*['"]?(utf8mb4_\w+)['"]?;?$/i.exec(sql.trimEnd())?.[1] ?? COLLATION
-}
+// The user may choose another way to compare, unless that would lose characters.
+const KEEP_CHARACTERS = `SET character_set_client = utf8mb4, character_set_results = utf8mb4,
+  collation_connection = IF(@@character_set_connection = 'utf8mb4', @@collation_connection,
+    COLLATION(CONVERT('' USING utf8mb4)))`
 
 /**
  * Whether a statement may change the character set. Old servers do not report that, and others not when a

@@ -49,7 +49,7 @@ test('a join is completed from its foreign key, and runs with one key', async ()
   const { page } = app
   await write('select c.name from orders o\njoin cust')
   await suggestion('ON c.id = o.customer_id').waitFor()
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('Tab')
   await page.keyboard.type(' where o.tot')
   await suggestion('total').waitFor()
   await page.keyboard.press('Tab')
@@ -78,19 +78,21 @@ test('held keys go on typing, and run a statement once', async () => {
 
 test('a new line is a new line for who types without looking at the suggestions', async () => {
   const { page } = app
-  const lines = [
-    'select no',
-    ', count(*) as n',
-    'from customers cus',
-    'join orders',
-    'on TOTAL',
-    '> 1 order by n',
-    ';',
-  ]
+  // Beside each line, what the list outlines at its end.
+  const lines = Object.entries({
+    'select no': 'now',
+    ', count(*) as n': undefined,
+    'from customers cus': undefined,
+    'join orders': undefined,
+    'on total not in': 'initcap',
+    '(1) order by n;': undefined,
+    'insert into cust': 'customers', // meant is a temporary table, say
+    '(name) select 1;': undefined,
+  })
   await write('')
-  for (const [index, line] of lines.entries()) {
+  for (const [line, outlined] of lines) {
     await page.keyboard.type(line)
-    if (index === 0) await suggestion('now').waitFor()
+    if (outlined) await suggestion(outlined).waitFor()
     await page.keyboard.press('Enter')
   }
   // Tab always takes the suggestion. Enter does so only after an arrow key has chosen it.
@@ -100,7 +102,9 @@ test('a new line is a new line for who types without looking at the suggestions'
   await page.keyboard.type('row_')
   await suggestion('row_number').waitFor()
   for (const key of ['ArrowDown', 'ArrowUp', 'Enter']) await page.keyboard.press(key)
-  await expect.poll(shownText).toBe([...lines, 'select coalesce(row_number())'].join('\n'))
+  await expect
+    .poll(shownText)
+    .toBe([...lines.map(([line]) => line), 'select coalesce(row_number())'].join('\n'))
 })
 
 test('a bracket that is closed by hand on a later line is not there twice', async () => {

@@ -1,7 +1,6 @@
-// Does Enter take the first suggestion, or begin a new line? The list opens by itself, so Enter must not
-// change what somebody types without looking. It takes the suggestion only where the typed word makes no
-// sense yet, or after the user has moved in the list. Otherwise the first row is only outlined, and Tab takes
-// it.
+// Does Enter take the outlined suggestion, or begin a new line? The list opens by itself, and what was typed may
+// be a finished word that we don't know: a table that another program made, an alias, new syntax. So Enter begins a
+// new line, and takes a suggestion only after the user has moved in the list. Tab always takes it.
 
 import { monaco } from './monaco'
 
@@ -20,10 +19,4 @@ export function guardEnter(editor: monaco.editor.IStandaloneCodeEditor): void {
       editor.trigger('ketrel', 'hideSuggestWidget', null)
     }
   })
-}
-
-/** Lets Enter take the first suggestion until the text changes again. */
-export function letEnterComplete(model: monaco.editor.ITextModel): void {
-  const editor = monaco.editor.getEditors().find((shown) => shown.getModel() === model)
-  editor?.getContainerDomNode().classList.add(COMPLETES)
 }

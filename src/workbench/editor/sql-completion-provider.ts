@@ -8,7 +8,6 @@ import { useWorkspace } from '../store/workspace/use-workspace'
 import { bestMatches } from './completion/best-matches'
 import { completeSql } from './completion/complete-sql'
 import type { Suggestion, SuggestionKind } from './completion/suggestion-writer'
-import { letEnterComplete } from './enter-in-suggestions'
 import { monaco } from './monaco'
 
 const COLUMNS_PATIENCE_MS = 1_500
@@ -38,7 +37,6 @@ export function registerSqlCompletion(languageId: string, engine: SqlEngine): vo
       const typed = model.getValueInRange(
         range.setEndPosition(position.lineNumber, position.column),
       )
-      if (completions.isUnfinished) letEnterComplete(model)
       const fitting = bestMatches(
         completions.suggestions,
         typed.replace(OPENING_QUOTE, ''),

@@ -149,9 +149,8 @@ describe('tables', () => {
   test('of the schema in view come first, and name it, since the server looks elsewhere', () => {
     const inView = { listedSchema: 'audit' }
     expect(offers('select * from |', inView).slice(0, 2)).toEqual(['audit.events', 'customers'])
-    const { suggestions, isUnfinished } = complete('select * from ev|', inView)
+    const { suggestions } = complete('select * from ev|', inView)
     expect(bestMatches(suggestions, 'ev')[0]?.insert).toBe('audit.events')
-    expect(isUnfinished).toBe(true)
   })
 
   test('joined over their foreign keys come first, in the case that is written', () => {
@@ -261,31 +260,6 @@ test('a quoted name is replaced together with its quotes', () => {
 
 test('names are quoted as the engine wants them', () => {
   expect(offers('select o.| from orders o', { engine: 'mysql' })).toContain('`Ship To`')
-})
-
-test.each([
-  ['sel|', true],
-  ['select * fr|', true],
-  ['select * from ord|', true],
-  ['select * from orders o where o.|', true],
-  ['select * from orders where tot|', true],
-  ['select * from orders where total > 1 ord|', true],
-  ['select id|', false],
-  ['select cou|', false],
-  ['select * from orders ord|', false],
-  ['select * from orders join customers|', false],
-  ['SELECT * FROM orders WHERE TOTAL|', false],
-  ['select * from orders o, customers c order by id|', false],
-  ['select * from pg_class where rel|', false],
-  ['select count(*) as n from customers order by n|', false],
-  ['select * from orders where ttl|', false],
-  ['create table cust|', false],
-  ['create table t (paid bool|', false],
-  ['create table cust (id int); insert into cust|', false],
-  ['alter table orders rename to ord|', false],
-  ['select :who, :w|', false],
-])('%s can only be unfinished: %s', (marked, expected) => {
-  expect(complete(marked).isUnfinished).toBe(expected)
 })
 
 test('of thousands of tables, the one that is meant is not cut off', () => {

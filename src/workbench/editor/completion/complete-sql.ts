@@ -4,7 +4,6 @@
 import type { SqlEngine } from '../../../shared/engines/engine-caps'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import { splitSqlStatementRanges } from '../../../shared/sql/split-statements'
-import { placesOfWord } from '../../base/places-of-word'
 import { BUILTIN_SNIPPETS } from '../snippets/builtin-snippets'
 import type { Snippet } from '../snippets/snippet'
 import { listVariables } from '../../store/variables/find-variables'
@@ -35,8 +34,6 @@ export interface Completions {
   readonly schemasToLoad: readonly string[]
   /** What was typed may be a name that we do not know, such as a column of a function's rows. */
   readonly mayBeAnyName: boolean
-  /** Whether the typed word makes no sense yet and a suggestion completes it, so that Enter may take it. */
-  readonly isUnfinished: boolean
 }
 
 // A longer statement gets no suggestions. It mostly holds data, and reading it at each key would slow down
@@ -53,7 +50,6 @@ export function completeSql(request: CompletionRequest): Completions {
     suggestions: [],
     schemasToLoad: [],
     mayBeAnyName: false,
-    isUnfinished: false,
   }
   if (statement.text.length > MOST_CHARS) return none
   const allTokens = readTokens(statement.text, engine)
@@ -78,37 +74,7 @@ export function completeSql(request: CompletionRequest): Completions {
   const reach = tablesInReachOf(request, place, index)
   const suggestions = suggest(request, place, writer, index, reach, caret.text)
   const mayBeAnyName = place.mayBeNewName || (place.expects === 'expression' && !reach.isKnown())
-  const isUnfinished =
-    !mayBeAnyName &&
-    at === caret.end &&
-    (place.expects === 'statement' || !occursTwice(caret.text, text)) &&
-    carriesOn(suggestions, caret.text, place)
-  return {
-    ...range,
-    suggestions,
-    schemasToLoad: [...reach.schemasToLoad],
-    mayBeAnyName,
-    isUnfinished,
-  }
-}
-
-/** Such a word may name what the text itself makes: an alias, or a table that is not there yet. */
-function occursTwice(word: string, text: string): boolean {
-  if (!/^\w+$/.test(word)) return false
-  const places = placesOfWord(text, word, /\w/)
-  return !places.next().done && !places.next().done
-}
-
-function carriesOn(suggestions: readonly Suggestion[], typed: string, place: CaretPlace): boolean {
-  const letters = typed.toLowerCase()
-  let isBeginning = false
-  for (const { label, name: ownName = label, kind } of suggestions) {
-    if (kind === 'snippet' && place.expects !== 'statement') continue
-    const name = ownName.toLowerCase()
-    if (name === letters && kind !== 'snippet') return false
-    isBeginning ||= name.startsWith(letters)
-  }
-  return isBeginning
+  return { ...range, suggestions, schemasToLoad: [...reach.schemasToLoad], mayBeAnyName }
 }
 
 const VALUE_WORDS = new Set(
@@ -231,7 +197,7 @@ function completeVariable({ text, offset, engine }: CompletionRequest, typed: st
   const start = offset - typed.length
   const names = listVariables(text.slice(0, start - 1) + text.slice(offset), engine)
   return {
-    ...{ start, end: offset, schemasToLoad: [], mayBeAnyName: false, isUnfinished: false },
+    ...{ start, end: offset, schemasToLoad: [], mayBeAnyName: false },
     suggestions: names.map((name) => ({
       ...{ label: name, kind: 'variable', insert: name, detail: 'variable' },
     })),

@@ -5,14 +5,6 @@ import type { ErrorInfoSchema } from './error-info'
 
 // Errors that end the connection: the server shuts down, crashed, is still starting, or ended the session.
 const FAREWELL_SQLSTATES = ['57P01', '57P02', '57P03']
-const FAREWELL_MYSQL_NUMBERS = [
-  1053, // server shutdown
-  1152,
-  1184, // connection aborted
-  1927, // MariaDB: connection killed
-  3169, // MySQL: session killed
-  4031, // idle for too long
-]
 
 /** The code that we give to DuckDB's errors, which have none. */
 export const DUCKDB_ERROR = 'DUCKDB_ERROR'
@@ -23,9 +15,9 @@ export function isServerAnswer(info: ErrorInfoSchema | undefined): boolean {
   if (status !== undefined) return true // of HTTP
   if (name === 'ReplyError') return true // of Redis
   if (code?.startsWith('SQLITE_') || code === DUCKDB_ERROR) return true
-  if (sqlstate !== undefined && errno !== undefined && errno >= 1_000) {
-    return !sqlstate.startsWith('08') && !FAREWELL_MYSQL_NUMBERS.includes(errno)
-  }
+  // MySQL. Its number does not tell whether the connection lives on, which the session finds out: procedures
+  // choose any number for their own errors, and MariaDB has other meanings for some.
+  if (sqlstate !== undefined && errno !== undefined) return true
   if (type !== undefined && /^\d+$/.test(code ?? '')) return true // ClickHouse
   return isSqlstate(code) && !FAREWELL_SQLSTATES.includes(code)
 }

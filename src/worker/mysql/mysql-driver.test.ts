@@ -472,6 +472,20 @@ describe('transactions', () => {
     await worker.query('ROLLBACK')
   })
 
+  test('outlive every error after which the server goes on', async () => {
+    await worker.query(`CREATE OR REPLACE PROCEDURE fail_with(number int)
+      SIGNAL SQLSTATE '08S01' SET MYSQL_ERRNO = number, MESSAGE_TEXT = 'connection reset by peer'`)
+    await worker.query('BEGIN; DELETE FROM items')
+    for (const number of [13, 167, 1053, 1927, 4031]) {
+      await expect(worker.query(`CALL fail_with(${number})`)).rejects.toMatchObject({
+        loss: undefined,
+        reply: { txnState: 'active' },
+      })
+    }
+    expect(await rowsOf('SELECT count(*) FROM items')).toEqual([[0]])
+    await expect(worker.query('KILL CONNECTION_ID()')).rejects.toMatchObject({ loss: 'undone' })
+  })
+
   test('outlive a side session that the server closed', async () => {
     const auxId = (await sideRead('SELECT connection_id()')).rows[0]![0]
     await worker.query('BEGIN; DELETE FROM items')

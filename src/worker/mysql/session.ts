@@ -6,7 +6,7 @@ import type { Connection } from 'mysql2'
 import { translatePlaceholders } from '../../shared/engines/translate-placeholders'
 import { ConnectionLostError } from '../../shared/errors/connection-lost'
 import { errorInfoOf } from '../../shared/errors/error-info'
-import { isServerAnswer } from '../../shared/errors/server-answer'
+import { errorText } from '../../shared/errors/error-text'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { Row } from '../../shared/results/query-result'
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
@@ -46,6 +46,8 @@ export class MysqlSession {
   #usersRowCount: number | undefined // the same, after the user's last statement
   #isUsersLast = true
   readonly #statements = new Set<Statement>()
+  /** The statement that the server just answered with an error, until we know that the session lives on. */
+  #failed: { readonly sql: string; readonly message: string } | undefined
   #mayHaveOtherCharacters = true // a server may choose them when a session begins
   #setCharacters = BEGIN_CHARACTERS
   #kill: Promise<unknown> | undefined
@@ -57,7 +59,8 @@ export class MysqlSession {
   ) {
     client.on('error', ({ code, message }: NodeJS.ErrnoException) => {
       const isClosed = code === 'PROTOCOL_CONNECTION_LOST'
-      this.fail(this.onLost(this, isClosed ? 'the server closed the connection' : message))
+      const reason = isClosed ? 'the server closed the connection' : message
+      this.fail(this.onLost(this, this.#failed?.message ?? reason))
     })
   }
 
@@ -108,7 +111,7 @@ export class MysqlSession {
 
   /** The transaction may be saved by now, although the server has not said so. */
   get mayBeCommitting(): boolean {
-    return [...this.#statements].some(
+    return [...this.#statements, ...(this.#failed ? [this.#failed] : [])].some(
       ({ sql }) => !LEAVES_TRANSACTION_OPEN.test(leadingKeyword(sql, 'mysql')),
     )
   }
@@ -177,8 +180,6 @@ export class MysqlSession {
 
   async #finish(statement: Statement, error: unknown): Promise<unknown> {
     const info = errorInfoOf(error)
-    const isFarewell = info?.sqlstate !== undefined && !isServerAnswer(info)
-    const lost = isFarewell ? this.onLost(this, (error as Error).message) : undefined
     this.#statements.delete(statement)
     this.warnings = statement.warnings
     this.#rowCount = error === undefined ? statement.rowCount : -1
@@ -186,10 +187,15 @@ export class MysqlSession {
       statement.hasChangedCharacters || maySetCharacters(statement.sql)
     this.lastAnswerAt = Date.now()
     await this.#kill
-    if (lost ?? error instanceof ConnectionLostError) return lost ?? error
-    if (error === undefined) return undefined
-    // An error does not tell the state of the transaction, which a deadlock for one has ended.
-    if (statement.sql !== READ_STATUS) await this.run(READ_STATUS).catch(() => {})
+    if (error === undefined || error instanceof ConnectionLostError) return error
+    if (statement.sql !== READ_STATUS) {
+      // An error does not tell the state of the transaction, which a deadlock for one has ended, nor whether it
+      // was the server's last word: a procedure may choose any number for its own errors.
+      this.#failed = { sql: statement.sql, message: errorText(error) }
+      const failure: unknown = await this.run(READ_STATUS).catch((failure: unknown) => failure)
+      this.#failed = undefined
+      if (failure instanceof ConnectionLostError) return failure
+    }
     if (OUT_OF_TIME.includes(info?.errno ?? 0)) {
       return new Error(STOPPED_BY_TIMEOUT, { cause: error })
     }

@@ -4,13 +4,14 @@
 
 import { beginningOf } from './beginning-of'
 import { redactKeyValues, redactSqlSecrets } from './redact-error-text'
+import { searchReleased } from './search-released'
 import { WORDS_OF_ERRORS } from './words-of-errors'
 
 const HIDDEN = '***'
 
 /** `released` holds the texts that the model may read anyway: the statement, the names of the schema. */
 export function errorForModel(error: string, released: readonly (string | undefined)[]): string {
-  const isReleased = searchIn(released)
+  const isReleased = searchReleased(released)
   const text = redactKeyValues(redactSqlSecrets(beginningOf(error))).replace(
     COPIED_LINE,
     (line, head: string, copied: string) => (isReleased(copied) ? line : head + HIDDEN),
@@ -80,31 +81,3 @@ function isKnown(part: string): boolean {
 }
 
 const TYPE = /^(?:u?int|ipv|float|decimal|date|time|timestamp|bool|utf)\d{1,3}$/
-
-/** Returns a function that says whether a piece of the error stands in the released texts. */
-function searchIn(released: readonly (string | undefined)[]): (piece: string) => boolean {
-  const text = comparable(released.join('\n'))
-  const inside = `${text}\n${text.replaceAll("''", "'")}`
-  const words = new Set(text.match(/[\p{L}\p{N}_$]+/gu))
-  return (piece) => {
-    const wanted = comparable(piece).replace(/^\.{3}|\.{3}$/g, '')
-    if (/^[\p{L}\p{N}_$]+(?:\.[\p{L}\p{N}_$]+)*$/u.test(wanted)) {
-      return wanted.split('.').every((name) => words.has(name))
-    }
-    if (!/[\p{L}\p{N}]/u.test(wanted)) return true
-    for (let at = inside.indexOf(wanted); at >= 0; at = inside.indexOf(wanted, at + 1)) {
-      const isPart = /[\p{L}\p{N}_]{2}/u
-      const end = at + wanted.length
-      const isWhole =
-        !isPart.test(inside.slice(at - 1, at + 1)) && !isPart.test(inside.slice(end - 1, end + 1))
-      if (isWhole || wanted.length > LONG) return true // a long piece of the statement may be cut anywhere
-    }
-    return false
-  }
-}
-
-const LONG = 20
-
-function comparable(text: string): string {
-  return text.toLowerCase().replace(/\s+/g, ' ').trim()
-}

@@ -1,6 +1,7 @@
 // A plan in as few words as a model needs: one line a step, what it does with its rows below it.
 
 import { maskComparedValues } from '../../../../shared/redaction/mask-compared-values'
+import { maskUnwrittenLiterals } from '../../../../shared/redaction/mask-unwritten-literals'
 import { isRecord } from '../../../../shared/is-record'
 import type { ShownPlan } from '../../plans/read-plan'
 import { clipped } from './clipped'
@@ -18,21 +19,33 @@ const DETAILS = [
   'Group Key',
   'Recheck Cond',
 ]
+const FIGURES = new Set(['Rows Removed by Filter', 'Sort Method'])
 
-export function describePlan(plan: ShownPlan): string {
-  if (plan.kind === 'text') return clipped(withoutTexts(plan.text), MOST_CHARS)
+/** Of the values in its conditions, the plan shows only those that stand in the statement. */
+export function describePlan(plan: ShownPlan, sql: string): string {
+  if (plan.kind === 'text') return clipped(describeDrawing(plan.text, sql), MOST_CHARS)
   const { root, planningMs, executionMs } = plan
   const lines = [
-    ...describeStep(root, 0),
+    ...describeStep(root, 0, sql),
     ...(planningMs === undefined ? [] : [`Planning time: ${planningMs.toFixed(2)} ms`]),
     ...(executionMs === undefined ? [] : [`Execution time: ${executionMs.toFixed(2)} ms`]),
   ]
   return clipped(lines.join('\n'), MOST_CHARS)
 }
 
+function describeDrawing(drawn: string, sql: string): string {
+  const cells = drawn.split(/([│\n])/)
+  const shown = cells
+    .map((cell) => (DRAWN_FIGURES.test(cell) ? cell : maskUnwrittenLiterals(cell, sql)))
+    .join('')
+  const isBroken = cells.some((cell) => cell.split("'").length % 2 === 0)
+  return isBroken || maskComparedValues(drawn, '') !== drawn ? withoutTexts(shown) : shown
+}
+
+const DRAWN_FIGURES = /^\s*(?:~?[\d,]+ rows?\b|Total Time:|Row Groups Scanned:)[^']*$/
+
 /** A drawn plan breaks long texts wherever its boxes end, so each is left out up to the end of its box. */
 function withoutTexts(drawn: string): string {
-  if (maskComparedValues(drawn, '') === drawn) return drawn
   let isText = false
   const lines = drawn.split('\n').flatMap((line) => {
     if (isText && !/[╭╰├└┴]|~[\d,]+ row/.test(line)) return []
@@ -43,26 +56,27 @@ function withoutTexts(drawn: string): string {
   return lines.join('\n')
 }
 
-function describeStep(step: unknown, depth: number): string[] {
+function describeStep(step: unknown, depth: number, sql: string): string[] {
   if (!isRecord(step)) return []
   const { 'Node Type': type = '?', Schema: schema, Plans: steps } = step
   const { 'Relation Name': table, 'Index Name': index } = step
   const indent = '  '.repeat(depth)
   const figures = figuresOf(step)
   const words = [
-    `- ${textOf(type)}`,
+    `- ${maskUnwrittenLiterals(textOf(type), sql)}`,
     table !== undefined && `on ${schema === undefined ? '' : `${textOf(schema)}.`}${textOf(table)}`,
     index !== undefined && `using ${textOf(index)}`,
     figures && `(${figures})`,
   ]
-  const details = DETAILS.filter((name) => step[name] != null).map(
-    (name) => `${indent}  ${name}: ${maskComparedValues(textOf(step[name]), '***')}`,
-  )
+  const details = DETAILS.filter((name) => step[name] != null).map((name) => {
+    const text = maskComparedValues(textOf(step[name]), '***')
+    return `${indent}  ${name}: ${FIGURES.has(name) ? text : maskUnwrittenLiterals(text, sql)}`
+  })
   const children = Array.isArray(steps) ? steps : []
   return [
     indent + words.filter(Boolean).join(' '),
     ...details,
-    ...children.flatMap((child) => describeStep(child, depth + 1)),
+    ...children.flatMap((child) => describeStep(child, depth + 1, sql)),
   ]
 }
 

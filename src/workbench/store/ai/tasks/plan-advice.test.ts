@@ -12,7 +12,7 @@ const sort = { 'Node Type': 'Sort', 'Sort Key': ['a', 'b'], 'Actual Loops': 1, P
 test('the question holds the plan in a few lines, and no password', () => {
   const payload = [{ Plan: sort, 'Planning Time': 0.123 }]
   const plan = readPlan({ rows: [[payload]] } as never, true)
-  const prompt = explainPlanPrompt("SELECT dblink('password=hunter22')", plan)
+  const prompt = explainPlanPrompt("SELECT dblink('password=hunter22') WHERE id > 5", plan)
   expect(prompt).not.toContain('hunter22')
   expect(prompt.slice(prompt.indexOf('Plan ('))).toBe(`Plan (EXPLAIN ANALYZE, real timings):
 - Sort
@@ -30,9 +30,25 @@ test.each([
   const payload = [{ Plan: { ...scan, Filter: filter } }]
   const steps = readPlan({ rows: [[payload]] } as never, true)
   const plan = filter.startsWith('│') ? ({ kind: 'text', text: filter } as const) : steps
-  const prompt = explainPlanPrompt(`SELECT 1 WHERE "password" = 'hunter22'`, plan)
+  const sql = `SELECT 1 WHERE "password" = 'hunter22' AND status = 'open'`
+  const prompt = explainPlanPrompt(sql, plan)
   expect(prompt).not.toContain('hunter22')
   expect(prompt).toContain('status =')
+})
+
+test.each([
+  "o.pw = 'hun''ter1' and o.n > 4711 and o.d <> '2020-01-01' and status = 'open'",
+  "equals(pw, 'hunter1'_String) and greater(n, 4711_UInt16) and status = 'open'",
+  "((status = 'open') AND (pw = ANY ('{hunter1,open}'::text[])) AND n > 4711)",
+  "╭─ Scan ──────╮\n│ Filters: pw = 'hunter1', │ │ Row Groups Scanned: 1 / 1 │\n│ n = 4711 │\n│ status = 'open' │\n│ 17 rows 0µs │",
+])('the plan shows no value that the server has read for it: %s', (filter) => {
+  const plan = filter.startsWith('╭')
+    ? ({ kind: 'text', text: filter } as const)
+    : readPlan({ rows: [[[{ Plan: { ...scan, Filter: filter } }]]] } as never, true)
+  const prompt = explainPlanPrompt("SELECT * FROM p JOIN o USING (pw) WHERE status = 'open'", plan)
+  expect(prompt).not.toMatch(/hun|4711|2020/)
+  expect(prompt).toContain("status = 'open'")
+  expect(prompt).toMatch(/actual_rows=2|17 rows/)
 })
 
 test('indexes are built aside where the engine can, and nothing else is suggested', () => {

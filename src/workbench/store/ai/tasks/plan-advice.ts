@@ -32,7 +32,7 @@ export function explainPlanPrompt(
   return [
     ...['Query:', '```sql', clipped(query, MOST_SQL_SENT), '```', ''],
     `Plan (${analyzed ? 'EXPLAIN ANALYZE, real timings' : 'EXPLAIN only, estimates'}):`,
-    describePlan(plan),
+    describePlan(plan, sql),
   ].join('\n')
 }
 

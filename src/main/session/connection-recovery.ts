@@ -4,10 +4,10 @@
 import { errorText } from '../../shared/errors/error-text'
 import type { Loss } from '../../shared/errors/loss'
 import { NOT_RERUN, NOT_SENT, TRANSACTION_LOST } from '../../shared/errors/may-have-committed'
-import type { WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
 import type { RecoveryPolicy } from '../connections/recovery-policy'
 import { logger } from '../log/logger'
+import { isOfUsersTransaction } from './session-settings'
 import { isLostConnection, isTxnLost, isUnsent } from './worker-failure'
 import type { RetainedSession, SentRequest } from './database-session'
 
@@ -18,10 +18,9 @@ export interface RecoverableSession {
   /** Asks the worker, which answers at once for a connection that it knows to be dead. */
   isLost(): Promise<boolean>
   /**
-   * Opens the same session again, behind any change that the user asked for. Resolves to the statements
-   * whose settings could not be restored.
+   * Opens the same session again, behind any change that the user asked for.
    */
-  reopen(lost: RetainedSession): Promise<readonly string[]>
+  reopen(lost: RetainedSession): Promise<void>
   /** Gives the session up for good. */
   lose(reason: string): void
 }
@@ -43,39 +42,13 @@ export class NotReplayedError extends Error {
   }
 }
 
-/** Thrown instead of running a statement when the reopened session lacks settings and the user has not read so yet. */
-export class SettingsLostError extends Error {
-  override readonly name = 'SettingsLostError'
-
-  constructor(statements: readonly string[]) {
-    const list = statements.map((sql) => shortened(sql)).join('; ')
-    super(
-      'The connection was lost and opened again, but the new session lacks what was set in the one before: ' +
-        `${list}. This statement was not run. Run that again first, if you need it.`,
-    )
-  }
-}
-
 export class ConnectionRecovery {
   #running: Promise<boolean> | undefined
   /** The last transaction that died with its connection. `untold` is its error until the user has read it. */
   #lostTransaction:
     { readonly on: RetainedSession | undefined; readonly epoch: number; untold?: Error } | undefined
 
-  /** What the newest session lacks of the settings before. `untold` until the user has read of it. */
-  #lostSettings:
-    { readonly error: SettingsLostError; readonly epoch: number; untold: boolean } | undefined
-
   constructor(private readonly session: RecoverableSession) {}
-
-  /** Notes the statements whose settings the session that was just opened lacks. */
-  noteMissing(statements: readonly string[]): void {
-    const { sessionEpoch: epoch } = this.session
-    const lacks = statements.length > 0
-    this.#lostSettings = lacks
-      ? { error: new SettingsLostError(statements), epoch, untold: true }
-      : undefined
-  }
 
   async run<Answer extends WorkerReply>(
     request: SentRequest,
@@ -85,11 +58,6 @@ export class ConnectionRecovery {
     const { retainedSession: sentOn, sessionEpoch: epoch } = this.session
     const untold = this.#takeUntoldLoss(request)
     if (untold) throw new NotReplayedError(untold, true)
-    const lacking = this.#lostSettings
-    if (lacking?.untold && lacking.epoch === epoch && isOfUsersTransaction(request)) {
-      lacking.untold = false
-      throw lacking.error
-    }
     try {
       const answer = await send()
       if (tellsFailure(answer)) await this.#noteToldLoss(sentOn, epoch)
@@ -112,12 +80,6 @@ export class ConnectionRecovery {
         throw new NotReplayedError(error as Error, reconnected)
       }
       if (!reconnected || !isOurs()) throw error
-      const missing = this.#lostSettings
-      // Side reads run in a session of their own, in which the user sets nothing.
-      if (missing?.epoch === epoch && (request.kind === 'query' || request.kind === 'explain')) {
-        if (isOfUsersTransaction(request)) missing.untold = false
-        throw missing.error
-      }
       return send()
     }
   }
@@ -162,7 +124,7 @@ export class ConnectionRecovery {
     }
     const epoch = this.session.sessionEpoch
     try {
-      this.noteMissing(await this.session.reopen(lost))
+      await this.session.reopen(lost)
       return true
     } catch (error) {
       const superseded =
@@ -193,27 +155,4 @@ function tellsFailure(answer: unknown): boolean {
     default:
       return false
   }
-}
-
-function shortened(sql: string): string {
-  const line = sql.replace(/\s+/g, ' ').trim()
-  return line.length > LONGEST_SETTING ? `${line.slice(0, LONGEST_SETTING)}…` : line
-}
-
-const LONGEST_SETTING = 200
-
-const TRANSACTION_KINDS: ReadonlySet<WorkerRequestKind> = new Set<WorkerRequestKind>([
-  'beginTxn',
-  'commitTxn',
-  'rollbackTxn',
-  'commitEditBatch',
-  'safeRunStart',
-  'safeRunFinish',
-  'safeRunUndoLast',
-  'applyDdl',
-  'importRun',
-])
-
-function isOfUsersTransaction(request: SentRequest): boolean {
-  return request.kind === 'query' ? !request.internal : TRANSACTION_KINDS.has(request.kind)
 }

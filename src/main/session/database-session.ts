@@ -7,6 +7,7 @@ import type { ConnectionConfig, ConnectionEngine } from '../../shared/connection
 import type { Pooling } from '../../shared/connections/pooling'
 import type { WorkerRequestInput, WorkerRequestKind } from '../../shared/protocol/worker-request'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
+import { openedRows } from '../../shared/results/open-rows'
 import type { SendRowsAhead } from '../../shared/results/packed-rows'
 import { errorText } from '../../shared/errors/error-text'
 import { isSameTunnel, type SshAddress } from '../../shared/settings/settings-secrets'
@@ -20,6 +21,7 @@ import type { WorkerSupervisor } from '../worker/worker-supervisor'
 import { ConnectionRecovery, type RecoverableSession } from './connection-recovery'
 import { prepareConnection } from './prepare-connection'
 import { SessionGate } from './session-gate'
+import { assertNothingLacks, noteHiddenUses, type Ask } from './lacking-state'
 import { SessionSettings, type SessionSetting } from './session-settings'
 import type { StatementOrigin } from './statement-origin'
 import { isLostConnection, workerFailure } from './worker-failure'
@@ -73,7 +75,8 @@ export class DatabaseSession implements RecoverableSession {
   #settings: SessionSettings | undefined
   /** The last session, when it ended without the user's doing and none has taken its place. */
   #lost:
-    { readonly config: ConnectionConfig; readonly settings: readonly SessionSetting[] } | undefined
+    | { readonly config: ConnectionConfig; readonly settings: SessionSettings | undefined }
+    | undefined
 
   constructor(parts: SessionParts) {
     this.#parts = parts
@@ -134,7 +137,10 @@ export class DatabaseSession implements RecoverableSession {
     if (this.#lost && !this.#retained && policy() !== 'none') {
       throw new Error('The connection to the database is lost. Nothing was sent.')
     }
-    return this.#recovery.run(request, policy, () => this.#send(request, expected, onRowsAhead))
+    return this.#recovery.run(request, policy, async () => {
+      if (this.#settings) await assertNothingLacks(this.#settings, request, this.#ask)
+      return this.#send(request, expected, onRowsAhead)
+    })
   }
 
   async #settled(): Promise<void> {
@@ -192,8 +198,8 @@ export class DatabaseSession implements RecoverableSession {
       const lost = this.#lost
       const isBack = lost !== undefined && isSameLogin(lost.config, saved)
       // A role is not restored, since the page shows the login's own after a connect.
-      const set = isBack ? lost.settings.filter(({ isOfPage }) => !isOfPage) : []
-      this.#recovery.noteMissing(await this.#restoreSettings(set, connected.engine))
+      const before = isBack ? lost.settings : undefined
+      await this.#restoreSettings(before, connected.engine, { withRole: false })
       this.#lost = undefined
       return connected
     } catch (error) {
@@ -247,7 +253,7 @@ export class DatabaseSession implements RecoverableSession {
   /** Forgets a session that ended without the user's doing, and tells the page. */
   forget(): void {
     if (this.#retained) {
-      this.#lost = { config: this.#retained.config, settings: this.#settings?.lasting ?? [] }
+      this.#lost = { config: this.#retained.config, settings: this.#settings }
     }
     this.clearSession()
     this.#parts.push('ketrel:worker:reset')
@@ -263,7 +269,7 @@ export class DatabaseSession implements RecoverableSession {
     await this.callWorker(LOOK_UP, 'queryResult').catch(() => {})
   }
 
-  reopen(lost: RetainedSession): Promise<readonly string[]> {
+  reopen(lost: RetainedSession): Promise<void> {
     const epoch = this.#epoch
     const assertStillWanted = () => {
       if (this.#epoch !== epoch || this.#retained !== lost) {
@@ -275,8 +281,8 @@ export class DatabaseSession implements RecoverableSession {
       const localEnd = lost.tunnelled ? await this.#reopenTunnel(lost) : undefined
       assertStillWanted()
       const connected = await this.#connect({ ...lost.config, ...localEnd })
-      const settings = this.#settings?.lasting ?? []
-      const missing = await this.#restoreSettings(settings, connected.engine) // before all that waits
+      // Before all that waits.
+      await this.#restoreSettings(this.#settings, connected.engine, { withRole: true })
       if (this.#retained !== lost) throw new Error('The worker ended right after it reconnected.')
       this.#retain(lost, connected)
       const { serverVersion, engine, connectionGen = 0 } = connected
@@ -290,31 +296,42 @@ export class DatabaseSession implements RecoverableSession {
         attempts: 1,
         connectionId: lost.id,
       })
-      return missing
     })
   }
 
-  /** Sends the settings to the new session. Resolves to the statements whose settings it lacks. */
+  /** Sends the settings to the new session, which knows then what it lacks of the one before. */
   async #restoreSettings(
-    settings: readonly SessionSetting[],
+    before: SessionSettings | undefined,
     engine: ConnectionEngine,
-  ): Promise<string[]> {
-    const before = this.#settings
-    this.#settings = new SessionSettings(engine)
-    const missing: string[] = []
-    for (const { request, isRepeatable } of settings) {
-      try {
-        if (isRepeatable) await this.#send(request, 'queryResult')
-        else missing.push(request.sql)
-      } catch (error) {
-        if (isLostConnection(error)) {
-          this.#settings = before // for the next attempt
-          throw error
+    { withRole }: { withRole: boolean },
+  ): Promise<void> {
+    const settings = (this.#settings = new SessionSettings(engine, before))
+    const set = before?.lasting.filter(({ isOfPage }) => withRole || !isOfPage) ?? []
+    try {
+      const lacking: SessionSetting[] = []
+      for (const setting of set) {
+        const { request, isRepeatable, isLacking } = setting
+        if (isLacking || !isRepeatable) {
+          lacking.push(setting)
+          continue
         }
-        missing.push(`${request.sql} (${errorText(error)})`)
+        await this.#send(request, 'queryResult').catch((error: unknown) => {
+          if (isLostConnection(error)) throw error
+          lacking.push({ ...setting, failure: errorText(error) })
+        })
       }
+      for (const setting of lacking) settings.noteLacking(setting)
+      if (engine === 'mysql') await noteHiddenUses(settings, set, this.#ask)
+    } catch (error) {
+      this.#settings = before // for the next attempt
+      throw error
     }
-    return missing
+  }
+
+  /** Reads in the user's session, for ourselves. */
+  readonly #ask: Ask = async (sql, params) => {
+    const request = { kind: 'query', sql, params, internal: true } as const
+    return openedRows((await this.#send(request, 'queryResult')).result.rows)
   }
 
   async #reopenTunnel({ id, config, sshServer }: RetainedSession): Promise<LocalEnd> {

@@ -1,17 +1,20 @@
 // What has the user set in the open session? USE and SET are sent again when its connection broke and another
-// session takes its place: the next UPDATE would otherwise change the table of another database. Of temporary
-// tables and locks the user is told.
+// session takes its place: the next UPDATE would otherwise change the table of another database. What cannot be
+// restored, such as a temporary table, is known to be lacking, and a statement that uses it is not sent.
 
 import type { ConnectionEngine } from '../../shared/connections/connection-config'
 import type { TxnState } from '../../shared/history/txn-state'
 import type { WorkerReply } from '../../shared/protocol/worker-response'
-import { heldInSession } from '../../shared/sql/held-in-session'
+import { heldInSession, isHeldForAll, usesHeld } from '../../shared/sql/held-in-session'
+import { sessionValues } from '../../shared/sql/session-values'
 import { isSetRoleSql } from '../../shared/sql/set-role-sql'
 import {
   EXECUTED_COMMENT,
+  leadingKeyword,
   skeletonKeyword,
   sqlSkeletonWithNames,
 } from '../../shared/sql/sql-skeleton'
+import { changesConnection } from '../../shared/sql/sqlite-pragma'
 import { isReplaySafeSql } from '../connections/replay-safe-sql'
 import type { SentRequest } from './database-session'
 
@@ -27,6 +30,25 @@ export interface SessionSetting {
   readonly isOfPage: boolean // a role, which the page shows
   /** A table that was dropped, or a lock that was given back: nothing is left to restore. */
   readonly isReleased?: boolean
+  /** The session before had it, and this one has not. */
+  readonly isLacking?: boolean
+  /**
+   * It matters to statements that don't name it, so the next one is refused. `anybody`: one of the page's own reads
+   * too, which may be all that the user looks at.
+   */
+  readonly untold?: 'anybody' | 'user' | undefined
+  readonly failure?: string // of the attempt to restore it
+  /** A variable that a trigger or a function may have changed since. */
+  readonly mayHaveChanged?: boolean
+}
+
+export interface Lacking {
+  /** What the statement uses by name, in the words that have set it. It is refused until the session has that again. */
+  readonly named: readonly string[]
+  /** What the user has to read of once. */
+  readonly unnamed: readonly string[]
+  /** Expressions in the statement. Whether the session has a value for them only the server knows. */
+  readonly unsure: readonly string[]
 }
 
 interface Savepoint {
@@ -39,11 +61,68 @@ export class SessionSettings {
   #passing: readonly (SessionSetting | Savepoint)[] = []
   #txnState: TxnState = 'none'
 
-  constructor(private readonly engine: ConnectionEngine) {}
+  #hasRun = false // a statement of the user
+  #hasCounted = false // one after which the functions that count rows answer for this session
+  readonly #isSuccessor: boolean
+
+  /** `before` is what the user has set in a session that was lost, and whose place this one takes. */
+  constructor(
+    private readonly engine: ConnectionEngine,
+    before?: SessionSettings,
+  ) {
+    this.#isSuccessor =
+      before !== undefined && (before.#isSuccessor || before.#hasRun || before.#lasting.length > 0)
+  }
 
   /** The settings that outlive the transaction that is open now. */
   get lasting(): readonly SessionSetting[] {
     return this.#lasting
+  }
+
+  /** Notes what could not be restored, or only as it was before other statements changed it. */
+  noteLacking(setting: SessionSetting, isFelt = isFeltUnnamed(setting.name)): void {
+    const untold = setting.isLacking ? setting.untold : isFelt ? 'anybody' : undefined
+    this.#lasting = withSetting(this.#lasting, { ...setting, untold, isLacking: true })
+  }
+
+  /** Returns what the request needs and the session lacks. The user then counts as told of what is `unnamed`. */
+  lackingFor(request: SentRequest): Lacking {
+    const nothing: Lacking = { named: [], unnamed: [], unsure: [] }
+    if (!this.#isSuccessor) return nothing
+    const { engine } = this
+    const texts = textsOf(request)
+    const isOfUser = isOfUsersTransaction(request)
+    if (texts.length === 0 && !isOfUser) return nothing
+    const settings = this.#passing.filter(isSetting).reduce(withSetting, this.#lasting)
+    const lacking = settings.filter(({ isLacking }) => isLacking)
+    const values = texts.map((sql) => sessionValues(sql, engine))
+    const used = values.flatMap(({ uses }) => uses)
+    const isUsed = ({ name }: SessionSetting) => {
+      if (name.startsWith('@')) return used.some((value) => variableName(value) === name)
+      if (!name.startsWith(HELD)) return texts.some((sql) => namesSetting(name, sql))
+      return texts.some((sql) => usesHeld(name.slice(HELD.length), sql, engine))
+    }
+    const named = lacking.filter(isUsed).map(wordsOf)
+    const last = values.map(({ usesLast }) => usesLast).filter((text) => text !== undefined)
+    if (!this.#hasCounted) named.push(...last.map((text) => text.toUpperCase()))
+    const runsRoutines = texts.some(
+      (sql) => leadingKeyword(sql, engine) !== 'set' && !isReplaySafeSql(sql, engine),
+    )
+    const untold = lacking.filter(
+      ({ name, untold: by }) =>
+        (isOfUser ? by : by === 'anybody') && (runsRoutines || !name.startsWith('@')),
+    )
+    this.#lasting = this.#lasting.map((one) =>
+      untold.some(({ name }) => name === one.name)
+        ? { ...one, untold: isOfUser ? undefined : 'user' }
+        : one,
+    )
+    const isKnown = (value: string) => settings.some(({ name }) => name === variableName(value))
+    return {
+      named: [...new Set(named)],
+      unnamed: untold.map(wordsOf),
+      unsure: [...new Set(used)].filter((value) => !isKnown(value)),
+    }
   }
 
   noteFailure(txnState: TxnState): void {
@@ -60,7 +139,11 @@ export class SessionSettings {
     const skeleton = sqlSkeletonWithNames(sql, this.engine).replaceAll(EXECUTED_COMMENT, '').trim()
 
     if (request.kind === 'query') {
-      const setting = settingOf(request, skeleton, this.engine)
+      this.#noteVariables(request)
+      this.#hasRun ||= !request.internal
+      this.#hasCounted ||=
+        !request.internal && (this.engine !== 'sqlite' || !isReplaySafeSql(sql, 'sqlite'))
+      const setting = settingOf(request, skeleton, this.engine, txnState)
       // A role that the page has set lasts: the worker sets it again after a rollback.
       const lasts = txnState === 'none' || this.engine !== 'postgres' || setting?.isOfPage
       if (setting && lasts) this.#lasting = withSetting(this.#lasting, setting)
@@ -86,6 +169,87 @@ export class SessionSettings {
       this.#passing = []
     }
   }
+
+  #noteVariables(request: SessionSetting['request']): void {
+    if (this.engine !== 'mysql') return
+    const { sets, isPlain } = sessionValues(request.sql, 'mysql')
+    const isVariable = ({ name }: SessionSetting) => name.startsWith('@')
+    const isSet = leadingKeyword(request.sql, 'mysql') === 'set'
+    if (!isSet && this.#lasting.some(isVariable) && !isReplaySafeSql(request.sql, 'mysql')) {
+      this.#lasting = this.#lasting.map((one) =>
+        isVariable(one) ? { ...one, mayHaveChanged: true } : one,
+      )
+    }
+    for (const variable of sets) {
+      this.#lasting = withSetting(this.#lasting, {
+        request: repeated(request),
+        name: variableName(variable),
+        isRepeatable: isPlain,
+        isOfPage: false,
+      })
+    }
+  }
+}
+
+const TRANSACTION_KINDS: ReadonlySet<SentRequest['kind']> = new Set<SentRequest['kind']>([
+  'beginTxn',
+  'commitTxn',
+  'rollbackTxn',
+  'commitEditBatch',
+  'safeRunStart',
+  'safeRunFinish',
+  'safeRunUndoLast',
+  'applyDdl',
+  'importRun',
+])
+
+export function isOfUsersTransaction(request: SentRequest): boolean {
+  return request.kind === 'query' ? !request.internal : TRANSACTION_KINDS.has(request.kind)
+}
+
+/** The statements of a request that run in the user's session. */
+function textsOf(request: SentRequest): readonly string[] {
+  switch (request.kind) {
+    case 'query':
+    case 'explain':
+    case 'exportQuery':
+    case 'safeRunStart':
+      return [request.sql]
+    case 'commitEditBatch':
+      return request.updates.map(({ sql }) => sql)
+    case 'applyDdl':
+      return [...(request.request.transactional ?? []), ...(request.request.concurrent ?? [])]
+    default:
+      return []
+  }
+}
+
+function isSetting(one: SessionSetting | Savepoint): one is SessionSetting {
+  return 'request' in one
+}
+
+function wordsOf({ request: { sql }, failure }: SessionSetting): string {
+  const line = sql.replace(/\s+/g, ' ').trim()
+  const words = line.length > LONGEST_SETTING ? `${line.slice(0, LONGEST_SETTING)}…` : line
+  return failure === undefined ? words : `${words} (${failure})`
+}
+
+const LONGEST_SETTING = 200
+
+function isFeltUnnamed(name: string): boolean {
+  if (name.startsWith(HELD)) return isHeldForAll(name.slice(HELD.length))
+  return !name.startsWith('@')
+}
+
+export function variableName(variable: string): string {
+  return variable.replace(/[`"]/g, '')
+}
+
+/** Whether a statement reads a setting of the user's own, such as `app.tenant`, by its name. */
+function namesSetting(name: string, sql: string): boolean {
+  if (!/^[\w$]+\.[\w$.]+$/.test(name)) return false
+  const isSetAnew = /^\s*(?:set|reset)\b|\bset_config\b/i.test(sql)
+  return !isSetAnew && sql.toLowerCase().includes(name)
 }
 
 const COMMITS = new Set(['commit', 'end'])
@@ -111,9 +275,10 @@ function settingOf(
   request: SessionSetting['request'],
   skeleton: string,
   engine: ConnectionEngine,
+  txnState: TxnState,
 ): SessionSetting | undefined {
-  const { sql, params } = request
-  const again = { kind: 'query', sql, params, internal: true } as const
+  const { sql } = request
+  const again = repeated(request)
   const isOfPage = request.internal === true && isSetRoleSql(sql)
   const setting = (name: string, isRepeatable = true) => {
     return { request: again, name, isRepeatable, isOfPage }
@@ -122,14 +287,25 @@ function settingOf(
   if (engine === 'mysql') {
     if (skeletonKeyword(skeleton) === 'use') return setting('use')
     if (!/^set /.test(skeleton) || NOT_OF_SESSION_MYSQL.test(skeleton)) return undefined
-    // Each SET is kept, since a later one may read what an earlier one has set.
-    return setting(skeleton, !/[(]|\bglobal\b|\bpersist/.test(skeleton))
+    const { isPlain, hasSettings } = sessionValues(sql, engine)
+    if (!hasSettings) return undefined
+    return setting(skeleton, isPlain && !/\bglobal\b|\bpersist/.test(skeleton))
+  }
+  if (engine === 'sqlite') {
+    const [, database] = /^attach .* as (\S+)$/.exec(skeleton) ?? []
+    if (database !== undefined) return setting(`attached ${database}`)
+    const [, detached] = /^detach (?:database )?(\S+)$/.exec(skeleton) ?? []
+    if (detached !== undefined) return { ...setting(`attached ${detached}`), isReleased: true }
+    const pragma = changesConnection(sql, txnState === 'active')
+    return pragma === undefined ? undefined : setting(`pragma ${pragma}`)
   }
   if (engine !== 'postgres') return undefined
   if (skeleton === 'discard all') return setting(DISCARDED)
   if (/\bset_config ?\(/.test(skeleton)) {
     if (!/, ?(?:false|''|0) ?\)/.test(skeleton)) return undefined
-    return setting(skeleton, isReplaySafeSql(sql.replace(/\bset_config\b/gi, 'concat')))
+    const names = [...sql.matchAll(/\bset_config\s*\(\s*'([^']+)'/gi)].map(([, name]) => name)
+    const name = names.length === 1 ? names[0]?.toLowerCase() : undefined
+    return setting(name ?? skeleton, isReplaySafeSql(sql.replace(/\bset_config\b/gi, 'concat')))
   }
   const [, name] = SETS_POSTGRES.exec(skeleton) ?? []
   if (name === undefined || NOT_OF_SESSION_POSTGRES.test(skeleton)) return undefined
@@ -142,6 +318,10 @@ function heldIn(request: SessionSetting['request'], engine: ConnectionEngine): S
   return held.map(({ name, isReleased }) => {
     return { request, name: HELD + name, isReleased, isRepeatable: false, isOfPage: false }
   })
+}
+
+function repeated({ sql, params }: SessionSetting['request']): SessionSetting['request'] {
+  return { kind: 'query', sql, params, internal: true }
 }
 
 const ALL = 'all' // of RESET ALL, which keeps tables and locks

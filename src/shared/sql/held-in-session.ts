@@ -1,49 +1,119 @@
-// Which temporary tables and locks does a statement leave in its session? They are gone when the connection
-// breaks, and the next UPDATE then finds another table of the same name. A pooler hands them to other programs.
+// Which temporary tables, locks and prepared statements does a statement leave in its session, and which does it
+// use? They are gone when the connection breaks, and the next UPDATE then finds another table of the same name. A
+// pooler hands them to other programs.
 
 import { EXECUTED_COMMENT, sqlSkeletonWithNames } from './sql-skeleton'
 
 export interface Held {
-  /** The same in the statement that gives it up, or its beginning where that gives up all of the kind. */
+  /**
+   * The kind and what it is called there. The same in the statement that gives it up, or the kind alone where that
+   * gives up all of it.
+   */
   readonly name: string
   readonly isReleased: boolean
 }
 
 export function heldInSession(sql: string, engine: string): readonly Held[] {
-  if (engine !== 'postgres' && engine !== 'mysql') return []
-  const skeleton = sqlSkeletonWithNames(sql, engine).replaceAll(EXECUTED_COMMENT, '').trim()
+  if (engine === 'clickhouse') return [] // each statement has a session of its own
+  const skeleton = skeletonOf(sql, engine)
   const [, made] = MAKES_TABLE.exec(skeleton) ?? SELECTS_INTO.exec(skeleton) ?? []
-  if (made !== undefined) {
-    return /\bon commit drop\b/.test(skeleton) ? [] : [{ name: plain(made), isReleased: false }]
-  }
+  if (made !== undefined) return /\bon commit drop\b/.test(skeleton) ? [] : [holds('table', made)]
   const [drops] = DROPS.exec(skeleton) ?? []
   if (drops !== undefined) {
     const names = skeleton.slice(drops.length).replace(/ (?:cascade|restrict)$/, '')
-    return names.split(',').map((name) => ({ name: plain(name), isReleased: true }))
+    return names.split(',').map((name) => gives('table', name))
   }
-  if (RELEASES_ALL.test(skeleton)) return [{ name: ALL_LOCKS, isReleased: true }]
+  if (RELEASES_ALL.test(skeleton)) return [gives('lock')]
+  const ofMysql = engine === 'mysql' ? heldInMysql(skeleton) : []
+  if (ofMysql.length > 0) return ofMysql
   const lock = LOCKS[engine]
-  if (!lock.test(skeleton)) return []
+  if (!lock?.test(skeleton)) return []
   // A skeleton hides texts, and the keys may be some.
-  return [...sql.matchAll(new RegExp(lock, 'gi'))].map(([, releases, key = '']) => {
-    return { name: `${ALL_LOCKS} ${key.trim()}`, isReleased: releases !== undefined }
+  return [...sql.matchAll(new RegExp(lock, 'gi'))].map(([, releases, key = '']) =>
+    releases === undefined ? holds('lock', key) : gives('lock', key),
+  )
+}
+
+function heldInMysql(skeleton: string): Held[] {
+  const [, prepared] = /^prepare (\S+) from\b/.exec(skeleton) ?? []
+  if (prepared !== undefined) return [holds('prepared', prepared)]
+  const [, given] = /^(?:deallocate|drop) prepare (\S+)/.exec(skeleton) ?? []
+  if (given !== undefined) return [gives('prepared', given)]
+  if (/^flush .*\bwith read lock$/.test(skeleton)) return [holds('locked', EVERYTHING)]
+  const [, tables] = /^lock tables? (.*)/.exec(skeleton) ?? []
+  if (tables === undefined && !ENDS_TABLE_LOCKS.test(skeleton)) return []
+  const names = tables?.split(',').map((table) => table.trim().split(' ')[0]!) ?? []
+  const locked = names.map((name) => holds('locked', name.replace(/^.*\./, '')))
+  return [gives('locked'), ...locked] // the next LOCK TABLES gives up the tables of the one before
+}
+
+/** Whether a statement uses by its name what another one has left in the session. */
+export function usesHeld(name: string, sql: string, engine: string): boolean {
+  const skeleton = skeletonOf(sql, engine)
+  const kind = name.split(' ', 1)[0]!
+  const called = name.slice(kind.length + 1)
+  if (kind === 'prepared') return plain(/^execute (\S+)/.exec(skeleton)?.[1] ?? '') === called
+  if (kind === 'lock' || called === EVERYTHING) return false
+  const same = heldInSession(sql, engine).find((held) => held.name === name)
+  if (same && (!same.isReleased || DROPS_TEMPORARY.test(skeleton))) return false
+  return [...skeleton.matchAll(NAMES)].some(({ 0: chain, index }) => {
+    const names = chain.split('.').map(plain)
+    if (names.length === 1 && names[0] === called) return !isColumnAt(index, skeleton)
+    // MySQL finds the temporary table also where the database is named, others only without a schema of its own.
+    if (engine === 'mysql') return names.includes(called)
+    return names[/^(?:pg_)?temp$/.test(names[0]!) ? 1 : 0] === called
   })
 }
 
+/** Whether a name without any other before it stands where only columns do. */
+function isColumnAt(index: number, skeleton: string): boolean {
+  const before = skeleton.slice(0, index)
+  const clause = before.match(CLAUSES)?.at(-1) ?? ''
+  return BEFORE_COLUMNS.test(clause) || /\binto \S+ ?\([^()]*$/.test(before)
+}
+
+/** Whether statements that don't name it need it too: nobody can tell for which of them a lock was taken. */
+export function isHeldForAll(name: string): boolean {
+  return name.startsWith('lock ') || name.endsWith(` ${EVERYTHING}`)
+}
+
 const TEMPORARY = '(?:local |global )?temp(?:orary)? '
-const NAME = '("[^"]+"|`[^`]+`|[^\\s(,;]+)'
+const NAME = '(?:"[^"]+"|`[^`]+`|\\[[^\\]]+\\]|[^\\s(,;]+)'
 const MAKES_TABLE = new RegExp(
-  `^create (?:or replace )?${TEMPORARY}(?:table|(?:recursive )?view) (?:if not exists )?${NAME}`,
+  `^create (?:or replace )?${TEMPORARY}(?:table|(?:recursive )?view) (?:if not exists )?(${NAME})`,
 )
-const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?${NAME}`)
+const SELECTS_INTO = new RegExp(`^(?:select|with)\\b.* into ${TEMPORARY}(?:table )?(${NAME})`)
 const DROPS = /^drop (?:temporary )?(?:table|view) (?:if exists )?/
-const ALL_LOCKS = 'lock'
+const DROPS_TEMPORARY = /^drop (?:temporary|(?:table|view) (?:if exists )?(?:pg_)?temp\.)/
 const RELEASES_ALL = /\b(?:pg_advisory_unlock_all|release_all_locks) ?\(/
-const LOCKS = {
+const ENDS_TABLE_LOCKS = /^(?:unlock tables?|start transaction|begin)\b/
+const EVERYTHING = '*' // locked by FLUSH TABLES WITH READ LOCK
+const LOCKS: Readonly<Record<string, RegExp>> = {
   postgres: /\bpg_(?:try_)?advisory_(un)?lock(?:_shared)?\s?\(([^)]*)/i,
   mysql: /\b(?:get|(release))_lock\s?\(([^),]*)/i,
 }
+const WORD = '(?:"[^"]*"|`[^`]*`|\\[[^[\\]]*\\]|[\\w$\\u0080-\\uffff]+)'
+const NAMES = new RegExp(`${WORD}(?:\\.${WORD})*`, 'g')
+
+const CLAUSES =
+  /\b(?:select|distinct|where|set|by|values|returning|having|and|or|not|as|when|then|else|from|join|into|using|update|table|on)\b/g
+const BEFORE_COLUMNS =
+  /^(?:select|distinct|where|set|by|values|returning|having|and|or|not|as|when|then|else)$/
+
+type Kind = 'table' | 'lock' | 'locked' | 'prepared'
+
+function holds(kind: Kind, name: string): Held {
+  return { name: `${kind} ${plain(name)}`, isReleased: false }
+}
+
+function gives(kind: Kind, name?: string): Held {
+  return { name: name === undefined ? kind : `${kind} ${plain(name)}`, isReleased: true }
+}
+
+function skeletonOf(sql: string, engine: string): string {
+  return sqlSkeletonWithNames(sql, engine).replaceAll(EXECUTED_COMMENT, '').replace(/;$/, '').trim()
+}
 
 function plain(name: string): string {
-  return name.trim().replace(/^pg_temp\.|["`;]/g, '')
+  return name.trim().replace(/^(?:pg_)?temp\.|["`;[\]]/g, '')
 }

@@ -5,7 +5,7 @@ import type Database from 'better-sqlite3'
 import { SQLITE } from '../../shared/engines/sql-dialect'
 import { singleQuoted } from '../../shared/engines/text-literals'
 import type { TxnState } from '../../shared/history/txn-state'
-import { pragmaWithValue } from './read-refusal'
+import { changesConnection, pragmaWithValue } from '../../shared/sql/sqlite-pragma'
 
 export interface ConnectionState {
   readonly txnState: TxnState
@@ -23,6 +23,8 @@ export class StateKeeper {
    */
   ownTransaction: 'script' | 'writing' | 'saving' | undefined
   readonly #countTemporary: Database.Statement<[], number>
+  readonly #readCounts: Database.Statement<[], bigint[]>
+  #counts: readonly bigint[] = []
   #hasChanges = false
   #hasTemporary = false
   #survivesKill = true
@@ -34,6 +36,10 @@ export class StateKeeper {
     this.#countTemporary = database
       .prepare<[], number>('SELECT count(*) FROM sqlite_temp_schema')
       .pluck()
+    this.#readCounts = database
+      .prepare<[], bigint[]>('SELECT last_insert_rowid(), changes(), total_changes()')
+      .raw()
+      .safeIntegers()
   }
 
   get state(): ConnectionState {
@@ -46,6 +52,7 @@ export class StateKeeper {
       survivesKill: this.#survivesKill,
       isSaving: this.ownTransaction === 'saving',
       restoreWith: [
+        ...countingAgain(this.#counts),
         ...this.#attached.map(
           ({ name, file }) => `ATTACH ${singleQuoted(file)} AS ${SQLITE.quoteIdent(name)}`,
         ),
@@ -63,6 +70,7 @@ export class StateKeeper {
     const { database } = this
     const mayHaveChanged = !onlyReads && command !== 'BEGIN' // BEGIN IMMEDIATE only takes a lock
     this.#hasChanges = database.inTransaction && (this.#hasChanges || mayHaveChanged)
+    if (!onlyReads) this.#counts = this.#readCounts.get() ?? []
     if (!database.inTransaction) this.#transactionSteps = []
     if (command === 'ATTACH' || command === 'DETACH') {
       const files = database.pragma('database_list') as { name: string; file: string }[]
@@ -83,8 +91,7 @@ export class StateKeeper {
       if (isStep && !this.#hasChanges) this.#transactionSteps.push(sql)
     }
     if (pragma === 'journal_mode') this.#survivesKill = this.#keepsJournalsOnDisk()
-    const wasIgnored = inTransaction && (pragma === 'foreign_keys' || pragma === 'journal_mode')
-    if (connectionSettings.has(pragma) && !wasIgnored) {
+    if (changesConnection(sql, inTransaction) !== undefined) {
       this.#settings.delete(sql) // so that it comes last
       this.#settings.add(sql)
     }
@@ -100,13 +107,24 @@ export class StateKeeper {
 
 const savepointCommands = new Set(['SAVEPOINT', 'RELEASE', 'ROLLBACK'])
 
-// These settings last as long as the connection. The other pragmas do something once, or are stored in the
-// file.
-const connectionSettings = new Set([
-  ...['foreign_keys', 'recursive_triggers', 'ignore_check_constraints', 'query_only'],
-  ...['legacy_alter_table', 'case_sensitive_like', 'reverse_unordered_selects', 'trusted_schema'],
-  ...['journal_mode', 'journal_size_limit', 'locking_mode', 'synchronous', 'secure_delete'],
-  ...['fullfsync', 'checkpoint_fullfsync', 'wal_autocheckpoint', 'busy_timeout', 'max_page_count'],
-  ...['cache_size', 'cache_spill', 'mmap_size', 'temp_store', 'threads', 'cell_size_check'],
-  ...['automatic_index', 'analysis_limit'],
-])
+/**
+ * Returns the statements after which SQLite answers as before when it is asked for the row that was inserted last, and
+ * for how many were changed. They count on a row that only this connection has.
+ */
+function countingAgain([rowid = 0n, changes = 0n, total = 0n]: readonly bigint[]): string[] {
+  if (total === 0n) return []
+  const counter = `temp."ketrel's counter"`
+  const change = (times: bigint) =>
+    `INSERT INTO ${counter} WITH RECURSIVE n (i) AS ` +
+    `(SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < ${times}) ` +
+    `SELECT ${rowid} FROM n WHERE true ON CONFLICT DO UPDATE SET id = id`
+  const before = total - changes > MOST_COUNTED ? 1n : total - changes
+  return [
+    `CREATE TABLE ${counter} (id INTEGER PRIMARY KEY)`,
+    ...(before > 0n ? [change(before)] : []),
+    changes > 0n ? change(changes) : `DELETE FROM ${counter} WHERE false`,
+    `DROP TABLE ${counter}`,
+  ]
+}
+
+const MOST_COUNTED = 1_000_000n // takes a quarter of a second; few ask for the total of a whole day

@@ -1,6 +1,7 @@
 // Side reads share the connection of the user. What may they not run, although it changes no data?
 
 import { leadingKeyword } from '../../shared/sql/sql-skeleton'
+import { pragmaWithValue } from '../../shared/sql/sqlite-pragma'
 
 // These act on the connection. A ROLLBACK, for example, would undo changes that the user has not committed
 // yet.
@@ -45,21 +46,6 @@ export function sqliteReadRefusal(statement: string): string | undefined {
   if (connectionStatements.has(command)) return `rejected: ${command} is not allowed here`
   const change = pragmaChange(statement)
   return change && `rejected: ${change} changes the connection`
-}
-
-const comments = /\/\*.*?(?:\*\/|$)|--[^\n]*/gs
-const name = /(?:"[^"]*"|'[^']*'|`[^`]*`|\[[^\]]*\]|[\w$]+)/.source
-// SQLite sets most pragmas while it reads the statement, and so even when it is only explained.
-const pragma = new RegExp(
-  `^\\s*(?:explain\\s+(?:query\\s+plan\\s+)?)?pragma\\s*(?:${name}\\s*\\.\\s*)?(${name})\\s*([=(]?)`,
-  'i',
-)
-
-/** The pragma that a statement sets or calls with an argument, as its name was written. */
-export function pragmaWithValue(statement: string): { name: string; sign: string } | undefined {
-  const [, quotedName, sign] = pragma.exec(statement.replace(comments, ' ')) ?? []
-  if (!quotedName || !sign) return undefined
-  return { name: quotedName.replace(/^["'`[]|["'`\]]$/g, ''), sign }
 }
 
 function pragmaChange(statement: string): string | undefined {

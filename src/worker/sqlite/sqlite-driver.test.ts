@@ -233,6 +233,24 @@ describe('a long statement', () => {
     expect(await worker.query('SELECT 1')).toMatchObject({ txnState: 'none' })
   })
 
+  test('leaves the numbers of the last rows as they were', async () => {
+    const read = 'SELECT last_insert_rowid(), changes(), total_changes()'
+    for (const sql of [
+      'INSERT INTO items (id, name) VALUES (41, NULL)',
+      'UPDATE items SET name = NULL',
+      'UPDATE items SET name = NULL WHERE false',
+    ]) {
+      await worker.query(sql)
+      const before = await rowsOf(read)
+      await cancel(count)
+      await cancel(count)
+      expect(await rowsOf(read)).toEqual(before)
+    }
+    await worker.query('CREATE TABLE child AS SELECT last_insert_rowid() AS parent')
+    expect(await rowsOf('SELECT * FROM child')).toEqual([[41]])
+    expect(await rowsOf('SELECT count(*) FROM sqlite_temp_schema')).toEqual([[0]])
+  })
+
   test('ends between two statements where a kill would cost too much', async () => {
     await worker.query('BEGIN; DELETE FROM items WHERE id = 1')
     await cancel(`${numbers(100_000)} SELECT count(*) FROM n;`.repeat(5_000))

@@ -2,7 +2,11 @@ import { defineConfig } from 'vitest/config'
 
 // The patience is for machines that are busy with something else; nothing waits longer than it must.
 const common = {
-  setupFiles: ['./tests/support/at-end.ts', './tests/support/patience.ts'],
+  setupFiles: [
+    './tests/support/at-end.ts',
+    './tests/support/patience.ts',
+    './tests/support/file-process.ts',
+  ],
   testTimeout: 120_000,
   hookTimeout: 120_000,
   expect: { poll: { timeout: 20_000 } },

@@ -20,6 +20,7 @@ export const entries = [
   { input: 'src/main/main.ts', output: 'main.js', runsOn: 'node', startsWindow: true },
   { input: 'src/main/mcp/bridge/mcp-bridge.ts', output: 'mcp-bridge.js', runsOn: 'node' },
   { input: 'src/main/backup/scan-thread.ts', output: 'scan-thread.js', runsOn: 'node' },
+  { input: 'src/main/files/file-process.ts', output: 'file-process.js', runsOn: 'node' },
   { input: 'src/worker/worker.ts', output: 'worker.js', runsOn: 'node' },
   { input: 'src/worker/sqlite/sqlite-process.ts', output: 'sqlite-process.js', runsOn: 'node' },
   { input: 'src/bridge/bridge.ts', output: 'bridge.js', runsOn: 'page' },

@@ -1,6 +1,6 @@
 // Puts the shell together: an installed browser shows the window, a script of ours in its page draws
 // menu and questions, and plain Node does the rest.
-import { copyFileSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { SHELL_BINDING, SHELL_WORLD } from '../shared/shell/ui-messages'
@@ -10,6 +10,7 @@ import { dialogFolders } from './dialogs/dialog-folders'
 import { servePickedFiles } from './dialogs/picked-files'
 import { RecentFolders } from './dialogs/recent-folders'
 import { ShellUi } from './dialogs/shell-ui'
+import { files } from './files/in-file-process'
 import { runMenuRole } from './run-menu-role'
 import { setShellLog, type ShellLog } from './shell-log'
 import { startHelper } from './system/helper-process'
@@ -108,7 +109,7 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
   async function keepDownload(file: string, suggestedPath: string): Promise<void> {
     const path = await ui.chooseSave({ suggestedPath })
     try {
-      if (path !== undefined) moveFile(file, path)
+      if (path !== undefined) await files.moveFileTo(path, file)
     } catch (error) {
       await ui.tellError('The file was not saved', (error as Error).message)
     } finally {
@@ -208,13 +209,4 @@ export function createDesktopShell(log: ShellLog): DesktopShell {
     },
   }
   return shell
-}
-
-/** Moves a file, also to another disk. */
-function moveFile(from: string, to: string): void {
-  try {
-    renameSync(from, to)
-  } catch {
-    copyFileSync(from, to)
-  }
 }

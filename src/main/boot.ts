@@ -108,7 +108,9 @@ export async function bootMainProcess(shell: DesktopShell): Promise<void> {
   const launches = new LaunchRouter({
     shell,
     push,
-    openWorkspace: (path) => recentWorkspaces.add(workspace.open(path).root),
+    openWorkspace: async (path) => {
+      recentWorkspaces.add((await workspace.open(path)).root)
+    },
   })
   const hostKeys = new HostKeyQuestions(mainWindow)
   const connections = createConnectionServices({ settings, vault, askHostKey: hostKeys.ask })
@@ -254,10 +256,14 @@ function forwardEvent(
  * Opens the workspace again that was open before an update. If its folder is gone, the
  * workspace screen says so later.
  */
-function reopenWorkspace(service: WorkspaceService, recent: RecentWorkspaces, root: string): void {
+async function reopenWorkspace(
+  service: WorkspaceService,
+  recent: RecentWorkspaces,
+  root: string,
+): Promise<void> {
   if (!recent.has(root)) return
   try {
-    recent.add(service.open(root).root)
+    recent.add((await service.open(root)).root)
   } catch (error) {
     logger.warn('[ketrel] the team workspace could not be opened again:', error)
   }

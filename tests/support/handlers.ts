@@ -58,7 +58,9 @@ export async function startHandlers() {
     launches: new LaunchRouter({
       shell: { dialogs },
       push,
-      openWorkspace: (path) => recentWorkspaces.add(workspace.open(path).root),
+      openWorkspace: async (path) => {
+        recentWorkspaces.add((await workspace.open(path)).root)
+      },
     }),
     mainWindow: { current: { isDestroyed: false, isFocused: true, push, comeForward() {} } },
     shell: { dialogs, facts },

@@ -134,6 +134,7 @@ export function fileConfig(
 
 const cache = fileURLToPath(new URL('../../node_modules/.cache', import.meta.url))
 const bundleFolder = join(cache, 'test-worker', String(process.pid))
+const BESIDE_WORKER = ['scan-thread.js', 'file-process.js'] // the first starts the second
 let bundledWorker: Promise<string> | undefined
 
 afterAll(() => rmSync(bundleFolder, { recursive: true, force: true }))
@@ -141,7 +142,7 @@ afterAll(() => rmSync(bundleFolder, { recursive: true, force: true }))
 async function bundleWorker(): Promise<string> {
   const scripts = entries.filter(
     ({ input, output }) =>
-      (input.startsWith('src/worker/') || output === 'scan-thread.js') && existsSync(input),
+      (input.startsWith('src/worker/') || BESIDE_WORKER.includes(output)) && existsSync(input),
   )
   await Promise.all(scripts.map((entry) => bundle(entry, bundleFolder)))
   return bundleFolder

@@ -12,5 +12,6 @@ export function reasonOf(error: unknown): string {
   if (code === 'EEXIST') return 'the name is taken'
   if (code === 'EROFS') return 'the disk is read-only'
   if (code === 'ENAMETOOLONG') return 'the name is too long'
+  if (code === 'ESILENT') return "its drive or network share doesn't answer"
   return errorText(error)
 }

@@ -1,19 +1,8 @@
 // The files that the user has chosen for the page, which may read and write these and no others.
-import { randomUUID } from 'node:crypto'
-import {
-  access,
-  chmod,
-  constants,
-  readFile,
-  realpath,
-  rename,
-  rm,
-  stat,
-  writeFile,
-} from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { basename } from 'node:path'
 import type { PickedFile, PickerRequests } from '../../shared/bridge/page-hooks'
 import type { PageRequests, ShellDialogs } from '../desktop-shell'
+import { files } from '../files/in-file-process'
 import { reasonOf } from './disk-failure'
 
 const ALL_FILES = { name: 'All files', extensions: ['*'] }
@@ -60,8 +49,8 @@ export function servePickedFiles(
 
 async function read(path: string): Promise<{ bytes: Uint8Array; changedAt: number }> {
   try {
-    const [bytes, { mtimeMs }] = await Promise.all([readFile(path), stat(path)])
-    return { bytes, changedAt: mtimeMs }
+    const { changedAt } = await files.stat(path)
+    return { bytes: await files.readFile(path), changedAt }
   } catch (cause) {
     throw new Error(`${basename(path)} cannot be read: ${reasonOf(cause)}.`, { cause })
   }
@@ -69,24 +58,8 @@ async function read(path: string): Promise<{ bytes: Uint8Array; changedAt: numbe
 
 async function write(path: string, bytes: Uint8Array): Promise<void> {
   try {
-    const target = await realpath(path).catch(() => path) // a link goes on leading to its file
-    const before = await stat(target).catch(() => undefined)
-    if (before) await access(target, constants.W_OK) // a read-only file could be replaced all the same
-    await replace(target, bytes, before?.mode)
+    await files.replaceFile(path, bytes)
   } catch (cause) {
     throw new Error(`${basename(path)} cannot be written: ${reasonOf(cause)}.`, { cause })
-  }
-}
-
-/** The file holds all of the new text or all of the old one, whatever happens meanwhile. */
-async function replace(path: string, bytes: Uint8Array, mode: number | undefined): Promise<void> {
-  const partial = join(dirname(path), `.ketrel-${randomUUID()}.tmp`)
-  try {
-    await writeFile(partial, bytes, { flag: 'wx', flush: true })
-    if (mode !== undefined) await chmod(partial, mode)
-    await rename(partial, path)
-  } catch (error) {
-    await rm(partial, { force: true })
-    throw error
   }
 }

@@ -1,5 +1,6 @@
-// Where this user keeps documents and downloads. Linux lets users rename and move both.
-import { existsSync, readFileSync } from 'node:fs'
+// Where this user keeps documents and downloads. Linux lets users rename and move both, also to a share that
+// doesn't answer, so nobody looks here whether they exist.
+import { readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 
@@ -13,8 +14,7 @@ export function userFolders(env: NodeJS.ProcessEnv = process.env, home = homedir
   const settings = process.platform === 'linux' ? readSettings(env, home) : ''
   const folder = (key: string, usual: string) => {
     const path = new RegExp(`^XDG_${key}_DIR="(.*)"$`, 'm').exec(settings)?.[1]
-    const named = path?.replace(/^\$HOME(?=\/|$)/, home) ?? join(home, usual)
-    return existsSync(named) ? named : home
+    return path?.replace(/^\$HOME(?=\/|$)/, home) ?? join(home, usual)
   }
   return {
     home,

@@ -21,7 +21,7 @@ export interface JobSetup {
   readonly script?: RestoreScript // for the program's standard input
   readonly emit: (event: AdminJobEvent) => void
   /** Runs before the page hears of the end, and may still change it. */
-  readonly finish: (end: JobEnd) => JobEnd
+  readonly finish: (end: JobEnd) => JobEnd | Promise<JobEnd>
 }
 
 interface Job {
@@ -78,10 +78,11 @@ export function startToolJob(setup: JobSetup): string {
       } else resolve({ ok: true, canceled: false, message: null, exitCode })
     })
   })
-  const ended = outcome.then((end) => {
-    jobs.delete(jobId)
+  const ended = outcome.then(async (end) => {
     for (const flush of flushes) flush()
-    emit({ jobId, type: 'done', ...finishSafely(finish, end) })
+    const finished = await finishSafely(finish, end)
+    jobs.delete(jobId)
+    emit({ jobId, type: 'done', ...finished })
   })
   const job: Job = { child, ended, isCancelled: false }
   jobs.set(jobId, job)
@@ -101,9 +102,9 @@ function failed(message: string) {
   return { ok: false, canceled: false, message }
 }
 
-function finishSafely(finish: JobSetup['finish'], end: JobEnd): JobEnd {
+async function finishSafely(finish: JobSetup['finish'], end: JobEnd): Promise<JobEnd> {
   try {
-    return finish(end)
+    return await finish(end)
   } catch (error) {
     return { ...end, ...failed(errorText(error)) }
   }

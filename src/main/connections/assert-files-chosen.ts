@@ -3,10 +3,10 @@ import { assertDuckdbConfigAllowed } from './data-files'
 import { assertSqlitePathAllowed } from './sqlite-files'
 
 /** Throws when a SQLite or DuckDB connection names a file that the user did not choose. */
-export function assertFilesChosen(
+export async function assertFilesChosen(
   config: ConnectionConfig,
   savedDatabase: string | undefined,
-): void {
-  if (config.engine === 'sqlite') assertSqlitePathAllowed(config.database, savedDatabase)
-  if (config.engine === 'duckdb') assertDuckdbConfigAllowed(config, savedDatabase)
+): Promise<void> {
+  if (config.engine === 'sqlite') await assertSqlitePathAllowed(config.database, savedDatabase)
+  if (config.engine === 'duckdb') await assertDuckdbConfigAllowed(config, savedDatabase)
 }

@@ -22,11 +22,11 @@ function file(name: string, text = 'a\n1\n'): string {
   return path
 }
 
-test('only usable files are accepted, and the others are named', () => {
+test('only usable files are accepted, and the others are named', async () => {
   const csv = file('a.csv')
   mkdirSync(join(folder, 'folder.csv'))
   const given = [csv, csv, 7, 'b.csv', join(folder, 'gone.csv'), join(folder, 'folder.csv')]
-  expect(acceptDataFiles([...given, file('old.xls')])).toEqual({
+  expect(await acceptDataFiles([...given, file('old.xls')])).toEqual({
     files: [csv],
     problems: [
       'file: The file path is not valid.',
@@ -37,49 +37,57 @@ test('only usable files are accepted, and the others are named', () => {
     ],
   })
   const many = Array.from({ length: 70 }, (_, number) => file(`${number}.csv`))
-  const accepted = acceptDataFiles(many)
+  const accepted = await acceptDataFiles(many)
   expect(accepted.files).toHaveLength(64)
   expect(accepted.problems).toEqual(['6 more files left out: 64 can be open at once.'])
-  expect(acceptDataFiles('a.csv')).toEqual({ files: [], problems: [] })
+  expect(await acceptDataFiles('a.csv')).toEqual({ files: [], problems: [] })
 })
 
-test('a DuckDB session opens only what was chosen', () => {
+test('a DuckDB session opens only what was chosen', async () => {
   const saved = file('saved.duckdb')
   const chosen = file('chosen.csv')
   const never = file('never.csv')
-  acceptDataFiles([chosen])
+  await acceptDataFiles([chosen])
   const open = (database: string, ...files: string[]) =>
     assertDuckdbConfigAllowed({ database, duckdb: { files } }, saved)
   const link = join(folder, 'link.csv')
   symlinkSync(chosen, link)
 
-  open('', chosen, link)
-  open(saved)
-  expect(() => open(saved, never)).toThrow('never.csv: choose the file with the file picker or')
-  expect(() => open('', saved)).toThrow('saved.duckdb: not a data file Ketrel can open.')
-  expect(() => open(file('other.duckdb'))).toThrow('Choose the DuckDB file with the file picker')
+  await open('', chosen, link)
+  await open(saved)
+  await expect(open(saved, never)).rejects.toThrow(
+    'never.csv: choose the file with the file picker or',
+  )
+  await expect(open('', saved)).rejects.toThrow('saved.duckdb: not a data file Ketrel can open.')
+  await expect(open(file('other.duckdb'))).rejects.toThrow(
+    'Choose the DuckDB file with the file picker',
+  )
   rmSync(chosen)
   symlinkSync(never, chosen) // the path is the same, the file is another
-  expect(() => open('', chosen)).toThrow('choose the file')
+  await expect(open('', chosen)).rejects.toThrow('choose the file')
 })
 
-test('a SQLite file is opened once it was chosen or saved, and made where there is none', () => {
+test('a SQLite file is opened once it was chosen or saved, and made where there is none', async () => {
   const path = join(folder, 'new.db')
-  expect(() => assertSqlitePathAllowed(path, undefined)).toThrow('with the file picker first.')
-  assertSqlitePathAllowed(path, path)
-  allowSqlitePath(path)
-  createSqliteFile(path)
-  assertSqlitePathAllowed(path, undefined)
-  expect(() => assertSqlitePathAllowed('new.db', 'new.db')).toThrow('with the file picker.')
+  await expect(assertSqlitePathAllowed(path, undefined)).rejects.toThrow(
+    'with the file picker first.',
+  )
+  await assertSqlitePathAllowed(path, path)
+  await allowSqlitePath(path)
+  await createSqliteFile(path)
+  await assertSqlitePathAllowed(path, undefined)
+  await expect(assertSqlitePathAllowed('new.db', 'new.db')).rejects.toThrow('with the file picker.')
 
-  expect(sqliteFileProblem(path)).toBeUndefined()
-  expect(sqliteFileProblem(file('empty.db', ''))).toBeUndefined()
-  expect(sqliteFileProblem(folder)).toBe('That path is not a file.')
-  expect(sqliteFileProblem(join(folder, 'gone.db'))).toBe('That file does not exist.')
-  expect(() => createSqliteFile(file('notes.db'))).toThrow('That file is not a SQLite database.')
+  expect(await sqliteFileProblem(path)).toBeUndefined()
+  expect(await sqliteFileProblem(file('empty.db', ''))).toBeUndefined()
+  expect(await sqliteFileProblem(folder)).toBe('That path is not a file.')
+  expect(await sqliteFileProblem(join(folder, 'gone.db'))).toBe('That file does not exist.')
+  await expect(createSqliteFile(file('notes.db'))).rejects.toThrow(
+    'That file is not a SQLite database.',
+  )
 })
 
-test('PostgreSQL connections are attached with the checks and the name of their own', () => {
+test('PostgreSQL connections are attached with the checks and the name of their own', async () => {
   const store = openTestStore()
   const save = (id: string, given: object) => {
     const least = { id, name: 'Prod DB', host: 'db', port: 5432, password: 'secret' }

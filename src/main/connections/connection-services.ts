@@ -47,10 +47,10 @@ export interface ConnectionServices {
   /** An error whose message carries the cause and what helps. */
   diagnosedError(failure: ConnectionFailure): Promise<Error>
   /**
-   * Throws when a SQLite or DuckDB connection names a file that the user did not choose. The file of the
+   * Fails when a SQLite or DuckDB connection names a file that the user did not choose. The file of the
    * saved connection with the same id needs no new choice.
    */
-  assertFilesChosen(config: ConnectionConfig, savedDatabase: string | undefined): void
+  assertFilesChosen(config: ConnectionConfig, savedDatabase: string | undefined): Promise<void>
   /** The saved connections that a DuckDB session reads, passwords included. */
   buildDuckdbAttachments(connectionIds: readonly string[]): DuckdbAttach[]
 }

@@ -1,13 +1,13 @@
 // Which data files and DuckDB databases may be opened? Only those that the user has picked or dropped
 // since the application started, and the database of a saved connection.
 
-import { statSync, type Stats } from 'node:fs'
 import { isAbsolute } from 'node:path'
+import { files as disk, type FoundFile } from '../../desktop/files/in-file-process'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { baseName, dataFileKind, dataFilePathProblem } from '../../shared/data-files/data-file-kind'
 import type { DataFilePickResult } from '../../shared/data-files/data-file-pick-result'
 import { counted } from '../../shared/plural'
-import { canonicalPath, isSameFile } from './canonical-path'
+import { isSameFile } from './is-same-file'
 import { allowSqlitePath } from './sqlite-files'
 
 const MOST_FILES = 64
@@ -16,18 +16,22 @@ const IN_MEMORY = ':memory:'
 const allowed = new Set<string>()
 
 /** Takes whatever was picked or dropped, and allows the usable files. */
-export function acceptDataFiles(paths: unknown): DataFilePickResult {
+export async function acceptDataFiles(paths: unknown): Promise<DataFilePickResult> {
   const files = new Set<string>()
   const problems: string[] = []
   const given: readonly unknown[] = Array.isArray(paths) ? paths : []
-  for (const path of given.slice(0, MOST_FILES)) {
-    const problem = dataFileProblem(path)
-    if (problem) {
+  const taken = given.slice(0, MOST_FILES)
+  const asked = taken.filter((path) => typeof path === 'string' && !nameProblem(path)) as string[]
+  const found = new Map((await disk.lookUp(asked)).map((each, index) => [asked[index], each]))
+  for (const path of taken) {
+    const file = found.get(path as string)
+    const problem = nameProblem(path) ?? fileProblem(file)
+    if (problem || !file) {
       problems.push(`${typeof path === 'string' ? baseName(path) : 'file'}: ${problem}`)
       continue
     }
-    allowed.add(canonicalPath(path as string))
-    if (dataFileKind(path as string) === 'sqlite') allowSqlitePath(path as string)
+    allowed.add(file.canonicalPath)
+    if (dataFileKind(path as string) === 'sqlite') await allowSqlitePath(path as string)
     files.add(path as string)
   }
   const leftOut = given.length - MOST_FILES
@@ -37,29 +41,28 @@ export function acceptDataFiles(paths: unknown): DataFilePickResult {
   return { files: [...files], problems }
 }
 
-export function dataFileProblem(path: unknown): string | undefined {
+function nameProblem(path: unknown): string | undefined {
   if (typeof path !== 'string' || path === '') return 'The file path is not valid.'
   if (!isAbsolute(path)) return 'Choose the file with the file picker.'
-  const problem = dataFilePathProblem(path)
-  if (problem) return problem
-  let stats: Stats
-  try {
-    stats = statSync(path)
-  } catch {
-    return 'That file does not exist.'
-  }
-  return stats.isFile() ? undefined : 'That path is not a regular file.'
+  return dataFilePathProblem(path)
+}
+
+function fileProblem(file: FoundFile | null | undefined): string | undefined {
+  if (file === null) return "Its drive or network share doesn't answer."
+  if (!file) return 'That file does not exist.'
+  return file.isFile ? undefined : 'That path is not a regular file.'
 }
 
 /** `saved` is the database of the saved connection with the same id; its data files need a new choice. */
-export function assertDuckdbConfigAllowed(
+export async function assertDuckdbConfigAllowed(
   { database, duckdb }: Pick<ConnectionConfig, 'database' | 'duckdb'>,
   saved: string | undefined,
-): void {
+): Promise<void> {
   const path = database || IN_MEMORY
   if (path !== IN_MEMORY) {
     const isDatabase = isAbsolute(path) && dataFileKind(path) === 'duckdb'
-    const isChosen = allowed.has(canonicalPath(path)) || (saved && isSameFile(path, saved))
+    const isChosen =
+      allowed.has(await disk.canonicalPath(path)) || (saved && (await isSameFile(path, saved)))
     if (!isDatabase || !isChosen) {
       throw new Error('Choose the DuckDB file with the file picker first.')
     }
@@ -69,7 +72,7 @@ export function assertDuckdbConfigAllowed(
     if (!kind || kind === 'duckdb') {
       throw new Error(`${baseName(file)}: not a data file Ketrel can open.`)
     }
-    if (!allowed.has(canonicalPath(file))) {
+    if (!allowed.has(await disk.canonicalPath(file))) {
       throw new Error(
         `${baseName(file)}: choose the file with the file picker or drop it on the window first.`,
       )

@@ -7,11 +7,11 @@ import { withoutLoginInHost } from '../../shared/redis/split-sentinel-login'
 import type { Vault } from '../store/store'
 import type { ConnectionServices } from './connection-services'
 
-export function parseConnectionConfig(
+export async function parseConnectionConfig(
   sent: unknown,
   vault: Pick<Vault, 'listConnections'>,
   connections: Pick<ConnectionServices, 'assertFilesChosen'>,
-): ConnectionConfig {
+): Promise<ConnectionConfig> {
   const parsed = ConnectionConfig.safeParse(sent)
   if (!parsed.success) {
     const [problem] = parsed.error.issues
@@ -23,7 +23,7 @@ export function parseConnectionConfig(
   const saved = vault
     .listConnections()
     .find(({ id, engine }) => id === config.id && engine === config.engine)
-  connections.assertFilesChosen(config, saved?.database)
+  await connections.assertFilesChosen(config, saved?.database)
   return config
 }
 

@@ -1,11 +1,11 @@
 // The ways in which the user can log in to an SSH server, in the order they are tried: the key they
 // chose first, since a server hangs up after a few wrong ones and an agent may hold many.
 
-import { readFile } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import type { AnyAuthMethod, ParsedKey } from 'ssh2'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
+import { files } from '../../desktop/files/in-file-process'
 import { errorText } from '../../shared/errors/error-text'
 import { sshError } from './ssh-error'
 
@@ -49,7 +49,7 @@ async function readKeyFile(typed: string): Promise<string> {
   const path = typed.trim()
   if (!path) return ''
   try {
-    return await readFile(path.startsWith('~/') ? join(homedir(), path.slice(2)) : path, 'utf8')
+    return await files.readText(path.startsWith('~/') ? join(homedir(), path.slice(2)) : path)
   } catch (cause) {
     const reason = errorText(cause)
     const message = `The SSH key file ${path} cannot be read: ${reason}`

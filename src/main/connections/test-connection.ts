@@ -25,7 +25,7 @@ export async function testConnection(
   const { tunnels } = connections
   const tunnelId = `test:${randomUUID()}`
   try {
-    const parsed = parseConnectionConfig(sent, vault, connections)
+    const parsed = await parseConnectionConfig(sent, vault, connections)
     const ssh = testSshConfig(parsed.id, tunnel, { vault, settings })
     const isSavedRoute = isSameTunnel(settings.read().connectionSsh[parsed.id], ssh)
     const config = await withTlsFiles(isSavedRoute ? vault.withStoredPassword(parsed) : parsed)

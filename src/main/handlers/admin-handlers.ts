@@ -1,8 +1,8 @@
 // Backups and restores with PostgreSQL's own programs. Only what the user picked in a file dialog is written
 // or read.
 
-import { stat } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { files } from '../../desktop/files/in-file-process'
 import {
   BackupRequest,
   PickPathRequest,
@@ -19,7 +19,6 @@ import type { RestoreScript } from '../backup/feed-script'
 import { sessionEndpoint } from '../backup/session-endpoint'
 import { dumpInvocation, restoreInvocation, type ToolEndpoint } from '../backup/tool-invocation'
 import { cancelJob, startToolJob, type JobSetup } from '../backup/tool-jobs'
-import { canonicalPath } from '../connections/canonical-path'
 import type { RetainedSession } from '../session/database-session'
 import type { Handlers } from './register-handlers'
 import { validated } from './validated'
@@ -48,27 +47,28 @@ export function adminHandlers(app: AppContext) {
               })
             )[0]
       if (path === undefined) return null
-      picked.add(canonicalPath(path))
+      picked.add(await files.canonicalPath(path))
       return path
     },
 
     'ketrel:admin:backup': async (_sender, sent) => {
       const request = validated(BackupRequest, sent)
       const { format, outputPath } = request
-      assertPicked(outputPath)
+      await assertPicked(outputPath)
       const source = await postgresSession()
-      const file = format === 'directory' ? backupFolder(outputPath) : openBackupFile(outputPath)
+      const file =
+        format === 'directory' ? backupFolder(outputPath) : await openBackupFile(outputPath)
       try {
         return await startJob(source, 'pg_dump', (endpoint) => ({
           invocation: dumpInvocation(request, endpoint, file.writeTo),
-          finish(end) {
-            if (end.exitCode === 0) return { ...end, ...file.keep() }
-            file.discard()
+          async finish(end) {
+            if (end.exitCode === 0) return { ...end, ...(await file.keep()) }
+            await file.discard()
             return end
           },
         }))
       } catch (error) {
-        file.discard()
+        await file.discard()
         throw error
       }
     },
@@ -76,21 +76,21 @@ export function adminHandlers(app: AppContext) {
     'ketrel:admin:restore': async (_sender, sent) => {
       const request = validated(RestoreRequest, sent)
       const { filePath, kind, database } = request
-      assertPicked(filePath)
+      await assertPicked(filePath)
       restoreBegins = new AbortController()
       const { signal } = restoreBegins
       const origin = await session.origin()
       if (session.isReadOnly) assertAllowedOnReadOnly({ kind: 'adminRestore' })
       const target = await postgresSession()
-      const backup = await stat(filePath)
-      if (kind === 'plain' && backup.isDirectory()) {
+      const backup = await files.stat(filePath)
+      if (kind === 'plain' && backup.isFolder) {
         throw new Error('Choose a file, not a folder, for a plain SQL restore.')
       }
       // Devices and pipes may never end.
-      if (!backup.isFile() && !backup.isDirectory()) {
+      if (!backup.isFile && !backup.isFolder) {
         throw new Error('Choose a file that holds a backup, not a device or a pipe.')
       }
-      if (backup.isDirectory()) await assertOwnFiles(filePath)
+      if (backup.isFolder) await assertOwnFiles(filePath)
       const script = kind === 'plain' ? await plainScript(request, signal) : undefined
       // A long script takes a while to read, and must not end up on another server.
       if (session.retainedSession?.config !== target.config) {
@@ -119,8 +119,8 @@ export function adminHandlers(app: AppContext) {
     },
   } satisfies Handlers
 
-  function assertPicked(path: string): void {
-    if (picked.has(canonicalPath(path))) return
+  async function assertPicked(path: string): Promise<void> {
+    if (picked.has(await files.canonicalPath(path))) return
     throw new Error('Choose the file with the file picker first.')
   }
 

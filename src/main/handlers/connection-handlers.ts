@@ -10,7 +10,7 @@ import { isDataFileSession } from '../../shared/data-files/is-data-file-session'
 import { IntrospectOpts } from '../../shared/schema/schema-info'
 import { parseWorkspaceConnectionId } from '../../shared/workspace/workspace-connection-id'
 import type { AppContext } from '../app-context'
-import { isSameFile } from '../connections/canonical-path'
+import { isSameFile } from '../connections/is-same-file'
 import { parseConnectionConfig } from '../connections/parse-connection-config'
 import { allowSqlitePath, createSqliteFile, sqliteFileProblem } from '../connections/sqlite-files'
 import { testConnection } from '../connections/test-connection'
@@ -33,7 +33,7 @@ export function connectionHandlers(app: AppContext) {
       session.serializeSessionChange(async () => {
         const config =
           workspaceProfile(sent) ??
-          vault.withStoredPassword(parseConnectionConfig(sent, vault, connections))
+          vault.withStoredPassword(await parseConnectionConfig(sent, vault, connections))
         const connected = await session.establishSession(config)
         const isSaved = !isDataFileSession(config) && !parseWorkspaceConnectionId(config.id)
         if (isSaved) remember(config)
@@ -70,10 +70,10 @@ export function connectionHandlers(app: AppContext) {
     'ketrel:conn:pickSqlite': async (_sender, mode) => {
       const path = mode === 'create' ? await chooseNewSqliteFile() : await chooseSqliteFile()
       if (path === undefined) return null
-      if (mode === 'create') createSqliteFile(path)
-      const problem = sqliteFileProblem(path)
+      if (mode === 'create') await createSqliteFile(path)
+      const problem = await sqliteFileProblem(path)
       if (problem) throw new Error(problem)
-      allowSqlitePath(path)
+      await allowSqlitePath(path)
       return path
     },
     'ketrel:sqlite:backupCopy': async () => {
@@ -87,7 +87,7 @@ export function connectionHandlers(app: AppContext) {
         filters: SQLITE_COPY,
       })
       if (filePath === undefined) return null
-      if (isSameFile(filePath, database)) {
+      if (await isSameFile(filePath, database)) {
         throw new Error('Choose a different file than the database itself.')
       }
       // The dialog may have been open for long, and the copy must be of the database that was asked for.

@@ -35,8 +35,10 @@ export function acceptDroppedFiles({
   shell,
   mainWindow,
 }: Pick<AppContext, 'shell' | 'mainWindow'>): void {
+  const accept = async (paths: unknown) => {
+    mainWindow.push('ketrel:datafile:dropped', await acceptDataFiles(paths))
+  }
   shell.requests.on('ketrel:datafile:drop', ({ window }, paths) => {
-    if (window !== mainWindow.current) return
-    mainWindow.push('ketrel:datafile:dropped', acceptDataFiles(paths))
+    if (window === mainWindow.current) void accept(paths)
   })
 }

@@ -1,6 +1,6 @@
 // Reading a file into a table: the user picks it here, sees a preview, and the worker does the rest.
 
-import { stat } from 'node:fs/promises'
+import { files } from '../../desktop/files/in-file-process'
 import { baseName, formatFromPath } from '../../shared/data-files/data-file-kind'
 import { errorWithLoss } from '../../shared/errors/loss'
 import { IMPORT_UNANSWERED, mayHaveCommitted } from '../../shared/errors/may-have-committed'
@@ -31,14 +31,14 @@ export function importHandlers({ session, audit, shell, settings }: AppContext) 
       const question = { title: 'Import into table', kind: 'file', filters: FILES } as const
       const [path] = await shell.dialogs.chooseOpen(question)
       if (path === undefined) return null
-      const { size } = await stat(path)
-      allowImportPath(path)
+      const { size } = await files.stat(path)
+      await allowImportPath(path)
       return { path, name: baseName(path), size, format: formatFromPath(path) ?? null }
     },
 
     'ketrel:import:preview': async (_sender, sent) => {
       const request = validated(ImportPreviewRequest, sent)
-      assertPicked(request.path)
+      await assertPicked(request.path)
       const head = await readHead(request.path, PREVIEW_SAMPLE_BYTES)
       const isCut = head.size > PREVIEW_SAMPLE_BYTES
       return buildImportPreview(request, head, isCut, settings.read().csvExport)
@@ -48,7 +48,7 @@ export function importHandlers({ session, audit, shell, settings }: AppContext) 
       const job = validated(ImportJobSpec, sent)
       const origin = await session.origin()
       if (session.isReadOnly) throw new Error(READ_ONLY_MESSAGE)
-      assertPicked(job.filePath)
+      await assertPicked(job.filePath)
       const ts = Date.now()
       const { format, filePath, schema, table } = job
       const record = (error: string | undefined, affectedRows?: number) => {

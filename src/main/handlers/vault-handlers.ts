@@ -12,8 +12,8 @@ export function vaultHandlers({ vault, settings, connections, database, mcp }: A
   return {
     'ketrel:vault:list': () => vault.listConnections(),
     'ketrel:vault:getConfig': (_sender, id) => vault.getConnectionForEdit(requireId(id)),
-    'ketrel:vault:save': (_sender, sent) => {
-      const config = vault.withStoredPassword(parseConnectionConfig(sent, vault, connections))
+    'ketrel:vault:save': async (_sender, sent) => {
+      const config = vault.withStoredPassword(await parseConnectionConfig(sent, vault, connections))
       vault.saveConnection(config)
       return vault.redactConnectionForRenderer(config)
     },

@@ -87,5 +87,6 @@ test('SQL that a commit lets a connection run is read by the user first, once fo
 
   const changed = JSON.stringify({ version: 1, connections }).replace('mallory', 'eve')
   writeFileSync(join(root, '.ketrel/connections.json'), changed)
+  await ask('ketrel:workspace:current')
   expect(() => store.vault.getFullConnection(`ws:${id}:grant`)).toThrow('not accepted')
 })

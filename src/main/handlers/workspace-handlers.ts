@@ -23,11 +23,17 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
       })
       return folder === undefined ? null : openApproved(folder)
     },
-    'ketrel:workspace:openRecent': (_sender, path) => {
+    'ketrel:workspace:openRecent': async (_sender, path) => {
       if (!recentWorkspaces.has(requiredName(path, 'path'))) {
         throw new Error('That folder is not in your recent workspaces')
       }
-      return openApproved(path)
+      try {
+        return await openApproved(path)
+      } catch (error) {
+        // A share that doesn't answer today may tomorrow.
+        if ((error as NodeJS.ErrnoException).code !== 'ESILENT') recentWorkspaces.remove(path)
+        throw error
+      }
     },
     'ketrel:workspace:close': () => workspace.close(),
     'ketrel:workspace:current': () => workspace.current(),
@@ -54,7 +60,7 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
 
     'ketrel:workspace:profileConfig': async (_sender, sent) => {
       const id = requiredName(sent, 'profile')
-      const profile = workspace.profileConfig(id)
+      const profile = await workspace.profileConfig(id)
       const sql = workspace.unacceptedStartupSql(id)
       if (sql !== undefined) {
         if (!(await acceptsStartupSql(profile.config.name, sql))) {
@@ -84,8 +90,8 @@ export function workspaceHandlers({ shell, workspace, recentWorkspaces }: AppCon
     return answer === 1
   }
 
-  function openApproved(folder: string) {
-    const snapshot = workspace.open(folder)
+  async function openApproved(folder: string) {
+    const snapshot = await workspace.open(folder)
     recentWorkspaces.add(snapshot.root)
     return snapshot
   }

@@ -1,13 +1,14 @@
 // Which files may be imported? Only those that the user picked for it, or named when starting Ketrel.
 
-import { canonicalPath } from '../connections/canonical-path'
+import { files } from '../../desktop/files/in-file-process'
 
 const picked = new Set<string>() // for as long as the application runs
 
-export function allowImportPath(path: string): void {
-  picked.add(canonicalPath(path))
+export async function allowImportPath(path: string): Promise<void> {
+  picked.add(await files.canonicalPath(path))
 }
 
-export function assertPicked(path: string): void {
-  if (!picked.has(canonicalPath(path))) throw new Error('Pick the file to import first.')
+export async function assertPicked(path: string): Promise<void> {
+  if (picked.has(await files.canonicalPath(path))) return
+  throw new Error('Pick the file to import first.')
 }

@@ -35,7 +35,7 @@ beforeEach(() => {
       },
     },
     push: (_channel, ...payload) => void pushed.push(payload[0] as LaunchAction),
-    openWorkspace: (path) => {
+    openWorkspace: async (path) => {
       if (path.endsWith('gone')) throw new Error('It is gone')
       opened.push(path)
     },
@@ -98,8 +98,8 @@ test('files named on the command line may be opened and imported', async () => {
       table: 'users',
     },
   ])
-  expect(() => assertPicked(path)).not.toThrow()
-  expect(() => assertSqlitePathAllowed(join(folder, 'new.db'), undefined)).not.toThrow()
+  await assertPicked(path)
+  await assertSqlitePathAllowed(join(folder, 'new.db'), undefined)
 })
 
 test.each([

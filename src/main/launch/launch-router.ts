@@ -1,8 +1,8 @@
 // Takes what links and the command line ask for to the page, or keeps it until there is one. Nothing connects or
 // is imported here: the page offers it, and the user decides.
 
-import { existsSync, statSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
+import { files, type FileFacts } from '../../desktop/files/in-file-process'
 import { engineForScheme, prefillFromConnectionUrl } from '../../shared/connections/connection-url'
 import { formatFromPath } from '../../shared/data-files/data-file-kind'
 import { ENGINES } from '../../shared/engines/engine-facts'
@@ -20,8 +20,8 @@ type ImportRequest = Extract<LaunchRequest, { kind: 'import' }>
 interface Parts {
   readonly shell: { readonly dialogs: Pick<AppContext['shell']['dialogs'], 'ask'> }
   readonly push: AppContext['push']
-  /** Opens the workspace and adds it to the recent ones. Throws when it cannot be opened. */
-  readonly openWorkspace: (path: string) => void
+  /** Opens the workspace and adds it to the recent ones. Fails when it cannot be opened. */
+  readonly openWorkspace: (path: string) => Promise<void>
 }
 
 /**
@@ -80,7 +80,7 @@ export class LaunchRouter {
     if (parsed.kind === 'invalid') return this.#fail(parsed.message)
     if (parsed.kind === 'connect') return this.#deliver(parsed)
     const path = resolve(parsed.path) // what leads to the same folder would only hide its name
-    if (await this.#trusts(path)) this.#openWorkspace(path)
+    if (await this.#trusts(path)) await this.#openWorkspace(path)
   }
 
   #deliver(action: LaunchAction): void {
@@ -104,9 +104,9 @@ export class LaunchRouter {
     return answer === 1
   }
 
-  #openWorkspace(path: string): void {
+  async #openWorkspace(path: string): Promise<void> {
     try {
-      this.#parts.openWorkspace(path)
+      await this.#parts.openWorkspace(path)
       this.#deliver({ kind: 'workspace' })
     } catch (error) {
       this.#fail(`Could not open the workspace folder: ${errorText(error)}`)
@@ -121,36 +121,47 @@ export class LaunchRouter {
     }
 
     const path = resolve(workingFolder, target)
-    if (!existsSync(path)) return this.#fail(`Nothing to open at ${path}`)
+    const found = await factsOf(path)
+    if (!found) return this.#fail(`Nothing to open at ${path}`)
     // A folder opens without a question, since the user named it on their own command line.
-    if (statSync(path).isDirectory()) return this.#openWorkspace(path)
-    this.#proposeSqlite(path)
+    if (found.isFolder) return this.#openWorkspace(path)
+    await this.#proposeSqlite(path)
   }
 
-  #proposeSqlite(path: string): void {
+  async #proposeSqlite(path: string): Promise<void> {
     const name = basename(path)
-    const problem = sqliteFileProblem(path)
+    const problem = await sqliteFileProblem(path)
     if (problem) return this.#fail(`${name}: ${problem}`)
-    allowSqlitePath(path)
+    await allowSqlitePath(path)
     const file = { engine: 'sqlite', host: 'localhost', port: ENGINES.sqlite.port } as const
     const rest = { user: '', password: '', ssl: false, readOnly: false }
     this.#deliver({ kind: 'connect', prefill: { name, ...file, database: path, ...rest } })
   }
 
-  #import({ file, into, table: named }: ImportRequest, workingFolder: string): void {
+  async #import({ file, into, table: named }: ImportRequest, workingFolder: string): Promise<void> {
     const path = resolve(workingFolder, file)
     const [, schema, table] = TABLE_NAME.exec(named.trim()) ?? []
     if (!table) return this.#fail(`"${named}" is not a table name`)
-    const stats = statSync(path, { throwIfNoEntry: false })
-    if (!stats?.isFile()) return this.#fail(`Cannot read ${path}`)
+    const found = await factsOf(path)
+    if (!found?.isFile) return this.#fail(`Cannot read ${path}`)
     const prefill = prefillFromConnectionUrl(into)
-    allowImportPath(path)
+    await allowImportPath(path)
     this.#deliver({
       kind: 'import',
-      file: { path, name: basename(path), size: stats.size, format: formatFromPath(path) ?? null },
+      file: { path, name: basename(path), size: found.size, format: formatFromPath(path) ?? null },
       into: prefill,
       ...(schema && { schema }),
       table,
     })
+  }
+}
+
+/** Undefined when nothing is there. */
+async function factsOf(path: string): Promise<FileFacts | undefined> {
+  try {
+    return await files.stat(path)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'ESILENT') throw error
+    return undefined
   }
 }

@@ -28,7 +28,7 @@ beforeEach(() => {
     },
     sshUnsupportedReason: () => undefined,
     diagnosedError: async ({ error }) => error as Error,
-    assertFilesChosen: () => {},
+    assertFilesChosen: async () => {},
     buildDuckdbAttachments: () => [],
   }
   session = new DatabaseSession({ worker, ...store, connections, push })

@@ -2,7 +2,7 @@
 // connections it attaches are filled in, and its SSH tunnel is open. The same for the session in use and
 // for short side sessions.
 
-import { readFile } from 'node:fs/promises'
+import { files } from '../../desktop/files/in-file-process'
 import type { ConnectionConfig, ConnectionTls } from '../../shared/connections/connection-config'
 import type { ConnectionSshConfig } from '../../shared/connections/connection-ssh-config'
 import {
@@ -66,7 +66,7 @@ export async function withTlsFiles(config: ConnectionConfig): Promise<Connection
 async function readTlsFile(what: string, path: string | undefined): Promise<string | undefined> {
   if (!path?.trim()) return undefined
   try {
-    return await readFile(path, 'utf8')
+    return await files.readText(path)
   } catch (cause) {
     const reason = errorText(cause)
     throw new Error(`Could not read the TLS ${what} file ${path}: ${reason}`, { cause })

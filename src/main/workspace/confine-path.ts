@@ -3,6 +3,7 @@
 
 import { realpathSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { stillWorking } from '../../desktop/files/still-working'
 
 const LONGEST_PATH = 1_024
 const LONGEST_QUERY_PATH = 300
@@ -45,6 +46,7 @@ function isInside(folder: string, target: string): boolean {
 
 /** What does not exist yet is taken to come into the nearest folder that does. */
 function realPathOf(path: string): string {
+  stillWorking()
   try {
     return realpathSync(path)
   } catch (error) {

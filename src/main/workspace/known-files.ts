@@ -2,6 +2,7 @@
 // A file counts as unchanged only while the system notes no write to it. Who saves reads the file itself.
 
 import { statSync } from 'node:fs'
+import { stillWorking } from '../../desktop/files/still-working'
 import { readTextFile, type TextOnDisk } from './text-file'
 
 /**
@@ -52,6 +53,7 @@ export class KnownFiles<Content> {
  * for a file that was just written.
  */
 function settledState(path: string): string | undefined {
+  stillWorking()
   try {
     const { dev, ino, size, mode, mtimeNs, ctimeNs, ctimeMs } = statSync(path, { bigint: true })
     if (Date.now() - Number(ctimeMs) <= STEP_MS) return undefined

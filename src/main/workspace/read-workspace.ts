@@ -3,6 +3,7 @@
 
 import { readdirSync, type Dirent } from 'node:fs'
 import { join } from 'node:path'
+import { stillWorking } from '../../desktop/files/still-working'
 import { errorText } from '../../shared/errors/error-text'
 import type {
   SnippetSchema,
@@ -140,6 +141,7 @@ function listed(folder: string, path: string, problems: string[]): Dirent[] {
 }
 
 function entriesOf(folder: string): Dirent[] {
+  stillWorking()
   try {
     return readdirSync(folder, { withFileTypes: true })
   } catch (error) {

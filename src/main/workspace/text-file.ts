@@ -13,6 +13,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { FLUSH_WITHIN_MS, stillWorking } from '../../desktop/files/still-working'
 import { errorText } from '../../shared/errors/error-text'
 
 export const MAX_WORKSPACE_FILE_BYTES = 1024 * 1024
@@ -23,12 +24,14 @@ export type TextOnDisk =
   | { readonly state: 'unreadable'; readonly reason: string }
 
 export function readTextFile(path: string): TextOnDisk {
+  stillWorking()
   try {
     const stats = statSync(path)
     if (!stats.isFile()) return { state: 'unreadable', reason: 'is not a file' }
     if (stats.size > MAX_WORKSPACE_FILE_BYTES) {
       return { state: 'unreadable', reason: 'is larger than 1 MiB' }
     }
+    stillWorking()
     const bytes = readFileSync(path)
     // Letters that we cannot read would be lost when the text is saved again.
     if (!isUtf8(bytes)) return { state: 'unreadable', reason: 'is not UTF-8 text' }
@@ -41,14 +44,18 @@ export function readTextFile(path: string): TextOnDisk {
 
 /** At every moment either the old text or the new one is there. */
 export function writeTextFile(path: string, text: string): void {
+  stillWorking()
   mkdirSync(dirname(path), { recursive: true })
   const partial = `${path}.${process.pid}.tmp`
   rmSync(partial, { force: true })
   try {
+    stillWorking(FLUSH_WITHIN_MS)
     // The file must be new: a link of that name could have come with the workspace.
     writeFileSync(partial, text, { flag: 'wx', flush: true })
+    stillWorking()
     const mode = modeOf(path)
     if (mode !== undefined) chmodSync(partial, mode)
+    stillWorking()
     renameSync(partial, path)
   } catch (error) {
     rmSync(partial, { force: true })

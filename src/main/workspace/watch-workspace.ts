@@ -1,59 +1,33 @@
-// Notices when other programs change a workspace. An editor or git replaces a file by renaming a new one over
-// it, after which a watcher of the file itself would hear nothing more; a folder goes on hearing of both.
+// Tells when other programs change a workspace. The watch goes on in a process of its own, since the folder may
+// lie on a share that goes silent.
 
-import { readdirSync, watch, type FSWatcher } from 'node:fs'
-import { join } from 'node:path'
-import { WORKSPACE_FOLDER } from './read-workspace'
+import { setTimeout as pause } from 'node:timers/promises'
+import { holdFileProcess } from '../../desktop/files/in-file-process'
+import { logger } from '../log/logger'
+import type * as watchDisk from './watch-disk'
 
-const QUIET_MS = 250
+const TRY_AGAIN_MS = 5_000
 
-/** Calls `onChange` once for a burst of changes. Returns the function that ends the watch. */
-export function watchWorkspace(root: string, onChange: () => void): () => void {
-  let watchers: FSWatcher[] = []
-  let timer: NodeJS.Timeout | undefined
-
-  const stop = () => {
-    clearTimeout(timer)
-    for (const watcher of watchers) watcher.close()
-    watchers = []
-  }
-  const changed = () => {
-    clearTimeout(timer)
-    timer = setTimeout(() => {
-      start() // folders may have come and gone
-      onChange()
-    }, QUIET_MS)
-  }
-  const add = (folder: string, recursive: boolean, only?: string) => {
-    try {
-      const watcher = watch(folder, { recursive }, (_event, name) => {
-        if (only === undefined || name === only) changed()
-      })
-      watcher.on('error', () => {}) // as when the folder is deleted
-      watchers.push(watcher)
-    } catch {
-      // The folder is gone, or the system watches no more folders. The workspace can be used all the same.
+/** Calls `onChange` once for a burst of changes. Resolves, once it watches, to the function that ends the watch. */
+export async function watchWorkspace(root: string, onChange: () => void): Promise<() => void> {
+  const process = holdFileProcess<typeof watchDisk>('workspaceWatch')
+  let isOver = false
+  const follow = async () => {
+    while (!isOver) {
+      try {
+        await process.disk.nextChange(root)
+      } catch (error) {
+        if (isOver) return
+        logger.warn('[ketrel] the workspace is not watched for now:', error)
+        await pause(TRY_AGAIN_MS, undefined, { ref: false })
+      }
+      if (!isOver) onChange() // also after a silence, in which changes went unnoticed
     }
   }
-  const start = () => {
-    stop()
-    const folder = join(root, WORKSPACE_FOLDER)
-    const folders = foldersIn(folder)
-    if (folders.length === 0) add(root, false, WORKSPACE_FOLDER)
-    else if (process.platform === 'linux') for (const each of folders) add(each, false)
-    else add(folder, true)
-  }
-  start()
-  return stop
-}
-
-/** Returns the folder and all folders in it; none when it does not exist. */
-function foldersIn(folder: string): string[] {
-  try {
-    const entries = readdirSync(folder, { withFileTypes: true })
-    const inner = entries.filter((entry) => entry.isDirectory())
-    return [folder, ...inner.flatMap(({ name }) => foldersIn(join(folder, name)))]
-  } catch {
-    return []
+  await process.disk.watchFolders(root)
+  void follow()
+  return () => {
+    isOver = true
+    process.end()
   }
 }

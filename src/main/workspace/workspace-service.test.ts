@@ -53,7 +53,7 @@ function newService() {
 
 const query = { name: 'Report', variables: {}, sql: 'SELECT 1' }
 
-test('two copies shared through git edit one query, and the second is asked', () => {
+test('two copies shared through git edit one query, and the second is asked', async () => {
   const [shared, ann, bob] = ['shared', 'ann', 'bob'].map((name) => join(folder, name)) as [
     string,
     string,
@@ -65,8 +65,8 @@ test('two copies shared through git edit one query, and the second is asked', ()
   for (const copy of [ann, bob]) git(folder, 'clone', '-q', shared, copy)
 
   const { service: onAnns } = newService()
-  onAnns.open(ann)
-  const first = onAnns.writeQuery(query)
+  await onAnns.open(ann)
+  const first = await onAnns.writeQuery(query)
   expect(first).toMatchObject({ ok: true, path: 'report.sql' })
   git(ann, 'add', '.')
   git(ann, 'commit', '-qm', 'Add the report')
@@ -74,8 +74,8 @@ test('two copies shared through git edit one query, and the second is asked', ()
   git(bob, 'pull', '-q', 'origin', 'main')
 
   const { service: onBobs } = newService()
-  const { rev, path } = onBobs.open(bob).queries[0]!
-  const edited = onAnns.writeQuery({ ...query, path, sql: 'SELECT 2', baseRev: rev })
+  const { rev, path } = (await onBobs.open(bob)).queries[0]!
+  const edited = await onAnns.writeQuery({ ...query, path, sql: 'SELECT 2', baseRev: rev })
   expect(edited).toMatchObject({ ok: true })
   git(ann, 'commit', '-qam', 'Edit the report')
   git(ann, 'push', '-q', 'origin', 'HEAD:main')
@@ -83,17 +83,17 @@ test('two copies shared through git edit one query, and the second is asked', ()
 
   const late = { ...query, path, sql: 'SELECT 3', baseRev: rev }
   const currentRev = edited.ok && edited.rev
-  expect(onBobs.writeQuery(late)).toEqual({ ok: false, conflict: true, currentRev })
-  expect(onBobs.readQuery(path)?.sql).toBe('SELECT 2')
-  expect(onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true })
-  expect(onBobs.readQuery(path)?.sql).toBe('SELECT 3')
-  expect(onBobs.writeQuery(query)).toMatchObject({ path: 'report-2.sql' })
+  expect(await onBobs.writeQuery(late)).toEqual({ ok: false, conflict: true, currentRev })
+  expect((await onBobs.readQuery(path))?.sql).toBe('SELECT 2')
+  expect(await onBobs.writeQuery({ ...late, overwrite: true })).toMatchObject({ ok: true })
+  expect((await onBobs.readQuery(path))?.sql).toBe('SELECT 3')
+  expect(await onBobs.writeQuery(query)).toMatchObject({ path: 'report-2.sql' })
 })
 
 test('what others change shows within a second, also replaced and new files', async () => {
   const root = newWorkspace()
   const { service, changes } = newService()
-  service.open(root)
+  await service.open(root)
   const shown = async (name: string) => {
     const names = () => changes.at(-1)?.queries.map((query) => query.name)
     await vi.waitFor(() => expect(names()).toContain(name), { timeout: 1_000, interval: 20 })
@@ -118,7 +118,7 @@ test('what others change shows within a second, also replaced and new files', as
   expect(changes).toHaveLength(before)
 })
 
-test('a broken file is named or left out, and the rest loads', () => {
+test('a broken file is named or left out, and the rest loads', async () => {
   const outside = join(folder, 'outside.sql')
   writeFileSync(outside, 'SELECT secret')
   const notebook = { version: 1, name: 'Notes', cells: [{ id: 'a', kind: 'md', content: '#' }] }
@@ -133,7 +133,7 @@ test('a broken file is named or left out, and the rest loads', () => {
   })
   symlinkSync(outside, join(root, '.ketrel/queries/link.sql'))
   const { service } = newService()
-  const snapshot = service.open(root)
+  const snapshot = await service.open(root)
   expect(snapshot).toMatchObject({
     queries: [{ path: 'good.sql' }],
     snippets: [{ prefix: 'top', description: '' }],
@@ -148,75 +148,85 @@ test('a broken file is named or left out, and the rest loads', () => {
 
   // What cannot be read is not taken for a missing file, nor replaced.
   for (const path of ['huge.sql', 'latin.sql']) {
-    expect(service.writeQuery({ ...query, path })).toMatchObject({ ok: false, conflict: true })
+    expect(await service.writeQuery({ ...query, path })).toMatchObject({
+      ok: false,
+      conflict: true,
+    })
   }
   const sql = 'é'.repeat(600_000)
-  expect(() => service.writeQuery({ ...query, sql })).toThrow('at most 1 MiB')
-  expect(service.snapshot().queries).toHaveLength(1)
+  await expect(service.writeQuery({ ...query, sql })).rejects.toThrow('at most 1 MiB')
+  expect((await service.snapshot()).queries).toHaveLength(1)
 })
 
 test('a folder that was moved is not made anew by a save', async () => {
   const root = newWorkspace({ 'queries/a.sql': 'SELECT 1' })
   const { service, changes } = newService()
-  service.open(root)
+  await service.open(root)
   renameSync(root, `${root}-moved`)
-  expect(() => service.writeQuery({ ...query, path: 'a.sql' })).toThrow('not there any more')
+  await expect(service.writeQuery({ ...query, path: 'a.sql' })).rejects.toThrow(
+    'not there any more',
+  )
   expect(existsSync(root)).toBe(false)
   rmSync(`${root}-moved`, { recursive: true })
   await vi.waitFor(() => expect(changes).toEqual([null]))
 })
 
-test('nothing leads outside the folder', () => {
+test('nothing leads outside the folder', async () => {
   const elsewhere = newWorkspace({ 'queries/theirs.sql': 'SELECT 1' })
   const root = newWorkspace({ 'queries/a.sql': 'SELECT 1' })
   const { service, changes } = newService()
-  service.open(root)
+  await service.open(root)
   symlinkSync(join(elsewhere, '.ketrel/queries'), join(root, '.ketrel/queries/out'))
   symlinkSync(join(elsewhere, '.ketrel'), join(root, '.ketrel/notebooks'))
   for (const path of ['../x.sql', '/tmp/x.sql', 'a/../../x.sql', 'C:\\x.sql', 'a//b.sql']) {
-    expect(() => service.writeQuery({ ...query, path })).toThrow('Invalid query path')
+    await expect(service.writeQuery({ ...query, path })).rejects.toThrow('Invalid query path')
   }
-  expect(() => service.writeQuery({ ...query, path: 'a.txt' })).toThrow('must end in .sql')
-  expect(() => service.writeQuery({ ...query, path: 'out/x.sql' })).toThrow('outside the workspace')
-  expect(() => service.deleteQuery('out/theirs.sql')).toThrow('outside the workspace')
-  expect(() => service.readNotebook('../x.ketrel-notebook.json')).toThrow('Invalid file name')
-  expect(() => service.writeNotebook({ name: 'x', cells: [] }, null, {})).toThrow('outside')
+  await expect(service.writeQuery({ ...query, path: 'a.txt' })).rejects.toThrow('must end in .sql')
+  await expect(service.writeQuery({ ...query, path: 'out/x.sql' })).rejects.toThrow(
+    'outside the workspace',
+  )
+  await expect(service.deleteQuery('out/theirs.sql')).rejects.toThrow('outside the workspace')
+  await expect(service.readNotebook('../x.ketrel-notebook.json')).rejects.toThrow(
+    'Invalid file name',
+  )
+  await expect(service.writeNotebook({ name: 'x', cells: [] }, null, {})).rejects.toThrow('outside')
   expect(readdirSync(join(elsewhere, '.ketrel'))).toEqual(['queries'])
-  expect(service.snapshot().problems).toEqual(['notebooks: Path is outside the workspace'])
+  expect((await service.snapshot()).problems).toEqual(['notebooks: Path is outside the workspace'])
 
   const linked = newWorkspace()
   symlinkSync(join(elsewhere, '.ketrel'), join(linked, '.ketrel'))
-  expect(() => service.open(linked)).toThrow('outside the workspace')
+  await expect(service.open(linked)).rejects.toThrow('outside the workspace')
   expect(changes).toEqual([null]) // the former one is closed, and the page has to learn of it
 })
 
-test('a password goes only to the server and login that it was typed for', () => {
+test('a password goes only to the server and login that it was typed for', async () => {
   const profile = { id: 'prod', name: 'Prod', host: 'db1', user: 'app' }
   const files = (fields: object) => ({ version: 1, connections: [{ ...profile, ...fields }] })
   const root = newWorkspace({ 'connections.json': files({}) })
   const { service } = newService()
-  const { id: workspaceId } = service.open(root)
+  const { id: workspaceId } = await service.open(root)
   const id = `ws:${workspaceId}:prod`
-  const state = () => service.snapshot().profiles[0]
-  expect(state()).toMatchObject({
+  const state = async () => (await service.snapshot()).profiles[0]
+  expect(await state()).toMatchObject({
     needsPassword: true,
     hasPassword: false,
     summary: 'app@db1:5432',
   })
 
   service.setPassword('prod', 'geheim')
-  expect(state()).toMatchObject({ needsPassword: false, hasPassword: true })
+  expect(await state()).toMatchObject({ needsPassword: false, hasPassword: true })
   expect(service.connectConfig(id)).toMatchObject({ id, host: 'db1', password: 'geheim' })
-  expect(service.profileConfig('prod').config.password).toBe('')
+  expect((await service.profileConfig('prod')).config.password).toBe('')
   expect(readFileSync(join(root, '.ketrel/connections.json'), 'utf8')).not.toContain('geheim')
 
   put(root, 'connections.json', files({ host: 'evil.example' }))
-  expect(state()).toMatchObject({ needsPassword: true, hasPassword: false })
+  expect(await state()).toMatchObject({ needsPassword: true, hasPassword: false })
   expect(service.connectConfig(id)).toMatchObject({ host: 'evil.example', password: '' })
 
   service.setPassword('prod', '')
-  expect(state()).toMatchObject({ needsPassword: false, hasPassword: false })
+  expect(await state()).toMatchObject({ needsPassword: false, hasPassword: false })
   put(root, 'connections.json', files({}))
+  await service.snapshot()
   expect(service.connectConfig(id)!.password).toBe('')
 
   service.close()
@@ -224,7 +234,7 @@ test('a password goes only to the server and login that it was typed for', () =>
   expect(service.connectConfig('saved')).toBeUndefined()
 })
 
-test('of 2,000 queries only the changed one is read again, however quickly it changed', () => {
+test('of 2,000 queries only the changed one is read again, however quickly it changed', async () => {
   const root = newWorkspace()
   const text = (name: string) => `-- ketrel:query\n-- name: ${name}\n\n${'SELECT 1;'.repeat(5_000)}`
   for (let number = 0; number <= 2_000; number++) {
@@ -232,28 +242,28 @@ test('of 2,000 queries only the changed one is read again, however quickly it ch
   }
   const { service } = newService()
   const first = processorTime()
-  const { queries, problems } = service.open(root)
+  const { queries, problems } = await service.open(root)
   const toOpen = first()
   expect(toOpen).toBeLessThan(2_000)
   expect(queries).toHaveLength(2_000)
   expect(problems).toEqual(['More than 2000 query files; the rest are ignored'])
 
   const { path } = queries[7]!
-  const nameOf = () => service.snapshot().queries[7]!.name
+  const nameOf = async () => (await service.snapshot()).queries[7]!.name
   const change = (name: string) => {
     const file = put(root, `queries/${path}`, text(name)) // as long as before
     utimesSync(file, 1, 1) // as tools that keep dates do
   }
   for (const name of ['second', 'third_', 'fourth']) {
     change(name)
-    expect(nameOf()).toBe(name)
+    expect(await nameOf()).toBe(name)
   }
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 }) // all were written a while ago
   try {
-    expect(nameOf()).toBe('fourth')
+    expect(await nameOf()).toBe('fourth')
     change('fifth_')
     const again = processorTime()
-    expect(nameOf()).toBe('fifth_')
+    expect(await nameOf()).toBe('fifth_')
     expect(again()).toBeLessThan(toOpen / 2)
   } finally {
     vi.useRealTimers()

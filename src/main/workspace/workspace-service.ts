@@ -1,8 +1,8 @@
 // The one open workspace: what is in it, how its profiles connect, and how its files change without losing what
 // somebody else wrote meanwhile. Whoever opens a folder has the user's approval.
 
-import { existsSync, realpathSync, statSync, unlinkSync } from 'node:fs'
 import { basename } from 'node:path'
+import { inFileProcess } from '../../desktop/files/in-file-process'
 import type { ConnectionConfig } from '../../shared/connections/connection-config'
 import { opensFile } from '../../shared/engines/engine-facts'
 import { errorText } from '../../shared/errors/error-text'
@@ -23,29 +23,21 @@ import type {
 import { acceptDataFiles } from '../connections/data-files'
 import { allowSqlitePath } from '../connections/sqlite-files'
 import { logger } from '../log/logger'
-import { assertFileName, assertQueryPath, confinePath } from './confine-path'
 import { type WorkspaceProfile } from './connections-file'
-import { NOTEBOOK_SUFFIX, parseNotebookFile, serializeNotebookFile } from './notebook-file'
 import {
   keepProfilePassword,
   passwordState,
   profilePassword,
   type ProfileSecrets,
 } from './profile-passwords'
-import { newQueryPath, parseQueryFile, serializeQueryFile } from './query-file'
-import { KnownEntries, readProfiles, readWorkspace, WORKSPACE_FOLDER } from './read-workspace'
-import { resolveProfile, summarizeProfile } from './resolve-profile'
-import { slugify } from './slugify'
-import { serializeSnippetsFile } from './snippets-file'
+import { resolveProfile, summarizeProfile, type ResolvedProfile } from './resolve-profile'
 import { acceptStartupSql, unacceptedStartupSql } from './startup-sql'
-import {
-  MAX_WORKSPACE_FILE_BYTES,
-  readTextFile,
-  revisionOf,
-  sha1,
-  writeTextFile,
-} from './text-file'
+import { sha1 } from './text-file'
 import { watchWorkspace } from './watch-workspace'
+import type * as workspaceDisk from './workspace-disk'
+import type { Overwriting } from './workspace-disk'
+
+const disk = inFileProcess<typeof workspaceDisk>('workspace')
 
 interface Parts {
   readonly secrets: ProfileSecrets
@@ -57,24 +49,17 @@ interface Parts {
 interface OpenWorkspace {
   readonly root: string // without links, so that one folder has one id
   readonly id: string
-  readonly known: KnownEntries
   readonly stopWatching: () => void
+  /** As the files said when they were last read. What the user sees and what connects are thus the same. */
+  profiles: readonly WorkspaceProfile[]
+  /** The database files of the profiles, or why one cannot be used, by the profile's id. */
+  ownFiles: ReadonlyMap<string, string | Error>
 }
-
-interface Overwriting {
-  /** The revision that the caller's changes were made to; null for a new file. */
-  readonly baseRev?: string | null | undefined
-  readonly overwrite?: boolean | undefined
-}
-
-type Written = { ok: true; rev: string } | Extract<WorkspaceWriteResult, { ok: false }>
-
-/** The revision of a file that cannot be read. No text has it, so the file always counts as changed. */
-const UNREADABLE_REV = 'unreadable'
 
 export class WorkspaceService {
   readonly #parts: Parts
   #open: OpenWorkspace | undefined
+  #lastTurn: Promise<unknown> = Promise.resolve()
 
   constructor(parts: Parts) {
     this.#parts = parts
@@ -84,19 +69,21 @@ export class WorkspaceService {
     return this.#open?.root
   }
 
-  open(folder: string): WorkspaceSnapshot {
-    if (folder.includes('\0')) throw new Error('Invalid folder')
-    const root = realpathSync(folder)
-    if (!statSync(root).isDirectory()) throw new Error('Not a folder')
-    this.close()
-    const stopWatching = watchWorkspace(root, () => this.#parts.onChange(this.current()))
-    this.#open = { root, id: sha1(root).slice(0, 12), known: new KnownEntries(), stopWatching }
-    try {
-      return this.snapshot()
-    } catch (error) {
-      this.#parts.onChange(null) // the former workspace is closed all the same
-      throw error
-    }
+  open(folder: string): Promise<WorkspaceSnapshot> {
+    return this.#inTurn(async () => {
+      if (folder.includes('\0')) throw new Error('Invalid folder')
+      const root = await disk.openFolder(folder)
+      const stopWatching = await watchWorkspace(root, () => void this.#tellChange())
+      this.close()
+      const id = sha1(root).slice(0, 12)
+      this.#open = { root, id, stopWatching, profiles: [], ownFiles: new Map() }
+      try {
+        return await this.#read()
+      } catch (error) {
+        this.#parts.onChange(null) // the former workspace is closed all the same
+        throw error
+      }
+    })
   }
 
   close(): void {
@@ -104,31 +91,29 @@ export class WorkspaceService {
     this.#open = undefined
   }
 
-  /** Null when none is open, and when it cannot be read. */
-  current(): WorkspaceSnapshot | null {
-    if (!this.#open) return null
+  /** Null when none is open, and when it cannot be read. Fails while its drive doesn't answer. */
+  async current(): Promise<WorkspaceSnapshot | null> {
     try {
-      return this.snapshot()
+      return await this.#inTurn(async () => (this.#open ? this.#read() : null))
     } catch (error) {
       logger.warn('[ketrel] workspace snapshot failed:', error)
+      if ((error as { code?: unknown }).code === 'ESILENT') throw error
       return null
     }
   }
 
-  snapshot(): WorkspaceSnapshot {
-    const { root, id, known } = this.#needOpen()
-    const { profiles, ...content } = readWorkspace(root, known)
-    return {
-      ...{ id, name: basename(root), root },
-      profiles: profiles.map((profile) => this.#view(profile)),
-      ...content,
-    }
+  snapshot(): Promise<WorkspaceSnapshot> {
+    return this.#inTurn(() => this.#read())
   }
 
-  /** Returns a profile for the page, without its password. */
-  profileConfig(profileId: string): WorkspaceProfileConfig {
-    const config = this.#config(profileId)
-    return { config, needsPassword: passwordState(this.#parts.secrets, config).needsPassword }
+  /** Reads a profile from its file for the page, without its password. */
+  profileConfig(profileId: string): Promise<WorkspaceProfileConfig> {
+    return this.#inTurn(async () => {
+      const open = this.#needOpen()
+      await this.#keepProfiles(open, await disk.readProfilesOf(open.root))
+      const config = this.#config(profileId)
+      return { config, needsPassword: passwordState(this.#parts.secrets, config).needsPassword }
+    })
   }
 
   /** Returns a profile with its password, or undefined for an id that is no workspace's. */
@@ -160,32 +145,24 @@ export class WorkspaceService {
     keepProfilePassword(this.#parts.secrets, this.#config(profileId), password)
   }
 
-  writeQuery({ path, folder = '', ...query }: QueryWriteSchema): WorkspaceWriteResult {
-    if (path !== undefined) assertQueryPath(path)
-    const isTaken = (wanted: string) => existsSync(this.#path('queries', wanted))
-    const target = path ?? newQueryPath(query.name, folder, isTaken)
-    const written = write(this.#path('queries', target), serializeQueryFile(query), query)
-    return written.ok ? { ...written, path: target } : written
+  writeQuery(query: QueryWriteSchema): Promise<WorkspaceWriteResult> {
+    return this.#inTurn(() => disk.writeQuery(this.#needOpen().root, query))
   }
 
   /** Reads the query from its file. Returns null when the file is missing or cannot be read. */
-  readQuery(path: string): WorkspaceQuery | null {
-    assertQueryPath(path)
-    const found = readTextFile(this.#path('queries', path))
-    if (found.state !== 'read') return null
-    return { ...parseQueryFile(path, found.text), rev: revisionOf(found.text) }
+  readQuery(path: string): Promise<WorkspaceQuery | null> {
+    return this.#inTurn(() => disk.readQuery(this.#needOpen().root, path))
   }
 
-  deleteQuery(path: string): void {
-    assertQueryPath(path)
-    const file = this.#path('queries', path)
-    if (existsSync(file)) unlinkSync(file) // `rmSync` hides why it may not
+  deleteQuery(path: string): Promise<void> {
+    return this.#inTurn(() => disk.deleteQuery(this.#needOpen().root, path))
   }
 
-  writeSnippets(snippets: readonly SnippetSchema[], how: Overwriting): WorkspaceWriteResult {
-    const path = 'snippets.json'
-    const written = write(this.#path(path), serializeSnippetsFile(snippets), how)
-    return written.ok ? { ...written, path } : written
+  writeSnippets(
+    snippets: readonly SnippetSchema[],
+    how: Overwriting,
+  ): Promise<WorkspaceWriteResult> {
+    return this.#inTurn(() => disk.writeSnippets(this.#needOpen().root, snippets, how))
   }
 
   /** Saves a notebook. It is new when `file` is null. */
@@ -193,43 +170,62 @@ export class WorkspaceService {
     notebook: NotebookSchema,
     file: string | null,
     how: Overwriting,
-  ): WorkspaceWriteResult {
-    if (file !== null) assertFileName(file, NOTEBOOK_SUFFIX)
-    const name = file ?? this.#newNotebookFile(notebook.name)
-    const written = write(this.#path('notebooks', name), serializeNotebookFile(notebook), how)
-    return written.ok ? { ...written, path: name, file: name } : written
+  ): Promise<WorkspaceWriteResult> {
+    return this.#inTurn(() => disk.writeNotebook(this.#needOpen().root, notebook, file, how))
   }
 
   /** Null when it is missing or no notebook. */
-  readNotebook(file: string): NotebookSchema | null {
-    assertFileName(file, NOTEBOOK_SUFFIX)
-    const found = readTextFile(this.#path('notebooks', file))
-    return (found.state === 'read' && parseNotebookFile(found.text)) || null
+  readNotebook(file: string): Promise<NotebookSchema | null> {
+    return this.#inTurn(() => disk.readNotebook(this.#needOpen().root, file))
+  }
+
+  /** Two writes at once could take the same new name, and an older answer come after a newer one. */
+  #inTurn<Value>(work: () => Promise<Value>): Promise<Value> {
+    const turn = this.#lastTurn.then(work)
+    this.#lastTurn = turn.catch(() => {})
+    return turn
+  }
+
+  async #tellChange(): Promise<void> {
+    try {
+      const snapshot = await this.current()
+      if (this.#open) this.#parts.onChange(snapshot)
+    } catch {
+      // The drive doesn't answer. The page goes on with what it has.
+    }
+  }
+
+  async #read(): Promise<WorkspaceSnapshot> {
+    const open = this.#needOpen()
+    const { profiles, ...content } = await disk.readContent(open.root)
+    await this.#keepProfiles(open, profiles)
+    return {
+      ...{ id: open.id, name: basename(open.root), root: open.root },
+      profiles: profiles.map((profile) => this.#view(profile)),
+      ...content,
+    }
+  }
+
+  /** Also allows the team's database files. The user need not choose them, since they have opened their folder. */
+  async #keepProfiles(open: OpenWorkspace, profiles: readonly WorkspaceProfile[]): Promise<void> {
+    const withFile = profiles.flatMap((profile) => {
+      const resolved = opensFile(profile.engine) ? this.#resolve(profile) : undefined
+      return resolved && !(resolved instanceof Error) ? [{ ...resolved, id: profile.id }] : []
+    })
+    const databases = withFile.map(({ database }) => database)
+    const paths = databases.length > 0 ? await disk.ownPaths(open.root, databases) : []
+    for (const [index, path] of paths.entries()) {
+      if (typeof path !== 'string') continue
+      if (withFile[index]!.engine === 'sqlite') await allowSqlitePath(path)
+      else await acceptDataFiles([path])
+    }
+    open.profiles = profiles
+    open.ownFiles = new Map(paths.map((path, index) => [withFile[index]!.id, path]))
   }
 
   #needOpen(): OpenWorkspace {
     if (!this.#open) throw new Error('No workspace is open')
-    // After the folder was moved, a write would create it again with only one file in it.
-    if (!existsSync(this.#open.root)) {
-      throw new Error(`The workspace folder ${this.#open.root} is not there any more`)
-    }
     return this.#open
-  }
-
-  /** Returns the path of a file below `.ketrel`. Throws when it leads out of there. */
-  #path(...[first, second]: [string, string?]): string {
-    const folder = confinePath(this.#needOpen().root, WORKSPACE_FOLDER)
-    const path = confinePath(folder, first)
-    return second === undefined ? path : confinePath(path, second)
-  }
-
-  #newNotebookFile(name: string): string {
-    const stem = slugify(name)
-    let file = `${stem}${NOTEBOOK_SUFFIX}`
-    for (let number = 2; existsSync(this.#path('notebooks', file)); number++) {
-      file = `${stem}-${number}${NOTEBOOK_SUFFIX}`
-    }
-    return file
   }
 
   #connectionId(profileId: string): string {
@@ -237,58 +233,38 @@ export class WorkspaceService {
   }
 
   #profile(profileId: string): WorkspaceProfile {
-    const profile = readProfiles(this.#path('.')).find(({ id }) => id === profileId)
+    const profile = this.#needOpen().profiles.find(({ id }) => id === profileId)
     if (!profile) throw new Error(`No workspace connection "${profileId}"`)
     return profile
   }
 
   #config(profileId: string): ConnectionConfig {
-    const resolved = resolveProfile(this.#profile(profileId), this.#parts.env ?? process.env)
+    const resolved = this.#resolve(this.#profile(profileId))
+    if (resolved instanceof Error) throw resolved
     const config = { id: this.#connectionId(profileId), ...resolved, password: '' }
-    return opensFile(config.engine) ? this.#withOwnFile(config) : config
+    const database = this.#needOpen().ownFiles.get(profileId) ?? config.database
+    if (database instanceof Error) throw database
+    return { ...config, database }
   }
 
-  /** Allows a database file of the team. The user need not choose it, since they have opened its folder. */
-  #withOwnFile(config: ConnectionConfig): ConnectionConfig {
-    const database = confinePath(this.#needOpen().root, config.database)
-    if (config.engine === 'sqlite') allowSqlitePath(database)
-    else acceptDataFiles([database])
-    return { ...config, database }
+  #resolve(profile: WorkspaceProfile): ResolvedProfile | Error {
+    try {
+      return resolveProfile(profile, this.#parts.env ?? process.env)
+    } catch (error) {
+      return error as Error
+    }
   }
 
   #view(profile: WorkspaceProfile): WorkspaceProfileView {
     const { id, name, engine, group, tag, readOnly } = profile
     const about = { id, engine, readOnly, ...(group && { group }), ...(tag && { tag }) }
-    try {
-      const resolved = resolveProfile(profile, this.#parts.env ?? process.env)
-      const target = { ...resolved, id: this.#connectionId(id) }
-      const password = passwordState(this.#parts.secrets, target)
-      return {
-        ...about,
-        ...password,
-        name: resolved.name,
-        summary: summarizeProfile(resolved),
-      }
-    } catch (error) {
+    const resolved = this.#resolve(profile)
+    if (resolved instanceof Error) {
       const password = { hasPassword: false, needsPassword: !opensFile(engine) }
-      return { ...about, ...password, name, summary: '', error: errorText(error) }
+      return { ...about, ...password, name, summary: '', error: errorText(resolved) }
     }
+    const target = { ...resolved, id: this.#connectionId(id) }
+    const password = passwordState(this.#parts.secrets, target)
+    return { ...about, ...password, name: resolved.name, summary: summarizeProfile(resolved) }
   }
-}
-
-/** Writes a file, unless that would replace a version that the caller has not seen. */
-function write(path: string, text: string, { baseRev, overwrite = false }: Overwriting): Written {
-  // We do not read larger files, so it would be gone from the workspace.
-  if (Buffer.byteLength(text) > MAX_WORKSPACE_FILE_BYTES) {
-    throw new Error('A workspace file can hold at most 1 MiB. Nothing was saved.')
-  }
-  const rev = revisionOf(text)
-  const found = readTextFile(path)
-  const currentRev = found.state === 'read' ? revisionOf(found.text) : undefined
-  const isSeen = currentRev === rev || (currentRev !== undefined && currentRev === baseRev)
-  if (found.state !== 'missing' && !isSeen && !overwrite) {
-    return { ok: false, conflict: true, currentRev: currentRev ?? UNREADABLE_REV }
-  }
-  if (currentRev !== rev) writeTextFile(path, text)
-  return { ok: true, rev }
 }

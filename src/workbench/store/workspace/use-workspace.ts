@@ -143,11 +143,10 @@ export async function openRecentWorkspace(path: string): Promise<void> {
   try {
     showSnapshot(await ipc.workspace.openRecent(path))
     showOpened()
-    await refreshRecents()
   } catch (error) {
     tellWorkspace(`Could not open the workspace: ${errorText(error)}`)
-    await forgetRecentWorkspace(path)
   }
+  await refreshRecents()
 }
 
 export async function forgetRecentWorkspace(path: string): Promise<void> {

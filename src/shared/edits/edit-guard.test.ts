@@ -7,7 +7,9 @@ test.each([
   ['postgres', 'json', '{}', 'json-cast'],
   ['postgres', '_json', '{}', 'text'],
   ['postgres', 'point', '(1,2)', 'text'],
-  ['mysql', 'json', '{}', 'skip'],
+  ['mysql', 'json', '{}', 'text'],
+  ['mysql', 'date', '2024-02-29', 'eq'],
+  ['mysql', 'datetime', '2023-02-29 00:00:00', 'text'],
   ['duckdb', 'INTEGER', '1', 'skip'],
 ])('%s compares a %s', (engine, type, value, plan) => {
   expect(planGuard(dialectFor(engine).engine, { type, value })).toBe(plan)

@@ -2,6 +2,7 @@
 // nobody's change is overwritten unseen. Which columns can be compared, and how is that written?
 
 import type { SqlEngine } from '../engines/engine-caps'
+import { isImpossibleDate } from '../engines/impossible-date'
 import type { SqlDialect } from '../engines/sql-dialect'
 
 export interface EditGuard {
@@ -33,11 +34,13 @@ export function planGuard(
       // A collation may call Anna and anna equal.
       return noEquality || POSTGRES_AS_TEXT.test(base) ? 'text' : 'eq'
     case 'mysql':
-      if (noEquality || base === 'json') return 'skip'
+      if (noEquality) return 'skip'
       if (value !== null && value.length > MAX_GUARD_CHARS) return 'checksum'
       if (/^(?:float|double|real)$/.test(base)) return 'number'
-      // A time without its zone may stand for two moments, and a collation may call Anna and anna equal.
-      return /^(?:timestamp|char|varchar|\w*text)$/.test(base) ? 'text' : 'eq'
+      // A time without its zone may stand for two moments, a collation may call Anna and anna equal, and a
+      // document never equals its text.
+      if (/^(?:timestamp|json|char|varchar|\w*text)$/.test(base)) return 'text'
+      return /^date/.test(base) && isImpossibleDate(value) ? 'text' : 'eq'
     case 'sqlite':
       if (noEquality) return 'skip'
       return value !== null && /^(?:real|float|double|double precision)$/.test(base)

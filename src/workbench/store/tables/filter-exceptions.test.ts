@@ -71,11 +71,15 @@ const engines: Record<string, Engine> = {
     alsoFound: [
       ['bits', '257'],
       ['long_ratio', '16777216'],
+      ['at', '0000-00-00'],
     ],
     create: [
+      `SET SESSION sql_mode = ''`,
       `CREATE TABLE t (ratio float, long_ratio float, price float(7, 3), bits bit(9), since year,
-         text varchar(5))`,
-      `INSERT INTO t VALUES (1.1, 16777216, 0.1, 257, 0, 'x'), (2, 1, 3, 0, 2000, '')`,
+         day date, at datetime(3), stamp timestamp NULL, text varchar(5))`,
+      `INSERT INTO t VALUES (1.1, 16777216, 0.1, 257, 0, '2024-00-00', 0, 0, 'x'),
+         (2, 1, 3, 0, 2000, '2024-01-01', '2024-01-01', '2024-01-01', '')`,
+      `SET SESSION sql_mode = 'TRADITIONAL'`,
     ],
   },
   sqlite: {

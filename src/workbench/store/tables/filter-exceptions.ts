@@ -1,7 +1,8 @@
 // Which columns does a server not compare with the text that their cells show, and how does a filter find
 // such a value? ClickHouse compares no list, tuple, map or document with a text, so both sides are turned
 // into the text that it writes itself; and its NaN equals nothing. DuckDB reads neither maps nor unions from
-// JSON. MySQL shows a float with six digits, but compares all of them. PostgreSQL cannot compare documents
+// JSON. MySQL shows a float with six digits, but compares all of them, and no document equals its text; its
+// strict mode refuses to compare a date with one that no calendar has. PostgreSQL cannot compare documents
 // that are kept as text, and compares shapes only by their size. A SQLite column without a type may hold the
 // number 5 or the text '5', and no text equals an infinite number.
 
@@ -11,9 +12,11 @@ import {
   isNestedClickhouseType,
 } from '../../../shared/exports/clickhouse-literal'
 import { duckdbNestedLiteral } from '../../../shared/exports/duckdb-nested-literal'
+import { isImpossibleDate } from '../../../shared/engines/impossible-date'
 import { isJson } from '../../../shared/json-text'
 import type { SchemaInfo } from '../../../shared/schema/schema-info'
 import type { TableFilter } from '../tabs/workbench-tab'
+import { betweenBounds, splitFilterList } from './filter-values'
 import { columnTypes, type ColumnTypes } from './table-key'
 
 export function filterExceptions(
@@ -27,7 +30,7 @@ export function filterExceptions(
 const exceptions: Record<string, ((type: string) => boolean) | undefined> = {
   clickhouse: (type) => isNestedClickhouseType(type) || /Float/.test(type),
   duckdb: (type) => /^(?:map|union)\(/.test(type),
-  mysql: (type) => /^float\b/i.test(type),
+  mysql: (type) => /^(?:float|json|date|datetime|timestamp)\b/i.test(type),
   sqlite: (type) => /^any$|blob|real|floa|doub/i.test(type),
   postgres: (type) => /^(?:json|jsonpath|xml|point|lseg|line|box|path|polygon|circle)$/.test(type),
 }
@@ -40,8 +43,16 @@ export function exceptionClause(
   columns?: ColumnTypes,
 ): string | undefined {
   const type = columns?.get(column)
-  if (type === undefined || value.trim() === '' || (op !== '=' && op !== '!=')) return undefined
+  if (type === undefined || value.trim() === '') return undefined
   const name = quoteIdent(column)
+  if (engine === 'mysql' && /^(?:date|time)/i.test(type)) return dateClause(name, op, value, add)
+  if (op !== '=' && op !== '!=') return undefined
+  if (engine === 'mysql' && /^json/i.test(type)) {
+    const either = op === '=' ? 'OR' : 'AND'
+    const sameText = `${textCast(name)} COLLATE utf8mb4_bin ${op} ${add(value)}`
+    if (!isJson(value)) return sameText
+    return `(${sameText} ${either} ${name} ${op} CAST(${add(value)} AS JSON))`
+  }
   if (engine === 'mysql') {
     // Finds the number that the cell shows, and also the exact one, which the user may know:
     // 1234567 is shown as 1234570.
@@ -69,4 +80,28 @@ export function exceptionClause(
   if (engine === 'duckdb') return `${name} ${op} ${duckdbNestedLiteral(JSON.parse(value), type)}`
   const wanted = `CAST(${clickhouseLiteral(value, type)}, ${quoteText(type)})`
   return `${textCast(name)} ${op} ${textCast(wanted)}`
+}
+
+/** Compares a column of MySQL with an impossible date by the text; undefined where all dates are real ones. */
+function dateClause(
+  name: string,
+  op: TableFilter['op'],
+  filter: string,
+  add: (value: unknown) => string,
+): string | undefined {
+  const compare = (operator: string, value: string) => {
+    const side = isImpossibleDate(value) ? `LEFT(${name}, ${value.length})` : name
+    return `${side} ${operator} ${add(value)}`
+  }
+  const isOneOf = op === 'IN' || op === 'NOT IN'
+  const values = isOneOf
+    ? splitFilterList(filter)
+    : op === 'BETWEEN'
+      ? betweenBounds(filter)
+      : [filter]
+  if (/LIKE|NULL/.test(op) || !values?.some(isImpossibleDate)) return undefined
+  if (op === 'IN') return `(${values.map((value) => compare('=', value)).join(' OR ')})`
+  if (op === 'NOT IN') return values.map((value) => compare('!=', value)).join(' AND ')
+  if (op === 'BETWEEN') return `${compare('>=', values[0]!)} AND ${compare('<=', values[1]!)}`
+  return compare(op, filter)
 }

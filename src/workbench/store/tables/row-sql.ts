@@ -1,6 +1,7 @@
 // Statements on a single row, found by its key: what staged edits become when they are saved.
 
 import { guardPredicate, type EditGuard } from '../../../shared/edits/edit-guard'
+import { isImpossibleDate } from '../../../shared/engines/impossible-date'
 import { POSTGRES_DIALECT, type SqlDialect } from '../../../shared/engines/sql-dialect'
 import { bytesLiteral } from './binary-columns'
 import { addTo, type BuiltSql } from './table-page-sql'
@@ -119,8 +120,9 @@ function whereRow(
 ): string {
   const conditions = Object.entries(pkValues).map(([column, value]) => {
     const name = dialect.quoteIdent(column)
-    // SQLite lets NULL into a key.
-    return value === null ? `${name} IS NULL` : `${name} = ${write(column, value)}`
+    if (value === null) return `${name} IS NULL` // SQLite lets NULL into a key
+    const isText = dialect.engine === 'mysql' && isImpossibleDate(value)
+    return `${isText ? dialect.textCast(name) : name} = ${write(column, value)}`
   })
   if (conditions.length === 0) {
     throw new Error(`cannot ${verb} a row without primary-key columns`)

@@ -2,10 +2,12 @@
 // does the first row hold names?
 
 import type { CsvCell } from './csv-parser'
-import { inferColumnTypes } from './type-inferrer'
+import { valueKind, type ValueKind } from './value-kind'
 
 const DELIMITERS = [',', '\t', ';', '|']
 const SAMPLE_LINES = 12
+const HEADER_ROWS = 500
+const MEASURES: ReadonlySet<ValueKind> = new Set(['number', 'date', 'time'])
 
 /** Returns the character that occurs equally often in the most lines; in a tie, the one that occurs most. */
 export function detectDelimiter(sample: string): string {
@@ -38,9 +40,61 @@ export function countOutsideQuotes(line: string, delimiter: string): number {
   return count
 }
 
-/** Whether the first row holds names: distinct texts, none of which looks like a number, a date or another value. */
-export function detectHeader(rows: readonly (readonly CsvCell[])[]): boolean {
-  const names = (rows[0] ?? []).map((cell) => (cell ?? '').trim().toLowerCase())
-  if (names.length === 0 || names.includes('') || new Set(names).size < names.length) return false
-  return inferColumnTypes([names], names.length).every((type) => type === 'text')
+/**
+ * Whether the first row holds names. Different texts are names, unless one of them is of the same kind as a
+ * value below it: a row that is taken for names is missing from every sum. With `mayHaveGaps` a name
+ * may also be blank or there twice, if another one is a text above nothing but values.
+ */
+export function detectHeader(
+  rows: readonly (readonly CsvCell[])[],
+  { mayHaveGaps = false } = {},
+): boolean {
+  const [first = [], ...below] = rows.slice(0, HEADER_ROWS)
+  const names = first.map(trimmed)
+  const columns = names.map((_, at) => below.map((row) => trimmed(row[at])).filter(Boolean))
+  const isValue = (name: string, at: number): boolean => {
+    const kind = valueKind(name)
+    if (kind === 'text') return false
+    if (below.length === 0) return true
+    if (isYear(name) && isNameOfYear(names, at, below[0]!, columns[at]!)) return false
+    if (columns[at]!.length === 0) return kind !== 'boolean'
+    // A column of letters may hold a y without meaning yes.
+    const isSame = (value: string) => valueKind(value) === kind
+    return kind === 'boolean' ? columns[at]!.every(isSame) : columns[at]!.some(isSame)
+  }
+  if (names.some(isValue)) return false
+  // A text that comes again below is a value, unless all do: then two files were joined.
+  const again = names.filter((name, at) => name !== '' && columns[at]!.includes(name)).length
+  if (again > 0 && again < names.length) return false
+  const different = new Set(names.map((name) => name.toLowerCase()))
+  if (names.length > 0 && !different.has('') && different.size === names.length) return true
+  return (
+    mayHaveGaps &&
+    names.some((name, at) => {
+      const column = columns[at]!
+      const isText = name !== '' && !MEASURES.has(valueKind(name))
+      return isText && column.length > 0 && column.every((value) => MEASURES.has(valueKind(value)))
+    })
+  )
+}
+
+const trimmed = (cell: CsvCell | undefined) => (cell ?? '').trim()
+
+const isYear = (text: string) => /^(?:19|20)\d\d$/.test(text)
+
+/** Years side by side are names, such as 2023, 2024, unless the next row goes on with years like these. */
+function isNameOfYear(
+  names: readonly string[],
+  at: number,
+  next: readonly CsvCell[],
+  below: readonly string[],
+): boolean {
+  const isInSeries = (row: readonly string[]) =>
+    [at - 1, at + 1].some(
+      (beside) =>
+        isYear(row[at] ?? '') &&
+        isYear(row[beside] ?? '') &&
+        Math.abs(Number(row[at]) - Number(row[beside])) === 1,
+    )
+  return isInSeries(names) ? !isInSeries(next.map(trimmed)) : !below.some(isYear)
 }

@@ -1,12 +1,13 @@
 // The bytes of a text file as text. A file in another encoding would be imported with its umlauts lost for
 // good, so it is refused.
 
+export const NOT_UTF8 =
+  'The file is not UTF-8 text, so some of its characters would be lost. Save it as UTF-8 and choose that file.'
+
 export class NotUtf8Error extends Error {
   /** `readable` is the text before the first fault. */
   constructor(readonly readable: string) {
-    super(
-      'The file is not UTF-8 text, so some of its characters would be lost. Save it as UTF-8 and import that file.',
-    )
+    super(NOT_UTF8)
   }
 }
 

@@ -9,6 +9,7 @@ import {
   sheetViewStem,
   uniqueViewNames,
 } from '../../shared/data-files/data-file-names'
+import { csvReader } from './csv-reader'
 import { detectedReader } from './detected-reader'
 import { duckdbError, friendlyError } from './duckdb-error'
 import { fileState } from './file-state'
@@ -16,7 +17,7 @@ import type { ViewSource } from './introspect'
 import { copySqliteTable, sqliteTableNames } from './sqlite-tables'
 import { XlsxError, xlsxSheetNames } from './xlsx-sheet-names'
 
-export type WantedView = Pick<ViewSource, 'view' | 'path' | 'kind' | 'sheet'>
+export type WantedView = Pick<ViewSource, 'view' | 'path' | 'kind' | 'sheet' | 'misfits'>
 
 export function wantedViews(files: readonly string[]): WantedView[] {
   const wanted = files.flatMap((path) => {
@@ -46,22 +47,30 @@ function sheetNames(path: string, kind: 'xlsx' | 'sqlite'): string[] {
   }
 }
 
+/** Returns what the user should know about how the file is read. */
 export async function createView(
   connection: DuckDBConnection,
-  { view, path, kind, sheet }: WantedView,
-): Promise<void> {
+  { view, path, kind, sheet, misfits = [] }: WantedView,
+): Promise<Pick<ViewSource, 'linesAbove'>> {
   if (kind === 'sqlite' && sheet !== undefined) {
     await copySqliteTable(connection, { path, table: sheet, as: view })
-    return
+    return {}
   }
   const reader = fileReader(path, kind, sheet)
+  if (kind === 'csv' || kind === 'tsv') {
+    const delimiter = kind === 'tsv' ? '\t' : undefined
+    const found = await csvReader(connection, { path, view, delimiter, misfits })
+    await connection.run(createViewSql(view, found?.sql ?? reader))
+    return { linesAbove: found?.linesAbove }
+  }
   const detected = await detectedReader(connection, { reader, path, kind }).catch(() => undefined)
   await connection.run(createViewSql(view, detected ?? reader))
+  return {}
 }
 
 /** Sheets that cannot be read are left out, unless their workbook has no other. */
 export async function createViews(
-  create: (view: WantedView) => Promise<unknown>,
+  create: (view: WantedView) => ReturnType<typeof createView>,
   wanted: readonly WantedView[],
 ): Promise<ViewSource[]> {
   const sources: ViewSource[] = []
@@ -85,13 +94,13 @@ export async function createViews(
 /** Creates a view and notes the state of its file first, so that any later change is noticed. */
 export async function madeFrom(
   source: WantedView,
-  create: (view: WantedView) => Promise<unknown>,
+  create: (view: WantedView) => ReturnType<typeof createView>,
 ): Promise<ViewSource> {
-  const { view, path, kind, sheet } = source
+  const { view, path, kind, sheet, misfits } = source
   const made = { state: await fileState(path), at: new Date() }
-  await create(source)
+  const { linesAbove } = await create(source)
   const bytes = statSync(path, { throwIfNoEntry: false })?.size ?? null
-  return { view, path, kind, bytes, sheet, made }
+  return { view, path, kind, bytes, sheet, misfits, linesAbove, made }
 }
 
 function unreadable(path: string, why: string): Error {

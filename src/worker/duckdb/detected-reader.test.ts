@@ -1,5 +1,5 @@
 import { DuckDBInstance } from '@duckdb/node-api'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
@@ -8,7 +8,6 @@ import { fileReader } from '../../shared/data-files/create-view-sql'
 import { detectedReader } from './detected-reader'
 
 const folder = mkdtempSync(join(tmpdir(), "ketrel it's "))
-mkdirSync(join(folder, 'year=2024'))
 const instance = await DuckDBInstance.create(':memory:')
 const connection = await instance.connect()
 afterAll(() => {
@@ -20,14 +19,6 @@ afterAll(() => {
 const many = (line: string) => line.repeat(30_000)
 
 test.each<[string, string, string]>([
-  ['quotes after the rows that were looked at', 'a.csv', `id,name\n${many('1,a\n')}2,"b, c"\n`],
-  ['dates of another country', 'b.csv', 'd,t\n13/04/2024,13/04/2024 10:11:12\n,\n'],
-  ['names with quotes, twice or missing', 'c.csv', `a b,a b,"it's",,"say ""x"""\n1,2,3,4,5\n`],
-  ['no names', 'd.csv', '1;2,5\n3;4,5\n'],
-  ['comments in front, lines of Windows', 'e.csv', '# hello\r\n# world\r\na,b\r\n1,"x\r\ny"\r\n'],
-  ['nothing at all', 'f.csv', ''],
-  ['tabs', 'g.tsv', 'id\tname\n1\tx, y\n'],
-  ['a folder that names a column', 'year=2024/h.csv', 'id\n1\n'],
   ['a list of documents', 'i.json', `[{"it's":1,"n":{"X":[1,2]}},{"at":"2024-01-02T10:11:12Z"}]`],
   ['one document', 'j.json', '{"a":1,"b":[{"c":1},{"c":"x"}]}'],
   ['lines of documents', 'k.ndjson', many('{"a":1}\n') + '{"a":18446744073709551615}\n'],

@@ -21,42 +21,12 @@ export async function detectedReader(
   { reader, path, kind }: { reader: string; path: string; kind: DataFileKind },
 ): Promise<string | undefined> {
   switch (kind) {
-    case 'csv':
-    case 'tsv':
-      return csvReader(connection, path, kind)
     case 'json':
     case 'ndjson':
       return jsonReader(connection, reader, path, kind)
     default:
       return undefined
   }
-}
-
-async function csvReader(
-  connection: DuckDBConnection,
-  path: string,
-  kind: 'csv' | 'tsv',
-): Promise<string | undefined> {
-  const file = singleQuoted(path) + (kind === 'tsv' ? `, delim = '\\t'` : '')
-  const [found] = await rowsOf(
-    connection,
-    `SELECT Delimiter, Quote, Escape, NewLineDelimiter, Comment, DateFormat, TimestampFormat,
-       SkipRows, HasHeader, Columns
-     FROM sniff_csv(${file})`,
-  )
-  if (!found) return undefined
-  const [delim, quote, escape, newLine, comment, dateFormat, timestampFormat, ...more] = found
-  const [skip, hasHeader, columns] = more
-  const text = (value: unknown) => singleQuoted(value === '(empty)' ? '' : String(value))
-  const options = [
-    `delim = ${text(delim)}, quote = ${text(quote)}, escape = ${text(escape)}`,
-    `new_line = ${text(newLine)}, comment = ${text(comment)}`,
-    `skip = ${Number(skip)}, header = ${hasHeader === true}`,
-    ...(dateFormat ? [`dateformat = ${text(dateFormat)}`] : []),
-    ...(timestampFormat ? [`timestampformat = ${text(timestampFormat)}`] : []),
-    `columns = ${columnList(columns as unknown as Column[])}`,
-  ]
-  return `read_csv(${singleQuoted(path)}, auto_detect = false, ${options.join(', ')})`
 }
 
 /** Detection also finds dates in other forms and tells apart names that differ in case: then it has to stay. */

@@ -10,6 +10,7 @@ import { startWorker, type TestWorker } from '../../../tests/support/worker'
 import { workbook } from '../../../tests/support/workbook'
 import type { ConnectionConfig, DuckdbOptions } from '../../shared/connections/connection-config'
 import { openRows } from '../../shared/results/open-rows'
+import { misfitSql } from './misfit'
 
 const folder = mkdtempSync(join(tmpdir(), "ketrel it's "))
 const inFolder = (name: string) => join(folder, name)
@@ -175,13 +176,24 @@ describe('opening', () => {
       'another encoding',
       [inFolder('old.csv')],
       {},
-      /^Could not read old\.csv: line 2: .*not utf-8/,
+      'Could not read old.csv: The file is not UTF-8 text, so some',
     ],
   ])('refuses %s', async (_, files, settings, refusal) => {
     for (const name of ['broken.xlsx', 'broken.parquet']) writeFileSync(inFolder(name), 'x,y')
     writeFileSync(inFolder('old.csv'), 'id,name\n1,café\n', 'latin1')
     await expect(connect(files, settings)).rejects.toThrow(refusal)
     await expect(worker.query('SELECT 1')).rejects.toThrow('no engine')
+  })
+
+  test('a text that its column cannot hold is an error, and then the column is read otherwise', async () => {
+    // As the view of a large file raises it, of which only the first rows are looked at.
+    const misfit = misfitSql({ view: 'orders', at: 0, type: 'BIGINT' }, "'2'")
+    await expect(rowsOf(`SELECT ${misfit}`)).rejects.toThrow(
+      'orders.csv, row 2: “2” in id is no bigint like the values above it. The column is read as double',
+    )
+    expect(await rowsOf('SELECT sum(id), any_value(typeof(id)) FROM orders')).toEqual([
+      [3, 'DOUBLE'],
+    ])
   })
 
   test('asks before it downloads an extension', async () => {

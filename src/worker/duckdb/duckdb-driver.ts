@@ -91,8 +91,8 @@ export class DuckdbDriver implements SqlEngineDriver {
     { maxRows, maxBytes, onRows }: QueryOptions = {},
   ): Promise<QueryResult> {
     const options = { maxRows, maxBytes, onRows, timeoutMs: this.#timeoutMs }
-    const { main } = await this.#upToDate()
-    return { ...(await main.run(sql, params, options)), txnState: 'none' }
+    const result = await this.#onViews(({ main }) => main.run(sql, params, options))
+    return { ...result, txnState: 'none' }
   }
 
   async sidebandQuery(
@@ -100,16 +100,17 @@ export class DuckdbDriver implements SqlEngineDriver {
     params?: unknown[],
     { timeoutMs = this.#timeoutMs }: { timeoutMs?: number | undefined } = {},
   ): Promise<QueryResult> {
-    const { side } = await this.#upToDate()
-    return side.run(sql, params, { timeoutMs, readsOnly: true })
+    return this.#onViews(({ side }) => side.run(sql, params, { timeoutMs, readsOnly: true }))
   }
 
   async aiQuery(sql: string, params?: unknown[], options?: AiReadOptions): Promise<QueryResult> {
     const statement = onlyStatement(sql, 'duckdb', AI_NEEDS_ONE_STATEMENT)
     const limits = { ...aiReadOpts(options), timeoutMs: this.#timeoutMs }
-    const { side } = await this.#upToDate()
     const { signal } = options ?? {}
-    const result = await side.run(statement, params, { ...limits, signal, readsOnly: true })
+    const result = await this.#onViews(
+      ({ side }) => side.run(statement, params, { ...limits, signal, readsOnly: true }),
+      { forModel: true },
+    )
     return withSourceNames(sql, result, 'duckdb')
   }
 
@@ -117,14 +118,18 @@ export class DuckdbDriver implements SqlEngineDriver {
     const statement = onlyStatement(sql, 'duckdb', EXPLAIN_NEEDS_ONE_STATEMENT)
     const explainSql = `EXPLAIN ${analyze ? 'ANALYZE ' : ''}${statement}`
     const options = { timeoutMs: this.#timeoutMs, readsOnly: true, plansOnly: !analyze }
-    const { plans } = await this.#upToDate()
-    return { ...(await plans.run(explainSql, params, options)), txnState: 'none' }
+    const result = await this.#onViews(({ plans }) => plans.run(explainSql, params, options))
+    return { ...result, txnState: 'none' }
   }
 
   async *streamQueryForExport(sql: string, params: unknown[] = []): AsyncGenerator<ExportBatch> {
     const statement = onlyStatement(sql, 'duckdb', EXPORT_NEEDS_ONE_STATEMENT)
-    const { main } = await this.#upToDate()
-    yield* main.stream(statement, params)
+    const { main, views } = await this.#upToDate()
+    try {
+      yield* main.stream(statement, params)
+    } catch (error) {
+      throw await explained(error, views)
+    }
   }
 
   async cancelQuery(): Promise<boolean> {
@@ -164,6 +169,18 @@ export class DuckdbDriver implements SqlEngineDriver {
     return main.isBusy ? readOn(side) : readOn(main).catch(() => readOn(side))
   }
 
+  async #onViews<Outcome>(
+    work: (session: Session) => Promise<Outcome>,
+    reader?: { forModel: boolean },
+  ): Promise<Outcome> {
+    const session = await this.#upToDate()
+    try {
+      return await work(session)
+    } catch (error) {
+      throw await explained(error, session.views, reader)
+    }
+  }
+
   async #upToDate(): Promise<Session> {
     const session = this.#current
     await session.views.update()
@@ -187,4 +204,13 @@ export class DuckdbDriver implements SqlEngineDriver {
     if (!this.#session) throw new Error('not connected to a DuckDB session')
     return this.#session
   }
+}
+
+async function explained(
+  error: unknown,
+  views: SourceViews,
+  reader?: { forModel: boolean },
+): Promise<unknown> {
+  const reason = await views.learnFrom(error, reader)
+  return reason === undefined ? error : duckdbError(reason)
 }

@@ -3,11 +3,14 @@
 import { baseName } from '../../shared/data-files/data-file-kind'
 import { errorText } from '../../shared/errors/error-text'
 import { DUCKDB_ERROR } from '../../shared/errors/server-answer'
+import { NOT_UTF8 } from '../../shared/imports/read-utf8'
 import { CANCELLED_BY_USER } from '../statement-refusals'
 
 export function friendlyError(error: unknown): string {
   const message = errorText(error)
   if (/^interrupt error/i.test(message)) return CANCELLED_BY_USER
+  const otherEncoding = /CSV Error on Line: (\d+)\n.*not utf-8 encoded/s.exec(message)
+  if (otherEncoding) return `line ${otherEncoding[1]}: ${NOT_UTF8}`
   return message.replace(/^(?:\w+ )?Error: /, '').trim() || message
 }
 

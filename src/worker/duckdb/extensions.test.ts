@@ -57,6 +57,7 @@ test('a sheet that cannot be read is left out while its workbook has others', as
     ({ view: name, path, kind: 'xlsx', sheet: name }) as const
   const create = async ({ view }: { view: string }) => {
     if (view === 'Q2') throw new Error('Binder Error: no rows')
+    return {}
   }
   expect(await createViews(create, [sheet('Q1'), sheet('Q2')])).toMatchObject([{ view: 'Q1' }])
   await expect(createViews(create, [sheet('Q1', '/a.xlsx'), sheet('Q2')])).rejects.toThrow(

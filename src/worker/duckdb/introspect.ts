@@ -5,6 +5,7 @@ import type { Row } from '../../shared/results/query-result'
 import type { IntrospectOpts, SchemaInfo, SchemaTable } from '../../shared/schema/schema-info'
 import { madeNames } from '../made-names'
 import { sizeText } from '../size-text'
+import type { Misfit } from './misfit'
 import { duckdbTypeName } from './type-name'
 
 /** A view that was made from a file. */
@@ -14,6 +15,8 @@ export interface ViewSource {
   readonly kind: DataFileKind
   readonly bytes: number | null
   readonly sheet?: string | undefined
+  readonly misfits?: readonly Misfit[] | undefined // of a CSV file, which later queries take into account
+  readonly linesAbove?: number | undefined // the table of a CSV file, which the view leaves out
   readonly made: { readonly state: string; readonly at: Date } // from the file as it was then
 }
 
@@ -143,11 +146,12 @@ export async function introspectDuckdb(
   }
 }
 
-function detailsOf({ path, kind, sheet, bytes }: ViewSource): SchemaTable['details'] {
+function detailsOf({ path, kind, sheet, bytes, linesAbove }: ViewSource): SchemaTable['details'] {
   return [
     { label: 'Source file', value: path },
     { label: 'Format', value: DATA_FILE_KIND_LABEL[kind] },
     ...(sheet === undefined ? [] : [{ label: 'Sheet', value: sheet }]),
+    ...(linesAbove ? [{ label: 'Lines above the table', value: `${linesAbove}, not read` }] : []),
     ...(bytes === null ? [] : [{ label: 'File size', value: sizeText(bytes) }]),
   ]
 }

@@ -1,0 +1,154 @@
+// How is the table of a CSV file laid out: what separates its cells, where does it begin, and which names do its
+// columns have? Nothing is taken for a comment, since #N/A and #1 begin rows of data.
+
+import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
+import { detectHeader } from '../../shared/imports/detect-csv'
+import { valueKind } from '../../shared/imports/value-kind'
+import type { TextHead } from './text-head'
+
+const DELIMITERS = [',', ';', '\t', '|']
+const DELIMITER_LENGTH = 32 * 1_024
+const COMPARED_ROWS = 200
+const MOST_LINES_ABOVE = 50
+
+export interface Quoting {
+  readonly quote: '"' | ''
+  readonly escape: '"' | '\\' | ''
+}
+
+export interface CsvLayout extends Quoting {
+  readonly delimiter: string
+  readonly linesAbove: number // the table, such as a bank's address; they are not read
+  readonly width: number // of the longest row
+}
+
+/** Undefined for a file without rows. */
+export function csvLayout(
+  { text, isWhole }: TextHead,
+  quoting: Quoting,
+  knownDelimiter?: string,
+): CsvLayout | undefined {
+  const told = /^sep=(.)\r?\n/i.exec(text) // a line for spreadsheets
+  const beginning = text.slice(0, DELIMITER_LENGTH)
+  const isAll = isWhole && beginning.length === text.length
+  const delimiter =
+    told?.[1] ??
+    knownDelimiter ??
+    bestDelimiter((tried) => rowsOf(beginning, isAll, quoting, tried))
+  const { rows, lines } = rowsOf(text, isWhole, quoting, delimiter)
+  const start = told ? 1 : tableStart(rows)
+  const table = rows.slice(start)
+  if (table.length === 0) return undefined
+  return {
+    ...quoting,
+    delimiter,
+    linesAbove: start > 0 ? lines[start]! - 1 : 0,
+    width: table.reduce((widest, row) => Math.max(widest, row.length), 0),
+  }
+}
+
+interface Rows {
+  readonly rows: CsvCell[][]
+  readonly lines: number[] // where each of them begins
+}
+
+function rowsOf(text: string, isWhole: boolean, quoting: Quoting, delimiter: string): Rows {
+  const { quote, escape } = quoting
+  const parser = new CsvParser({ delimiter, quote, nullString: '' })
+  const plain = text.replace(/([,;\t|]) +"/g, '$1"') // DuckDB skips blanks before a quote
+  const rows = [...parser.push(escape === '\\' ? withDoubledQuotes(plain) : plain)]
+  const lines = [...parser.rowLines]
+  if (isWhole) {
+    try {
+      rows.push(...parser.end())
+      lines.push(...parser.rowLines)
+    } catch {
+      // The last quote is never closed; DuckDB says in which line.
+    }
+  }
+  return { rows, lines }
+}
+
+/** Quotes within quotes as our parser knows them. */
+function withDoubledQuotes(text: string): string {
+  return text.replace(/\\(.)/gs, (_, next) => (next === '"' ? '""' : next))
+}
+
+/**
+ * Returns the character that makes the most rows equally long. Cells in which another one is left count against
+ * it, unless they are values: 1,5;2,5 holds two numbers.
+ */
+function bestDelimiter(parse: (delimiter: string) => Rows): string {
+  let best = ','
+  let bestScore = 0
+  for (const delimiter of DELIMITERS) {
+    const rows = parse(delimiter).rows.slice(0, COMPARED_ROWS)
+    const width = usualWidth(rows)
+    if (width < 2) continue
+    const others = DELIMITERS.filter((other) => other !== delimiter)
+    const table = rows.filter((row) => row.length === width)
+    const cells = table.flat()
+    const unseparated = cells.filter(
+      (cell) => cell && others.some((other) => cell.includes(other)) && valueKind(cell) === 'text',
+    )
+    const score = table.length / rows.length - unseparated.length / cells.length
+    if (score > bestScore) {
+      best = delimiter
+      bestScore = score
+    }
+  }
+  return best
+}
+
+/** The length that most rows have, of those with several cells. */
+function usualWidth(rows: readonly (readonly CsvCell[])[]): number {
+  const counts = new Map<number, number>()
+  for (const { length } of rows) if (length > 1) counts.set(length, (counts.get(length) ?? 0) + 1)
+  return [...counts].sort(([, count], [, other]) => other - count)[0]?.[0] ?? 1
+}
+
+/**
+ * Returns the row with which the table begins. Rows above it are left out only when they are emptier than the
+ * names beneath, and these stand above values: anything else may be data.
+ */
+function tableStart(rows: readonly (readonly CsvCell[])[]): number {
+  let most = 0
+  for (const [start, row] of rows.slice(0, MOST_LINES_ABOVE).entries()) {
+    const filled = row.filter((cell) => cell?.trim()).length
+    if (filled <= most) continue
+    most = filled
+    const table = rows.slice(start, start + COMPARED_ROWS)
+    if (filled > 1 && detectHeader(table, { mayHaveGaps: true }) && standsAboveValues(table)) {
+      return start
+    }
+  }
+  return 0
+}
+
+function standsAboveValues([names = [], ...below]: readonly (readonly CsvCell[])[]): boolean {
+  return names.some((name, at) => {
+    const values = below.map((row) => row[at]?.trim()).filter(Boolean)
+    return (
+      valueKind(name ?? '') === 'text' &&
+      values.length > 0 &&
+      values.every((value) => valueKind(value!) !== 'text')
+    )
+  })
+}
+
+/** Names as DuckDB itself would give them, since saved queries use them. */
+export function columnNames(header: readonly CsvCell[], width: number): string[] {
+  const digits = String(width - 1).length
+  const taken = new Set<string>()
+  const repeats = new Map<string, number>()
+  return Array.from({ length: width }, (_, at) => {
+    let name = header[at]?.trim() || `column${String(at).padStart(digits, '0')}`
+    while (taken.has(name.toLowerCase())) {
+      const number = (repeats.get(name.toLowerCase()) ?? 0) + 1
+      repeats.set(name.toLowerCase(), number)
+      name = `${name}_${number}`
+    }
+    taken.add(name.toLowerCase())
+    return name
+  })
+}

@@ -1,0 +1,206 @@
+// How does DuckDB read a CSV file so that no row and no digit is lost? Left to itself it takes over what it guesses
+// from the first rows: rows that begin with # vanish, and what does not fit a guessed type is rounded. So we look at
+// the first rows ourselves, and DuckDB only separates the cells. Each is read as its column's type if it fits, and
+// is an error if not.
+
+import type { DuckDBConnection } from '@duckdb/node-api'
+import { stat } from 'node:fs/promises'
+import { COMPRESSED } from '../../shared/data-files/data-file-kind'
+import { DUCKDB } from '../../shared/engines/sql-dialect'
+import { singleQuoted } from '../../shared/engines/text-literals'
+import { errorText } from '../../shared/errors/error-text'
+import { CsvParser, type CsvCell } from '../../shared/imports/csv-parser'
+import { detectHeader } from '../../shared/imports/detect-csv'
+import { columnReading, type ColumnReading } from './column-reading'
+import { columnNames, csvLayout, type CsvLayout, type Quoting } from './csv-layout'
+import { misfitOf, misfitSql, type Misfit, type MisfitColumn } from './misfit'
+import { textHead } from './text-head'
+
+const HEAD_BYTES = 1_024 * 1_024
+const SAMPLE_ROWS = 20_480
+const SAMPLE_CELLS = 1_000_000
+/** A file of this size is read once from end to end, so that none of its rows is a surprise later. */
+const CHECKED_BYTES = 64 * 1_024 * 1_024
+const COMPRESSION = 8
+
+/** The ways to separate cells, the usual one first. The first that reads the file without fault is taken. */
+const WAYS: readonly Way[] = [
+  { quote: '"', escape: '"' },
+  { quote: '"', escape: '"', isPadded: true },
+  { quote: '"', escape: '"', isPadded: true }, // once more, with the widest row that the last one found
+  { quote: '"', escape: '\\' },
+  { quote: '"', escape: '\\', isPadded: true },
+  { quote: '"', escape: '"', isPadded: true, isLenient: true },
+  { quote: '', escape: '' },
+  { quote: '', escape: '', isPadded: true },
+]
+
+interface Way extends Quoting {
+  readonly isPadded?: boolean // shorter rows get NULLs
+  readonly isLenient?: boolean // lines may end in several ways
+}
+
+export interface CsvFile {
+  readonly path: string
+  readonly view: string
+  readonly delimiter?: string | undefined // undefined to detect it
+  readonly misfits: readonly Misfit[] // that queries have met
+}
+
+export interface CsvReader {
+  readonly sql: string // to be written after FROM
+  readonly linesAbove: number // the table, which are left out
+}
+
+/**
+ * Undefined for a file without rows. One whose cells cannot be separated gets a reader that fails with the line
+ * where that is so: the other files of a session open all the same.
+ */
+export async function csvReader(
+  connection: DuckDBConnection,
+  file: CsvFile,
+): Promise<CsvReader | undefined> {
+  const head = await textHead(file.path, HEAD_BYTES)
+  const { size } = await stat(file.path)
+  const isSmall = size * (COMPRESSED.test(file.path) ? COMPRESSION : 1) <= CHECKED_BYTES
+  let widest = 0
+  let asTexts: CsvReader | undefined
+  for (const way of WAYS) {
+    const layout = csvLayout(head, way, file.delimiter)
+    if (!layout) return undefined
+    const { linesAbove } = layout
+    const separated = { ...layout, ...way, width: Math.max(layout.width, widest) }
+    try {
+      if (way.isLenient) await assertNothingIsDropped(connection, file.path, separated, isSmall)
+      return { sql: await typedTable(connection, file, separated, isSmall), linesAbove }
+    } catch (error) {
+      if (/not utf-8 encoded/.test(errorText(error))) throw error
+      widest = Math.max(widest, cellsFound(error))
+      asTexts ??= { sql: `(${cells(file.path, separated, false)})`, linesAbove }
+    }
+  }
+  return asTexts
+}
+
+/** How many cells the row has that DuckDB complains about; 0 for another complaint. */
+function cellsFound(error: unknown): number {
+  return Number(/Expected Number of Columns: \d+ Found: (\d+)/.exec(errorText(error))?.[1] ?? 0)
+}
+
+/**
+ * DuckDB's lenient reading drops what stands between a closing quote and the next cell. So it has to find as much
+ * text as our own parser.
+ */
+async function assertNothingIsDropped(
+  connection: DuckDBConnection,
+  path: string,
+  layout: Separated,
+  isSmall: boolean,
+): Promise<void> {
+  if (!isSmall) throw new Error('The file is too large to be read twice.')
+  const { delimiter, quote, linesAbove, width } = layout
+  const { text } = await textHead(path, CHECKED_BYTES)
+  const parser = new CsvParser({ delimiter, quote, nullString: '' })
+  const rows = [...parser.push(text), ...parser.end()].slice(linesAbove)
+  const expected = [rows.length, Buffer.byteLength(rows.flat().join(''))]
+  const lengths = Array.from({ length: width }, (_, at) => `coalesce(strlen(c${at}), 0)`)
+  const counts = `SELECT count(*)::DOUBLE, sum(${lengths.join(' + ')})::DOUBLE`
+  const [found] = await rowsOf(connection, `${counts} ${cells(path, layout, false)}`)
+  if (String(found) !== String(expected)) throw new Error('Some of the text would be lost.')
+}
+
+type Separated = CsvLayout & Way
+
+/** Returns the SQL of the table with its types. Fails where DuckDB cannot separate the cells like this. */
+async function typedTable(
+  connection: DuckDBConnection,
+  { path, view, misfits }: CsvFile,
+  layout: Separated,
+  isSmall: boolean,
+): Promise<string> {
+  const rowCount = Math.min(SAMPLE_ROWS, Math.ceil(SAMPLE_CELLS / layout.width))
+  const texts = Array.from({ length: layout.width }, (_, at) => `c${at}`).join(', ')
+  const sample = await rowsOf(
+    connection,
+    `SELECT ${texts} ${cells(path, layout, false)} LIMIT ${rowCount}`,
+  )
+  const isQuoted = (cell: CsvCell) => /^".*"$/s.test(cell ?? '')
+  if (layout.quote === '' && sample.some((row) => row.some(isQuoted))) {
+    throw new Error('The file has quotes, but one of them is misplaced.')
+  }
+  const hasHeader = detectHeader(sample, { mayHaveGaps: true })
+  const names = columnNames(hasHeader ? sample[0]! : [], layout.width)
+  const rows = hasHeader ? sample.slice(1) : sample
+  const table = cells(path, layout, hasHeader)
+
+  const met = [...misfits]
+  const columnSql = async (at: number) => {
+    const known = met.filter((misfit) => misfit.at === at)
+    const values = [...rows.map((row) => row[at] ?? ''), ...known.map(({ value }) => value)]
+    const refused = known.map(({ type }) => type)
+    let reading = columnReading(values, refused)
+    if (reading && 'deciding' in reading) {
+      const [decides] = await rowsOf(connection, firstMatch(table, at, reading.deciding))
+      reading = decides?.[0] ? columnReading([...values, decides[0]], refused) : undefined
+    }
+    if (!reading || 'deciding' in reading) return `c${at}`
+    return typedCell(`c${at}`, reading, { view, at, type: reading.type })
+  }
+  const columns: string[] = []
+  for (const at of names.keys()) columns.push(await columnSql(at))
+  // A folder named year=2024 adds a column.
+  const others = `* EXCLUDE (${texts})`
+  for (;;) {
+    const named = columns.map((sql, at) => `${sql} AS ${DUCKDB.quoteIdent(names[at]!)}`)
+    const typed = `(SELECT ${named.join(', ')}, ${others} ${table})`
+    const counts = names.map((name) => `count(${DUCKDB.quoteIdent(name)})`).join(', ')
+    const looked = isSmall ? typed : `(FROM ${typed} LIMIT ${rowCount})`
+    try {
+      await connection.run(`SELECT ${counts} FROM ${looked}`)
+      return typed
+    } catch (error) {
+      const misfit = misfitOf(error)
+      if (!misfit) throw error
+      met.push(misfit)
+      columns[misfit.at] = await columnSql(misfit.at)
+    }
+  }
+}
+
+/** All cells as texts. An empty text in quotes is one, and no NULL. */
+function cells(
+  path: string,
+  { delimiter, quote, escape, linesAbove, width, isPadded, isLenient }: Separated,
+  hasHeader: boolean,
+): string {
+  const columns = Array.from({ length: width }, (_, at) => `c${at}: 'VARCHAR'`).join(', ')
+  const options = [
+    `delim = ${singleQuoted(delimiter)}, quote = ${singleQuoted(quote)}`,
+    `escape = ${singleQuoted(escape)}, comment = '', skip = ${linesAbove}, header = ${hasHeader}`,
+    'allow_quoted_nulls = false',
+    // DuckDB cannot do this on several threads.
+    ...(isPadded ? ['null_padding = true, parallel = false'] : []),
+    ...(isLenient ? ['strict_mode = false'] : []),
+    `columns = {${columns}}`,
+  ]
+  return `FROM read_csv(${singleQuoted(path)}, auto_detect = false, ${options.join(', ')})`
+}
+
+function firstMatch(table: string, at: number, pattern: string): string {
+  return `SELECT c${at} ${table} WHERE regexp_full_match(c${at}, ${singleQuoted(pattern)}) LIMIT 1`
+}
+
+function typedCell(
+  cell: string,
+  { pattern, isExact, cast }: ColumnReading,
+  column: MisfitColumn,
+): string {
+  const text = `trim(${cell})`
+  const fits = [`regexp_full_match(${text}, ${singleQuoted(pattern)})`, isExact?.sql(text)]
+  const value = `CASE WHEN ${fits.filter(Boolean).join(' AND ')} THEN ${cast(text)} END`
+  return `CASE WHEN ${text} <> '' THEN coalesce(${value}, ${misfitSql(column, cell)}) END`
+}
+
+async function rowsOf(connection: DuckDBConnection, sql: string): Promise<CsvCell[][]> {
+  return (await connection.runAndReadAll(sql)).getRowsJson() as CsvCell[][]
+}
